@@ -1,0 +1,26 @@
+#pragma once
+#include <QString>
+#include <QVariant>
+
+enum class FieldType { Text, Memo, Int, Decimal, Date, DateTime, Blob, Auto };
+
+struct Column {
+    QString name;
+    FieldType type = FieldType::Text;
+    int width = 0; // characters a text takes; 0 is any number
+    QString caption;
+    QString defaultValue;
+
+    bool isText() const { return type == FieldType::Text || type == FieldType::Memo; }
+    bool isNumber() const {
+        return type == FieldType::Int || type == FieldType::Decimal || type == FieldType::Auto;
+    }
+};
+
+// Four decimals is what the databases store: everything in memory is snapped to them, so that sums and
+// comparisons on both sides agree.
+double snapped(double value);
+
+// The form in which a value is bound: days "yyyy-MM-dd", moments "yyyy-MM-dd HH:mm:ss", flags "T" and "F",
+// a null text "".
+QVariant bindable(const QVariant& value);

@@ -1,0 +1,82 @@
+#pragma once
+#include "core/data/dataset.h"
+#include "core/data/failure.h"
+
+#include <QDateTime>
+#include <QHash>
+#include <QSqlDatabase>
+#include <QSqlQuery>
+
+#include <functional>
+#include <memory>
+
+struct ServerAddress {
+    QString host;
+    int port = 5432;
+    QString database;
+    QString user;
+    QString password;
+};
+
+// One connection to an account set. The same SQL text runs on both engines: identifiers unquoted, every value
+// bound in the place of a "?".
+class Database {
+public:
+    enum class Engine { Sqlite = 0, Postgres = 1 };
+
+    static std::unique_ptr<Database> openFile(const QString& path);
+    static std::unique_ptr<Database> openServer(const ServerAddress& address);
+    ~Database();
+    Database(const Database&) = delete;
+    Database& operator=(const Database&) = delete;
+
+    Engine engine() const { return engine_; }
+
+    // The columns get type and caption from the catalogue: from the given table, else from the name's usual one.
+    Dataset select(const QString& sql, const QVariantList& values = {}, const QString& table = {});
+    // The first value of the first row; invalid without a row.
+    QVariant value(const QString& sql, const QVariantList& values = {});
+    // Answers the number of rows touched.
+    int execute(const QString& sql, const QVariantList& values = {});
+
+    QDateTime now();
+    bool inTransaction() const { return inTransaction_; }
+
+    // What a "select" that locks its rows ends with. SQLite needs nothing: its writers begin by locking all.
+    QString forUpdate() const { return engine_ == Engine::Postgres ? QStringLiteral(" for update") : QString(); }
+
+    // Runs the work in one transaction, and again when it met a lock. Any exception rolls back.
+    void write(const std::function<void(class Transaction&)>& work);
+
+private:
+    friend class Transaction;
+    Database(Engine engine, QSqlDatabase connection);
+    void open();
+    QSqlQuery& run(const QString& sql, const QVariantList& values);
+    void runDirect(const QString& sql);
+
+    Engine engine_;
+    QSqlDatabase connection_;
+    QHash<QString, std::shared_ptr<QSqlQuery>> prepared_;
+    bool inTransaction_ = false;
+};
+
+// Rolls back on every way out that isn't a commit; datasets under its protection then get their rows and marks
+// back.
+class Transaction {
+public:
+    explicit Transaction(Database& database);
+    ~Transaction();
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+
+    Database& database() { return database_; }
+    // Remembers the dataset as it is now. It must outlive the transaction.
+    void protect(Dataset& dataset);
+    void commit();
+
+private:
+    Database& database_;
+    std::vector<std::pair<Dataset*, Dataset>> protected_;
+    bool open_ = true;
+};

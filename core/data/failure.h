@@ -1,0 +1,28 @@
+#pragma once
+#include <QString>
+
+#include <exception>
+
+// What ends a user's action. The text is shown to the user as it stands.
+class Failure : public std::exception {
+public:
+    explicit Failure(QString text) : text_(std::move(text)), bytes_(text_.toUtf8()) {}
+    const QString& text() const { return text_; }
+    const char* what() const noexcept override { return bytes_.constData(); }
+
+private:
+    QString text_;
+    QByteArray bytes_;
+};
+
+class DatabaseFailure : public Failure {
+public:
+    enum Kind {
+        Other,
+        Busy,           // locked or deadlocked: the same work may succeed when tried again
+        ConnectionLost, // during a commit it is not known whether the work was stored
+        Duplicate,      // a key that exists already
+    };
+    DatabaseFailure(Kind kind, QString text) : Failure(std::move(text)), kind(kind) {}
+    const Kind kind;
+};

@@ -1,0 +1,30 @@
+#pragma once
+#include <QString>
+
+#include <memory>
+
+// A settings file: sections with keys, UTF-8. What is set is written at once.
+class IniFile {
+public:
+    explicit IniFile(const QString& path); // a file that isn't there is empty; a damaged one is a Failure
+    ~IniFile();
+
+    QString text(const QString& section, const QString& key, const QString& fallback = {}) const;
+    int integer(const QString& section, const QString& key, int fallback) const;
+    bool flag(const QString& section, const QString& key, bool fallback) const;
+    void set(const QString& section, const QString& key, const QString& value);
+    void set(const QString& section, const QString& key, int value) { set(section, key, QString::number(value)); }
+    void set(const QString& section, const QString& key, bool value) { set(section, key, value ? "1" : "0"); }
+    void set(const QString& section, const QString& key, const char* value) { set(section, key, QString(value)); }
+
+    // Several changes, one write.
+    void begin() { ++batch_; }
+    void commit();
+
+private:
+    void save();
+    struct Store;
+    QString path_;
+    std::unique_ptr<Store> store_;
+    int batch_ = 0;
+};

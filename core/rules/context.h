@@ -1,0 +1,76 @@
+#pragma once
+#include "core/data/database.h"
+#include "core/data/inifile.h"
+
+// What the whole run shares: the open account set, the logged-in user, the options. There is one, made before
+// login.
+class TFormDM {
+public:
+    explicit TFormDM(const QString& dataFolder);
+    ~TFormDM();
+
+    // The folder of settings, account sets, templates and pictures.
+    const QString DataFolder;
+    IniFile DefaultIni;
+    IniFile PrintFormatIni;
+    std::unique_ptr<Database> MainConnection;
+
+    // The account set
+    int AccountSetId = 0;
+    QString AccountSetName;
+    int AccountSetType = 0; // 0 head office, else a store
+    QString NumberingStation;
+    QString ComputerName;
+    QDate BusinessDate;
+
+    // The user
+    QString UserCode;
+    QString UserNo;
+    QString UserName;
+    QString UserLoginName;
+    QString UserDeptCode;
+    QString MenuRights;
+    QString DocumentRights;
+    QString DeptRights;
+    QString OtherRights;
+    bool IsAdministrator() const { return UserLoginName.compare(u"admin", Qt::CaseInsensitive) == 0; }
+    bool HideCost() const;
+    bool DocDateLocked() const;
+
+    // Options of the account set
+    QString CompanyName, CompanyShortName, CompanyAddress, CompanyPhone, CompanyScope;
+    QString DefaultSupplierCode, DefaultCustomerCode;
+    bool AllowNegativeStock = false, GspCheck = false, TransferNeedsReceipt = false;
+    bool SupervisionCodeRequired = false, PrescriptionRequired = false, WarnBelowCost = false;
+    bool VoucherEarnsPoints = false, JG_AUTO = false, LimitDrugsBySupplier = false;
+    bool LimitEmployeesByDept = false, LimitEmployeesByPost = false, ForcePage = false;
+    QString PurchasePriceField = "DJ", SalesPriceField = "DJ";
+    double DefaultTaxRate = 0, PointsPerAmount = 1, PointsPerCashUnit = 0;
+    int QtyDecimals = 2, PriceDecimals = 2, PointsDecimals = 2, AmountDecimals = 2;
+    bool AccountSetEnabled = false;
+    int StartYear = 0, CurrentMonth = 0;
+
+    // Options of the workstation
+    QString DefaultSettlementCode, InputMethodName, InterfaceType;
+    QString CustomerDisplayType, CustomerDisplayPort;
+    QString QXFS, QXBTL, QXSTR; // cash drawer: connection, baud rate, kick sequence
+    bool PicturesInFiles = false;
+    QString DrugCodeServerAddr, DrugCodeInterfaceType;
+
+    bool ShowSuccessMessage = true;
+
+    // Reads the options of the workstation and of the account set again.
+    void LoadOptions();
+    // The server's time; its day becomes the business date.
+    QDateTime ReadServerDate();
+    // Decimals that the account set gives a field; 2 when it names none.
+    int DecimalsOf(const QString& field) const;
+
+private:
+    QHash<QString, int> decimals_;
+};
+
+extern TFormDM* FormDM;
+
+// One line in the operation log. A log that can't be written stops nobody.
+void WriteLog(const QString& text);

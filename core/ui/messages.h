@@ -1,0 +1,32 @@
+#pragma once
+#include <QMessageBox>
+#include <QString>
+#include <QWidget>
+
+#include <functional>
+
+// All boxes of both programs. Tests answer them through messageBoxHook.
+QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QString& caption = "提示：",
+                                   QMessageBox::Icon icon = QMessageBox::Warning,
+                                   QMessageBox::StandardButtons buttons = QMessageBox::Ok,
+                                   QMessageBox::StandardButton preset = QMessageBox::NoButton);
+void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason, const QString& caption = "提示：");
+// A question with Yes and No; No is preset where data is destroyed.
+bool Confirm(QWidget* owner, const QString& question, bool presetYes = false);
+
+extern std::function<QMessageBox::StandardButton(const QString& text, QMessageBox::StandardButtons buttons)>
+    messageBoxHook;
+
+// Runs one action of the user. A Failure ends it, and the box shows the prefix with its text.
+// Answers whether the action got to its end.
+bool attempt(QWidget* owner, const QString& prefix, const std::function<void()>& action);
+
+// These answer true when the caller must stop, after having said why.
+bool CheckFilled(QWidget* owner, const QString& value, const QString& caption);
+bool CheckChosen(QWidget* owner, const QString& value, const QString& caption);
+bool CheckSigned(QWidget* owner, const QString& name, const QString& caption);
+bool CheckNotZero(QWidget* owner, const QString& caption, double value);
+bool WarnIf(QWidget* owner, bool condition, const QString& text);
+bool LacksRight(QWidget* owner, const QString& key);
+bool LacksMenuRight(QWidget* owner, const QString& key, const QString& title);
+bool LacksDocumentRight(QWidget* owner, const QString& code, const QString& action);

@@ -1,0 +1,14 @@
+#!/usr/bin/env bash
+# Builds the given targets (all when none is named) into build/, or into the folder that BUILD_DIR names.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+build=${BUILD_DIR:-build}
+
+export CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1
+[ -f "$build/build.ninja" ] || cmake -S . -B "$build" -G Ninja >"$build.log" || { cat "$build.log"; exit 1; }
+if ! cmake --build "$build" --target "${@:-all}" >"$build.log" 2>&1; then
+    grep -E 'error|Error|undefined' -A3 "$build.log" | head -n 80
+    echo "The build failed; all of its output is in $build.log" >&2
+    exit 1
+fi
+grep -E 'warning:' "$build.log" || true

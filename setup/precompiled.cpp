@@ -1,0 +1,1 @@
+#include "setup/precompiled.h"
