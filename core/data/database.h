@@ -32,7 +32,8 @@ public:
 
     Engine engine() const { return engine_; }
 
-    // The columns get type and caption from the catalogue: from the given table, else from the name's usual one.
+    // The columns get type and caption from the catalogue: from the given table, else from the name's usual
+    // one.
     Dataset select(const QString& sql, const QVariantList& values = {}, const QString& table = {});
     // The first value of the first row; invalid without a row.
     QVariant value(const QString& sql, const QVariantList& values = {});
@@ -42,8 +43,14 @@ public:
     QDateTime now();
     bool inTransaction() const { return inTransaction_; }
 
+    QStringList tableNames();
+    QStringList columnNames(const QString& table);
+    QStringList indexNames();
+
     // What a "select" that locks its rows ends with. SQLite needs nothing: its writers begin by locking all.
-    QString forUpdate() const { return engine_ == Engine::Postgres ? QStringLiteral(" for update") : QString(); }
+    QString forUpdate() const {
+        return engine_ == Engine::Postgres ? QStringLiteral(" for update") : QString();
+    }
 
     // Runs the work in one transaction, and again when it met a lock. Any exception rolls back.
     void write(const std::function<void(class Transaction&)>& work);
@@ -52,6 +59,7 @@ private:
     friend class Transaction;
     Database(Engine engine, QSqlDatabase connection);
     void open();
+    void reopen();
     QSqlQuery& run(const QString& sql, const QVariantList& values);
     void runDirect(const QString& sql);
 
@@ -59,10 +67,11 @@ private:
     QSqlDatabase connection_;
     QHash<QString, std::shared_ptr<QSqlQuery>> prepared_;
     bool inTransaction_ = false;
+    bool failed_ = false; // a statement of the running transaction
 };
 
-// Rolls back on every way out that isn't a commit; datasets under its protection then get their rows and marks
-// back.
+// Rolls back on every way out that isn't a commit; datasets under its protection then get their rows and
+// marks back.
 class Transaction {
 public:
     explicit Transaction(Database& database);

@@ -13,7 +13,8 @@ class Database;
 class Dataset;
 class Transaction;
 
-// One row of a dataset, for reading. Stays on its row when the dataset is sorted, filtered or gets other rows.
+// One row of a dataset, for reading. Stays on its row when the dataset is sorted, filtered or gets other
+// rows.
 class RowView {
 public:
     RowView() = default;
@@ -32,6 +33,7 @@ public:
     QDateTime moment(QAnyStringView field) const;
     bool isEmpty(QAnyStringView field) const; // no value, or an empty text
 
+    bool has(QAnyStringView field) const;
     bool isNew() const;
     bool isChanged() const;
     // The value as the database has it.
@@ -66,8 +68,8 @@ public:
     virtual void currentRowChanged() {}
 };
 
-// A table in memory with a current row and with changes that wait until apply() writes them. Values set by code
-// run nothing.
+// A table in memory with a current row and with changes that wait until apply() writes them. Values set by
+// code run nothing.
 class Dataset {
 public:
     Dataset() = default;
@@ -80,8 +82,8 @@ public:
     ~Dataset();
 
     // The rows of one table, pictures left out; apply() writes them back.
-    void open(Database& database, const QString& table, const QString& where = {}, const QVariantList& values = {},
-              const QString& orderBy = {});
+    void open(Database& database, const QString& table, const QString& where = {},
+              const QVariantList& values = {}, const QString& orderBy = {});
     void close(); // no rows; columns stay
 
     const QList<Column>& columns() const { return data_.columns; }
@@ -116,8 +118,8 @@ public:
     double sum(QAnyStringView field) const;
 
     bool hasChanges() const;
-    // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody else
-    // changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
+    // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody
+    // else changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
     void apply(Transaction& transaction);
     void discardChanges();
     // Takes the present values for those of the database.
@@ -126,13 +128,11 @@ public:
     void listen(DatasetListener* listener) { listeners_.push_back(listener); }
     void unlisten(DatasetListener* listener) { std::erase(listeners_, listener); }
 
-    // Fills the dataset while a query is read.
-    class Loader;
-
 private:
     friend class RowView;
     friend class Row;
     friend class Transaction;
+    friend class Database;
 
     enum State : quint8 { Stored, New, Deleted, Gone };
     // One of the lists is used, by the column's type. Numbers hold days and moments too; no value is NaN.

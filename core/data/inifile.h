@@ -13,15 +13,20 @@ public:
     int integer(const QString& section, const QString& key, int fallback) const;
     bool flag(const QString& section, const QString& key, bool fallback) const;
     void set(const QString& section, const QString& key, const QString& value);
-    void set(const QString& section, const QString& key, int value) { set(section, key, QString::number(value)); }
+    void set(const QString& section, const QString& key, int value) {
+        set(section, key, QString::number(value));
+    }
     void set(const QString& section, const QString& key, bool value) { set(section, key, value ? "1" : "0"); }
-    void set(const QString& section, const QString& key, const char* value) { set(section, key, QString(value)); }
+    void set(const QString& section, const QString& key, const char* value) {
+        set(section, key, QString(value));
+    }
 
     // Several changes, one write.
-    void begin() { ++batch_; }
+    void begin();
     void commit();
 
 private:
+    void load();
     void save();
     struct Store;
     QString path_;

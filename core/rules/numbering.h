@@ -10,6 +10,6 @@ QString NextDocumentNumber(const QString& kind);
 void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QString& number);
 
 enum class Browse { Prior, Next };
-// The nearest document the user may see; without one, the next step in his own numbers of the day. Answers the
-// current number when there is nothing before it.
+// The nearest document the user may see; without one, the next step in his own numbers of the day. Answers
+// the current number when there is nothing before it.
 QString BrowseDocument(const QString& kind, const QString& current, Browse direction);

@@ -10,7 +10,8 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
                                    QMessageBox::Icon icon = QMessageBox::Warning,
                                    QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                    QMessageBox::StandardButton preset = QMessageBox::NoButton);
-void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason, const QString& caption = "提示：");
+void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason,
+                  const QString& caption = "提示：");
 // A question with Yes and No; No is preset where data is destroyed.
 bool Confirm(QWidget* owner, const QString& question, bool presetYes = false);
 

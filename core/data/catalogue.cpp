@@ -1,0 +1,266 @@
+#include "core/data/catalogue.h"
+
+#include "core/data/database.h"
+
+#include <QCryptographicHash>
+#include <QFile>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QRegularExpression>
+
+// A static library's resources have to be asked for, and not from within a namespace.
+static void openResources() {
+    Q_INIT_RESOURCE(schema);
+}
+
+namespace {
+
+const QHash<QString, FieldType> typeNames = {
+    {"text", FieldType::Text},       {"memo", FieldType::Memo}, {"int", FieldType::Int},
+    {"decimal", FieldType::Decimal}, {"date", FieldType::Date}, {"datetime", FieldType::DateTime},
+    {"blob", FieldType::Blob},       {"auto", FieldType::Auto},
+};
+
+QByteArray resource(const char* name) {
+    openResources();
+    QFile file(QStringLiteral(":/schema/") + QLatin1String(name));
+    if (!file.open(QIODevice::ReadOnly))
+        qFatal("%s is missing in the program", name);
+    return file.readAll();
+}
+
+QList<QStringList> lines(const QByteArray& table) {
+    QList<QStringList> result;
+    const QStringList all = QString::fromUtf8(table).split(u'\n', Qt::SkipEmptyParts);
+    for (const QString& line : all.mid(1))
+        result << line.split(u'\t');
+    return result;
+}
+
+QString joined(const QStringList& names) {
+    return names.join(QStringLiteral(", "));
+}
+
+} // namespace
+
+const Column* TableInfo::column(QAnyStringView name) const {
+    for (const Column& column : columns)
+        if (QAnyStringView::compare(column.name, name, Qt::CaseInsensitive) == 0)
+            return &column;
+    return nullptr;
+}
+
+const Catalogue& Catalogue::instance() {
+    static const Catalogue catalogue;
+    return catalogue;
+}
+
+Catalogue::Catalogue() {
+    const QByteArray tables = resource("tables.tsv"), columns = resource("columns.tsv"),
+                     rows = resource("rows.tsv");
+    fingerprint_ = QString::fromLatin1(
+        QCryptographicHash::hash(tables + columns + rows, QCryptographicHash::Sha1).toHex());
+
+    static const QRegularExpression index(QStringLiteral("(unique)?\\(([^)]*)\\)"));
+    for (const QStringList& line : lines(tables)) {
+        TableInfo table{line[0], line[1], line[2], line[4].split(u','), {}, {}};
+        for (auto match = index.globalMatch(line[5]); match.hasNext();) {
+            const auto found = match.next();
+            QStringList names = found.captured(2).split(u',');
+            if (!found.captured(1).isEmpty())
+                names.prepend(found.captured(1));
+            table.indexes << names;
+        }
+        byName_.insert(table.name.toLower(), int(tables_.size()));
+        tables_ << table;
+    }
+    QSet<QString> ambiguous;
+    for (const QStringList& line : lines(columns)) {
+        const Column column{line[1], typeNames.value(line[2]), line[3].section(u',', 0, 0).toInt(), line[5],
+                            line[4]};
+        tables_[byName_.value(line[0].toLower())].columns << column;
+        const QString name = column.name.toLower();
+        if (!usual_.contains(name))
+            usual_.insert(name, column);
+        else if (usual_[name].type != column.type && !(usual_[name].isText() && column.isText()))
+            ambiguous << name;
+    }
+    for (const QString& name : ambiguous)
+        usual_.remove(name);
+}
+
+const TableInfo* Catalogue::table(QAnyStringView name) const {
+    const int index = byName_.value(name.toString().toLower(), -1);
+    return index < 0 ? nullptr : &tables_.at(index);
+}
+
+const Column* Catalogue::column(const QString& tableName, QAnyStringView name) const {
+    const TableInfo* info = table(tableName);
+    return info ? info->column(name) : nullptr;
+}
+
+const Column* Catalogue::usual(QAnyStringView name) const {
+    const auto found = usual_.constFind(name.toString().toLower());
+    return found == usual_.cend() ? nullptr : &*found;
+}
+
+// --- databases
+
+QString Catalogue::definition(Database& database, const Column& column, bool isKey) const {
+    const bool sqlite = database.engine() == Database::Engine::Sqlite;
+    const QString required = isKey ? QStringLiteral(" not null") : QString();
+    const QString preset =
+        column.defaultValue.isEmpty() ? QString() : QStringLiteral(" default ") + column.defaultValue;
+    switch (column.type) {
+    case FieldType::Text:
+    case FieldType::Memo:
+        return column.name + (sqlite ? QStringLiteral(" text collate nocase") : QStringLiteral(" citext")) +
+               QStringLiteral(" not null default '%1'").arg(column.defaultValue);
+    case FieldType::Int:
+        return column.name + QStringLiteral(" integer") + required + preset;
+    case FieldType::Decimal:
+        return column.name + (sqlite ? QStringLiteral(" real") : QStringLiteral(" numeric(16,4)")) +
+               required + preset;
+    case FieldType::Date:
+        return column.name + (sqlite ? QStringLiteral(" text") : QStringLiteral(" date")) + required;
+    case FieldType::DateTime:
+        return column.name + (sqlite ? QStringLiteral(" text") : QStringLiteral(" timestamp")) + required;
+    case FieldType::Blob:
+        return column.name + (sqlite ? QStringLiteral(" blob") : QStringLiteral(" bytea"));
+    case FieldType::Auto:
+        return column.name + (sqlite
+                                  ? QStringLiteral(" integer primary key")
+                                  : QStringLiteral(" integer generated by default as identity primary key"));
+    }
+    return {};
+}
+
+void Catalogue::createTable(Database& database, const TableInfo& table) const {
+    QStringList parts;
+    bool hasIdentity = false;
+    for (const Column& column : table.columns) {
+        parts << definition(database, column, table.isKey(column.name));
+        hasIdentity |= column.type == FieldType::Auto;
+    }
+    if (!hasIdentity)
+        parts << QStringLiteral("primary key (%1)").arg(joined(table.key));
+    database.execute(QStringLiteral("create table %1 (%2)").arg(table.name, joined(parts)));
+}
+
+void Catalogue::create(Database& database) const {
+    if (database.engine() == Database::Engine::Postgres) {
+        database.execute(QStringLiteral("create extension if not exists citext"));
+        database.execute(
+            QStringLiteral("create or replace function julianday(timestamp) returns double precision "
+                           "language sql immutable as "
+                           "'select (extract(epoch from $1) / 86400 + 2440587.5)::double precision'"));
+    }
+    database.write([&](Transaction&) {
+        for (const TableInfo& table : tables_)
+            if (table.name != u"GG_ZT" && table.name != u"GG_DL") // these lie in the registry of account sets
+                createTable(database, table);
+        addRows(database, false);
+        describe(database);
+    });
+}
+
+void Catalogue::upgrade(Database& database) const {
+    database.write([&](Transaction&) {
+        const QStringList existing = database.tableNames();
+        for (const TableInfo& table : tables_) {
+            if (table.name == u"GG_ZT" || table.name == u"GG_DL")
+                continue;
+            if (!existing.contains(table.name, Qt::CaseInsensitive)) {
+                createTable(database, table);
+                continue;
+            }
+            const QStringList columns = database.columnNames(table.name);
+            for (const Column& column : table.columns)
+                if (!columns.contains(column.name, Qt::CaseInsensitive))
+                    database.execute(QStringLiteral("alter table %1 add column %2")
+                                         .arg(table.name, definition(database, column, false)));
+        }
+        addRows(database, true);
+        describe(database);
+    });
+}
+
+bool Catalogue::isCurrent(Database& database) const {
+    return database.columnNames(QStringLiteral("GG_XTBL")).contains(u"SchemaMark", Qt::CaseInsensitive) &&
+           database.value(QStringLiteral("select SchemaMark from GG_XTBL")).toString() == fingerprint_;
+}
+
+void Catalogue::addRows(Database& database, bool onlySystem) const {
+    QByteArray chosen;
+    for (const QByteArray& line : resource("rows.tsv").split('\n').mid(1)) {
+        const TableInfo* info = table(QString::fromUtf8(line.left(line.indexOf('\t'))));
+        if (info && (!onlySystem || (info->kind == u"system" && info->name != u"GG_XTBL")))
+            chosen += line + '\n';
+    }
+    insertRows(database, chosen, Existing::Keep);
+}
+
+// What users see of the schema: lists, checks and the exchange read these tables.
+void Catalogue::describe(Database& database) const {
+    static const QHash<FieldType, QString> names = {
+        {FieldType::Text, "varchar"},    {FieldType::Memo, "text"},     {FieldType::Int, "int"},
+        {FieldType::Decimal, "numeric"}, {FieldType::Date, "datetime"}, {FieldType::DateTime, "datetime"},
+        {FieldType::Blob, "image"},      {FieldType::Auto, "identity"}};
+    database.execute(QStringLiteral("delete from GG_TB_MX"));
+    for (const TableInfo& table : tables_) {
+        int order = 0;
+        for (const Column& column : table.columns)
+            database.execute(
+                QStringLiteral("insert into GG_TB_MX (TableName, XH, MC, LX, KD, XSW, AllowNull, SM) "
+                               "values (?, ?, ?, ?, ?, ?, ?, ?)"),
+                {table.name, ++order, column.name, names.value(column.type), column.width,
+                 column.type == FieldType::Decimal ? 4 : 0, !table.isKey(column.name), column.caption});
+    }
+    database.execute(QStringLiteral("update GG_XTBL set SchemaMark = ?, SoftVersion = 'Ver16.0928'"),
+                     {fingerprint_});
+
+    const QStringList indexes = database.indexNames();
+    for (const TableInfo& table : tables_)
+        for (int i = 0; i < table.indexes.size() && table.name != u"GG_ZT"; ++i) {
+            QStringList columns = table.indexes[i];
+            const QString name = QStringLiteral("%1_%2").arg(table.name).arg(i + 1);
+            const bool unique = columns.first() == u"unique";
+            if (unique)
+                columns.removeFirst();
+            if (!indexes.contains(name, Qt::CaseInsensitive))
+                database.execute(QStringLiteral("create %1index %2 on %3 (%4)")
+                                     .arg(unique ? QStringLiteral("unique ") : QString(), name, table.name,
+                                          joined(columns)));
+        }
+}
+
+void insertRows(Database& database, const QByteArray& lines, Existing existing,
+                const std::function<QString(const QString&)>& translate) {
+    for (const QByteArray& line : lines.split('\n')) {
+        if (line.isEmpty() || line.startsWith('#'))
+            continue;
+        const QList<QByteArray> parts = line.split('\t');
+        const TableInfo* table = Catalogue::instance().table(QString::fromUtf8(parts[0]));
+        const QJsonObject object = QJsonDocument::fromJson(parts.value(1)).object();
+        if (!table || object.isEmpty())
+            throw Failure(QStringLiteral("数据行无效：") + QString::fromUtf8(line.left(80)));
+        QStringList names, marks, changes;
+        QVariantList values;
+        for (auto cell = object.begin(); cell != object.end(); ++cell) {
+            const Column* column = table->column(cell.key());
+            if (!column)
+                throw Failure(QStringLiteral("数据表[%1]没有列[%2]！").arg(table->name, cell.key()));
+            names << column->name;
+            marks << QStringLiteral("?");
+            if (!table->isKey(column->name))
+                changes << QStringLiteral("%1 = excluded.%1").arg(column->name);
+            values << (translate && cell->isString() ? translate(cell->toString()) : cell->toVariant());
+        }
+        const QString conflict = existing == Existing::Keep || changes.isEmpty()
+                                     ? QStringLiteral("do nothing")
+                                     : QStringLiteral("do update set ") + joined(changes);
+        database.execute(QStringLiteral("insert into %1 (%2) values (%3) on conflict (%4) %5")
+                             .arg(table->name, joined(names), joined(marks), joined(table->key), conflict),
+                         values);
+    }
+}

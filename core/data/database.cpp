@@ -1,0 +1,332 @@
+#include "core/data/database.h"
+
+#include "core/data/catalogue.h"
+
+#include <QFileInfo>
+#include <QSqlError>
+#include <QSqlField>
+#include <QSqlRecord>
+#include <QThread>
+#include <QTimeZone>
+
+#include <atomic>
+
+namespace {
+
+QString nextConnectionName() {
+    static std::atomic<int> count = 0;
+    return QStringLiteral("connection%1").arg(++count);
+}
+
+DatabaseFailure::Kind kindOf(Database::Engine engine, const QSqlError& error) {
+    const QString code = error.nativeErrorCode();
+    if (engine == Database::Engine::Sqlite) {
+        const int primary = code.toInt() & 0xff;
+        return primary == 5 || primary == 6                          ? DatabaseFailure::Busy
+               : code == u"1555" || code == u"2067" || code == u"19" ? DatabaseFailure::Duplicate
+                                                                     : DatabaseFailure::Other;
+    }
+    // A server that answers gives a code; without one the line is gone.
+    if (code.isEmpty() || code.startsWith(u"08") || code.startsWith(u"57P"))
+        return DatabaseFailure::ConnectionLost;
+    if (code == u"40P01" || code == u"40001" || code == u"55P03")
+        return DatabaseFailure::Busy;
+    return code == u"23505" ? DatabaseFailure::Duplicate : DatabaseFailure::Other;
+}
+
+[[noreturn]] void fail(Database::Engine engine, const QSqlError& error) {
+    const DatabaseFailure::Kind kind = kindOf(engine, error);
+    const QString reason = error.databaseText().isEmpty() ? error.driverText() : error.databaseText();
+    switch (kind) {
+    case DatabaseFailure::Busy:
+        throw DatabaseFailure(kind, QStringLiteral("数据正被其他用户使用，请稍后再试！"));
+    case DatabaseFailure::ConnectionLost:
+        throw DatabaseFailure(kind, QStringLiteral("与数据库的连接已断开！\n") + reason);
+    default:
+        throw DatabaseFailure(kind, reason);
+    }
+}
+
+FieldType typeOf(const QVariant& value) {
+    switch (value.typeId()) {
+    case QMetaType::Int:
+    case QMetaType::LongLong:
+    case QMetaType::UInt:
+    case QMetaType::ULongLong:
+        return FieldType::Int;
+    case QMetaType::Double:
+        return FieldType::Decimal;
+    case QMetaType::QDate:
+        return FieldType::Date;
+    case QMetaType::QDateTime:
+        return FieldType::DateTime;
+    case QMetaType::QByteArray:
+        return FieldType::Blob;
+    default:
+        return FieldType::Text;
+    }
+}
+
+} // namespace
+
+Database::Database(Engine engine, QSqlDatabase connection)
+    : engine_(engine), connection_(std::move(connection)) {
+    try {
+        open();
+    } catch (...) {
+        const QString name = connection_.connectionName();
+        connection_ = QSqlDatabase();
+        QSqlDatabase::removeDatabase(name);
+        throw;
+    }
+}
+
+Database::~Database() {
+    prepared_.clear();
+    const QString name = connection_.connectionName();
+    connection_.close();
+    connection_ = QSqlDatabase();
+    QSqlDatabase::removeDatabase(name);
+}
+
+std::unique_ptr<Database> Database::openFile(const QString& path) {
+    QSqlDatabase connection = QSqlDatabase::addDatabase(QStringLiteral("QSQLITE"), nextConnectionName());
+    connection.setDatabaseName(path);
+    connection.setConnectOptions(QStringLiteral("QSQLITE_BUSY_TIMEOUT=5000"));
+    return std::unique_ptr<Database>(new Database(Engine::Sqlite, connection));
+}
+
+std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
+    QSqlDatabase connection = QSqlDatabase::addDatabase(QStringLiteral("QPSQL"), nextConnectionName());
+    connection.setHostName(address.host);
+    connection.setPort(address.port);
+    connection.setDatabaseName(address.database);
+    connection.setUserName(address.user);
+    connection.setPassword(address.password);
+    // A pulled cable is noticed in seconds, not in the hours that TCP would wait.
+    connection.setConnectOptions(QStringLiteral("connect_timeout=8;tcp_user_timeout=8000;keepalives_idle=5;"
+                                                "keepalives_interval=2;keepalives_count=3"));
+    return std::unique_ptr<Database>(new Database(Engine::Postgres, connection));
+}
+
+void Database::open() {
+    if (!connection_.open())
+        throw DatabaseFailure(DatabaseFailure::ConnectionLost,
+                              QStringLiteral("连接数据库失败！\n") + connection_.lastError().text());
+    if (engine_ == Engine::Sqlite) {
+        runDirect(QStringLiteral("pragma journal_mode = wal"));
+        runDirect(QStringLiteral("pragma synchronous = full"));
+    } else {
+        runDirect(
+            QStringLiteral("set time zone '%1'").arg(QString::fromLatin1(QTimeZone::systemTimeZoneId())));
+        runDirect(QStringLiteral("set lock_timeout = '5s'"));
+        runDirect(QStringLiteral("set client_min_messages = warning"));
+    }
+}
+
+void Database::reopen() {
+    prepared_.clear();
+    connection_.close();
+    open();
+}
+
+void Database::runDirect(const QString& sql) {
+    QSqlQuery query(connection_);
+    if (!query.exec(sql))
+        fail(engine_, query.lastError());
+}
+
+QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
+    for (bool again : {true, false}) {
+        std::shared_ptr<QSqlQuery>& query = prepared_[sql];
+        bool done = bool(query);
+        if (!query) {
+            query = std::make_shared<QSqlQuery>(connection_);
+            query->setForwardOnly(true);
+            done = query->prepare(sql);
+        }
+        if (done) {
+            for (int i = 0; i < values.size(); ++i)
+                query->bindValue(i, bindable(values[i]));
+            done = query->exec();
+        }
+        if (done)
+            return *query;
+
+        const QSqlError error = query->lastError();
+        query->finish();
+        prepared_.remove(sql);
+        failed_ = inTransaction_;
+        const bool lost = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
+        // Reading may simply be repeated on a new line; anything else could then happen twice.
+        if (!lost || inTransaction_ || !again || !sql.startsWith(u"select", Qt::CaseInsensitive))
+            fail(engine_, error);
+        reopen();
+    }
+    Q_UNREACHABLE();
+}
+
+Dataset Database::select(const QString& sql, const QVariantList& values, const QString& table) {
+    QSqlQuery& query = run(sql, values);
+    const Catalogue& catalogue = Catalogue::instance();
+    const QSqlRecord record = query.record();
+    Dataset result;
+    std::vector<bool> undecided(record.count());
+    for (int i = 0; i < record.count(); ++i) {
+        const Column* known = table.isEmpty() ? nullptr : catalogue.column(table, record.fieldName(i));
+        if (!known)
+            known = catalogue.usual(record.fieldName(i));
+        Column column = known ? *known : Column{record.fieldName(i)};
+        column.defaultValue = known ? column.defaultValue : QString();
+        undecided[i] = !known;
+        if (!known && engine_ == Engine::Postgres) {
+            column.type = typeOf(QVariant(record.field(i).metaType()));
+            undecided[i] = false;
+        }
+        result.addColumn(column);
+    }
+    if (result.columns().size() != record.count())
+        throw Failure(QStringLiteral("查询中有重名的列：") + sql);
+
+    Dataset::Data& data = result.data_;
+    QHash<QString, QString> shared;
+    int row = 0;
+    for (; query.next(); ++row) {
+        for (int i = 0; i < record.count(); ++i) {
+            const QVariant value = query.value(i);
+            if (undecided[i] && !value.isNull()) {
+                data.columns[i].type = typeOf(value);
+                data.cells[i] = {};
+                for (int before = 0; before < row; ++before)
+                    result.appendDefaults(data.cells[i], data.columns[i]);
+                undecided[i] = false;
+            }
+            result.appendDefaults(data.cells[i], Column{{}, data.columns[i].type});
+            if (value.isNull())
+                continue;
+            if (data.columns[i].isText()) {
+                QString text = value.toString();
+                if (shared.size() < 20000) // beyond that most texts are different ones
+                    text = *shared.insert(text, shared.value(text, text));
+                data.cells[i].texts.last() = text;
+            } else {
+                result.store(row, i, value);
+            }
+        }
+        data.states << Dataset::Stored;
+        data.order << row;
+    }
+    query.finish();
+    result.current_ = row ? 0 : -1;
+    return result;
+}
+
+QVariant Database::value(const QString& sql, const QVariantList& values) {
+    QSqlQuery& query = run(sql, values);
+    const QVariant result = query.next() ? query.value(0) : QVariant();
+    query.finish();
+    return result;
+}
+
+int Database::execute(const QString& sql, const QVariantList& values) {
+    // PostgreSQL's driver prepares no DDL, and SQLite needs none prepared.
+    static const QRegularExpression ddl(
+        QStringLiteral("^\\s*(create|alter|drop|comment|set|pragma|vacuum)\\b"),
+        QRegularExpression::CaseInsensitiveOption);
+    if (values.isEmpty() && ddl.match(sql).hasMatch()) {
+        runDirect(sql);
+        return 0;
+    }
+    QSqlQuery& query = run(sql, values);
+    const int touched = query.numRowsAffected();
+    query.finish();
+    return touched;
+}
+
+QDateTime Database::now() {
+    return engine_ == Engine::Sqlite ? QDateTime::currentDateTime()
+                                     : value(QStringLiteral("select localtimestamp(0)")).toDateTime();
+}
+
+QStringList Database::tableNames() {
+    return connection_.tables();
+}
+
+QStringList Database::columnNames(const QString& table) {
+    // PostgreSQL keeps unquoted names in lower case.
+    const QSqlRecord record = connection_.record(engine_ == Engine::Postgres ? table.toLower() : table);
+    QStringList names;
+    for (int i = 0; i < record.count(); ++i)
+        names << record.fieldName(i);
+    return names;
+}
+
+QStringList Database::indexNames() {
+    const Dataset found = select(
+        engine_ == Engine::Sqlite ? QStringLiteral("select name from sqlite_master where type = 'index'")
+                                  : QStringLiteral("select cast(indexname as text) as name from pg_indexes "
+                                                   "where schemaname = current_schema()"));
+    QStringList names;
+    for (int i = 0; i < found.count(); ++i)
+        names << found.at(i).text("name");
+    return names;
+}
+
+void Database::write(const std::function<void(Transaction&)>& work) {
+    for (int tries = 1;; ++tries) {
+        try {
+            Transaction transaction(*this);
+            work(transaction);
+            transaction.commit();
+            return;
+        } catch (const DatabaseFailure& failure) {
+            if (failure.kind != DatabaseFailure::Busy || tries == 3)
+                throw;
+        }
+        QThread::msleep(20 + QRandomGenerator::global()->bounded(80));
+    }
+}
+
+// --- transactions
+
+Transaction::Transaction(Database& database) : database_(database) {
+    if (database.inTransaction_)
+        throw Failure(QStringLiteral("上一个事务还没有结束！"));
+    const QString begin = database.engine_ == Database::Engine::Sqlite ? QStringLiteral("begin immediate")
+                                                                       : QStringLiteral("begin");
+    try {
+        database.runDirect(begin);
+    } catch (const DatabaseFailure& failure) {
+        if (failure.kind != DatabaseFailure::ConnectionLost)
+            throw;
+        database.reopen();
+        database.runDirect(begin);
+    }
+    database.inTransaction_ = true;
+    database.failed_ = false;
+}
+
+void Transaction::protect(Dataset& dataset) {
+    for (const auto& [known, saved] : protected_)
+        if (known == &dataset)
+            return;
+    protected_.emplace_back(&dataset, dataset);
+}
+
+void Transaction::commit() {
+    // PostgreSQL would answer the commit of a failed transaction with a silent rollback.
+    if (database_.failed_)
+        throw Failure(QStringLiteral("数据没有保存：事务中有语句执行失败！"));
+    database_.runDirect(QStringLiteral("commit"));
+    open_ = false;
+    database_.inTransaction_ = false;
+}
+
+Transaction::~Transaction() {
+    if (!open_)
+        return;
+    QSqlQuery(database_.connection_).exec(QStringLiteral("rollback"));
+    database_.inTransaction_ = false;
+    for (auto& [dataset, saved] : protected_)
+        dataset->restore(saved);
+}

@@ -1,0 +1,565 @@
+#include "core/data/dataset.h"
+
+#include "core/data/catalogue.h"
+#include "core/data/database.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+namespace {
+
+constexpr double noNumber = std::numeric_limits<double>::quiet_NaN();
+constexpr double secondsOfDay = 86400;
+
+char16_t folded(char16_t c) {
+    return c >= u'A' && c <= u'Z' ? char16_t(c + 32) : c;
+}
+
+// Field names are ASCII and compared without case, as both engines do.
+quint32 nameHash(QAnyStringView name) {
+    return name.visit([](auto view) {
+        quint32 hash = 2166136261u;
+        for (const auto& c : view) {
+            char16_t unit;
+            if constexpr (std::is_same_v<std::decay_t<decltype(c)>, QChar>)
+                unit = c.unicode();
+            else if constexpr (std::is_same_v<std::decay_t<decltype(c)>, QLatin1Char>)
+                unit = char16_t(c.toLatin1());
+            else
+                unit = char16_t(uchar(c));
+            hash = (hash ^ folded(unit)) * 16777619u;
+        }
+        return hash;
+    });
+}
+
+double numberOf(const QVariant& value, FieldType type) {
+    if (value.isNull())
+        return noNumber;
+    switch (type) {
+    case FieldType::Date: {
+        const QDate date = value.typeId() == QMetaType::QString
+                               ? QDate::fromString(value.toString().left(10), Qt::ISODate)
+                               : value.toDate();
+        return date.isValid() ? double(date.toJulianDay()) : noNumber;
+    }
+    case FieldType::DateTime: {
+        QDateTime moment = value.typeId() == QMetaType::QString
+                               ? QDateTime::fromString(value.toString(), Qt::ISODate)
+                               : value.toDateTime();
+        if (!moment.isValid())
+            return noNumber;
+        return double(moment.date().toJulianDay()) * secondsOfDay +
+               moment.time().msecsSinceStartOfDay() / 1000;
+    }
+    default: {
+        bool ok = false;
+        const double number = value.toDouble(&ok);
+        return ok && std::isfinite(number) ? snapped(number) : noNumber;
+    }
+    }
+}
+
+QDateTime momentOf(double number) {
+    const qint64 seconds = qint64(number);
+    return QDateTime(QDate::fromJulianDay(seconds / qint64(secondsOfDay)),
+                     QTime::fromMSecsSinceStartOfDay(int(seconds % qint64(secondsOfDay)) * 1000));
+}
+
+bool sameNumber(double a, double b) {
+    return a == b || (std::isnan(a) && std::isnan(b));
+}
+
+} // namespace
+
+// --- rows
+
+QVariant RowView::value(QAnyStringView field) const {
+    return dataset_->valueOf(id_, dataset_->indexOf(field));
+}
+
+QString RowView::text(QAnyStringView field) const {
+    const int column = dataset_->indexOf(field);
+    if (column >= 0 && dataset_->data_.columns[column].isText())
+        return dataset_->data_.cells[column].texts.at(id_);
+    const QVariant value = dataset_->valueOf(id_, column);
+    return value.isNull() ? QString() : bindable(value).toString();
+}
+
+double RowView::number(QAnyStringView field) const {
+    const int column = dataset_->indexOf(field);
+    if (column < 0)
+        return 0;
+    if (dataset_->data_.columns[column].isText())
+        return dataset_->data_.cells[column].texts.at(id_).toDouble();
+    const auto& numbers = dataset_->data_.cells[column].numbers;
+    return numbers.isEmpty() || std::isnan(numbers.at(id_)) ? 0 : numbers.at(id_);
+}
+
+QDate RowView::date(QAnyStringView field) const {
+    const QVariant value = this->value(field);
+    return value.typeId() == QMetaType::QString ? QDate::fromString(value.toString().left(10), Qt::ISODate)
+                                                : value.toDate();
+}
+
+QDateTime RowView::moment(QAnyStringView field) const {
+    const QVariant value = this->value(field);
+    return value.typeId() == QMetaType::QString ? QDateTime::fromString(value.toString(), Qt::ISODate)
+                                                : value.toDateTime();
+}
+
+bool RowView::isEmpty(QAnyStringView field) const {
+    const QVariant value = this->value(field);
+    return value.isNull() || (value.typeId() == QMetaType::QString && value.toString().isEmpty());
+}
+
+bool RowView::has(QAnyStringView field) const {
+    return dataset_->has(field);
+}
+bool RowView::isNew() const {
+    return dataset_->data_.states[id_] == Dataset::New;
+}
+bool RowView::isChanged() const {
+    return isNew() || dataset_->data_.old.contains(id_);
+}
+
+QVariant RowView::stored(QAnyStringView field) const {
+    const int column = dataset_->indexOf(field);
+    const auto old = dataset_->data_.old.constFind(id_);
+    if (old != dataset_->data_.old.cend() && old->contains(column))
+        return old->value(column);
+    return dataset_->valueOf(id_, column);
+}
+
+void Row::set(QAnyStringView field, const QVariant& value) const {
+    const int column = dataset_->indexOf(field);
+    Q_ASSERT_X(column >= 0, "Row::set", qPrintable(field.toString()));
+    if (column >= 0)
+        dataset()->setValue(id_, column, value);
+}
+
+void Row::copyFrom(const RowView& source, const QStringList& fields) const {
+    if (!fields.isEmpty()) {
+        for (const QString& field : fields)
+            set(field, source.value(field));
+        return;
+    }
+    for (const Column& column : dataset_->columns())
+        if (column.type != FieldType::Auto && source.has(column.name))
+            set(column.name, source.value(column.name));
+}
+
+// --- columns
+
+Dataset::Dataset(QList<Column> columns, QString table) {
+    data_.table = std::move(table);
+    for (const Column& column : columns)
+        addColumn(column);
+}
+
+Dataset Dataset::ofTable(const QString& table) {
+    const TableInfo* info = Catalogue::instance().table(table);
+    if (!info)
+        throw Failure(QStringLiteral("数据表[%1]不存在！").arg(table));
+    QList<Column> columns;
+    for (const Column& column : info->columns)
+        if (column.type != FieldType::Blob)
+            columns << column;
+    return Dataset(columns, info->name);
+}
+
+void Dataset::open(Database& database, const QString& table, const QString& where, const QVariantList& values,
+                   const QString& orderBy) {
+    const Dataset columns = ofTable(table);
+    QStringList names;
+    for (const Column& column : columns.columns())
+        names << column.name;
+    QString sql = QStringLiteral("select %1 from %2").arg(names.join(QStringLiteral(", ")), columns.table());
+    if (!where.isEmpty())
+        sql += QStringLiteral(" where ") + where;
+    if (!orderBy.isEmpty())
+        sql += QStringLiteral(" order by ") + orderBy;
+    Dataset rows = database.select(sql, values, columns.table());
+    rows.data_.table = columns.table();
+    data_ = rows.data_;
+    if (filter_)
+        rebuildOrder();
+    current_ = isEmpty() ? -1 : data_.order.first();
+    notifyReset();
+}
+
+Dataset::Dataset(const Dataset& other)
+    : data_(other.data_), current_(other.current_), filter_(other.filter_) {}
+
+Dataset& Dataset::operator=(const Dataset& other) {
+    if (this != &other) {
+        data_ = other.data_;
+        current_ = other.current_;
+        filter_ = other.filter_;
+        notifyReset();
+    }
+    return *this;
+}
+
+Dataset::~Dataset() = default;
+
+int Dataset::indexOf(QAnyStringView field) const {
+    const quint32 hash = nameHash(field);
+    const auto found = std::find(data_.hashes.cbegin(), data_.hashes.cend(), hash);
+    return found == data_.hashes.cend() ? -1 : int(found - data_.hashes.cbegin());
+}
+
+const Column& Dataset::column(QAnyStringView field) const {
+    static const Column none;
+    const int index = indexOf(field);
+    return index < 0 ? none : data_.columns.at(index);
+}
+
+void Dataset::addColumn(const Column& column) {
+    if (has(column.name))
+        return;
+    data_.columns << column;
+    data_.hashes << nameHash(column.name);
+    Cells cells;
+    for (qsizetype row = 0; row < data_.states.size(); ++row)
+        appendDefaults(cells, column);
+    data_.cells << cells;
+}
+
+void Dataset::appendDefaults(Cells& cells, const Column& column) {
+    if (column.isText())
+        cells.texts << column.defaultValue;
+    else if (column.type == FieldType::Blob)
+        cells.blobs << QByteArray();
+    else
+        cells.numbers << (column.defaultValue.isEmpty() ? noNumber
+                                                        : numberOf(column.defaultValue, column.type));
+}
+
+// --- values
+
+QVariant Dataset::valueOf(int row, int column) const {
+    if (column < 0 || row < 0)
+        return {};
+    const Cells& cells = data_.cells[column];
+    const FieldType type = data_.columns[column].type;
+    if (data_.columns[column].isText())
+        return cells.texts.at(row);
+    if (type == FieldType::Blob)
+        return cells.blobs.at(row).isNull() ? QVariant() : cells.blobs.at(row);
+    const double number = cells.numbers.at(row);
+    if (std::isnan(number))
+        return {};
+    switch (type) {
+    case FieldType::Date:
+        return QDate::fromJulianDay(qint64(number));
+    case FieldType::DateTime:
+        return momentOf(number);
+    case FieldType::Decimal:
+        return number;
+    default:
+        return qlonglong(number);
+    }
+}
+
+bool Dataset::store(int row, int column, const QVariant& value) {
+    Cells& cells = data_.cells[column];
+    const FieldType type = data_.columns[column].type;
+    if (data_.columns[column].isText()) {
+        const QString text = bindable(value).toString();
+        if (cells.texts.at(row) == text)
+            return false;
+        cells.texts[row] = text;
+    } else if (type == FieldType::Blob) {
+        if (cells.blobs.at(row) == value.toByteArray())
+            return false;
+        cells.blobs[row] = value.toByteArray();
+    } else {
+        const double number = numberOf(value, type);
+        if (sameNumber(cells.numbers.at(row), number))
+            return false;
+        cells.numbers[row] = number;
+    }
+    return true;
+}
+
+void Dataset::setValue(int row, int column, const QVariant& value) {
+    const QVariant before = valueOf(row, column);
+    if (!store(row, column, value))
+        return;
+    if (data_.states[row] == Stored && !data_.old[row].contains(column))
+        data_.old[row].insert(column, before);
+    if (!listeners_.empty())
+        if (const int position = int(data_.order.indexOf(row)); position >= 0)
+            for (DatasetListener* listener : listeners_)
+                listener->rowChanged(position);
+}
+
+double Dataset::sum(QAnyStringView field) const {
+    double total = 0;
+    const int column = indexOf(field);
+    if (column < 0 || data_.cells[column].numbers.isEmpty())
+        return 0;
+    const auto& numbers = data_.cells[column].numbers;
+    for (int row : data_.order)
+        if (!std::isnan(numbers.at(row)))
+            total += numbers.at(row);
+    return snapped(total);
+}
+
+// --- rows of the dataset
+
+Row Dataset::insert(int position) {
+    const int row = int(data_.states.size());
+    for (qsizetype column = 0; column < data_.columns.size(); ++column)
+        appendDefaults(data_.cells[column], data_.columns[column]);
+    data_.states << New;
+    position = std::clamp(position, 0, count());
+    data_.order.insert(position, row);
+    for (DatasetListener* listener : listeners_)
+        listener->rowInserted(position);
+    return Row(this, row);
+}
+
+void Dataset::remove(const RowView& row) {
+    const int position = positionOf(row);
+    if (position < 0)
+        return;
+    data_.states[row.id()] = data_.states[row.id()] == New ? Gone : Deleted;
+    data_.order.removeAt(position);
+    if (current_ == row.id())
+        current_ = isEmpty() ? -1 : data_.order.at(std::min(position, count() - 1));
+    for (DatasetListener* listener : listeners_)
+        listener->rowRemoved(position);
+}
+
+void Dataset::removeAll() {
+    for (int row : std::as_const(data_.order))
+        data_.states[row] = data_.states[row] == New ? Gone : Deleted;
+    data_.order.clear();
+    current_ = -1;
+    notifyReset();
+}
+
+void Dataset::close() {
+    data_.states.clear();
+    data_.old.clear();
+    data_.order.clear();
+    for (Cells& cells : data_.cells)
+        cells = {};
+    current_ = -1;
+    notifyReset();
+}
+
+Row Dataset::find(const Key& key) {
+    struct Wanted {
+        const Cells* cells;
+        bool isText;
+        QString text;
+        double number;
+    };
+    std::vector<Wanted> wanted;
+    for (const auto& [field, value] : key) {
+        const int column = indexOf(field);
+        if (column < 0)
+            return {};
+        const Column& described = data_.columns[column];
+        wanted.push_back({&data_.cells[column], described.isText(), bindable(value).toString(),
+                          described.isText() ? noNumber : numberOf(value, described.type)});
+    }
+    for (int row : std::as_const(data_.order))
+        if (std::all_of(wanted.begin(), wanted.end(), [row](const Wanted& w) {
+                return w.isText ? w.cells->texts.at(row).compare(w.text, Qt::CaseInsensitive) == 0
+                                : sameNumber(w.cells->numbers.at(row), w.number);
+            }))
+            return Row(this, row);
+    return {};
+}
+
+void Dataset::setCurrent(const RowView& row) {
+    const int id = row ? row.id() : -1;
+    if (id == current_)
+        return;
+    current_ = id;
+    for (DatasetListener* listener : listeners_)
+        listener->currentRowChanged();
+}
+
+void Dataset::sort(const QString& field, bool descending) {
+    const int column = indexOf(field);
+    if (column < 0)
+        return;
+    const Cells& cells = data_.cells[column];
+    const bool isText = data_.columns[column].isText();
+    auto before = [&](int a, int b) {
+        if (isText)
+            return cells.texts.at(a).compare(cells.texts.at(b), Qt::CaseInsensitive) < 0;
+        const double x = cells.numbers.value(a, noNumber), y = cells.numbers.value(b, noNumber);
+        return std::isnan(x) ? !std::isnan(y) : x < y; // empty ones first, as in the databases
+    };
+    std::stable_sort(data_.order.begin(), data_.order.end(),
+                     [&](int a, int b) { return descending ? before(b, a) : before(a, b); });
+    notifyReset();
+}
+
+void Dataset::setFilter(std::function<bool(const RowView&)> accepts) {
+    filter_ = std::move(accepts);
+    rebuildOrder();
+    notifyReset();
+}
+
+void Dataset::rebuildOrder() {
+    data_.order.clear();
+    for (int row = 0; row < int(data_.states.size()); ++row)
+        if (data_.states[row] <= New && (!filter_ || filter_(RowView(this, row))))
+            data_.order << row;
+    if (!data_.order.contains(current_))
+        current_ = isEmpty() ? -1 : data_.order.first();
+}
+
+void Dataset::notifyReset() {
+    for (DatasetListener* listener : listeners_)
+        listener->datasetReset();
+}
+
+// --- changes
+
+bool Dataset::hasChanges() const {
+    return !data_.old.isEmpty() || std::any_of(data_.states.cbegin(), data_.states.cend(),
+                                               [](quint8 state) { return state == New || state == Deleted; });
+}
+
+void Dataset::acceptChanges() {
+    data_.old.clear();
+    for (quint8& state : data_.states)
+        state = state == New ? quint8(Stored) : state == Deleted ? quint8(Gone) : state;
+}
+
+void Dataset::discardChanges() {
+    for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
+        for (auto cell = row->cbegin(); cell != row->cend(); ++cell)
+            store(row.key(), cell.key(), cell.value());
+    data_.old.clear();
+    for (quint8& state : data_.states)
+        state = state == New ? quint8(Gone) : state == Deleted ? quint8(Stored) : state;
+    rebuildOrder();
+    notifyReset();
+}
+
+void Dataset::restore(const Dataset& saved) {
+    data_ = saved.data_;
+    current_ = saved.current_;
+    notifyReset();
+}
+
+void Dataset::apply(Transaction& transaction) {
+    const TableInfo* info = Catalogue::instance().table(data_.table);
+    if (!info)
+        throw Failure(QStringLiteral("数据表[%1]不存在！").arg(data_.table));
+    if (!hasChanges())
+        return;
+    transaction.protect(*this);
+    Database& database = transaction.database();
+
+    // Finds a row by its stored key, and by the stored values of what changed: nobody else's work is
+    // overwritten.
+    auto condition = [&](int row, QVariantList& values) {
+        QStringList parts;
+        const auto changed = data_.old.value(row);
+        for (int column = 0; column < int(data_.columns.size()); ++column) {
+            const Column& described = data_.columns[column];
+            const bool isKey = info->isKey(described.name);
+            if (!info->column(described.name) || described.type == FieldType::Blob ||
+                (!isKey && !changed.contains(column)))
+                continue;
+            const QVariant stored = changed.contains(column) ? changed.value(column) : valueOf(row, column);
+            if (stored.isNull()) {
+                parts << described.name + QStringLiteral(" is null");
+                continue;
+            }
+            // Amounts that SQL computed may lie a hair beside the four decimals kept here.
+            parts << (described.type == FieldType::Decimal
+                          ? QStringLiteral("round(%1,4) = ?").arg(described.name)
+                          : described.name + QStringLiteral(" = ?"));
+            values << stored;
+        }
+        return parts.join(QStringLiteral(" and "));
+    };
+    auto expectOne = [&](int touched) {
+        if (touched != 1)
+            throw Failure(
+                QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(info->title));
+    };
+
+    for (int row = 0; row < int(data_.states.size()); ++row) {
+        if (data_.states[row] != Deleted)
+            continue;
+        QVariantList values;
+        const QString where = condition(row, values);
+        expectOne(database.execute(QStringLiteral("delete from %1 where %2").arg(info->name, where), values));
+    }
+
+    QList<int> changedRows;
+    for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
+        if (data_.states[row.key()] == Stored)
+            changedRows << row.key();
+    auto keyOf = [&](int row) {
+        QStringList key;
+        for (const QString& name : info->key)
+            key << RowView(this, row).stored(name).toString();
+        return key;
+    };
+    std::sort(changedRows.begin(), changedRows.end(), [&](int a, int b) { return keyOf(a) < keyOf(b); });
+    for (int row : std::as_const(changedRows)) {
+        QStringList assignments;
+        QVariantList values;
+        const auto& changed = data_.old[row];
+        for (int column = 0; column < int(data_.columns.size()); ++column)
+            if (changed.contains(column) && info->column(data_.columns[column].name)) {
+                assignments << data_.columns[column].name + QStringLiteral(" = ?");
+                values << valueOf(row, column);
+            }
+        if (assignments.isEmpty())
+            continue;
+        const QString where = condition(row, values);
+        expectOne(database.execute(QStringLiteral("update %1 set %2 where %3")
+                                       .arg(info->name, assignments.join(QStringLiteral(", ")), where),
+                                   values));
+    }
+
+    bool identitiesDrawn = false;
+    for (int row = 0; row < int(data_.states.size()); ++row) {
+        if (data_.states[row] != New)
+            continue;
+        QStringList names, marks;
+        QVariantList values;
+        int identity = -1;
+        for (int column = 0; column < int(data_.columns.size()); ++column) {
+            const Column& described = data_.columns[column];
+            if (!info->column(described.name))
+                continue;
+            if (described.type == FieldType::Auto) {
+                identity = column;
+                continue;
+            }
+            names << described.name;
+            marks << QStringLiteral("?");
+            values << valueOf(row, column);
+        }
+        const QString insert =
+            QStringLiteral("insert into %1 (%2) values (%3)")
+                .arg(info->name, names.join(QStringLiteral(", ")), marks.join(QStringLiteral(", ")));
+        if (identity < 0) {
+            database.execute(insert, values);
+            continue;
+        }
+        identitiesDrawn |= store(
+            row, identity,
+            database.value(insert + QStringLiteral(" returning ") + data_.columns[identity].name, values));
+    }
+    acceptChanges();
+    if (identitiesDrawn)
+        notifyReset();
+}

@@ -1,0 +1,189 @@
+#include "core/data/catalogue.h"
+#include "core/data/inifile.h"
+#include "tests/support/accountset.h"
+
+namespace {
+
+struct DataLayer : OnBothDatabases {
+    void SetUp() override {
+        OnBothDatabases::SetUp();
+        if (IsSkipped())
+            return;
+        set.emplace(GetParam());
+        database = set->connect();
+    }
+    void addStock(const QString& batch, double quantity) {
+        database->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, YXQZ) values ('01', '0101', 'A1', ?, ?, ?)",
+            {batch, quantity, QDate(2027, 5, 31)});
+    }
+    Dataset stock() {
+        Dataset rows;
+        rows.open(*database, "KC_KCDTB", "YPBM = ?", {"a1"}, "SCPH");
+        return rows;
+    }
+
+    std::optional<TestAccountSet> set;
+    std::unique_ptr<Database> database;
+};
+INSTANTIATE_ON_BOTH(DataLayer);
+
+TEST_P(DataLayer, ValuesComeBackAsTheyWereStored) {
+    Dataset drugs = Dataset::ofTable("BM_YP");
+    Row drug = drugs.append();
+    drug.set("BM", "X'1");
+    drug.set("MC", "阿莫西林\"胶囊\"; --");
+    drug.set("LSJ", 0.1 + 0.2);
+    drug.set("YXQX", 730);
+    Dataset orders = Dataset::ofTable("DHD_ZB");
+    Row order = orders.append();
+    order.set("ID", "1");
+    order.set("RQ", QDateTime(QDate(2026, 12, 31), QTime(23, 59, 58)));
+    order.set("JHRQ", QDate(2027, 1, 2));
+    database->write([&](Transaction& transaction) {
+        drugs.apply(transaction);
+        orders.apply(transaction);
+    });
+    EXPECT_FALSE(drugs.hasChanges());
+
+    Dataset stored;
+    stored.open(*database, "BM_YP", "BM = ?", {"x'1"});
+    ASSERT_EQ(stored.count(), 1);
+    EXPECT_EQ(stored.at(0).text("MC"), "阿莫西林\"胶囊\"; --");
+    EXPECT_EQ(stored.at(0).number("LSJ"), 0.3);
+    EXPECT_EQ(stored.at(0).integer("YXQX"), 730);
+    EXPECT_TRUE(stored.at(0).value("JJ").isNull()) << "an empty number isn't 0";
+    EXPECT_EQ(stored.at(0).text("CB_FLAG"), "A") << "the column's default";
+
+    const Dataset found =
+        database->select("select RQ, JHRQ, substr(cast(RQ as text),1,10) as DAY from DHD_ZB "
+                         "where RQ >= ? and RQ < ?",
+                         {QDate(2026, 12, 31), QDate(2027, 1, 1)}, "DHD_ZB");
+    ASSERT_EQ(found.count(), 1);
+    EXPECT_EQ(found.at(0).moment("RQ"), QDateTime(QDate(2026, 12, 31), QTime(23, 59, 58)));
+    EXPECT_EQ(found.at(0).date("JHRQ"), QDate(2027, 1, 2));
+    EXPECT_EQ(found.at(0).text("DAY"), "2026-12-31");
+}
+
+TEST_P(DataLayer, SomebodyElsesChangeIsNotOverwritten) {
+    addStock("B1", 10);
+    addStock("B2", 5);
+    Dataset mine = stock(), theirs = stock();
+    theirs.at(0).set("KCSL", 7);
+    database->write([&](Transaction& transaction) { theirs.apply(transaction); });
+
+    mine.at(1).set("KCSL", 4);
+    mine.at(0).set("KCSL", 9);
+    EXPECT_THROW(database->write([&](Transaction& transaction) { mine.apply(transaction); }), Failure);
+    EXPECT_TRUE(mine.hasChanges()) << "the user can mend and save again";
+    EXPECT_EQ(mine.at(0).number("KCSL"), 9);
+    EXPECT_EQ(stock().at(1).number("KCSL"), 5) << "nothing of the failed save is stored";
+
+    // Another column of the same row is nobody's quarrel.
+    Dataset shelf = stock();
+    theirs.at(0).set("KCSL", 8);
+    database->write([&](Transaction& transaction) { theirs.apply(transaction); });
+    shelf.at(0).set("HWBH", "A-01");
+    database->write([&](Transaction& transaction) { shelf.apply(transaction); });
+    EXPECT_EQ(stock().at(0).number("KCSL"), 8);
+}
+
+TEST_P(DataLayer, EveryWayOutButCommitRollsBack) {
+    addStock("B1", 10);
+    Dataset rows = stock();
+    {
+        Transaction transaction(*database);
+        rows.at(0).set("KCSL", 1);
+        rows.remove(rows.at(0));
+        rows.append().copyFrom(stock().at(0));
+        rows.at(0).set("SCPH", "B2");
+        rows.apply(transaction);
+        rows.at(0).set("KCSL", 99); // what a posting does after the save
+    }
+    EXPECT_EQ(rows.count(), 1);
+    EXPECT_EQ(rows.at(0).text("SCPH"), "B2");
+    EXPECT_TRUE(rows.at(0).isNew());
+    EXPECT_EQ(rows.at(0).number("KCSL"), 10);
+    EXPECT_EQ(stock().at(0).text("SCPH"), "B1");
+
+    // A statement that failed and was swallowed may not end in a commit that PostgreSQL turns into a
+    // rollback.
+    if (GetParam() == Database::Engine::Postgres) {
+        Transaction transaction(*database);
+        EXPECT_THROW(database->execute("update KC_KCDTB set YXQZ = ?", {"nonsense"}), DatabaseFailure);
+        EXPECT_THROW(transaction.commit(), Failure);
+    }
+}
+
+TEST_P(DataLayer, NewRowsGetTheirIdentity) {
+    Dataset carriers = Dataset::ofTable("GSP_CYDW");
+    carriers.append().set("DWMC", "甲");
+    carriers.append().set("DWMC", "乙");
+    database->write([&](Transaction& transaction) { carriers.apply(transaction); });
+    EXPECT_GT(carriers.at(0).integer("ID"), 0);
+    EXPECT_EQ(carriers.at(1).integer("ID"), carriers.at(0).integer("ID") + 1);
+}
+
+TEST_P(DataLayer, AnOlderAccountSetIsUpgraded) {
+    const Catalogue& catalogue = Catalogue::instance();
+    EXPECT_TRUE(catalogue.isCurrent(*database));
+    const int columns = database->value("select count(*) from GG_TB_MX").toInt();
+    database->execute("drop table BM_DQ");
+    database->execute("drop index BM_YP_1");
+    database->execute("alter table BM_YP drop column PWXQ");
+    database->execute("delete from GG_QX where ZJF = 'SEE_CB'");
+    database->execute("update GG_QX set MC = 'mine' where ZJF = 'SEE_GHS'");
+    database->execute("update GG_XTBL set SchemaMark = ''");
+    EXPECT_FALSE(catalogue.isCurrent(*database));
+
+    catalogue.upgrade(*database);
+    EXPECT_TRUE(catalogue.isCurrent(*database));
+    EXPECT_EQ(database->value("select count(*) from BM_DQ where FL = '*'").toInt(), 0);
+    EXPECT_EQ(database->value("select count(PWXQ) from BM_YP").toInt(), 0);
+    EXPECT_TRUE(database->indexNames().contains("BM_YP_1", Qt::CaseInsensitive));
+    EXPECT_EQ(database->value("select count(*) from GG_QX where ZJF = 'SEE_CB'").toInt(), 1);
+    EXPECT_EQ(database->value("select MC from GG_QX where ZJF = 'SEE_GHS'").toString(), "mine");
+    EXPECT_EQ(database->value("select count(*) from GG_TB_MX").toInt(), columns);
+}
+
+TEST(DatasetInMemory, SortFilterAndFindKeepRowsApart) {
+    Dataset rows({{"BM", FieldType::Text}, {"SL", FieldType::Decimal}});
+    for (const auto& [code, quantity] : {std::pair("b", 2.0), {"A", 3.0}, {"c", 1.0}}) {
+        Row row = rows.append();
+        row.set("BM", code);
+        row.set("SL", quantity);
+    }
+    const Row b = rows.at(0);
+    rows.sort("bm");
+    EXPECT_EQ(rows.at(0).text("BM"), "A");
+    EXPECT_EQ(b.text("BM"), "b");
+    EXPECT_EQ(rows.positionOf(b), 1);
+    EXPECT_EQ(rows.find({{"BM", "C"}}).number("SL"), 1);
+    EXPECT_FALSE(rows.find({{"BM", "d"}}));
+    rows.setFilter([](const RowView& row) { return row.number("SL") > 1; });
+    EXPECT_EQ(rows.count(), 2);
+    EXPECT_EQ(rows.sum("SL"), 5);
+}
+
+TEST(Settings, TwoProgramsShareAFile) {
+    QTemporaryDir folder;
+    const QString path = folder.filePath("Default.ini");
+    IniFile office(path), till(path);
+    office.set("Public", "SRF", "拼音 = \"双拼\" ; x");
+    till.set("POS", "DH", false);
+    office.set("POS", "QX", true);
+    const IniFile later(path);
+    EXPECT_EQ(later.text("Public", "SRF"), "拼音 = \"双拼\" ; x");
+    EXPECT_FALSE(later.flag("POS", "DH", true));
+    EXPECT_TRUE(later.flag("pos", "qx", false));
+    EXPECT_EQ(later.integer("POS", "none", 7), 7);
+
+    QFile damaged(folder.filePath("damaged.ini"));
+    ASSERT_TRUE(damaged.open(QIODevice::WriteOnly));
+    damaged.write(QByteArray(100, '\0'));
+    damaged.close();
+    EXPECT_THROW(IniFile(damaged.fileName()), Failure);
+    EXPECT_THROW(IniFile("/proc/none/x.ini").set("a", "b", "c"), Failure);
+}
+
+} // namespace
