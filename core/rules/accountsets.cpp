@@ -1,0 +1,183 @@
+#include "core/rules/accountsets.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/login.h"
+#include "core/rules/passwords.h"
+
+static void openResources() {
+    Q_INIT_RESOURCE(demo);
+}
+
+namespace {
+
+std::vector<std::function<void()>>& demonstrationSteps() {
+    static std::vector<std::function<void()>> steps;
+    return steps;
+}
+
+std::unique_ptr<Database> registry() {
+    auto database = Database::openFile(FormDM->DataFolder + "/zt.db");
+    const QStringList existing = database->tableNames();
+    for (const char* name : {"GG_ZT", "GG_DL"})
+        if (!existing.contains(name, Qt::CaseInsensitive))
+            Catalogue::instance().createTable(*database, *Catalogue::instance().table(name));
+    return database;
+}
+
+// "@today+30" and "@now-2" stand for days counted from the making of the account set.
+QString resolveDay(const QString& text) {
+    static const QRegularExpression form("^@(today|now)([+-]\\d+)?$");
+    const auto match = form.match(text);
+    if (!match.hasMatch())
+        return text;
+    const QDateTime moment = QDateTime::currentDateTime().addDays(match.captured(2).toInt());
+    return moment.toString(match.captured(1) == "now" ? "yyyy-MM-dd HH:mm:ss" : "yyyy-MM-dd");
+}
+
+void fill(Database& database, const NewAccountSet& wanted) {
+    Catalogue::instance().create(database);
+    database.write([&](Transaction&) {
+        if (wanted.demonstration) {
+            openResources();
+            QFile rows(":/demo/rows.tsv");
+            if (!rows.open(QIODevice::ReadOnly))
+                throw Failure("演示数据不存在！");
+            insertRows(database, rows.readAll(), Existing::Change, resolveDay);
+        }
+        database.execute(
+            "update GG_XTBL set DWMC = ?, DWJC = ?, AdminPassword = ?",
+            {wanted.companyName, wanted.companyName, hashPassword(wanted.administratorPassword)});
+        const QDate today = QDate::currentDate();
+        database.execute("update GG_XTBL set QYND = ?, QYYF = ?, DQYF = ?",
+                         {today.year(), today.month(), today.month()});
+    });
+}
+
+void createOnServer(const ServerAddress& address) {
+    ServerAddress maintenance = address;
+    maintenance.database = "postgres";
+    auto server = Database::openServer(maintenance);
+    if (server->value("select count(*) from pg_database where datname = ?", {address.database}).toInt())
+        return;
+    // The one place where a name must be part of the SQL text.
+    static const QRegularExpression plain("^[a-z][a-z0-9_]{0,49}$");
+    if (!plain.match(address.database).hasMatch())
+        throw Failure("数据库名称只能由小写字母、数字和下划线组成，并以字母开头！");
+    server->execute("create database " + address.database +
+                    " template template0 encoding 'UTF8' lc_collate 'C' lc_ctype 'C.UTF-8'");
+}
+
+} // namespace
+
+std::unique_ptr<Database> AccountSet::connect() const {
+    if (engine == Database::Engine::Postgres)
+        return Database::openServer(server);
+    const QString path = QDir(FormDM->DataFolder).absoluteFilePath(file);
+    if (!QFile::exists(path))
+        throw Failure(QString("帐套文件[%1]不存在！").arg(path));
+    return Database::openFile(path);
+}
+
+QList<AccountSet> accountSets() {
+    if (!QFile::exists(FormDM->DataFolder + "/zt.db"))
+        return {};
+    QList<AccountSet> sets;
+    const Dataset rows = registry()->select("select * from GG_ZT order by ID", {}, "GG_ZT");
+    for (int i = 0; i < rows.count(); ++i) {
+        const RowView row = rows.at(i);
+        const bool onServer = row.integer("DBType") == 1;
+        sets << AccountSet{row.integer("ID"),
+                           row.text("MC"),
+                           row.flag("IsDefault"),
+                           row.integer("ZTType"),
+                           onServer ? Database::Engine::Postgres : Database::Engine::Sqlite,
+                           row.text("DBFile"),
+                           {row.text("DBServer").section(',', 0, 0),
+                            onServer ? row.text("DBServer").section(',', 1).toInt() : 0, row.text("DBName"),
+                            row.text("DBUser"), openSecret(row.text("DBPassword"), FormDM->DataFolder)}};
+    }
+    return sets;
+}
+
+AccountSet createAccountSet(const NewAccountSet& wanted) {
+    const QList<AccountSet> present = accountSets();
+    AccountSet set;
+    for (const AccountSet& other : present)
+        set.id = std::max(set.id, other.id + 1);
+    set.name = wanted.companyName;
+    set.isDefault = present.isEmpty();
+    set.type = wanted.type;
+    set.engine = wanted.engine;
+    set.server = wanted.server;
+
+    bool joined = false;
+    if (set.engine == Database::Engine::Sqlite) {
+        for (int number = set.id; set.file.isEmpty() || QFile::exists(FormDM->DataFolder + "/" + set.file);
+             ++number)
+            set.file = QString("set%1.db").arg(number);
+        const QString path = FormDM->DataFolder + "/" + set.file;
+        try {
+            fill(*Database::openFile(path), wanted);
+        } catch (...) {
+            for (const char* part : {"", "-wal", "-shm"})
+                QFile::remove(path + part);
+            throw;
+        }
+    } else {
+        createOnServer(wanted.server);
+        auto database = set.connect();
+        joined = database->tableNames().contains("gg_xtbl", Qt::CaseInsensitive);
+        if (!joined)
+            fill(*database, wanted);
+        else if (!passwordMatches(wanted.administratorPassword,
+                                  database->value("select AdminPassword from GG_XTBL").toString()))
+            throw Failure("该数据库中已有帐套，而管理员密码不正确！");
+        else
+            set.name = database->value("select DWMC from GG_XTBL").toString();
+    }
+
+    if (wanted.demonstration && !joined) {
+        openAccountSet(set);
+        logInAsAdministrator();
+        for (const auto& step : demonstrationSteps())
+            step();
+        FormDM->MainConnection.reset();
+    }
+    registry()->execute(
+        "insert into GG_ZT (ID, MC, IsDefault, ZTType, DBType, DBFile, DBServer, DBName, DBUser, DBPassword) "
+        "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+        {set.id, set.name, set.isDefault, set.type, int(set.engine), set.file,
+         set.server.host.isEmpty() ? QString() : QString("%1,%2").arg(set.server.host).arg(set.server.port),
+         set.server.database, set.server.user, sealSecret(set.server.password, FormDM->DataFolder)});
+    return set;
+}
+
+void addDemonstrationStep(std::function<void()> step) {
+    demonstrationSteps().push_back(std::move(step));
+}
+
+void openAccountSet(const AccountSet& set) {
+    auto database = set.connect();
+    if (!Catalogue::instance().isCurrent(*database))
+        Catalogue::instance().upgrade(*database);
+    FormDM->MainConnection = std::move(database);
+    FormDM->AccountSetId = set.id;
+    FormDM->AccountSetName = set.name;
+    FormDM->AccountSetType = set.type;
+    FormDM->NumberingStation = QString::number(int(set.engine)) + QString::number(set.id % 10);
+}
+
+QList<std::pair<QString, int>> rememberedLogins() {
+    QList<std::pair<QString, int>> logins;
+    const Dataset rows = registry()->select("select DLMC, ZTID from GG_DL order by SJ desc", {}, "GG_DL");
+    for (int i = 0; i < rows.count(); ++i)
+        logins << std::pair(rows.at(i).text("DLMC"), rows.at(i).integer("ZTID"));
+    return logins;
+}
+
+void rememberLogin(const QString& loginName, int accountSet) {
+    registry()->execute("insert into GG_DL (DLMC, ZTID, SJ) values (?, ?, ?) "
+                        "on conflict (DLMC) do update set ZTID = excluded.ZTID, SJ = excluded.SJ",
+                        {loginName, accountSet, QDateTime::currentDateTime()});
+}

@@ -1,0 +1,39 @@
+#pragma once
+#include "core/data/database.h"
+
+// An account set as the registry file of this workstation lists it.
+struct AccountSet {
+    int id = 0;
+    QString name;
+    bool isDefault = false;
+    int type = 0; // 0 head office, else a store
+    Database::Engine engine = Database::Engine::Sqlite;
+    QString file; // within the data folder
+    ServerAddress server;
+
+    std::unique_ptr<Database> connect() const;
+};
+
+QList<AccountSet> accountSets();
+
+struct NewAccountSet {
+    QString companyName;
+    int type = 0;
+    Database::Engine engine = Database::Engine::Sqlite;
+    ServerAddress server;
+    QString administratorPassword;
+    bool demonstration = false;
+};
+// Makes the database and lists it. A server's database that holds an account set already is only listed, once
+// the administrator's password is right: that is how further workstations join.
+AccountSet createAccountSet(const NewAccountSet& wanted);
+
+// What other rooms add to a new demonstration pharmacy, in their order: its stock comes from real receipts.
+void addDemonstrationStep(std::function<void()> step);
+
+// Makes the set the one the program works on; the former stays when this fails.
+void openAccountSet(const AccountSet& set);
+
+// Login names used on this workstation, the latest first, with the account set each was last used for.
+QList<std::pair<QString, int>> rememberedLogins();
+void rememberLogin(const QString& loginName, int accountSet);

@@ -1,0 +1,61 @@
+#include "core/rules/login.h"
+
+#include "core/rules/context.h"
+#include "core/rules/passwords.h"
+
+namespace {
+constexpr char administratorCode[] = "0000";
+}
+
+bool VerifyEmployeePassword(const QString& employeeCode, const QString& password) {
+    const QVariant hash =
+        employeeCode == administratorCode
+            ? FormDM->MainConnection->value("select AdminPassword from GG_XTBL where ID = 1")
+            : FormDM->MainConnection->value("select MM from BM_YG where BM = ? and QY_FLAG = 'T'",
+                                            {employeeCode});
+    return hash.isValid() && passwordMatches(password, hash.toString());
+}
+
+void ChangeEmployeePassword(const QString& employeeCode, const QString& password) {
+    const QString hash = hashPassword(password);
+    if (employeeCode == administratorCode)
+        FormDM->MainConnection->execute("update GG_XTBL set AdminPassword = ? where ID = 1", {hash});
+    else
+        FormDM->MainConnection->execute("update BM_YG set MM = ? where BM = ?", {hash, employeeCode});
+}
+
+void logIn(const QString& loginName, const QString& password) {
+    const QString code =
+        loginName.isEmpty()
+            ? QString()
+            : FormDM->MainConnection
+                  ->value("select BM from BM_YG where DLMC = ? and QY_FLAG = 'T'", {loginName})
+                  .toString();
+    if (code.isEmpty() || !VerifyEmployeePassword(code, password))
+        throw Failure("用户名或密码错误，请重新输入！");
+    becomeUser(code);
+}
+
+void becomeUser(const QString& employeeCode) {
+    const Dataset found =
+        FormDM->MainConnection->select("select * from BM_YG where BM = ?", {employeeCode}, "BM_YG");
+    if (found.isEmpty())
+        throw Failure("没有该操作员！");
+    const RowView row = found.at(0);
+    FormDM->UserCode = row.text("BM");
+    FormDM->UserNo = row.isEmpty("ID") ? row.text("BM").right(4) : row.text("ID");
+    FormDM->UserName = row.text("MC");
+    FormDM->UserLoginName = row.text("DLMC");
+    FormDM->UserDeptCode = row.text("BMBM");
+    FormDM->MenuRights =
+        row.isEmpty("QX_CD") ? "'-'" : row.text("QX_CD"); // an empty text would open every menu
+    FormDM->DocumentRights = row.text("QX_DJ");
+    FormDM->DeptRights = row.text("QX_BM");
+    FormDM->OtherRights = row.text("QX_QT");
+    FormDM->ReadServerDate();
+    FormDM->LoadOptions();
+}
+
+void logInAsAdministrator() {
+    becomeUser(administratorCode);
+}

@@ -1,0 +1,80 @@
+#include "core/rules/numbering.h"
+
+#include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
+#include "core/rules/rights.h"
+
+namespace {
+
+// What the user's numbers of the day begin with; four digits follow.
+QString ownPrefix() {
+    return FormDM->BusinessDate.toString("yyMMdd") + FormDM->UserNo + FormDM->NumberingStation;
+}
+
+QString ownNumber(int sequence) {
+    return ownPrefix() + QString("%1").arg(sequence, 4, 10, QChar(u'0'));
+}
+
+// 0 when the number isn't one of the user's own of the day.
+int ownSequence(const QString& number) {
+    const QString prefix = ownPrefix();
+    return number.size() == prefix.size() + 4 && number.startsWith(prefix) ? number.right(4).toInt() : 0;
+}
+
+} // namespace
+
+QString NextDocumentNumber(const QString& kind) {
+    const DocumentKind& described = documentKind(kind);
+    Database& database = *FormDM->MainConnection;
+    int sequence =
+        database
+            .value("select LSH from GG_LSH where YGBM = ? and DJLX = ? and RQ = ?",
+                   {FormDM->UserCode, described.numberCode, FormDM->BusinessDate.toString("yyyyMMdd")})
+            .toInt();
+    QString number;
+    do { // somebody may have typed the number that is due
+        if (++sequence > 9999)
+            throw Failure("今天的单据号码已经用完！");
+        number = ownNumber(sequence);
+    } while (database.value("select 1 from " + described.header + " where ID = ?", {number}).toInt());
+    return number;
+}
+
+void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QString& number) {
+    const int sequence = ownSequence(number);
+    if (!sequence)
+        return;
+    const QString code = documentKind(kind).numberCode;
+    const QString day = FormDM->BusinessDate.toString("yyyyMMdd");
+    Database& database = transaction.database();
+    database.execute("delete from GG_LSH where YGBM = ? and DJLX = ? and RQ < ?",
+                     {FormDM->UserCode, code, day});
+    database.execute(
+        "insert into GG_LSH (YGBM, DJLX, RQ, LSH) values (?, ?, ?, ?) "
+        "on conflict (YGBM, DJLX, RQ) do update set LSH = excluded.LSH where GG_LSH.LSH < excluded.LSH",
+        {FormDM->UserCode, code, day, sequence});
+}
+
+QString BrowseDocument(const QString& kind, const QString& current, Browse direction) {
+    const DocumentKind& described = documentKind(kind);
+    const bool back = direction == Browse::Prior;
+    QString condition = back ? "ID < ?" : "ID > ?";
+    QVariantList values{current};
+    if (!otherRefusal("SEE_ALL_DJ").isEmpty()) {
+        condition += " and ZDR = ?";
+        values << FormDM->UserName;
+    }
+    if (kind != "JZPZ")
+        condition += DeptRightCondition(kind == "DBD" ? "DCBMBM" : "BMBM", "and");
+    const QString found = FormDM->MainConnection
+                              ->value(QString("select %1(ID) from %2 where %3")
+                                          .arg(back ? "max" : "min", described.header, condition),
+                                      values)
+                              .toString();
+    if (!found.isEmpty())
+        return found;
+    // No wrapping from the first number to 9999: saved there, it would use up the day.
+    const int sequence = ownSequence(current);
+    return back ? (sequence > 1 ? ownNumber(sequence - 1) : current)
+                : (sequence < 9999 ? ownNumber(sequence + 1) : current);
+}

@@ -1,0 +1,51 @@
+#include "core/rules/rights.h"
+
+#include "core/rules/context.h"
+
+bool holdsRight(const QString& rights, const QString& key) {
+    return rights.contains("'" + key + "'");
+}
+
+QString menuRefusal(const QString& key, const QString& title) {
+    if (FormDM->IsAdministrator() || FormDM->MenuRights.isEmpty() || holdsRight(FormDM->MenuRights, key))
+        return {};
+    return QString("对不起，您没有[%1]操作权限！\n\n请在[系统维护->权限设置->菜单]中设置！").arg(title);
+}
+
+QString otherRefusal(const QString& key) {
+    if (FormDM->IsAdministrator() || holdsRight(FormDM->OtherRights, key))
+        return {};
+    const QString name =
+        FormDM->MainConnection
+            ? FormDM->MainConnection->value("select MC from GG_QX where ZJF = ?", {key}).toString()
+            : QString();
+    return QString("对不起，您没有[%1]！\n\n请在[系统维护->权限设置->其它]中设置！")
+        .arg(name.isEmpty() ? key : name);
+}
+
+QString documentRefusal(const QString& code, const QString& action) {
+    static const QStringList actions = {"See", "Add", "Delete", "Export", "Print", "OK", "Not OK"};
+    static const QStringList names = {
+        "查看权", "新增权", "删除权", "导出权", "打印权", "审核权", "反审权(取消审核权)"};
+    const int index = int(actions.indexOf(action));
+    if (index < 0)
+        return "权限错误！";
+    const QString key = code.section(u'_', 0, 0) + QString::number(index + 1);
+    if (FormDM->IsAdministrator() || holdsRight(FormDM->DocumentRights, key))
+        return {};
+    return QString("对不起，您没有该单据的[%1]！\n\n请在[系统维护->权限设置->单据]中设置！")
+        .arg(names[index]);
+}
+
+QString DeptRightCondition(const QString& column, const QString& connective) {
+    if (FormDM->IsAdministrator())
+        return {};
+    // The codes come from the permission editor, yet only what looks like a code gets into an SQL text.
+    static const QRegularExpression code("'([\\w.-]+)'", QRegularExpression::UseUnicodePropertiesOption);
+    QStringList codes;
+    for (auto match = code.globalMatch(FormDM->DeptRights); match.hasNext();)
+        codes << match.next().captured();
+    if (codes.isEmpty())
+        return " " + connective + " 1=2 ";
+    return " " + connective + " " + column + " in (" + codes.join(",") + ")";
+}

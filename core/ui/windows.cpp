@@ -1,0 +1,80 @@
+#include "core/ui/windows.h"
+
+#include "core/ui/messages.h"
+
+#include <algorithm>
+
+namespace {
+
+QList<WindowEntry>& entries() {
+    static QList<WindowEntry> entries;
+    return entries;
+}
+
+WindowHost* host = nullptr;
+
+const WindowEntry* documentEntry(const QString& key) {
+    const WindowEntry* containing = nullptr;
+    for (const WindowEntry& entry : std::as_const(entries())) {
+        if (entry.documents.split(u',').contains(key, Qt::CaseInsensitive))
+            return &entry;
+        if (!containing && entry.documents.contains(key, Qt::CaseInsensitive))
+            containing = &entry;
+    }
+    return containing;
+}
+
+} // namespace
+
+void registerWindow(WindowEntry entry) {
+    entries() << std::move(entry);
+}
+
+const QList<WindowEntry>& windowEntries() {
+    return entries();
+}
+
+const WindowEntry* windowEntry(const QString& key) {
+    const auto found =
+        std::find_if(entries().cbegin(), entries().cend(), [&](const auto& e) { return e.key == key; });
+    return found == entries().cend() ? nullptr : &*found;
+}
+
+const WindowEntry* windowEntry(int code) {
+    const auto found = std::find_if(entries().cbegin(), entries().cend(),
+                                    [&](const auto& e) { return code && e.code == code; });
+    return found == entries().cend() ? nullptr : &*found;
+}
+
+void setWindowHost(WindowHost* newHost) {
+    host = newHost;
+}
+
+QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
+    if (LacksMenuRight(owner, entry.key, QString(entry.caption).remove(QRegularExpression("\\(?&.\\)?"))))
+        return nullptr;
+    QWidget* window = nullptr;
+    attempt(owner, {}, [&] {
+        if (entry.run)
+            entry.run(owner);
+        else if (host)
+            window = host->show(entry);
+    });
+    return window;
+}
+
+void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& number, DocumentAction action) {
+    const WindowEntry* entry = key.isEmpty() || number.isEmpty() ? nullptr : documentEntry(key);
+    if (!entry)
+        return;
+    auto* holder = dynamic_cast<DocumentHolder*>(openWindow(owner, *entry));
+    if (!holder)
+        return;
+    holder->showDocument(number);
+    if (action == DocumentAction::Open || holder->documentNumber().compare(number, Qt::CaseInsensitive) != 0)
+        return;
+    if (action == DocumentAction::Audit)
+        holder->pressAudit();
+    else
+        holder->pressUnaudit();
+}

@@ -1,0 +1,58 @@
+#pragma once
+#include <QString>
+#include <QWidget>
+
+#include <functional>
+
+// The one table of windows. Menus, toolbar, navigator, permission editor and the opening of documents are
+// drawn from it; each area enters its windows at start-up.
+struct WindowEntry {
+    QString key;     // right that opens it, as in BM_YG.QX_CD
+    QString caption; // in the menu, with its "&"
+    QString menu;    // "GSP管理(&G)" or with a submenu "GSP管理(&G)/GSP运输管理"
+    int code = 0;    // by which navigator pages call it, four digits; 0 is none
+
+    // One of both: a window that stays open beside others, or a step that ends with its dialog.
+    std::function<QWidget*(QWidget* parent)> create;
+    std::function<void(QWidget* parent)> run;
+
+    // For windows of documents: texts by which documents are asked for, as "RKD_ZB,采购入库单". The created
+    // widget must then be a DocumentHolder.
+    QString documents;
+    bool separatorBefore = false;
+};
+
+// What opens a document for somebody else: the finder, the ledgers, the approval centre.
+class DocumentHolder {
+public:
+    virtual ~DocumentHolder() = default;
+    virtual void showDocument(const QString& number) = 0;
+    virtual QString documentNumber() const = 0;
+    // As if the user had pressed the button; nothing when it is disabled.
+    virtual void pressAudit() = 0;
+    virtual void pressUnaudit() = 0;
+};
+
+void registerWindow(WindowEntry entry);
+const QList<WindowEntry>& windowEntries();
+const WindowEntry* windowEntry(const QString& key);
+const WindowEntry* windowEntry(int code);
+
+// Where windows that stay open live: the main window with its tabs. A program without one shows them modally.
+class WindowHost {
+public:
+    virtual ~WindowHost() = default;
+    // Shows the entry's window, made when there is none yet.
+    virtual QWidget* show(const WindowEntry& entry) = 0;
+};
+void setWindowHost(WindowHost* host);
+
+// Opens what the entry stands for, when the user's rights allow it; else says why not. Answers the window
+// that stays open, if any.
+QWidget* openWindow(QWidget* owner, const WindowEntry& entry);
+
+enum class DocumentAction { Open, Audit, Unaudit };
+// The key is a header table, a title or a code. Nothing happens without a window for it. Audit and unaudit
+// run only when the window then holds exactly this document.
+void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& number,
+                        DocumentAction action = DocumentAction::Open);

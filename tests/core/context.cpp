@@ -1,0 +1,134 @@
+#include "core/rules/accountsets.h"
+#include "core/rules/login.h"
+#include "core/rules/numbering.h"
+#include "core/rules/rights.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Numbering : RunOnBothDatabases {
+    void store(const QString& number) {
+        FormDM->MainConnection->write([&](Transaction& transaction) {
+            transaction.database().execute("insert into RKD_ZB (ID, RQ, ZDR, BMBM) values (?, ?, ?, '01')",
+                                           {number, FormDM->BusinessDate, FormDM->UserName});
+            SaveDocumentNumber(transaction, "RKD", number);
+        });
+    }
+    QString own(int sequence) const {
+        return FormDM->BusinessDate.toString("yyMMdd") + "0000" + QString::number(int(GetParam())) + "0" +
+               QString("%1").arg(sequence, 4, 10, QChar(u'0'));
+    }
+};
+INSTANTIATE_ON_BOTH(Numbering);
+
+TEST_P(Numbering, RisesOnlyWithStoredNumbers) {
+    EXPECT_EQ(NextDocumentNumber("RKD"), own(1));
+    EXPECT_EQ(NextDocumentNumber("RKD"), own(1)) << "nothing was stored in between";
+    store(own(1));
+    store(own(7));
+    store(own(3)); // typed: turns nothing back
+    store("ABC123");
+    EXPECT_EQ(NextDocumentNumber("RKD"), own(8));
+    EXPECT_EQ(NextDocumentNumber("THD"), own(1));
+
+    run->execute("insert into RKD_ZB (ID) values (?)", {own(8)}); // another workstation's, typed by hand
+    EXPECT_EQ(NextDocumentNumber("RKD"), own(9));
+
+    FormDM->MainConnection->write(
+        [&](Transaction& transaction) { SaveDocumentNumber(transaction, "ASS", own(4)); });
+    EXPECT_EQ(NextDocumentNumber("ZZD"), own(5)) << "assemblies and transfers share a sequence";
+}
+
+TEST_P(Numbering, BrowsingStaysWithinTheUsersRights) {
+    store(own(1));
+    store(own(2));
+    run->becomeEmployee("0007", "", "", "'01'");
+    EXPECT_EQ(BrowseDocument("RKD", own(2), Browse::Prior), own(2))
+        << "other people's documents are not shown";
+    run->becomeEmployee("0008", "", "", "'02'", "'SEE_ALL_DJ'");
+    EXPECT_EQ(BrowseDocument("RKD", own(2), Browse::Prior), own(2)) << "not his department";
+    run->becomeEmployee("0009", "", "", "'01','02'", "'SEE_ALL_DJ'");
+    EXPECT_EQ(BrowseDocument("RKD", own(2), Browse::Prior), own(1));
+    logInAsAdministrator();
+    EXPECT_EQ(BrowseDocument("RKD", own(2), Browse::Next), own(3)) << "on to the next free one";
+    EXPECT_EQ(BrowseDocument("RKD", own(1), Browse::Prior), own(1));
+}
+
+struct Rights : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(Rights);
+
+TEST_P(Rights, AnEmployeeHasWhatHisTextsName) {
+    EXPECT_EQ(menuRefusal("XS_XSD", "销售出库单"), "");
+    run->becomeEmployee("0001");
+    EXPECT_NE(menuRefusal("XS_XSD", "销售出库单"), "") << "no rights is no menu";
+    EXPECT_TRUE(otherRefusal("SEE_CB").startsWith("对不起，您没有[查看成本(进价)权]！"));
+    EXPECT_EQ(DeptRightCondition("BMBM", "and"), " and 1=2 ");
+    EXPECT_TRUE(FormDM->HideCost());
+
+    run->becomeEmployee("0002", "'QT_XSMX'", "'XSD1','XSD6'", "'01','0101'); drop table BM_YP; --'",
+                        "'SEE_CB'");
+    EXPECT_NE(menuRefusal("QT_XS", "前台销售"), "") << "'QT_XS' is only the beginning of another key";
+    EXPECT_EQ(menuRefusal("QT_XSMX", "销售明细"), "");
+    EXPECT_EQ(documentRefusal("XSD_POS", "See"), "");
+    EXPECT_EQ(documentRefusal("XSD", "OK"), "");
+    EXPECT_TRUE(documentRefusal("XSD", "Not OK").contains("[反审权(取消审核权)]"));
+    EXPECT_EQ(DeptRightCondition("BMBM", "where"), " where BMBM in ('01','0101')");
+    EXPECT_FALSE(FormDM->HideCost());
+}
+
+TEST_P(Rights, LoginChecksThePasswordAndTheFlag) {
+    ChangeEmployeePassword("0000", "s3cret");
+    run->becomeEmployee("0001");
+    ChangeEmployeePassword("0001", "mine");
+    EXPECT_THROW(logIn("admin", "mine"), Failure);
+    EXPECT_THROW(logIn("", ""), Failure);
+    EXPECT_THROW(logIn("nobody", ""), Failure);
+    EXPECT_EQ(FormDM->UserCode, "0001");
+    logIn("Admin", "s3cret");
+    EXPECT_TRUE(FormDM->IsAdministrator());
+    logIn("user0001", "mine");
+    EXPECT_EQ(FormDM->UserName, "员工0001");
+    EXPECT_FALSE(run->value("select MM from BM_YG where BM = '0001'").toString().contains("mine"));
+    run->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
+    EXPECT_THROW(logIn("user0001", "mine"), Failure);
+}
+
+struct AccountSets : OnBothDatabases {};
+INSTANTIATE_ON_BOTH(AccountSets);
+
+TEST_P(AccountSets, ADemonstrationPharmacyCanBeMadeAndOpened) {
+    QTemporaryDir folder;
+    TFormDM context(folder.path());
+    EXPECT_TRUE(accountSets().isEmpty());
+    NewAccountSet wanted{"仁和药房", 1, GetParam(), {}, "pw", true};
+    std::optional<TestAccountSet> server;
+    if (GetParam() == Database::Engine::Postgres) {
+        server.emplace(GetParam());
+        wanted.server = server->server();
+        wanted.server.database += "_demo";
+    }
+    createAccountSet(wanted);
+    ASSERT_EQ(accountSets().size(), 1);
+    openAccountSet(accountSets().first());
+    EXPECT_THROW(logIn("admin", ""), Failure);
+    logIn("admin", "pw");
+    EXPECT_EQ(FormDM->CompanyName, "仁和药房");
+    EXPECT_GE(FormDM->MainConnection->value("select count(*) from BM_YP").toInt(), 50);
+    EXPECT_EQ(FormDM->MainConnection->value("select count(*) from BM_YP where MC = '' or JP = ''").toInt(),
+              0);
+
+    if (GetParam() == Database::Engine::Postgres) { // a further workstation joins
+        QTemporaryDir second;
+        TFormDM other(second.path());
+        wanted.administratorPassword = "wrong";
+        EXPECT_THROW(createAccountSet(wanted), Failure);
+        wanted.administratorPassword = "pw";
+        EXPECT_EQ(createAccountSet(wanted).name, "仁和药房");
+        FormDM = &context;
+        FormDM->MainConnection.reset();
+        Database::openServer(server->server())
+            ->execute("drop database " + wanted.server.database + " with (force)");
+    }
+}
+
+} // namespace
