@@ -1,0 +1,21 @@
+#pragma once
+#include <QDate>
+#include <QStringList>
+#include <QVariant>
+
+struct Period {
+    QDate from, to; // both days belong to it
+    bool operator==(const Period&) const = default;
+};
+
+// The choices of a period box; the first one stands for none.
+QStringList PeriodNames();
+// The named period as seen from the business date; any other name leaves the present one.
+Period ApplyPeriod(const QString& name, const QDate& businessDate, const Period& present);
+
+struct Condition {
+    QString sql;
+    QVariantList values;
+};
+// Half open, so that it holds for columns with and without a time of day.
+Condition periodCondition(const QString& column, const Period& period);

@@ -1,0 +1,21 @@
+#pragma once
+#include <QString>
+
+// Halves go away from zero, on the value as it is written in decimals: 1.005 gives 1.01. With 0 decimals the
+// value is cut to a whole number.
+double RoundDecimals(int decimals, double value);
+inline double RoundMoney(double value) {
+    return RoundDecimals(2, value);
+}
+
+// "" when a rounded value is short enough for boxes and prints, else the refusal to show.
+QString rangeRefusal(const QString& caption, double value);
+
+// With this many decimals; nothing for 0 unless forced.
+QString FormatNumber(int decimals, double value, bool force = false);
+
+// Capital numerals: 12.05 gives 壹拾贰元零伍分.
+QString AmountInWords(double amount);
+
+// Padded on the right to a width in printer columns, of which a Chinese character takes two.
+QString FitText(const QString& text, int width);

@@ -1,0 +1,26 @@
+#pragma once
+#include <QHash>
+#include <QString>
+#include <QVariant>
+
+// Plain decimal numbers only: neither "1e5" nor "nan" is something a user means by a number.
+bool IsNumber(const QString& text);
+int TextToInt(const QString& text, int fallback);
+
+// What a user types into the bar-code box to change the line: "+3" a quantity, "12.5" a price. Longer texts
+// are codes.
+bool IsPlusNumberInput(const QString& text);
+bool IsDecimalInput(const QString& text);
+
+// These answer "" or the refusal to show. An empty text is valid; its value is null.
+QString CheckDecimalText(const QString& text, const QString& caption, int decimals = 4);
+QString ParseDecimalText(const QString& text, const QString& caption, QVariant& value, int decimals = 4);
+QString CheckIntegerText(const QString& text, const QString& caption);
+QString ParseIntegerText(const QString& text, const QString& caption, QVariant& value);
+
+// Checks a resident's identity number; answers "" or the first fault.
+QString CheckIdNumber(const QString& text);
+
+// The first letters by which users find a name: 阿莫西林 gives AMXL. ASCII stays as it is; the given
+// readings, by character, go before the program's own.
+QString PinyinInitials(const QString& text, const QHash<QChar, QChar>& readings = {});
