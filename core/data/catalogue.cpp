@@ -192,7 +192,7 @@ bool Catalogue::isCurrent(Database& database) const {
 
 void Catalogue::addRows(Database& database, bool onlySystem) const {
     QByteArray chosen;
-    for (const QByteArray& line : resource("rows.tsv").split('\n').mid(1)) {
+    for (const QByteArray& line : resource("rows.tsv").split('\n')) {
         const TableInfo* info = table(QString::fromUtf8(line.left(line.indexOf('\t'))));
         if (info && (!onlySystem || (info->kind == u"system" && info->name != u"GG_XTBL")))
             chosen += line + '\n';
@@ -237,7 +237,7 @@ void Catalogue::describe(Database& database) const {
 void insertRows(Database& database, const QByteArray& lines, Existing existing,
                 const std::function<QString(const QString&)>& translate) {
     for (const QByteArray& line : lines.split('\n')) {
-        if (line.isEmpty() || line.startsWith('#'))
+        if (line.isEmpty() || line.startsWith('#') || line.startsWith("table\t"))
             continue;
         const QList<QByteArray> parts = line.split('\t');
         const TableInfo* table = Catalogue::instance().table(QString::fromUtf8(parts[0]));

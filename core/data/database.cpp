@@ -82,6 +82,7 @@ Database::Database(Engine engine, QSqlDatabase connection)
 }
 
 Database::~Database() {
+    broken_.clear();
     prepared_.clear();
     const QString name = connection_.connectionName();
     connection_.close();
@@ -125,6 +126,7 @@ void Database::open() {
 }
 
 void Database::reopen() {
+    broken_.clear();
     prepared_.clear();
     connection_.close();
     open();
@@ -155,7 +157,10 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
 
         const QSqlError error = query->lastError();
         query->finish();
+        broken_.push_back(query);
         prepared_.remove(sql);
+        if (!inTransaction_)
+            broken_.clear();
         failed_ = inTransaction_;
         const bool lost = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
         // Reading may simply be repeated on a new line; anything else could then happen twice.
@@ -320,6 +325,7 @@ void Transaction::commit() {
     database_.runDirect(QStringLiteral("commit"));
     open_ = false;
     database_.inTransaction_ = false;
+    database_.broken_.clear();
 }
 
 Transaction::~Transaction() {
@@ -327,6 +333,7 @@ Transaction::~Transaction() {
         return;
     QSqlQuery(database_.connection_).exec(QStringLiteral("rollback"));
     database_.inTransaction_ = false;
+    database_.broken_.clear();
     for (auto& [dataset, saved] : protected_)
         dataset->restore(saved);
 }

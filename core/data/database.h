@@ -66,6 +66,7 @@ private:
     Engine engine_;
     QSqlDatabase connection_;
     QHash<QString, std::shared_ptr<QSqlQuery>> prepared_;
+    std::vector<std::shared_ptr<QSqlQuery>> broken_; // PostgreSQL frees none within a failed transaction
     bool inTransaction_ = false;
     bool failed_ = false; // a statement of the running transaction
 };
