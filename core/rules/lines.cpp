@@ -21,7 +21,7 @@ public:
                              {"HJ", {"价税合计", amountDecimals}},
                              {"SL", {"实际数量(数量×付数)", quantityDecimals}}} {}
 
-    double operator[](const char* field) const { return row_.number(field); }
+    double operator[](QAnyStringView field) const { return row_.number(field); }
 
     void set(const QString& field, double value) {
         const auto [caption, decimals] = fields_.value(field);
@@ -47,6 +47,10 @@ void calcAmounts(LineAmounts& line, bool isGift) {
 }
 
 void calcLine(const QString& changed, LineAmounts& line, bool isSale, bool isGift) {
+    // A typed price finer than those that follow from it would turn the difference into tax.
+    if (QStringList{"YJ", "YJ_HS", "DJ", "DJ_HS", "ZK", "JE", "SE", "HJ"}.contains(changed))
+        line.set(changed, line[changed]);
+
     const double tax = 1 + line["RT"] / 100, discount = line["ZK"] / 100;
     const auto setListPrices = [&] {
         if (discount <= 0)

@@ -49,6 +49,7 @@ TEST(Lines, PurchaseAmountsFollowTheChangedField) {
         {"HJ", "SL=3 RT=13 ZK=100 HJ=100", "DJ_HS=33.33 DJ=29.5 YJ_HS=33.33 YJ=29.5 JE=88.5 SE=11.5 HJ=100"},
         {"HJ", "RT=13 DJ=7 HJ=100", "DJ=7 JE=88.5 SE=11.5 HJ=100"},
         {"JE", "SL=2 DJ=7 JE=10 SE=1.3", "DJ=7 JE=10 SE=1.3 HJ=11.3"},
+        {"DJ", "SL=100 ZK=100 DJ=0.0825", "DJ=0.08 JE=8 SE=0 HJ=8"},
         {"SL", "SL=3 DJ=0.335 DJ_HS=0.335", "JE=1.01 SE=0 HJ=1.01"},
     };
     for (const Case& c : cases) {
