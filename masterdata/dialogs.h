@@ -1,0 +1,105 @@
+#pragma once
+#include "core/data/dataset.h"
+
+#include <QStringList>
+
+#include <optional>
+
+class QWidget;
+
+// The pickers and shared dialogs that windows of every area open. All are modal; a cancelled one answers
+// nothing.
+
+struct CodeName {
+    QString code, name;
+};
+
+// --- drugs and their batches
+
+struct DrugChoice {
+    QString search;      // what the search box begins with
+    QString supplier;    // only this supplier's drugs, while the account set limits them
+    bool addNew = false; // opens ready for a new drug, whose code comes back
+    bool single = false; // one drug, without ticks
+};
+QStringList ChooseDrugs(QWidget* owner, const DrugChoice& choice = {});
+
+struct StockDrugChoice {
+    QString department, storehouse;
+    QString priceColumn;  // of BM_YP, shown beside the stock
+    QString documentKind; // "XSD", "BSD" …
+    bool single = false;
+};
+QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice);
+
+struct TChoiceSCPH {
+    QString batch;
+    QDate produced, expires;
+    QString storehouse, storehouseName, shelf;
+    QString supplier, supplierName;
+    double available = 0, cost = 0;
+};
+// Batches with available stock; an empty storehouse is any.
+std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department, const QString& storehouse,
+                                       const QString& drug, const QString& documentKind,
+                                       bool showQuantities = true);
+
+// --- one of several rows that a search found. A single row is taken without asking.
+
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found);
+// Members and suppliers that the user may not see are left out of the list.
+RowView PickPartnerFromResults(QWidget* owner, const Dataset& found);
+RowView PickBatchFromResults(QWidget* owner, const Dataset& found);
+
+// --- records
+
+std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind); // "GHS" suppliers, "KH" customers
+std::optional<CodeName> ChooseStorehouse(QWidget* owner, const QString& department);
+std::optional<CodeName> ChooseDepartment(QWidget* owner);
+std::optional<CodeName> ChooseEmployee(QWidget* owner, const QString& caption, const QString& filter = {},
+                                       const QString& department = {});
+// Any table of codes with BM and MC.
+std::optional<CodeName> ChooseCode(QWidget* owner, const QString& caption, const QString& table,
+                                   const QString& filter = {});
+
+// --- dialogs about a document or a drug
+
+// The number of an audited document to copy from.
+struct ReferenceRequest {
+    QString table;       // header table, "DHD_ZB"
+    QString title;       // "采购订货单"
+    QString department;  // its documents; empty: those the user may see
+    QString partner;     // empty: no box to hold the list to him
+    QStringList columns; // shown of each document
+    int mode = 0;        // 4 offers only documents not copied before, and marks the chosen one
+};
+QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
+
+void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString& kind); // TFormCX_JSLC
+void ShowVoucher(QWidget* owner, const QString& voucherNumber);                         // TFormCX_JZPZ
+
+// Spreads the amount paid now over several settlement methods. Changes header and settlement rows; false
+// leaves them as they were.
+bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement,
+                      const Dataset& methods); // TFormAssignJE1
+
+// Entry of supervision codes of one line; shows them read-only when the document is audited.
+void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString& dataType,
+                             const RowView& header, const Row& line, Dataset& lines,
+                             Dataset& codes); // TFormInputJGBM1
+void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView& header, const Row& line,
+                              Dataset& lines, Dataset& codes); // TFormInputJGBM2
+
+// Appends one row for each good row of a workbook, by the kept mapping of the definition's name. Answers how
+// many; none after a cancel.
+struct ImportField {
+    QString field, caption;
+    bool required = false;
+};
+int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
+               Dataset& rows); // TFormImportData
+
+// Moves to the line of a drug; with quantities, a counted one is entered too.
+void SearchInDocument(QWidget* owner, Dataset& lines, bool withQuantity = false);
+
+void ShowDrugPictures(QWidget* owner, const QString& drug, const QString& department = {});
