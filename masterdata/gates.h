@@ -1,0 +1,12 @@
+#pragma once
+#include <QString>
+
+// Whether quality management lets the company deal with a partner or a drug: "" or the refusal to show. An
+// approval that isn't signed off or a licence that has expired always refuses. A missing approval does so
+// only while the account set demands approvals, and of those who need one.
+
+QString CheckSupplierGsp(const QString& partner, bool required = true);
+// Partners of type 2 need the approval; members and walk-in customers don't.
+QString CheckCustomerGsp(const QString& partner, int partnerType);
+// Drugs marked SY_FLAG need it.
+QString CheckDrugGsp(const QString& drug, bool required);

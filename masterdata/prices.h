@@ -1,0 +1,17 @@
+#pragma once
+#include "core/data/dataset.h"
+
+// The prices of the newest receipt from the document's supplier that has the line's drug, audited or not:
+// they are copied into the line. Answers the price that purchases track; 0 when there was none, and the line
+// stays.
+double LastPurchasePrice(const RowView& document, const Row& line);
+// The same for the newest sale to the document's customer.
+double LastSalePrice(const RowView& document, const Row& line);
+
+// Prices by their column (LSJ, HYJ, P1 …); 0 when there is none.
+double GetDrugPrice(const QString& column, const QString& drug);
+double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column);
+// Of the newest audited promotion that is running on the day, for all departments, the given one or one below
+// it.
+double GetPromotionPrice(const QString& department, const QString& drug, const QString& column,
+                         const QDate& day);

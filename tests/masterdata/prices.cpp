@@ -1,0 +1,63 @@
+#include "masterdata/prices.h"
+
+#include "tests/support/run.h"
+
+namespace {
+
+struct Prices : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(Prices);
+
+TEST_P(Prices, ALineTakesTheLastPriceOfItsPartner) {
+    run->execute("insert into RKD_ZB (ID, RQ, DWBM) values ('1', '2026-03-01 09:00:00', 'S1'), "
+                 "('2', '2026-05-01 09:00:00', 'S1'), ('3', '2026-06-01 09:00:00', 'S2')");
+    run->execute("insert into RKD_MX (ID, XH, YPBM, YJ, YJ_HS, ZK, DJ, DJ_HS, RT) values "
+                 "('1', 1, 'A', 1, 1.13, 100, 1, 1.13, 13), ('2', 1, 'A', 10, 11.3, 90, 9, 10.17, 13), "
+                 "('3', 1, 'A', 2, 2.26, 100, 2, 2.26, 13)");
+    Dataset header = Dataset::ofTable("DHD_ZB"), lines = Dataset::ofTable("DHD_MX");
+    const Row document = header.append(), line = lines.append();
+    document.set("DWBM", "S1");
+    line.set("YPBM", "B");
+    line.set("DJ", 5);
+    EXPECT_EQ(LastPurchasePrice(document, line), 0);
+    EXPECT_EQ(line.number("DJ"), 5);
+    line.set("YPBM", "A");
+    FormDM->PurchasePriceField = "YJ_HS";
+    EXPECT_EQ(LastPurchasePrice(document, line), 11.3);
+    EXPECT_EQ(line.number("DJ"), 9);
+    EXPECT_EQ(line.number("ZK"), 90);
+    EXPECT_EQ(LastSalePrice(document, line), 0) << "sales have prices of their own";
+}
+
+TEST_P(Prices, DrugsAndDepartments) {
+    run->execute("insert into BM_YP (BM, LSJ, P1) values ('A', 12.5, null)");
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('01', 'A', 11)");
+    EXPECT_EQ(GetDrugPrice("LSJ", "A"), 12.5);
+    EXPECT_EQ(GetDrugPrice("P1", "A"), 0);
+    EXPECT_EQ(GetDrugPrice("LSJ", "B"), 0);
+    EXPECT_EQ(GetDeptDrugPrice("01", "A", "LSJ"), 11);
+    EXPECT_EQ(GetDeptDrugPrice("02", "A", "LSJ"), 0);
+    EXPECT_THROW(GetDrugPrice("1; drop table BM_YP", "A"), Failure);
+}
+
+TEST_P(Prices, Promotions) {
+    run->execute("insert into CXD_ZB (ID, RQ, BMBM, SSSJ1, SSSJ2, SH) values "
+                 "('1', '2026-03-01', '%', '2026-03-01', '2026-03-10', 'T'), "
+                 "('2', '2026-03-05', '0101', '2026-03-10', '2026-03-20', 'T'), "
+                 "('3', '2026-03-06', '%', '2026-03-01', '2026-03-31', 'F')");
+    run->execute("insert into CXD_MX (ID, XH, YPBM, LSJ) values ('1', 1, 'A', 8), ('2', 1, 'A', 7), "
+                 "('3', 1, 'A', 1)");
+    const struct {
+        const char* department;
+        QDate day;
+        double price;
+    } cases[] = {
+        {"01", {2026, 2, 28}, 0}, {"01", {2026, 3, 1}, 8},    {"01", {2026, 3, 10}, 7},
+        {"02", {2026, 3, 10}, 8}, {"0101", {2026, 3, 20}, 7}, {"010101", {2026, 3, 20}, 0},
+        {"01", {2026, 3, 21}, 0},
+    };
+    for (const auto& [department, day, price] : cases)
+        EXPECT_EQ(GetPromotionPrice(department, "A", "LSJ", day), price)
+            << department << " " << qPrintable(day.toString(Qt::ISODate));
+}
+
+} // namespace
