@@ -203,7 +203,11 @@ Dataset& Dataset::operator=(const Dataset& other) {
     return *this;
 }
 
-Dataset::~Dataset() = default;
+// A window's members die before the controls that show them.
+Dataset::~Dataset() {
+    for (DatasetListener* listener : listeners_)
+        listener->datasetDestroyed();
+}
 
 int Dataset::indexOf(QAnyStringView field) const {
     const quint32 hash = nameHash(field);
@@ -340,6 +344,25 @@ void Dataset::removeAll() {
         data_.states[row] = data_.states[row] == New ? Gone : Deleted;
     data_.order.clear();
     current_ = -1;
+    notifyReset();
+}
+
+void Dataset::addStored(const Dataset& rows) {
+    Q_ASSERT(data_.hashes == rows.data_.hashes);
+    for (int row : rows.data_.order) {
+        for (qsizetype column = 0; column < data_.columns.size(); ++column) {
+            const Cells& from = rows.data_.cells[column];
+            Cells& to = data_.cells[column];
+            if (data_.columns[column].isText())
+                to.texts << from.texts.at(row);
+            else if (data_.columns[column].type == FieldType::Blob)
+                to.blobs << from.blobs.at(row);
+            else
+                to.numbers << from.numbers.at(row);
+        }
+        data_.order << int(data_.states.size());
+        data_.states << Stored;
+    }
     notifyReset();
 }
 

@@ -66,6 +66,7 @@ public:
     virtual void rowRemoved(int position) = 0;
     virtual void rowChanged(int position) = 0;
     virtual void currentRowChanged() {}
+    virtual void datasetDestroyed() {}
 };
 
 // A table in memory with a current row and with changes that wait until apply() writes them. Values set by
@@ -104,6 +105,7 @@ public:
     Row insert(int position); // with the columns' defaults
     void remove(const RowView& row);
     void removeAll();
+    void addStored(const Dataset& rows); // behind the others; both have the same columns
 
     using Key = QList<std::pair<QString, QVariant>>;
     Row find(const Key& key); // the first shown row with these values; texts regardless of case
