@@ -1,0 +1,1054 @@
+#include "core/ui/datagrid.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/datebox.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QHelpEvent>
+#include <QMenu>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollBar>
+#include <QStyle>
+#include <QStyleOptionButton>
+
+namespace {
+
+constexpr int margin = 4; // between a cell's text and its border
+constexpr int border = 4; // how near to a title's border the mouse takes hold of it
+
+bool isEnter(const QKeyEvent* event) {
+    return event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+}
+
+QColor mixed(const QColor& a, const QColor& b, double part) {
+    return QColor::fromRgbF(a.redF() + (b.redF() - a.redF()) * part,
+                            a.greenF() + (b.greenF() - a.greenF()) * part,
+                            a.blueF() + (b.blueF() - a.blueF()) * part);
+}
+
+} // namespace
+
+DataGrid::DataGrid(QWidget* parent) : QAbstractScrollArea(parent) {
+    setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_InputMethodEnabled);
+    viewport()->setMouseTracking(true);
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
+    clickToEdit_.setSingleShot(true);
+    connect(&clickToEdit_, &QTimer::timeout, this, &DataGrid::edit);
+}
+
+DataGrid::DataGrid(Dataset* rows, const QList<GridColumn>& columns, QWidget* parent) : DataGrid(parent) {
+    setDataset(rows);
+    setColumns(columns);
+}
+
+DataGrid::~DataGrid() {
+    if (rows_)
+        rows_->unlisten(this);
+    if (editor_)
+        editor_->disconnect(this);
+}
+
+void DataGrid::setDataset(Dataset* rows) {
+    if (rows_)
+        rows_->unlisten(this);
+    rows_ = rows;
+    if (rows_)
+        rows_->listen(this);
+    datasetReset();
+}
+
+// --- columns
+
+void DataGrid::setColumns(const QList<GridColumn>& columns) {
+    closeEditor();
+    columns_.clear();
+    for (const GridColumn& column : columns)
+        columns_.append({.is = column, .data = {}, .upper = {}, .lower = {}, .total = {}});
+    column_ = std::clamp(column_, 0, std::max(0, int(columns.size()) - 1));
+    resolveColumns();
+}
+
+QList<GridColumn> DataGrid::columns() const {
+    QList<GridColumn> columns;
+    for (const Shown& column : columns_)
+        columns.append(column.is);
+    return columns;
+}
+
+void DataGrid::changeColumn(const QString& field, const std::function<void(GridColumn&)>& change) {
+    if (const int column = indexOf(field); column >= 0) {
+        change(columns_[column].is);
+        resolveColumns();
+    }
+}
+
+bool DataGrid::isShown(const QString& field) const {
+    const int column = indexOf(field);
+    return column >= 0 && !columns_[column].hidden;
+}
+
+QString DataGrid::caption(const QString& field) const {
+    const int column = indexOf(field);
+    if (column < 0)
+        return {};
+    return columns_[column].upper.isEmpty() ? columns_[column].lower
+                                            : columns_[column].upper + "|" + columns_[column].lower;
+}
+
+int DataGrid::indexOf(const QString& field) const {
+    for (int i = 0; i < columns_.size(); ++i)
+        if (columns_[i].is.field.compare(field, Qt::CaseInsensitive) == 0)
+            return i;
+    return -1;
+}
+
+// Completes what the window said with what the dataset and the account set know.
+void DataGrid::resolveColumns() {
+    const bool hideCost = FormDM->HideCost();
+    for (Shown& column : columns_) {
+        const GridColumn& is = column.is;
+        column.data = rows_ ? rows_->column(is.field) : Column();
+        if (column.data.name.isEmpty())
+            column.data.name = is.field;
+        column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
+        column.hidden = !is.visible || (is.cost && hideCost);
+
+        const QString caption = !is.caption.isEmpty()            ? is.caption
+                                : !column.data.caption.isEmpty() ? column.data.caption
+                                                                 : is.field;
+        const qsizetype bar = caption.indexOf('|');
+        column.upper = bar < 0 ? QString() : caption.left(bar);
+        column.lower = caption.mid(bar + 1);
+    }
+    layOut();
+}
+
+void DataGrid::layOut() {
+    const QFontMetrics metrics = fontMetrics();
+    const int digit = metrics.horizontalAdvance('0');
+    rowHeight_ = metrics.height() + 2;
+
+    bool twoLevels = false;
+    int left = 0;
+    for (Shown& column : columns_) {
+        column.left = left;
+        if (column.hidden)
+            continue;
+        twoLevels |= !column.upper.isEmpty();
+        if (column.is.width <= 0) {
+            int characters = std::clamp(column.data.width, 4, 14);
+            if (column.is.kind == CellKind::Check)
+                characters = 3;
+            else if (column.is.kind == CellKind::Moment)
+                characters = 19;
+            else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
+                characters = 10;
+            else if (column.data.isNumber())
+                characters = column.data.type == FieldType::Decimal ? 9 : 5;
+            const int title = metrics.horizontalAdvance(column.lower) + digit;
+            const int button =
+                column.is.button == CellButton::None && column.is.kind != CellKind::Pick ? 0 : rowHeight_;
+            column.is.width = std::max(title, characters * digit + button) + 2 * margin;
+        }
+        left += column.is.width;
+    }
+    titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
+
+    const int page = visibleRows();
+    verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
+    verticalScrollBar()->setPageStep(std::max(1, page));
+    horizontalScrollBar()->setRange(0, std::max(0, left - viewport()->width()));
+    horizontalScrollBar()->setPageStep(viewport()->width());
+    horizontalScrollBar()->setSingleStep(40);
+    placeEditor();
+    viewport()->update();
+}
+
+void DataGrid::setReadOnly(bool readOnly) {
+    if (readOnly)
+        closeEditor();
+    readOnly_ = readOnly;
+    viewport()->update();
+}
+
+void DataGrid::setColumnsReadOnly(const QStringList& fields, bool readOnly) {
+    for (const QString& field : fields)
+        if (const int column = indexOf(field); column >= 0)
+            columns_[column].is.editable = !readOnly;
+    viewport()->update();
+}
+
+void DataGrid::setSortable(bool sortable) {
+    sortable_ = sortable;
+}
+void DataGrid::setMultiSelect(bool multiSelect) {
+    multiSelect_ = multiSelect;
+}
+
+QList<Row> DataGrid::selectedRows() {
+    QList<Row> rows;
+    if (!rows_)
+        return rows;
+    if (!selected_.isEmpty())
+        for (int i = 0; i < rows_->count(); ++i)
+            if (const Row row = rows_->at(i); selected_.contains(row.id()))
+                rows.append(row);
+    if (rows.isEmpty() && rows_->current())
+        rows.append(rows_->current());
+    return rows;
+}
+
+void DataGrid::setFrozenColumns(int count) {
+    frozen_ = count > 0 && count < columns_.size() ? count : 0;
+    layOut();
+}
+
+// --- totals
+
+void DataGrid::setFooter(const QString& countField, const QStringList& sumFields) {
+    hasFooter_ = true;
+    countField_ = countField;
+    sumFields_ = sumFields;
+    totalsStale_ = true;
+    layOut();
+}
+
+void DataGrid::updateTotals() {
+    if (!std::exchange(totalsStale_, false))
+        return;
+    for (Shown& column : columns_) {
+        column.total.clear();
+        if (!rows_ || column.hidden)
+            continue;
+        if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
+            column.total = QString("合计(记录:%1)").arg(rows_->count());
+        else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
+            column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
+                                        rows_->sum(column.is.field), true);
+    }
+}
+
+QString DataGrid::footerText(const QString& field) const {
+    const_cast<DataGrid*>(this)->updateTotals();
+    const int column = indexOf(field);
+    return column < 0 ? QString() : columns_[column].total;
+}
+
+// --- what the dataset tells
+
+void DataGrid::datasetReset() {
+    if (editor_ && (!rows_ || rows_->positionOf(editedRow_) < 0))
+        closeEditor();
+    selected_.clear();
+    anchor_ = -1;
+    totalsStale_ = true;
+    resolveColumns();
+    showCell();
+}
+
+void DataGrid::rowInserted(int) {
+    totalsStale_ = true;
+    layOut();
+}
+
+void DataGrid::rowRemoved(int) {
+    if (editor_ && rows_->positionOf(editedRow_) < 0)
+        closeEditor();
+    totalsStale_ = true;
+    layOut();
+}
+
+void DataGrid::rowChanged(int) {
+    totalsStale_ = true;
+    viewport()->update();
+}
+
+void DataGrid::currentRowChanged() {
+    showCell();
+    viewport()->update();
+}
+
+void DataGrid::datasetDestroyed() {
+    rows_ = nullptr;
+    datasetReset();
+}
+
+// --- places
+
+int DataGrid::bodyBottom() const {
+    return viewport()->height() - (hasFooter_ ? rowHeight_ + 2 : 0);
+}
+int DataGrid::visibleRows() const {
+    return std::max(0, (bodyBottom() - bodyTop()) / rowHeight_);
+}
+
+int DataGrid::frozenWidth() const {
+    return frozen_ == 0 ? 0 : columns_[frozen_].left;
+}
+
+int DataGrid::xOf(int column) const {
+    return columns_[column].left - (column < frozen_ ? 0 : horizontalScrollBar()->value());
+}
+
+int DataGrid::columnAt(int x) const {
+    if (x >= frozenWidth())
+        x += horizontalScrollBar()->value();
+    for (int i = x < frozenWidth() ? 0 : frozen_; i < columns_.size(); ++i)
+        if (!columns_[i].hidden && x >= columns_[i].left && x < columns_[i].left + columns_[i].is.width)
+            return i;
+    return -1;
+}
+
+int DataGrid::rowAt(int y) const {
+    if (!rows_ || y < bodyTop() || y >= bodyBottom())
+        return -1;
+    const int position = verticalScrollBar()->value() + (y - bodyTop()) / rowHeight_;
+    return position < rows_->count() ? position : -1;
+}
+
+QRect DataGrid::rectOf(int position, int column) const {
+    return {xOf(column), bodyTop() + (position - verticalScrollBar()->value()) * rowHeight_,
+            columns_[column].is.width, rowHeight_};
+}
+
+QRect DataGrid::cellRect(int position, const QString& field) const {
+    const int column = indexOf(field);
+    return column < 0 ? QRect() : rectOf(position, column);
+}
+
+QRect DataGrid::titleRect(const QString& field) const {
+    const int column = indexOf(field);
+    return column < 0 ? QRect() : QRect(xOf(column), 0, columns_[column].is.width, titleHeight_);
+}
+
+int DataGrid::currentPosition() const {
+    return rows_ && rows_->current() ? rows_->positionOf(rows_->current()) : -1;
+}
+
+// Scrolls so that the current cell can be seen.
+void DataGrid::showCell() {
+    const int position = currentPosition();
+    if (position < 0)
+        return;
+    QScrollBar* down = verticalScrollBar();
+    if (position < down->value())
+        down->setValue(position);
+    else if (position >= down->value() + visibleRows())
+        down->setValue(position - std::max(0, visibleRows() - 1));
+
+    if (column_ < frozen_ || column_ >= columns_.size())
+        return;
+    QScrollBar* along = horizontalScrollBar();
+    const Shown& column = columns_[column_];
+    if (column.left - along->value() < frozenWidth())
+        along->setValue(column.left - frozenWidth());
+    else if (column.left + column.is.width - along->value() > viewport()->width())
+        along->setValue(column.left + column.is.width - viewport()->width());
+}
+
+void DataGrid::resizeEvent(QResizeEvent*) {
+    layOut();
+}
+
+void DataGrid::scrollContentsBy(int, int) {
+    placeEditor();
+    viewport()->update();
+}
+
+void DataGrid::changeEvent(QEvent* event) {
+    QAbstractScrollArea::changeEvent(event);
+    if (event->type() == QEvent::FontChange)
+        layOut();
+}
+
+// --- moving
+
+bool DataGrid::canEdit(int column) const {
+    return !readOnly_ && column >= 0 && column < columns_.size() && columns_[column].is.editable &&
+           !columns_[column].hidden;
+}
+
+bool DataGrid::anyEditable() const {
+    for (int i = 0; i < columns_.size(); ++i)
+        if (canEdit(i))
+            return true;
+    return false;
+}
+
+QString DataGrid::currentField() const {
+    return column_ < columns_.size() ? columns_[column_].is.field : QString();
+}
+
+void DataGrid::focusCell(const QString& field) {
+    closeEditor();
+    if (const int column = indexOf(field); column >= 0)
+        column_ = column;
+    if (rows_ && !rows_->current() && !rows_->isEmpty())
+        rows_->setCurrent(rows_->at(0));
+    setFocus();
+    showCell();
+    viewport()->update();
+}
+
+void DataGrid::goTo(int position, int column) {
+    if (!rows_ || rows_->isEmpty())
+        return;
+    position = std::clamp(position, 0, rows_->count() - 1);
+    const Row row = rows_->at(position);
+    if (column >= 0 && column < columns_.size())
+        column_ = column;
+    const bool other = !(rows_->current() == row);
+    if (other)
+        rows_->setCurrent(row);
+    showCell();
+    viewport()->update();
+    if (other && moved)
+        attempt(this, {}, moved);
+}
+
+bool DataGrid::step(int direction) {
+    const int position = currentPosition();
+    if (position < 0 || !anyEditable())
+        return false;
+    for (int column = column_ + direction; column >= 0 && column < columns_.size(); column += direction)
+        if (canEdit(column)) {
+            goTo(position, column);
+            return true;
+        }
+    if (position + direction < 0 || position + direction >= rows_->count())
+        return false;
+    int column = direction > 0 ? 0 : int(columns_.size()) - 1;
+    while (!canEdit(column))
+        column += direction;
+    goTo(position + direction, column);
+    return true;
+}
+
+bool DataGrid::moveToNextCell() {
+    return step(1);
+}
+bool DataGrid::moveToPreviousCell() {
+    return step(-1);
+}
+
+void DataGrid::select(int position, Qt::KeyboardModifiers modifiers) {
+    if (!multiSelect_)
+        return;
+    const int id = rows_->at(position).id();
+    if (modifiers & Qt::ShiftModifier) {
+        selected_.clear();
+        const int from = anchor_ < 0 ? position : anchor_;
+        for (int i = std::min(from, position); i <= std::max(from, position) && i < rows_->count(); ++i)
+            selected_.insert(rows_->at(i).id());
+        return;
+    }
+    if (!(modifiers & Qt::ControlModifier))
+        selected_.clear();
+    else if (!selected_.remove(id))
+        selected_.insert(id);
+    anchor_ = position;
+}
+
+// --- editing
+
+void DataGrid::edit() {
+    openEditor();
+}
+
+// With a text, that text takes the place of the cell's: the user began to type.
+void DataGrid::openEditor(const QString* text) {
+    const int position = currentPosition();
+    if (editor_ || position < 0 || !canEdit(column_) || columns_[column_].is.kind == CellKind::Check)
+        return;
+    const Shown& column = columns_[column_];
+    editedRow_ = rows_->at(position);
+    editedColumn_ = column_;
+    openedWith_ = column.is.kind == CellKind::Pick ? editedRow_.text(column.is.field)
+                                                   : cellText(position, column.is.field);
+    showCell();
+
+    if (column.is.kind == CellKind::Pick) {
+        auto* box = new ChoiceBox(viewport());
+        box->setEditable(column.is.freeText);
+        box->setFrame(false);
+        box->setChoices(column.is.choices);
+        box->setValue(openedWith_);
+        connect(box, &ChoiceBox::valueChanged, this, [this, box] {
+            if (editor_ == box)
+                finishEntry();
+        });
+        editor_ = box;
+        if (column.is.freeText && text)
+            box->setEditText(*text);
+    } else {
+        const bool isDay = column.data.type == FieldType::Date || column.data.type == FieldType::DateTime;
+        auto* box = isDay ? new DateBox(viewport()) : new QLineEdit(viewport());
+        box->setFrame(false);
+        box->setTextMargins(margin - 2, 0, margin - 2, 0);
+        if (isDay)
+            box->setMinimumWidth(0);
+        else if (column.data.isText() && column.data.width > 0)
+            box->setMaxLength(column.data.width);
+        if (column.data.isNumber())
+            box->setAlignment(Qt::AlignRight);
+        if (isDay)
+            static_cast<DateBox*>(box)->setDate(editedRow_.date(column.is.field));
+        box->setText(text ? *text : openedWith_);
+        if (!text)
+            box->selectAll();
+        editor_ = box;
+    }
+    for (QWidget* part : editor_->findChildren<QLineEdit*>())
+        part->installEventFilter(this);
+    editor_->installEventFilter(this);
+    editor_->setFont(font());
+    placeEditor();
+    editor_->show();
+    editor_->setFocus();
+}
+
+void DataGrid::placeEditor() {
+    if (!editor_ || !rows_)
+        return;
+    const QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
+    const bool visible = cell.top() >= bodyTop() && cell.bottom() < bodyBottom() &&
+                         (editedColumn_ < frozen_ || cell.left() >= frozenWidth());
+    editor_->setGeometry(visible ? cell : cell.translated(0, -10000)); // hidden, it would lose the focus
+}
+
+QString DataGrid::editorText() const {
+    if (const auto* box = qobject_cast<const ChoiceBox*>(editor_))
+        return box->chosen();
+    return static_cast<const QLineEdit*>(editor_)->text();
+}
+
+void DataGrid::closeEditor() {
+    clickToEdit_.stop();
+    if (!editor_)
+        return;
+    QWidget* editor = std::exchange(editor_, nullptr);
+    editor->blockSignals(true);
+    editor->removeEventFilter(this);
+    const QWidget* focus = QApplication::focusWidget();
+    if (focus && (focus == editor || editor->isAncestorOf(focus)))
+        setFocus();
+    editor->hide();
+    editor->deleteLater();
+    viewport()->update();
+}
+
+bool DataGrid::finishEntry() {
+    if (!editor_)
+        return true;
+    const QString text = editorText();
+    const bool unchanged = text == openedWith_;
+    closeEditor();
+    return unchanged || store(editedRow_, editedColumn_, text);
+}
+
+bool DataGrid::store(Row row, int column, const QString& text) {
+    // The handlers may give the grid other columns.
+    const Shown is = columns_[column];
+    bool accepted = false;
+    attempt(this, {}, [&] {
+        const QString read = readEntry(is.data, is.decimals, is.lower, text);
+        const EntryResult value = entryRule ? entryRule(row, is.is.field, read) : EntryResult(read);
+        if (!value)
+            return;
+        row.set(is.is.field, *value);
+        accepted = true;
+        if (changed)
+            changed(row, is.is.field);
+    });
+    return accepted;
+}
+
+void DataGrid::toggle() {
+    const int position = currentPosition();
+    if (position >= 0 && canEdit(column_))
+        store(rows_->at(position), column_, rows_->at(position).flag(currentField()) ? "F" : "T");
+}
+
+void DataGrid::pressButton() {
+    closeEditor();
+    const int position = currentPosition();
+    if (position < 0 || column_ >= columns_.size())
+        return;
+    if (columns_[column_].is.kind == CellKind::Pick) {
+        openEditor();
+        if (auto* box = qobject_cast<ChoiceBox*>(editor_))
+            box->showPopup();
+    } else if (buttonPressed && columns_[column_].is.button != CellButton::None) {
+        attempt(this, {}, [&] { buttonPressed(rows_->at(position), currentField()); });
+    }
+}
+
+// Enter: stores the cell and goes on, unless it was refused or a handler has already gone elsewhere.
+void DataGrid::enter() {
+    if (!rows_)
+        return;
+    const Row row = rows_->current();
+    const int column = column_;
+    const QWidget* focusBefore = QApplication::focusWidget();
+    if (!finishEntry())
+        return;
+    const QWidget* focus = QApplication::focusWidget();
+    if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
+        return;
+    if (!anyEditable()) {
+        if (activated && row)
+            attempt(this, {}, [&] { activated(row, currentField()); });
+    } else if (!moveToNextCell() && pastEnd) {
+        attempt(this, {}, pastEnd);
+    }
+}
+
+// Keys in the open cell.
+bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
+    if (!editor_ || (watched != editor_ && !editor_->isAncestorOf(qobject_cast<QWidget*>(watched))))
+        return QAbstractScrollArea::eventFilter(watched, event);
+    if (event->type() == QEvent::FocusOut) {
+        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+        const QWidget* focus = QApplication::focusWidget();
+        const bool leaves = !focus || !(focus == editor_ || editor_->isAncestorOf(focus));
+        if (leaves && reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
+            finishEntry();
+        return false;
+    }
+    if (event->type() != QEvent::KeyPress)
+        return false;
+    const auto* key = static_cast<QKeyEvent*>(event);
+    const bool isList = qobject_cast<ChoiceBox*>(editor_);
+    if (isEnter(key)) {
+        enter();
+    } else if (key->key() == Qt::Key_Escape) {
+        closeEditor();
+    } else if (key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
+        if (finishEntry())
+            step(key->key() == Qt::Key_Tab ? 1 : -1);
+    } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !isList &&
+               !(key->modifiers() & Qt::AltModifier)) {
+        if (finishEntry())
+            goTo(currentPosition() + (key->key() == Qt::Key_Up ? -1 : 1), column_);
+    } else if (key->key() == Qt::Key_Down && (key->modifiers() & Qt::AltModifier) &&
+               columns_[editedColumn_].is.button != CellButton::None) {
+        pressButton();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void DataGrid::keyPressEvent(QKeyEvent* event) {
+    if (editor_) { // the focus is here while the window isn't active
+        if (!eventFilter(editor_, event))
+            QCoreApplication::sendEvent(editor_, event);
+        return;
+    }
+    const int position = currentPosition();
+    const bool control = event->modifiers() & Qt::ControlModifier;
+    const auto go = [&](int to, int column) {
+        goTo(to, column);
+        if (event->modifiers() & Qt::ShiftModifier && currentPosition() >= 0)
+            select(currentPosition(), event->modifiers());
+        else if (to != position && !control)
+            anchor_ = currentPosition();
+    };
+    const auto neighbour = [&](int direction) {
+        for (int i = column_ + direction; i >= 0 && i < columns_.size(); i += direction)
+            if (!columns_[i].hidden)
+                return i;
+        return column_;
+    };
+    if (isEnter(event))
+        return enter();
+    if (event->modifiers() & Qt::AltModifier) {
+        if (event->key() == Qt::Key_Down)
+            return pressButton();
+        return event->ignore();
+    }
+    switch (event->key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+        if (control) // the window turns over documents with them
+            return event->ignore();
+        return go(position + (event->key() == Qt::Key_Up ? -1 : 1), column_);
+    case Qt::Key_PageUp:
+        return go(position - visibleRows(), column_);
+    case Qt::Key_PageDown:
+        return go(position + visibleRows(), column_);
+    case Qt::Key_Left:
+        return go(position, neighbour(-1));
+    case Qt::Key_Right:
+        return go(position, neighbour(1));
+    case Qt::Key_Home:
+        return control ? go(0, column_) : go(position, 0);
+    case Qt::Key_End:
+        return control ? go(INT_MAX / 2, column_) : go(position, int(columns_.size()) - 1);
+    case Qt::Key_F2:
+        return canEdit(column_) ? edit() : event->ignore();
+    default:
+        break;
+    }
+    if (event->matches(QKeySequence::Copy) && position >= 0)
+        return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
+    if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
+        for (int i = 0; i < rows_->count(); ++i)
+            selected_.insert(rows_->at(i).id());
+        return viewport()->update();
+    }
+    if (control)
+        return event->ignore();
+
+    const bool isCheck = column_ < columns_.size() && columns_[column_].is.kind == CellKind::Check;
+    if (event->key() == Qt::Key_Space && position >= 0 && isCheck && canEdit(column_))
+        return toggle();
+    if (event->key() == Qt::Key_Space && position >= 0 && multiSelect_) {
+        select(position, Qt::ControlModifier);
+        return viewport()->update();
+    }
+    const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
+    const QString text = erases ? QString() : event->text();
+    if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
+        return event->ignore();
+    openEditor(&text);
+    if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
+        QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
+}
+
+// The first character of a Chinese input method opens the cell just as a typed one does.
+void DataGrid::inputMethodEvent(QInputMethodEvent* event) {
+    if (event->preeditString().isEmpty() && event->commitString().isEmpty())
+        return event->ignore();
+    const QString nothing;
+    openEditor(&nothing);
+    if (editor_)
+        QCoreApplication::sendEvent(editor_, event);
+}
+
+QVariant DataGrid::inputMethodQuery(Qt::InputMethodQuery query) const {
+    const int position = currentPosition();
+    if (query == Qt::ImEnabled)
+        return position >= 0 && canEdit(column_);
+    if (query == Qt::ImCursorRectangle && position >= 0 && column_ < columns_.size())
+        return rectOf(position, column_);
+    return QAbstractScrollArea::inputMethodQuery(query);
+}
+
+bool DataGrid::focusNextPrevChild(bool next) {
+    if (hasFocus() && step(next ? 1 : -1))
+        return true;
+    return QAbstractScrollArea::focusNextPrevChild(next);
+}
+
+void DataGrid::focusInEvent(QFocusEvent* event) {
+    QAbstractScrollArea::focusInEvent(event);
+    if (anyEditable() && !canEdit(column_) && event->reason() == Qt::TabFocusReason)
+        for (column_ = 0; !canEdit(column_);)
+            ++column_;
+    viewport()->update();
+}
+
+void DataGrid::focusOutEvent(QFocusEvent* event) {
+    QAbstractScrollArea::focusOutEvent(event);
+    viewport()->update();
+}
+
+// --- mouse
+
+void DataGrid::mousePressEvent(QMouseEvent* event) {
+    clickToEdit_.stop();
+    const QPoint at = event->position().toPoint();
+    if (!finishEntry() || event->button() == Qt::MiddleButton)
+        return;
+    if (at.y() < bodyTop()) {
+        if (event->button() != Qt::LeftButton)
+            return;
+        const int before = columnAt(at.x() - border), here = columnAt(at.x());
+        if (before >= 0 && before != columnAt(at.x() + border))
+            resized_ = before;
+        else
+            pressedTitle_ = here;
+        return;
+    }
+    const int position = rowAt(at.y()), column = columnAt(at.x());
+    if (position < 0)
+        return;
+    const bool wasCurrent = position == currentPosition() && column == column_ && hasFocus();
+    goTo(position, column);
+    if (event->button() != Qt::LeftButton || column < 0)
+        return;
+    select(position, event->modifiers());
+
+    const Shown& is = columns_[column];
+    const bool hasButton =
+        is.is.button != CellButton::None || (is.is.kind == CellKind::Pick && canEdit(column));
+    if (is.is.kind == CellKind::Check)
+        toggle();
+    else if (hasButton && !readOnly_ && at.x() >= rectOf(position, column).right() - rowHeight_)
+        pressButton();
+    else if (wasCurrent && canEdit(column))
+        clickToEdit_.start(QApplication::doubleClickInterval());
+}
+
+void DataGrid::mouseMoveEvent(QMouseEvent* event) {
+    const QPoint at = event->position().toPoint();
+    if (resized_ >= 0) {
+        columns_[resized_].is.width = std::max(12, at.x() - xOf(resized_));
+        layOut();
+        return;
+    }
+    const int before = columnAt(at.x() - border);
+    const bool onBorder = at.y() < bodyTop() && before >= 0 && before != columnAt(at.x() + border);
+    viewport()->setCursor(onBorder ? Qt::SplitHCursor : Qt::ArrowCursor);
+}
+
+void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
+    const int column = std::exchange(pressedTitle_, -1);
+    const QPoint at = event->position().toPoint();
+    if (std::exchange(resized_, -1) >= 0 || column < 0 || at.y() >= bodyTop() || columnAt(at.x()) != column)
+        return;
+    const QString field = columns_[column].is.field;
+    if (!rows_ || !rows_->has(field) || !sortable_.value_or(!anyEditable()))
+        return;
+    descending_ = sortField_ == field && !descending_;
+    sortField_ = field;
+    rows_->sort(field, descending_);
+    viewport()->update();
+}
+
+void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
+    clickToEdit_.stop();
+    const QPoint at = event->position().toPoint();
+    const int position = rowAt(at.y()), column = columnAt(at.x());
+    if (position < 0 || column < 0 || event->button() != Qt::LeftButton) {
+        mousePressEvent(event); // a quick second click on a title sorts again
+        return;
+    }
+    if (columns_[column].is.kind == CellKind::Check && canEdit(column))
+        toggle();
+    else if (activated)
+        attempt(this, {}, [&] { activated(rows_->at(position), columns_[column].is.field); });
+    else
+        edit();
+}
+
+bool DataGrid::viewportEvent(QEvent* event) {
+    if (event->type() == QEvent::ContextMenu && !layoutKey.isEmpty()) {
+        const auto* where = static_cast<QContextMenuEvent*>(event);
+        if (where->pos().y() < bodyTop() && where->reason() == QContextMenuEvent::Mouse) {
+            QMenu menu(this);
+            menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
+            menu.exec(where->globalPos());
+            return true;
+        }
+    }
+    if (event->type() == QEvent::ToolTip) {
+        const auto* help = static_cast<QHelpEvent*>(event);
+        const int position = rowAt(help->pos().y()), column = columnAt(help->pos().x());
+        if (position >= 0 && column >= 0) {
+            const QString text = cellText(position, columns_[column].is.field);
+            if (fontMetrics().horizontalAdvance(text) > columns_[column].is.width - 2 * margin) {
+                QToolTip::showText(help->globalPos(), text.toHtmlEscaped(), this);
+                return true;
+            }
+        }
+    }
+    return QAbstractScrollArea::viewportEvent(event);
+}
+
+// --- painting
+
+QString DataGrid::cellText(int position, const QString& field) const {
+    const int column = indexOf(field);
+    return column < 0 || !rows_ ? QString() : textOf(std::as_const(*rows_).at(position), columns_[column]);
+}
+
+QString DataGrid::textOf(const RowView& row, const Shown& column) const {
+    if (!row.has(column.is.field))
+        return {};
+    const QString text = shownText(row, column.data, column.decimals, column.is.kind == CellKind::Moment);
+    if (column.is.kind == CellKind::Pick)
+        for (const Choice& choice : column.is.choices)
+            if (choice.value.compare(text, Qt::CaseInsensitive) == 0)
+                return choice.text;
+    return text;
+}
+
+void DataGrid::paintEvent(QPaintEvent*) {
+    QPainter painter(viewport());
+    painter.fillRect(viewport()->rect(), palette().base());
+    updateTotals();
+    const int current = currentPosition();
+    for (const bool frozen : {false, true}) {
+        const int from = frozen ? 0 : frozenWidth(), to = frozen ? frozenWidth() : viewport()->width();
+        if (from >= to)
+            continue;
+        painter.setClipRect(from, 0, to - from, viewport()->height());
+        paintRows(painter, frozen, current);
+        paintTitles(painter, frozen);
+        if (hasFooter_)
+            paintFooter(painter, frozen);
+    }
+    painter.setClipping(false);
+    if (frozen_ > 0) {
+        painter.setPen(palette().color(QPalette::Dark));
+        painter.drawLine(frozenWidth() - 1, 0, frozenWidth() - 1, viewport()->height());
+    }
+}
+
+void DataGrid::paintTitles(QPainter& painter, bool frozen) {
+    const QColor line = palette().color(QPalette::Mid);
+    painter.fillRect(0, 0, viewport()->width(), titleHeight_, palette().button());
+    painter.setPen(line);
+    painter.drawLine(0, titleHeight_ - 1, viewport()->width(), titleHeight_ - 1);
+
+    const int first = frozen ? 0 : frozen_, behind = frozen ? frozen_ : int(columns_.size());
+    for (int i = first; i < behind; ++i) {
+        const Shown& column = columns_[i];
+        if (column.hidden)
+            continue;
+        QRect cell(xOf(i), 0, column.is.width, titleHeight_);
+        if (!column.upper.isEmpty()) {
+            // The first column of a group draws the title that its neighbours share.
+            int before = i - 1;
+            while (before >= first && columns_[before].hidden)
+                --before;
+            if (before < first || columns_[before].upper != column.upper) {
+                QRect group(cell.left(), 0, cell.width(), titleHeight_ / 2);
+                for (int j = i + 1; j < behind && (columns_[j].hidden || columns_[j].upper == column.upper);
+                     ++j)
+                    if (!columns_[j].hidden)
+                        group.setWidth(group.width() + columns_[j].is.width);
+                painter.setPen(line);
+                painter.drawLine(group.right(), 0, group.right(), group.bottom());
+                painter.drawLine(group.left(), group.bottom(), group.right(), group.bottom());
+                painter.setPen(palette().color(QPalette::ButtonText));
+                painter.drawText(group, Qt::AlignCenter | Qt::TextSingleLine, column.upper);
+            }
+            cell.setTop(titleHeight_ / 2);
+        }
+        painter.setPen(line);
+        painter.drawLine(cell.right(), cell.top(), cell.right(), cell.bottom());
+        if (sortField_ == column.is.field) {
+            const int x = cell.right() - 7, y = cell.center().y() + (descending_ ? 2 : -1);
+            const int up = descending_ ? -1 : 1;
+            const QPoint marker[] = {{x - 4, y + 2 * up}, {x + 4, y + 2 * up}, {x, y - 2 * up}};
+            painter.setBrush(palette().color(QPalette::Dark));
+            painter.setPen(Qt::NoPen);
+            painter.drawPolygon(marker, 3);
+            cell.setRight(x - 5);
+        }
+        painter.setPen(canEdit(i) ? palette().color(QPalette::Link) : palette().color(QPalette::ButtonText));
+        const bool right = column.data.isNumber() && column.is.kind != CellKind::Pick;
+        const int align = column.is.kind == CellKind::Check ? Qt::AlignHCenter
+                          : right                           ? Qt::AlignRight
+                                                            : Qt::AlignLeft;
+        painter.drawText(cell.adjusted(margin, 0, -margin, 0), align | Qt::AlignVCenter | Qt::TextSingleLine,
+                         fontMetrics().elidedText(column.lower, Qt::ElideRight, cell.width() - margin));
+    }
+}
+
+void DataGrid::paintRows(QPainter& painter, bool frozen, int current) {
+    if (!rows_)
+        return;
+    const int top = verticalScrollBar()->value();
+    const int behind = std::min(rows_->count(), top + visibleRows() + 2);
+    const int width = columns_.isEmpty()
+                          ? 0
+                          : columns_.last().left + (columns_.last().hidden ? 0 : columns_.last().is.width);
+    const QColor highlight = palette().color(QPalette::Highlight), base = palette().color(QPalette::Base);
+    const QColor chosen = mixed(base, highlight, hasFocus() || editor_ ? 0.26 : 0.16);
+    const int first = frozen ? 0 : frozen_, last = frozen ? frozen_ : int(columns_.size());
+
+    for (int position = top; position < behind; ++position) {
+        const RowView row = std::as_const(*rows_).at(position);
+        const bool marked = position == current || selected_.contains(row.id());
+        const int y = bodyTop() + (position - top) * rowHeight_;
+        const QColor back =
+            marked ? chosen : palette().color(position % 2 ? QPalette::AlternateBase : QPalette::Base);
+        painter.fillRect(0, y, std::min(width, viewport()->width()), rowHeight_, back);
+        for (int i = first; i < last; ++i) {
+            const Shown& column = columns_[i];
+            const QRect cell(xOf(i), y, column.is.width, rowHeight_);
+            if (column.hidden || cell.right() < 0 || cell.left() > viewport()->width())
+                continue;
+            if (cellColour)
+                if (const QColor own = cellColour(row, column.is.field); own.isValid())
+                    painter.fillRect(cell, marked ? mixed(own, highlight, 0.26) : own);
+            paintCell(painter, cell, row, column, position == current && i == column_);
+        }
+    }
+}
+
+void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& row, const Shown& column,
+                         bool current) {
+    painter.setPen(palette().color(QPalette::Midlight));
+    painter.drawLine(cell.right(), cell.top(), cell.right(), cell.bottom());
+    painter.drawLine(cell.left(), cell.bottom(), cell.right(), cell.bottom());
+
+    QRect room = cell.adjusted(margin, 0, -margin, 0);
+    if (column.is.kind == CellKind::Check) {
+        QStyleOptionButton box;
+        box.rect = QRect(0, 0, 14, 14);
+        box.rect.moveCenter(cell.center());
+        box.state =
+            QStyle::State_Enabled | (row.flag(column.is.field) ? QStyle::State_On : QStyle::State_Off);
+        box.palette = palette();
+        style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, &painter, this);
+    } else {
+        const bool isPick = column.is.kind == CellKind::Pick && column.is.editable;
+        if (!readOnly_ && (column.is.button == CellButton::Always ||
+                           (current && (column.is.button == CellButton::WhenCurrent || isPick)))) {
+            const QRect button(cell.right() - rowHeight_ + 2, cell.top() + 1, rowHeight_ - 3, rowHeight_ - 3);
+            painter.fillRect(button, palette().button());
+            painter.setPen(palette().color(QPalette::Mid));
+            painter.drawRect(button);
+            painter.setPen(palette().color(QPalette::ButtonText));
+            painter.drawText(button, Qt::AlignCenter, isPick ? "▾" : "…");
+            room.setRight(button.left() - 2);
+        }
+        const QString text = textOf(row, column);
+        if (!text.isEmpty()) {
+            const QColor own = textColour ? textColour(row, column.is.field) : QColor();
+            painter.setPen(own.isValid() ? own : palette().color(QPalette::Text));
+            const bool right = column.data.isNumber() && column.is.kind != CellKind::Pick;
+            painter.drawText(room,
+                             (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextSingleLine,
+                             fontMetrics().elidedText(text, Qt::ElideRight, room.width()));
+        }
+    }
+    if (current && hasFocus()) {
+        painter.setPen(QPen(palette().color(QPalette::Highlight), 2));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRect(cell.adjusted(1, 1, -1, -1));
+    }
+}
+
+void DataGrid::paintFooter(QPainter& painter, bool frozen) {
+    const QRect line(0, bodyBottom(), viewport()->width(), viewport()->height() - bodyBottom());
+    painter.fillRect(line, palette().button());
+    painter.setPen(palette().color(QPalette::Mid));
+    painter.drawLine(line.topLeft(), line.topRight());
+    painter.setPen(palette().color(QPalette::ButtonText));
+    for (int i = frozen ? 0 : frozen_; i < (frozen ? frozen_ : columns_.size()); ++i) {
+        const Shown& column = columns_[i];
+        if (column.hidden || column.total.isEmpty())
+            continue;
+        const bool right = column.data.isNumber();
+        // A total may be wider than its column; the neighbours' place is mostly empty.
+        QRect room(xOf(i), line.top() + 1, column.is.width, line.height() - 1);
+        room.adjust(margin, 0, -margin, 0);
+        painter.drawText(room,
+                         (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextDontClip |
+                             Qt::TextSingleLine,
+                         column.total);
+    }
+}

@@ -1,0 +1,177 @@
+#include "core/ui/datebox.h"
+#include "core/ui/entry.h"
+#include "core/ui/fieldform.h"
+#include "core/ui/forms.h"
+#include "core/ui/hotkeys.h"
+#include "tests/core/ui_program.h"
+
+#include <QCheckBox>
+#include <QPlainTextEdit>
+#include <QTest>
+#include <QToolButton>
+
+namespace {
+
+TEST(Entry, TypedTextsBecomeValuesOrSayWhyNot) {
+    const Column amount{"JE", FieldType::Decimal, 0, "", ""}, count{"XH", FieldType::Int, 0, "", ""},
+        day{"RQ", FieldType::DateTime, 0, "", ""}, code{"BM", FieldType::Text, 4, "", ""};
+    const struct {
+        const Column& column;
+        const char* typed;
+        const char* read; // or what the user is told
+    } cases[] = {
+        {day, "20261231", "2026-12-31"},
+        {day, "2026-12-31", "2026-12-31"},
+        {day, "26.12.31", "2026-12-31"},
+        {day, "2026年2月3日", "2026-02-03"},
+        {day, "２０２６．１．５", "2026-01-05"},
+        {day, "", ""},
+        {day, "2026-02-30", "[栏]的值[2026-02-30]不是合法的日期！"},
+        {day, "31.12.2026", "[栏]的值[31.12.2026]不是合法的日期！"},
+        {amount, " -12.5 ", "-12.5"},
+        {amount, "１２。５", "12.5"},
+        {amount, ".5", ".5"},
+        {amount, "1e3", "[栏]的值[1e3]不是合法的数字！"},
+        {amount, ".", "[栏]的值[.]不是合法的数字！"},
+        {amount, "nan", "[栏]的值[nan]不是合法的数字！"},
+        {amount, "12345678901", "对于[栏]的值[12345678901],其整数部分超出允许范围！"},
+        {amount, "1.234", "对于[栏]的值[1.234],其小数部分超出允许范围！"},
+        {count, "12", "12"},
+        {count, "1.5", "[栏]的值[1.5]不是合法的整数！"},
+        {code, " a b", " a b"},
+        {code, "12345", "[栏]最多4个字符！"},
+    };
+    for (const auto& [column, typed, expected] : cases) {
+        QString read;
+        try {
+            read = readEntry(column, 2, "栏", typed);
+        } catch (const Failure& failure) {
+            read = failure.text();
+        }
+        EXPECT_EQ(read, expected) << typed;
+    }
+}
+
+struct Form : UiProgram {
+    Form() : head(Dataset::ofTable("RKD_ZB")) {
+        head.setCurrent(head.append());
+        form.emplace(
+            &head,
+            QList<QList<FieldBox>>{
+                {{.field = "DWBM", .caption = "供应商", .button = "btTS", .nameField = "DWMC"},
+                 {.field = "RQ"},
+                 {.field = "BMBM",
+                  .kind = FieldKind::Combo,
+                  .choices = {{"0101", "0101 一店"}, {"0102", "0102 二店"}}}},
+                {{.field = "XJS", .caption = "现付"}, {.field = "BZ", .kind = FieldKind::Memo, .span = 2}},
+            });
+        form->changed = [this](const QString& field) { log << field + "=" + head.current().text(field); };
+        show(*form);
+    }
+    template <class Control> Control* find(const char* name) { return form->findChild<Control*>(name); }
+
+    Dataset head;
+    std::optional<FieldForm> form;
+    QStringList log;
+};
+
+TEST_F(Form, WhatTheUserLeavesIsStoredOnceAndEnterGoesOn) {
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "10023");
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Return);
+    ASSERT_EQ(QApplication::focusWidget(), find<DateBox>("RQ"));
+    QTest::keyClicks(find<DateBox>("RQ"), "261231");
+    QTest::keyClick(find<DateBox>("RQ"), Qt::Key_Return);
+    auto* department = find<QComboBox>("BMBM");
+    ASSERT_EQ(QApplication::focusWidget(), department);
+    QTest::keyClick(department, Qt::Key_Down);
+    QTest::keyClick(department, Qt::Key_Down);
+    EXPECT_EQ(log.size(), 2) << "passing over an entry chooses nothing";
+    QTest::keyClick(department, Qt::Key_Return);
+    QTest::keyClicks(find<QLineEdit>("XJS"), "12.5");
+    form->focusBox("BZ");
+    QTest::keyClicks(find<QPlainTextEdit>("BZ"), "ok");
+    EXPECT_TRUE(finishEntry(&*form)) << "as the save button does, which takes no focus";
+    EXPECT_EQ(log, QStringList({"DWBM=10023", "RQ=2026-12-31 00:00:00", "BMBM=0102", "XJS=12.5", "BZ=ok"}));
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "12.50");
+
+    log.clear();
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Return);
+    EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
+    head.current().set("DWBM", "7");
+    head.current().set("DWMC", "康健医药");
+    head.current().set("RQ", QDate(2026, 12, 1));
+    head.current().set("BMBM", "0101");
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text(), "7");
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "康健医药");
+    EXPECT_EQ(find<DateBox>("RQ")->text(), "2026-12-01");
+    EXPECT_EQ(find<QComboBox>("BMBM")->currentText(), "0101 一店");
+
+    head.setCurrent(head.append());
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "");
+    EXPECT_TRUE(find<QLineEdit>("DWBM")->isEnabled());
+    head.close();
+    EXPECT_TRUE(find<QLineEdit>("DWBM")->isReadOnly()) << "without a row there is nothing to type into";
+    EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
+    head.current().set("XJS", 5);
+    form->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
+        if (field == "DWBM")
+            throw Failure("没有这个供应商！");
+        return QVariant(text);
+    };
+    form->focusBox("XJS");
+    QTest::keyClicks(find<QLineEdit>("XJS"), "5x");
+    QTest::keyClick(find<QLineEdit>("XJS"), Qt::Key_Return);
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "5.00");
+    EXPECT_EQ(QApplication::focusWidget(), find<QLineEdit>("XJS"));
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "1");
+    EXPECT_FALSE(finishEntry(&*form));
+    form->focusBox("RQ");
+    QTest::keyClicks(find<DateBox>("RQ"), "x");
+    EXPECT_FALSE(finishEntry(&*form));
+    EXPECT_EQ(boxes,
+              QStringList({"[现付]的值[5x]不是合法的数字！", "没有这个供应商！", "[x]不是合法的日期！"}));
+    EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, ALockedFormTakesNothing) {
+    int pressed = 0;
+    form->buttonPressed = [&](const QString&) { ++pressed; };
+    find<QToolButton>("btTS")->click();
+    form->setEditable(false);
+    find<QToolButton>("btTS")->click();
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "1");
+    QTest::keyClicks(find<QPlainTextEdit>("BZ"), "1");
+    QTest::keyClick(find<QComboBox>("BMBM"), Qt::Key_Down);
+    EXPECT_TRUE(finishEntry(&*form));
+    EXPECT_EQ(log, QStringList());
+    EXPECT_EQ(pressed, 1);
+    form->setEditable(true);
+    QTest::keyClicks(find<QLineEdit>("DWBM"), QString(60, '1'));
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text().size(), head.column("DWBM").width);
+}
+
+TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
+    QWidget window;
+    QLineEdit box(&window);
+    QList<int> commands;
+    HotKeys keys(&window, "RKD", [&](int command) { commands << command; });
+    show(window);
+    box.setFocus();
+    QTest::keyClick(&box, Qt::Key_F2);
+    QTest::keyClick(&box, Qt::Key_E, Qt::ControlModifier);
+    QTest::keyClick(&box, Qt::Key_E);
+    EXPECT_EQ(commands, QList<int>({402, 361}));
+    EXPECT_EQ(box.text(), "e");
+    EXPECT_GT(OpenHotKeys("XSD_POS").count(), 0);
+    EXPECT_EQ(OpenHotKeys("XSD_PO").count(), 0);
+}
+
+} // namespace
