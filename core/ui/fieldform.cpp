@@ -230,6 +230,9 @@ void FieldForm::updateLocks() {
         if (box.is.widget)
             continue;
         const bool open = any && !box.is.readOnly;
+        if (box.open == open)
+            continue;
+        box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
             SetEditable(edit, open);
         } else {

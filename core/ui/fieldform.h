@@ -63,6 +63,7 @@ private:
         QWidget* button = nullptr;
         class QLineEdit* name = nullptr;
         QString shown; // the text the user found in the box
+        std::optional<bool> open = {};
     };
 
     void datasetReset() override { refresh(true); }

@@ -1,10 +1,13 @@
+#include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/entry.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
 #include "core/ui/hotkeys.h"
+#include "core/ui/periodbar.h"
 #include "tests/core/ui_program.h"
 
+#include <QAbstractItemView>
 #include <QCheckBox>
 #include <QPlainTextEdit>
 #include <QTest>
@@ -156,6 +159,47 @@ TEST_F(Form, ALockedFormTakesNothing) {
     form->setEditable(true);
     QTest::keyClicks(find<QLineEdit>("DWBM"), QString(60, '1'));
     EXPECT_EQ(find<QLineEdit>("DWBM")->text().size(), head.column("DWBM").width);
+}
+
+TEST_F(UiProgram, APeriodIsChosenOrTyped) {
+    FormDM->BusinessDate = QDate(2026, 12, 26);
+    PeriodBar bar;
+    int changes = 0;
+    bar.changed = [&] { ++changes; };
+    show(bar);
+    EXPECT_EQ(bar.period(), (Period{QDate(2026, 12, 26), QDate(2026, 12, 26)}));
+    auto* names = bar.findChild<ChoiceBox*>("PeriodName");
+    names->setFocus();
+    names->showPopup();
+    QTest::keyClick(names->view(), Qt::Key_End);
+    QTest::keyClick(names->view(), Qt::Key_Return);
+    EXPECT_EQ(bar.period(), (Period{QDate(2025, 1, 1), QDate(2025, 12, 31)}));
+    auto* to = bar.findChild<DateBox*>("PeriodTo");
+    to->selectAll();
+    QTest::keyClicks(to, "250630");
+    QTest::keyClick(to, Qt::Key_Return);
+    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(names->value(), PeriodNames().first()) << "it is no longer last year";
+    const Condition condition = bar.condition("RQ");
+    EXPECT_EQ(condition.sql, "RQ >= ? and RQ < ?");
+    EXPECT_EQ(condition.values, QVariantList({QDate(2025, 1, 1), QDate(2025, 7, 1)}));
+}
+
+TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
+    QWidget window;
+    EnterAsTab(&window);
+    auto* layout = new QVBoxLayout(&window);
+    QLineEdit first, second;
+    QPushButton search("查询");
+    int searches = 0;
+    QObject::connect(&search, &QPushButton::clicked, [&] { ++searches; });
+    for (QWidget* control : std::initializer_list<QWidget*>{&first, &second, &search})
+        layout->addWidget(control);
+    show(window);
+    first.setFocus();
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(searches, 1);
 }
 
 TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
