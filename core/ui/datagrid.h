@@ -160,6 +160,8 @@ private:
     void paintCell(QPainter& painter, const QRect& rect, const RowView& row, const Shown& column,
                    bool current);
 
+    static constexpr int margin = 4; // between a cell's text and its border
+
     Dataset* rows_ = nullptr;
     QList<Shown> columns_;
     int column_ = 0; // of the current cell
@@ -183,6 +185,7 @@ private:
     Row editedRow_;
     int editedColumn_ = 0;
     QString openedWith_;
+    bool forwarding_ = false;
     QTimer clickToEdit_; // waits for a possible second click
 
     int resized_ = -1; // column whose border is dragged

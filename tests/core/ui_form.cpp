@@ -187,9 +187,9 @@ TEST_F(UiProgram, APeriodIsChosenOrTyped) {
 
 TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
     QWidget window;
-    EnterAsTab(&window);
     auto* layout = new QVBoxLayout(&window);
     QLineEdit first, second;
+    EnterAsTab(&window);
     QPushButton search("查询");
     int searches = 0;
     QObject::connect(&search, &QPushButton::clicked, [&] { ++searches; });

@@ -1,7 +1,10 @@
 #include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
 #include "core/ui/gridlayout.h"
 #include "tests/core/ui_program.h"
 
+#include <QAbstractItemView>
+#include <QCalendarWidget>
 #include <QComboBox>
 #include <QTest>
 
@@ -122,6 +125,39 @@ TEST_F(Grid, LeavingTheGridStoresTheOpenCell) {
     other.setFocus();
     EXPECT_EQ(lines.at(0).number("SL"), 7);
     EXPECT_EQ(log.size(), 1);
+    grid.setParent(nullptr);
+}
+
+TEST_F(Grid, ListsAndCalendarsDropDownFromCells) {
+    grid.focusCell("CKBM");
+    QTest::keyClick(&grid, Qt::Key_Down, Qt::AltModifier);
+    auto* list = grid.findChild<QComboBox*>();
+    ASSERT_TRUE(list && list->view()->isVisible());
+    QTest::keyClick(list->view(), Qt::Key_Down);
+    QTest::keyClick(list->view(), Qt::Key_Return);
+
+    lines.current().set("YXQZ", QDate(2028, 2, 10));
+    grid.focusCell("YXQZ");
+    grid.edit();
+    QTest::keyClick(grid.findChild<DateBox*>(), Qt::Key_Down, Qt::AltModifier);
+    auto* calendar = grid.findChild<QCalendarWidget*>();
+    ASSERT_TRUE(calendar && calendar->isVisible());
+    emit calendar->clicked(QDate(2028, 2, 29));
+    EXPECT_EQ(log, QStringList({"CKBM=0102", "YXQZ=2028-02-29"}));
+    EXPECT_TRUE(grid.hasFocus());
+}
+
+TEST_F(Grid, KeysThatACellHasNoUseForReachTheWindow) {
+    struct Window : QWidget {
+        void keyPressEvent(QKeyEvent* event) override { key = event->key(); }
+        int key = 0;
+    } window;
+    grid.setParent(&window);
+    show(window);
+    grid.focusCell("SL");
+    grid.edit();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F5);
+    EXPECT_EQ(window.key, Qt::Key_F5);
     grid.setParent(nullptr);
 }
 
