@@ -74,8 +74,10 @@ void DataGrid::setColumns(const QList<GridColumn>& columns) {
 
 QList<GridColumn> DataGrid::columns() const {
     QList<GridColumn> columns;
-    for (const Shown& column : columns_)
+    for (const Shown& column : columns_) {
         columns.append(column.is);
+        columns.last().width = column.width;
+    }
     return columns;
 }
 
@@ -84,6 +86,13 @@ void DataGrid::changeColumn(const QString& field, const std::function<void(GridC
         change(columns_[column].is);
         resolveColumns();
     }
+}
+
+void DataGrid::changeColumns(const std::function<void(int, GridColumn&)>& change) {
+    closeEditor();
+    for (int i = 0; i < columns_.size(); ++i)
+        change(i, columns_[i].is);
+    resolveColumns();
 }
 
 bool DataGrid::isShown(const QString& field) const {
@@ -109,6 +118,10 @@ int DataGrid::indexOf(const QString& field) const {
 // Completes what the window said with what the dataset and the account set know.
 void DataGrid::resolveColumns() {
     const bool hideCost = FormDM->HideCost();
+    const QFontMetrics metrics = fontMetrics();
+    const int digit = metrics.horizontalAdvance('0');
+    rowHeight_ = metrics.height() + 2;
+    bool twoLevels = false;
     for (Shown& column : columns_) {
         const GridColumn& is = column.is;
         column.data = rows_ ? rows_->column(is.field) : Column();
@@ -123,47 +136,44 @@ void DataGrid::resolveColumns() {
         const qsizetype bar = caption.indexOf('|');
         column.upper = bar < 0 ? QString() : caption.left(bar);
         column.lower = caption.mid(bar + 1);
+        twoLevels |= !column.hidden && bar >= 0;
+
+        column.width = is.width;
+        if (is.width > 0)
+            continue;
+        int characters = std::clamp(column.data.width, 4, 14);
+        if (is.kind == CellKind::Check)
+            characters = 3;
+        else if (is.kind == CellKind::Moment)
+            characters = 19;
+        else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
+            characters = 10;
+        else if (column.data.isNumber())
+            characters = column.data.type == FieldType::Decimal ? 9 : 5;
+        const int title = metrics.horizontalAdvance(column.lower) + digit;
+        const int button = is.button == CellButton::None && is.kind != CellKind::Pick ? 0 : rowHeight_;
+        column.width = std::max(title, characters * digit + button) + 2 * margin;
     }
+    titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
     layOut();
 }
 
 void DataGrid::layOut() {
-    const QFontMetrics metrics = fontMetrics();
-    const int digit = metrics.horizontalAdvance('0');
-    rowHeight_ = metrics.height() + 2;
-
-    bool twoLevels = false;
     int left = 0;
     for (Shown& column : columns_) {
         column.left = left;
-        if (column.hidden)
-            continue;
-        twoLevels |= !column.upper.isEmpty();
-        if (column.is.width <= 0) {
-            int characters = std::clamp(column.data.width, 4, 14);
-            if (column.is.kind == CellKind::Check)
-                characters = 3;
-            else if (column.is.kind == CellKind::Moment)
-                characters = 19;
-            else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
-                characters = 10;
-            else if (column.data.isNumber())
-                characters = column.data.type == FieldType::Decimal ? 9 : 5;
-            const int title = metrics.horizontalAdvance(column.lower) + digit;
-            const int button =
-                column.is.button == CellButton::None && column.is.kind != CellKind::Pick ? 0 : rowHeight_;
-            column.is.width = std::max(title, characters * digit + button) + 2 * margin;
-        }
-        left += column.is.width;
+        left += column.hidden ? 0 : column.width;
     }
-    titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
-
-    const int page = visibleRows();
-    verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
-    verticalScrollBar()->setPageStep(std::max(1, page));
     horizontalScrollBar()->setRange(0, std::max(0, left - viewport()->width()));
     horizontalScrollBar()->setPageStep(viewport()->width());
     horizontalScrollBar()->setSingleStep(40);
+    countRows();
+}
+
+void DataGrid::countRows() {
+    const int page = visibleRows();
+    verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
+    verticalScrollBar()->setPageStep(std::max(1, page));
     placeEditor();
     viewport()->update();
 }
@@ -253,14 +263,14 @@ void DataGrid::datasetReset() {
 
 void DataGrid::rowInserted(int) {
     totalsStale_ = true;
-    layOut();
+    countRows();
 }
 
 void DataGrid::rowRemoved(int) {
     if (editor_ && rows_->positionOf(editedRow_) < 0)
         closeEditor();
     totalsStale_ = true;
-    layOut();
+    countRows();
 }
 
 void DataGrid::rowChanged(int) {
@@ -299,7 +309,7 @@ int DataGrid::columnAt(int x) const {
     if (x >= frozenWidth())
         x += horizontalScrollBar()->value();
     for (int i = x < frozenWidth() ? 0 : frozen_; i < columns_.size(); ++i)
-        if (!columns_[i].hidden && x >= columns_[i].left && x < columns_[i].left + columns_[i].is.width)
+        if (!columns_[i].hidden && x >= columns_[i].left && x < columns_[i].left + columns_[i].width)
             return i;
     return -1;
 }
@@ -313,7 +323,7 @@ int DataGrid::rowAt(int y) const {
 
 QRect DataGrid::rectOf(int position, int column) const {
     return {xOf(column), bodyTop() + (position - verticalScrollBar()->value()) * rowHeight_,
-            columns_[column].is.width, rowHeight_};
+            columns_[column].width, rowHeight_};
 }
 
 QRect DataGrid::cellRect(int position, const QString& field) const {
@@ -323,7 +333,7 @@ QRect DataGrid::cellRect(int position, const QString& field) const {
 
 QRect DataGrid::titleRect(const QString& field) const {
     const int column = indexOf(field);
-    return column < 0 ? QRect() : QRect(xOf(column), 0, columns_[column].is.width, titleHeight_);
+    return column < 0 ? QRect() : QRect(xOf(column), 0, columns_[column].width, titleHeight_);
 }
 
 int DataGrid::currentPosition() const {
@@ -347,8 +357,8 @@ void DataGrid::showCell() {
     const Shown& column = columns_[column_];
     if (column.left - along->value() < frozenWidth())
         along->setValue(column.left - frozenWidth());
-    else if (column.left + column.is.width - along->value() > viewport()->width())
-        along->setValue(column.left + column.is.width - viewport()->width());
+    else if (column.left + column.width - along->value() > viewport()->width())
+        along->setValue(column.left + column.width - viewport()->width());
 }
 
 void DataGrid::resizeEvent(QResizeEvent*) {
@@ -363,7 +373,7 @@ void DataGrid::scrollContentsBy(int, int) {
 void DataGrid::changeEvent(QEvent* event) {
     QAbstractScrollArea::changeEvent(event);
     if (event->type() == QEvent::FontChange)
-        layOut();
+        resolveColumns();
 }
 
 // --- moving
@@ -385,8 +395,11 @@ QString DataGrid::currentField() const {
 }
 
 void DataGrid::focusCell(const QString& field) {
-    closeEditor();
-    if (const int column = indexOf(field); column >= 0)
+    const int column = indexOf(field);
+    if (editor_ && column == editedColumn_ && rows_->current() == editedRow_)
+        return editor_->setFocus();
+    finishEntry();
+    if (column >= 0)
         column_ = column;
     if (rows_ && !rows_->current() && !rows_->isEmpty())
         rows_->setCurrent(rows_->at(0));
@@ -806,7 +819,7 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
 void DataGrid::mouseMoveEvent(QMouseEvent* event) {
     const QPoint at = event->position().toPoint();
     if (resized_ >= 0) {
-        columns_[resized_].is.width = std::max(12, at.x() - xOf(resized_));
+        columns_[resized_].is.width = columns_[resized_].width = std::max(12, at.x() - xOf(resized_));
         layOut();
         return;
     }
@@ -861,7 +874,7 @@ bool DataGrid::viewportEvent(QEvent* event) {
         const int position = rowAt(help->pos().y()), column = columnAt(help->pos().x());
         if (position >= 0 && column >= 0) {
             const QString text = cellText(position, columns_[column].is.field);
-            if (fontMetrics().horizontalAdvance(text) > columns_[column].is.width - 2 * margin) {
+            if (fontMetrics().horizontalAdvance(text) > columns_[column].width - 2 * margin) {
                 QToolTip::showText(help->globalPos(), text.toHtmlEscaped(), this);
                 return true;
             }

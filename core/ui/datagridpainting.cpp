@@ -48,7 +48,7 @@ void DataGrid::paintTitles(QPainter& painter, bool frozen) {
         const Shown& column = columns_[i];
         if (column.hidden)
             continue;
-        QRect cell(xOf(i), 0, column.is.width, titleHeight_);
+        QRect cell(xOf(i), 0, column.width, titleHeight_);
         if (!column.upper.isEmpty()) {
             // The first column of a group draws the title that its neighbours share.
             int before = i - 1;
@@ -59,7 +59,7 @@ void DataGrid::paintTitles(QPainter& painter, bool frozen) {
                 for (int j = i + 1; j < behind && (columns_[j].hidden || columns_[j].upper == column.upper);
                      ++j)
                     if (!columns_[j].hidden)
-                        group.setWidth(group.width() + columns_[j].is.width);
+                        group.setWidth(group.width() + columns_[j].width);
                 painter.setPen(line);
                 painter.drawLine(group.right(), 0, group.right(), group.bottom());
                 painter.drawLine(group.left(), group.bottom(), group.right(), group.bottom());
@@ -94,9 +94,8 @@ void DataGrid::paintRows(QPainter& painter, bool frozen, int current) {
         return;
     const int top = verticalScrollBar()->value();
     const int behind = std::min(rows_->count(), top + visibleRows() + 2);
-    const int width = columns_.isEmpty()
-                          ? 0
-                          : columns_.last().left + (columns_.last().hidden ? 0 : columns_.last().is.width);
+    const int width =
+        columns_.isEmpty() ? 0 : columns_.last().left + (columns_.last().hidden ? 0 : columns_.last().width);
     const QColor highlight = palette().color(QPalette::Highlight), base = palette().color(QPalette::Base);
     const QColor chosen = mixed(base, highlight, hasFocus() || editor_ ? 0.26 : 0.16);
     const int first = frozen ? 0 : frozen_, last = frozen ? frozen_ : int(columns_.size());
@@ -110,7 +109,7 @@ void DataGrid::paintRows(QPainter& painter, bool frozen, int current) {
         painter.fillRect(0, y, std::min(width, viewport()->width()), rowHeight_, back);
         for (int i = first; i < last; ++i) {
             const Shown& column = columns_[i];
-            const QRect cell(xOf(i), y, column.is.width, rowHeight_);
+            const QRect cell(xOf(i), y, column.width, rowHeight_);
             if (column.hidden || cell.right() < 0 || cell.left() > viewport()->width())
                 continue;
             if (cellColour)
@@ -177,7 +176,7 @@ void DataGrid::paintFooter(QPainter& painter, bool frozen) {
             continue;
         const bool right = column.data.isNumber();
         // A total may be wider than its column; the neighbours' place is mostly empty.
-        QRect room(xOf(i), line.top() + 1, column.is.width, line.height() - 1);
+        QRect room(xOf(i), line.top() + 1, column.width, line.height() - 1);
         room.adjust(margin, 0, -margin, 0);
         painter.drawText(room,
                          (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextDontClip |

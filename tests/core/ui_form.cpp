@@ -121,6 +121,24 @@ TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
     EXPECT_EQ(log, QStringList());
 }
 
+TEST_F(Form, WhatIsPickedTakesThePlaceOfWhatIsTyped) {
+    form->buttonPressed = [this](const QString& field) {
+        head.current().set(field, "10023");
+        head.current().set("DWMC", "康健医药");
+    };
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "kj");
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Down, Qt::AltModifier);
+    EXPECT_TRUE(finishEntry(&*form));
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text() + find<QLineEdit>("DWMC")->text(), "10023康健医药");
+    EXPECT_EQ(log, QStringList());
+
+    QTest::keyClicks(find<QLineEdit>("XJS"), "8");
+    head.current().set("DWMC", "其它");
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "8") << "another field's change leaves it alone";
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "其它");
+}
+
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
     head.current().set("XJS", 5);
     form->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {

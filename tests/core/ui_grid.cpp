@@ -235,6 +235,16 @@ TEST_F(Grid, EachUserKeepsHisOwnLayout) {
     EXPECT_EQ(reload(), "药品名称 1 0 0 0") << "without the right no cost is shown";
 }
 
+TEST_F(Grid, ColumnsFitWhatTheyShowLater) {
+    Dataset rows;
+    DataGrid report(&rows, {{.field = "RQ"}, {.field = "YPMC"}});
+    LoadGridLayout(&report, "BB");
+    const int before = report.columns().at(0).width;
+    rows = FormDM->MainConnection->select("select RQ, ID as YPMC from RKD_ZB", {}, "RKD_ZB");
+    EXPECT_GT(report.columns().at(0).width, before);
+    EXPECT_GE(report.columns().at(0).width, report.fontMetrics().horizontalAdvance("2026-12-31"));
+}
+
 TEST_F(Grid, ItsRowsMayDieFirst) {
     auto rows = std::make_unique<Dataset>(lines);
     grid.setDataset(rows.get());
