@@ -44,6 +44,7 @@ class TFormSetDisplayStyle : public QDialog {
 public:
     explicit TFormSetDisplayStyle(DataGrid* grid)
         : QDialog(grid->window()), grid_(grid), rows_(Dataset::ofTable("GG_TB_GS")) {
+        setObjectName("TFormSetDisplayStyle");
         setWindowTitle("表栏设置");
         const QList<GridColumn> columns = grid->columns();
         for (int i = 0; i < columns.size(); ++i) {
