@@ -18,6 +18,25 @@ namespace {
 
 constexpr int border = 4; // how near to a title's border the mouse takes hold of it
 
+// What texts mostly need, in digits; the database leaves room for the longest.
+struct TextWidth {
+    const char* field;
+    int digits;
+};
+constexpr TextWidth textWidths[] = {
+    {"ID", 15},  {"DJID", 15}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 16}, {"YPGG", 13},
+    {"JXMC", 8}, {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 17}, {"JLDW", 5},  {"SCPH", 11}, {"HWBH", 9},
+    {"CKBM", 7}, {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14}, {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8},
+    {"ZDR", 8},  {"SHR", 8},   {"CZY", 8},   {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},
+};
+
+int digitsOf(const Column& column) {
+    for (const TextWidth& width : textWidths)
+        if (column.name.compare(QLatin1String(width.field), Qt::CaseInsensitive) == 0)
+            return width.digits;
+    return std::clamp(column.width, 4, 12);
+}
+
 bool isEnter(const QKeyEvent* event) {
     return event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
 }
@@ -141,7 +160,7 @@ void DataGrid::resolveColumns() {
         column.width = is.width;
         if (is.width > 0)
             continue;
-        int characters = std::clamp(column.data.width, 4, 14);
+        int characters = digitsOf(column.data);
         if (is.kind == CellKind::Check)
             characters = 3;
         else if (is.kind == CellKind::Moment)
