@@ -62,9 +62,11 @@ QString CodeExists(const QString& table, const QString& code) {
 }
 
 QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption) {
-    for (const TableInfo& table : Catalogue::instance().tables())
-        if (table.column(column) && RecordExists(table.name, column, code))
+    for (const TableInfo& table : Catalogue::instance().tables()) {
+        const Column* found = table.column(column);
+        if (found && found->isText() && RecordExists(table.name, column, code))
             return QString("该[%1]在[%2]中已使用，不能删除！").arg(caption, table.title);
+    }
     return {};
 }
 

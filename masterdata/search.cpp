@@ -131,8 +131,9 @@ Dataset FirstSupplier() {
     const Dataset found = database.select(first, {}, "BM_WLDW");
     if (!found.isEmpty())
         return found;
-    database.execute("insert into BM_WLDW (BM, MC, JP, DWLX, QY_FLAG) values ('10001', '我的供货商', "
-                     "'WDGHS', 1, 'T')");
+    database.execute(
+        "insert into BM_WLDW (BM, MC, JP, DWLX, QY_FLAG) values ('10001', '我的供货商', 'WDGHS', 1, "
+        "'T') on conflict do nothing");
     return database.select(first, {}, "BM_WLDW");
 }
 

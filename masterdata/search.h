@@ -30,7 +30,8 @@ struct PartnerSearch {
     bool disabled = false; // also partners that are out of use, as reports want them
 };
 Dataset FindPartners(const QString& text, const PartnerSearch& how = {});
-// For documents that need a supplier when none is set. The account set's first supplier is made here.
+// For documents whose default supplier doesn't exist. An account set without any gets one; no row when its
+// code is taken.
 Dataset FirstSupplier();
 
 // --- search boxes over lists: a field's caption and the text it contains. An empty text finds all.
