@@ -1,6 +1,8 @@
 #pragma once
 #include "core/data/dataset.h"
 
+#include <QImage>
+
 #include <functional>
 #include <memory>
 #include <optional>
@@ -10,9 +12,10 @@ struct Report {
     QString title = {};  // stands behind the company's name
     Dataset header = {}; // its current row, else its first
     Dataset lines = {};
-    double amount = 0;       // the amount that is printed in words
-    QString sumField = "HJ"; // summed up on each page
-    QStringList hidden = {}; // fields the user may not see; they stay empty
+    double amount = 0;                    // the amount that is printed in words
+    QString sumField = "HJ";              // summed up on each page
+    QStringList hidden = {};              // fields the user may not see; they stay empty
+    QHash<QString, QImage> pictures = {}; // <img src="picture:name">
     // Names that only the window knows, asked first.
     std::function<std::optional<QVariant>(const QString& name, const RowView& line)> value = {};
 

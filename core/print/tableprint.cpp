@@ -267,5 +267,5 @@ std::unique_ptr<Pages> layOutTable(const Dataset& dataset, const TablePrint& pri
 }
 
 void PrintDataSet(QWidget* owner, const Dataset& dataset, const TablePrint& print) {
-    showPreview(owner, *layOutTable(dataset, print), print.title);
+    showPreview(owner, *waitFor([&] { return layOutTable(dataset, print); }), print.title);
 }
