@@ -272,6 +272,13 @@ void TFormPrintFormat_ALL::listFields() {
                                         {"操作员编码", "CZYBM"},
                                         {"记录数", "RECORDCOUNT"}})
         add(common, caption, name);
+    QTreeWidgetItem* parts = group(QStringLiteral("版面"));
+    for (const auto& [caption, text] :
+         {std::pair("仅在末页", "{{#LastPage}}\n{{/LastPage}}"),
+          {"仅在多页时", "{{#ManyPages}}\n{{/ManyPages}}"},
+          {"条码", "<img src=\"barcode:{{SQL_ZB.ID}}\" width=\"200\" height=\"40\">"},
+          {"二维码", "<img src=\"qrcode:{{SQL_ZB.ID}}\" width=\"80\" height=\"80\">"}})
+        add(parts, caption, text);
     common->setExpanded(true);
     addColumns(QStringLiteral("单据"), report_.header.columns(), "SQL_ZB.");
     addColumns(QStringLiteral("明细(写在 {{#SQL_MX}} 与 {{/SQL_MX}} 之间)"), report_.lines.columns(), {});
@@ -283,7 +290,8 @@ void TFormPrintFormat_ALL::listFields() {
 
 void TFormPrintFormat_ALL::insertField() {
     if (const QTreeWidgetItem* item = fields_->currentItem(); item && item->parent()) {
-        text_->insertPlainText("{{" + item->text(1) + "}}");
+        const QString name = item->text(1);
+        text_->insertPlainText(name.contains('{') ? name : "{{" + name + "}}");
         text_->setFocus();
     }
 }

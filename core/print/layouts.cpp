@@ -368,9 +368,8 @@ Report sampleReport(const QString& code) {
         for (int i = 0; i < lines; ++i)
             fill(report.lines.append(), *tables.lines, i);
         report.lines.setCurrent(report.lines.at(0));
-        if (!report.lines.has("HJ"))
-            report.sumField = "JE";
-        report.amount = report.lines.has(report.sumField) ? report.lines.sum(report.sumField) : 0;
+        if (report.lines.has(report.summed()))
+            report.amount = report.lines.sum(report.summed());
     }
     if (tables.header) {
         report.header = Dataset::ofTable(tables.header->name);

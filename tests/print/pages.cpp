@@ -3,6 +3,7 @@
 #include "core/print/formats.h"
 #include "core/print/layouts.h"
 #include "core/print/tableprint.h"
+#include "core/rules/login.h"
 #include "tests/print/painted.h"
 #include "tests/support/run.h"
 
@@ -125,8 +126,10 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     header.set("BZ", "一\n二");
     report.lines = Dataset::ofTable("RKD_MX");
     report.lines.append().set("YPBM", "Y1");
-    report.hidden = {"ZJE"};
+    report.costColumns = "[DJ][JE]";
     header.set("ZJE", 5);
+    report.lines.at(0).set("JE", 5);
+    report.sumField = "SL";
     report.value = [](const QString& name, const RowView&) {
         return name == u"HYKH" ? std::optional<QVariant>("K9") : std::nullopt;
     };
@@ -156,6 +159,11 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
         EXPECT_EQ(text.value_or(QString()), QString(expected)) << name;
     }
     EXPECT_EQ(values.text("BM_YP.MC", report.lines.at(0)), QString("阿莫西林"));
+    EXPECT_EQ(values.text("JE", report.lines.at(0)), QString());
+    report.sumField = "JE";
+    EXPECT_EQ(values.text("DXJE"), QString()) << "the amount in words is a cost as well";
+    logInAsAdministrator();
+    EXPECT_EQ(PageValues(report, 0).text("JE", report.lines.at(0)), QString("5.00"));
 }
 
 TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
