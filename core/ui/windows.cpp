@@ -59,6 +59,13 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
             entry.run(owner);
         else if (host)
             window = host->show(entry);
+        else {
+            window = entry.create(owner);
+            window->setWindowFlag(Qt::Window);
+            window->setWindowModality(Qt::ApplicationModal);
+            window->setAttribute(Qt::WA_DeleteOnClose);
+            window->show();
+        }
     });
     return window;
 }
