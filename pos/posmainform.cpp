@@ -30,7 +30,7 @@ constexpr Function functions[] = {
     {2, "2.前台退货", "edit-undo", "QT_TH"},
     {3, "3.前台交班", "system-switch-user", "QT_JB"},
     {4, "4.销售明细", "view-list-details", "QT_XSMX"},
-    {5, "5.会员管理", "system-users", "QT_HYGL"},
+    {5, "5.会员管理", "view-group", "QT_HYGL"},
     {6, "6.修改密码", "document-encrypt", "QT_XGMM"},
     {7, "7.上传下载", "document-swap", "QT_SCXZ"},
     {8, "8.断网重连", "network-connect", ""},
@@ -85,6 +85,7 @@ TFormPosMain::TFormPosMain() {
     for (const int width : {90, 90, 90, 150}) {
         auto* panel = new QLabel;
         panel->setMinimumWidth(width);
+        panel->setIndent(6);
         bar->addWidget(panel, width == 150 ? 1 : 0);
         panels_ << panel;
     }

@@ -58,8 +58,8 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
 
     const auto [general, first] = group("常规配置");
     add(first, "汉字输入法：", "ComboBox_srf", "SRF", {}, FormDM->InputMethodName);
-    const Dataset methods =
-        FormDM->MainConnection->select("select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM");
+    const Dataset methods = FormDM->MainConnection->select(
+        "select BM, BM || ' ' || MC as MC from BM_JSFS where QY_FLAG = 'T' order by BM");
     add(first, "结算方式：", "DBLookupComboboxEh_JSFS", "JSFS", choicesOf(methods),
         FormDM->DefaultSettlementCode);
     add(first, "医保接口类型：", "ComboBox_YB", "InterfaceType", choicesOf({"无", "银海"}),

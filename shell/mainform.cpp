@@ -93,7 +93,8 @@ TFormMain::TFormMain() {
     buildToolbar();
     for (QLabel** panel : {&accountSet_, &user_, &computer_, &date_}) {
         *panel = new QLabel;
-        (*panel)->setMinimumWidth(120);
+        (*panel)->setMinimumWidth(130);
+        (*panel)->setIndent(6);
         statusBar()->addWidget(*panel);
     }
     user_->setObjectName("StatusPanel2");
@@ -181,13 +182,11 @@ void TFormMain::listWindows() {
 }
 
 void TFormMain::open(const QString& key) {
-    const QString user = FormDM->UserCode;
-    openWindow(this, *windowEntry(key));
-    if (FormDM->UserCode != user) // a shift was handed over
-        showUser();
+    if (!openWindow(this, *windowEntry(key)))
+        showUser(); // a dialog may have changed options, rights or, at a shift handover, the user
 }
 
-QWidget* TFormMain::show(const WindowEntry& entry) {
+QWidget* TFormMain::showWindow(const WindowEntry& entry) {
     QPointer<QMdiSubWindow>& child = open_[entry.key];
     if (!child) {
         const WaitCursor cursor;

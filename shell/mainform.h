@@ -25,7 +25,7 @@ protected:
     void closeEvent(QCloseEvent* event) override;
 
 private:
-    QWidget* show(const WindowEntry& entry) override;
+    QWidget* showWindow(const WindowEntry& entry) override;
     void buildMenus();
     void buildToolbar();
     void listWindows();

@@ -63,7 +63,8 @@ void Navigator::refresh() {
         auto* title = new QLabel("<b>" + plain(menu) + "</b>");
         auto* list = new QLabel(links.join("<br>"));
         list->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
-        connect(list, &QLabel::linkActivated, this, follow_);
+        // Later, because what it opens may end with a refresh, and that deletes this list.
+        connect(list, &QLabel::linkActivated, this, follow_, Qt::QueuedConnection);
         auto* layout = new QVBoxLayout(card);
         layout->setContentsMargins(16, 12, 16, 12);
         layout->addWidget(title);

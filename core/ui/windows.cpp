@@ -58,7 +58,7 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
         if (entry.run)
             entry.run(owner);
         else if (host)
-            window = host->show(entry);
+            window = host->showWindow(entry);
         else {
             window = entry.create(owner);
             window->setWindowFlag(Qt::Window);

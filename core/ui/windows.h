@@ -47,7 +47,7 @@ class WindowHost {
 public:
     virtual ~WindowHost() = default;
     // Shows the entry's window, made when there is none yet.
-    virtual QWidget* show(const WindowEntry& entry) = 0;
+    virtual QWidget* showWindow(const WindowEntry& entry) = 0;
 };
 void setWindowHost(WindowHost* host);
 
