@@ -1,5 +1,6 @@
 #include "pos/setupposcsform.h"
 
+#include "core/device/cashdrawer.h"
 #include "core/rules/context.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
@@ -147,6 +148,7 @@ void TFormSetupPosCS::testDrawer() {
     FormDM->QXFS = findChild<ChoiceBox*>("ComboBox_QX_FS")->chosen();
     FormDM->QXSTR = findChild<ChoiceBox*>("ComboBox_QX_KZF")->chosen();
     FormDM->QXBTL = findChild<ChoiceBox*>("ComboBox_QX_BTL")->chosen();
+    attempt(this, "弹出钱箱失败！", [] { OpenCashDrawer(); });
 }
 
 void TFormSetupPosCS::done(int result) {

@@ -91,6 +91,7 @@ TEST_F(Launcher, ParametersAreStoredAndAnUnsavedOneDoesNotLast) {
         type(form, "ComboBox_QX_FS", "COM99");
         click(form, "BitBtn_Test");
         EXPECT_EQ(FormDM->QXFS, "COM99");
+        EXPECT_TRUE(boxes.last().startsWith("弹出钱箱失败！原因：")) << boxes.last().toStdString();
         form.reject();
     }
     EXPECT_EQ(FormDM->QXFS, "");
