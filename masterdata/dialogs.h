@@ -3,12 +3,23 @@
 
 #include <QStringList>
 
+#include <functional>
 #include <optional>
 
+class QDialog;
 class QWidget;
 
 // The pickers and shared dialogs that windows of every area open. All are modal; a cancelled one answers
 // nothing.
+
+// Shows a dialog until it ends; false when it was cancelled. Tests act in it through dialogHook instead:
+//     dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"01010003"}); };
+// A dialog that the hook leaves open counts as cancelled.
+bool runDialog(QDialog& dialog);
+extern std::function<void(QDialog& dialog)> dialogHook;
+// Takes the rows with these codes (batches, document numbers …) as the user would. Throws when a picker
+// doesn't offer them.
+void answerPicker(QDialog& picker, const QStringList& keys);
 
 struct CodeName {
     QString code, name;
@@ -23,6 +34,8 @@ struct DrugChoice {
     bool single = false; // one drug, without ticks
 };
 QStringList ChooseDrugs(QWidget* owner, const DrugChoice& choice = {});
+// Supplied by the window of drugs: lets the user make one and answers its code.
+extern std::function<QString(QWidget* owner, const QString& search)> newDrug;
 
 struct StockDrugChoice {
     QString department, storehouse;
@@ -61,6 +74,9 @@ std::optional<CodeName> ChooseEmployee(QWidget* owner, const QString& caption, c
 // Any table of codes with BM and MC.
 std::optional<CodeName> ChooseCode(QWidget* owner, const QString& caption, const QString& table,
                                    const QString& filter = {});
+
+// The ticked business scopes joined by "、"; those that the present text names are ticked at the beginning.
+std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& present); // TFormChoiceJyfw
 
 // --- dialogs about a document or a drug
 

@@ -1,0 +1,280 @@
+#include "masterdata/picker.h"
+
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSplitter>
+#include <QTreeWidget>
+
+std::function<void(QDialog&)> dialogHook;
+
+bool runDialog(QDialog& dialog) {
+    if (dialogHook) {
+        dialog.show();
+        dialogHook(dialog);
+        return dialog.result() == QDialog::Accepted;
+    }
+    const NormalCursor cursor;
+    return dialog.exec() == QDialog::Accepted;
+}
+
+void answerPicker(QDialog& dialog, const QStringList& keys) {
+    auto* picker = dynamic_cast<Picker*>(&dialog);
+    if (!picker || !picker->take(keys))
+        throw std::logic_error("not offered by " + dialog.objectName().toStdString() + ": " +
+                               keys.join(",").toStdString());
+}
+
+Picker::Picker(QWidget* owner, PickerList list)
+    : QDialog(owner), list_(std::move(list)), ticked_(list_.ticked) {
+    setObjectName(list_.name);
+    setWindowTitle(list_.caption);
+
+    // Short lists don't store the initials by which people look names up.
+    if (!list_.find && !list_.all.has("JP")) {
+        list_.all.addColumn({"JP"});
+        for (int i = 0; i < list_.all.count(); ++i)
+            list_.all.at(i).set("JP", PinyinInitials(list_.all.at(i).text("MC").trimmed()));
+    }
+
+    text_ = new QLineEdit(list_.search);
+    text_->setObjectName("Edit1");
+    text_->setClearButtonEnabled(true);
+    text_->setPlaceholderText(FormDM->ForcePage ? "按回车键查找" : list_.prompt);
+    text_->selectAll();
+    text_->installEventFilter(this);
+    connect(text_, &QLineEdit::textChanged, this, [this] {
+        if (!FormDM->ForcePage)
+            typing_.start(list_.find ? 120 : 0);
+    });
+    typing_.setSingleShot(true);
+    connect(&typing_, &QTimer::timeout, this, &Picker::search);
+
+    auto* top = new QHBoxLayout;
+    top->addWidget(new QLabel("查找"));
+    if (!list_.searchFields.isEmpty()) {
+        field_ = new QComboBox;
+        field_->setObjectName("ComboBox1");
+        field_->addItems(list_.searchFields);
+        field_->setFocusPolicy(Qt::ClickFocus);
+        connect(field_, &QComboBox::activated, this, [this] {
+            search();
+            text_->setFocus();
+        });
+        top->addWidget(field_);
+    }
+    top->addWidget(text_, 1);
+
+    if (list_.several)
+        list_.columns.prepend(
+            {.field = "XZ", .caption = "选择", .width = 40, .editable = true, .kind = CellKind::Check});
+    grid_ = new DataGrid;
+    grid_->setObjectName("DBGridEh1");
+    grid_->setFocusProxy(text_);
+    grid_->setSortable(true);
+    grid_->setDataset(&rows_);
+    grid_->changed = [this](Row row, const QString&) { tick(row, row.flag("XZ")); };
+    grid_->activated = [this](Row row, const QString&) {
+        if (!list_.several)
+            return accept();
+        if (!takeOnDoubleClick_->isChecked())
+            return tick(row, !row.flag("XZ"));
+        if (list_.currentCounts)
+            tick(row, true);
+        accept();
+    };
+
+    QWidget* middle = grid_;
+    if (!list_.categories.isEmpty()) {
+        auto* splitter = new QSplitter;
+        splitter->addWidget(makeTree());
+        splitter->addWidget(grid_);
+        splitter->setStretchFactor(1, 1);
+        splitter->setSizes({170, list_.width - 170});
+        middle = splitter;
+    }
+
+    auto* bottom = new QHBoxLayout;
+    const auto button = [&](const QString& name, const QString& text, auto action) {
+        auto* made = new QPushButton(text);
+        made->setObjectName(name);
+        connect(made, &QPushButton::clicked, this, action);
+        bottom->addWidget(made);
+        return made;
+    };
+    if (list_.several) {
+        const auto tickAll = [this](bool on) {
+            for (int i = 0; i < rows_.count(); ++i)
+                tick(rows_.at(i), on);
+        };
+        button("btAll", "全选[&A]", [=] { tickAll(true); });
+        button("btNone", "全清[&R]", [=, this] {
+            ticked_.clear();
+            tickAll(false);
+        });
+        takeOnDoubleClick_ = new QCheckBox("双击选中");
+        takeOnDoubleClick_->setChecked(true);
+        bottom->addWidget(takeOnDoubleClick_);
+    }
+    count_ = new QLabel;
+    bottom->addWidget(count_);
+    bottom->addStretch();
+    button("btOK", list_.okText, [this] { accept(); })->setDefault(true);
+    button("btCancel", "取消[&C]", [this] { reject(); });
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addLayout(top);
+    layout->addWidget(middle, 1);
+    layout->addLayout(bottom);
+    resize(list_.width, list_.find ? 520 : std::clamp(160 + 21 * list_.all.count(), 300, 520));
+    text_->setFocus();
+}
+
+QWidget* Picker::makeTree() {
+    tree_ = new QTreeWidget;
+    tree_->setObjectName("TreeView1");
+    tree_->setHeaderHidden(true);
+    tree_->setFocusPolicy(Qt::ClickFocus);
+    auto* root = new QTreeWidgetItem(tree_, {"全部"});
+    QHash<QString, QTreeWidgetItem*> items;
+    const Dataset& categories = list_.categories;
+    for (int i = 0; i < categories.count(); ++i) {
+        const RowView row = categories.at(i);
+        auto* item = new QTreeWidgetItem(items.value(row.text("FL"), root),
+                                         {row.text("BM") + "." + row.text("MC").trimmed()});
+        item->setData(0, Qt::UserRole, row.text("BM"));
+        items.insert(row.text("BM"), item);
+    }
+    root->setExpanded(true);
+    tree_->setCurrentItem(root);
+    connect(tree_, &QTreeWidget::currentItemChanged, this, [this] { search(); });
+    return tree_;
+}
+
+bool Picker::choose() {
+    search();
+    // A typed text that nothing matches would only have to be cleared again.
+    if (rows_.isEmpty() && !found_.text.isEmpty()) {
+        text_->clear();
+        search();
+    }
+    // Only now the types of the columns are known, by which they get their widths.
+    grid_->setColumns(list_.columns);
+    LoadGridLayout(grid_, list_.name);
+    return runDialog(*this);
+}
+
+void Picker::search() {
+    typing_.stop();
+    found_ = {field_ ? field_->currentText() : QString(), text_->text().trimmed(),
+              tree_ ? tree_->currentItem()->data(0, Qt::UserRole).toString() : QString()};
+    attempt(this, {}, [this] {
+        Dataset rows = list_.find ? list_.find(found_) : list_.all;
+        if (!list_.find && !found_.text.isEmpty())
+            rows.setFilter([this](const RowView& row) {
+                if (row.text("JP").contains(found_.text, Qt::CaseInsensitive))
+                    return true;
+                return std::any_of(
+                    list_.columns.cbegin(), list_.columns.cend(), [&](const GridColumn& column) {
+                        return row.text(column.field).contains(found_.text, Qt::CaseInsensitive);
+                    });
+            });
+        if (list_.several) {
+            rows.addColumn({"XZ", FieldType::Text, 1, "选择", "F"});
+            for (int i = 0; i < rows.count(); ++i)
+                rows.at(i).set("XZ", ticked_.contains(rows.at(i).text(list_.key), Qt::CaseInsensitive));
+        }
+        const RowView exact = std::as_const(rows).find({{list_.key, found_.text}});
+        rows.setCurrent(exact ? exact : rows.isEmpty() ? RowView() : rows.at(0));
+        rows_ = rows;
+    });
+    showCount();
+}
+
+void Picker::tick(const Row& row, bool on) {
+    const QString key = row.text(list_.key);
+    row.set("XZ", on);
+    ticked_.removeAll(key);
+    if (on)
+        ticked_ << key;
+    showCount();
+}
+
+void Picker::showCount() {
+    QString text = QString("共%1条").arg(rows_.count());
+    if (rows_.count() >= pickerLimit && list_.find)
+        text = QString("只列出前%1条，请继续输入").arg(rows_.count());
+    if (!ticked_.isEmpty())
+        text += QString("，已选%1条").arg(ticked_.size());
+    count_->setText(text);
+}
+
+void Picker::accept() {
+    if (text_->text().trimmed() != found_.text) {
+        search();
+        if (FormDM->ForcePage)
+            return;
+    }
+    if (!list_.several && !rows_.current())
+        return;
+    if (list_.several && ticked_.isEmpty()) {
+        if (!list_.currentCounts || !rows_.current())
+            return;
+        ticked_ << rows_.current().text(list_.key);
+    }
+    QDialog::accept();
+}
+
+bool Picker::eventFilter(QObject* watched, QEvent* event) {
+    if (watched != text_ || event->type() != QEvent::KeyPress)
+        return QDialog::eventFilter(watched, event);
+    switch (static_cast<QKeyEvent*>(event)->key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+        QCoreApplication::sendEvent(grid_, event);
+        return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        accept();
+        return true;
+    case Qt::Key_Space:
+        if (!list_.several)
+            return false;
+        if (const Row row = rows_.current())
+            tick(row, !row.flag("XZ"));
+        text_->selectAll(); // the next name takes the place of this one
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool Picker::take(const QStringList& keys) {
+    for (const QString& key : keys) {
+        text_->setText(list_.find ? key : QString());
+        search();
+        const Row row = rows_.find({{list_.key, key}});
+        if (!row)
+            return false;
+        if (list_.several)
+            tick(row, true);
+        else
+            rows_.setCurrent(row);
+    }
+    accept();
+    return result() == Accepted;
+}
