@@ -106,7 +106,7 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
     connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
     hotKeys_ = new HotKeys(this, document_->kind.code, [this](int command) { runCommand(command); });
-    EnterAsTab(this);
+    EnterAsTab(this, {barCode_}); // scan after scan, without a hand on the mouse
     refresh();
 }
 
@@ -123,7 +123,7 @@ void DocumentForm::buildCommands() {
     number_ = new QLineEdit(this);
     number_->setObjectName("Edit_ID");
     number_->setMaxLength(16);
-    number_->setMaximumWidth(150);
+    number_->setFixedWidth(150);
     auto* caption = new QLabel("单号：", this);
     caption->setBuddy(number_);
     commands_->addStretch(1);
