@@ -106,7 +106,7 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
     connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
     hotKeys_ = new HotKeys(this, document_->kind.code, [this](int command) { runCommand(command); });
-    EnterAsTab(this);
+    EnterAsTab(this, {barCode_}); // scan after scan, without a hand on the mouse
     refresh();
 }
 
