@@ -203,7 +203,13 @@ Dataset& Dataset::operator=(const Dataset& other) {
     return *this;
 }
 
-Dataset::~Dataset() = default;
+// A window's members die before the controls that show them.
+Dataset::~Dataset() {
+    for (DatasetListener* listener : listeners_)
+        listener->datasetDestroyed();
+    if (protectedBy_)
+        protectedBy_->forget(*this);
+}
 
 int Dataset::indexOf(QAnyStringView field) const {
     const quint32 hash = nameHash(field);
@@ -343,6 +349,25 @@ void Dataset::removeAll() {
     notifyReset();
 }
 
+void Dataset::addStored(const Dataset& rows) {
+    Q_ASSERT(data_.hashes == rows.data_.hashes);
+    for (int row : rows.data_.order) {
+        for (qsizetype column = 0; column < data_.columns.size(); ++column) {
+            const Cells& from = rows.data_.cells[column];
+            Cells& to = data_.cells[column];
+            if (data_.columns[column].isText())
+                to.texts << from.texts.at(row);
+            else if (data_.columns[column].type == FieldType::Blob)
+                to.blobs << from.blobs.at(row);
+            else
+                to.numbers << from.numbers.at(row);
+        }
+        data_.order << int(data_.states.size());
+        data_.states << Stored;
+    }
+    notifyReset();
+}
+
 void Dataset::close() {
     data_.states.clear();
     data_.old.clear();
@@ -425,6 +450,16 @@ void Dataset::notifyReset() {
 }
 
 // --- changes
+
+bool Dataset::sameRows(const Dataset& other) const {
+    if (count() != other.count() || data_.hashes != other.data_.hashes)
+        return false;
+    for (int position = 0; position < count(); ++position)
+        for (int column = 0; column < int(data_.columns.size()); ++column)
+            if (valueOf(data_.order[position], column) != other.valueOf(other.data_.order[position], column))
+                return false;
+    return true;
+}
 
 bool Dataset::hasChanges() const {
     return !data_.old.isEmpty() || std::any_of(data_.states.cbegin(), data_.states.cend(),

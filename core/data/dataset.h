@@ -66,6 +66,7 @@ public:
     virtual void rowRemoved(int position) = 0;
     virtual void rowChanged(int position) = 0;
     virtual void currentRowChanged() {}
+    virtual void datasetDestroyed() {}
 };
 
 // A table in memory with a current row and with changes that wait until apply() writes them. Values set by
@@ -104,6 +105,7 @@ public:
     Row insert(int position); // with the columns' defaults
     void remove(const RowView& row);
     void removeAll();
+    void addStored(const Dataset& rows); // behind the others; both have the same columns
 
     using Key = QList<std::pair<QString, QVariant>>;
     Row find(const Key& key); // the first shown row with these values; texts regardless of case
@@ -117,6 +119,8 @@ public:
     void setFilter(std::function<bool(const RowView&)> accepts);
     double sum(QAnyStringView field) const;
 
+    // Whether both show the same values in the same order.
+    bool sameRows(const Dataset& other) const;
     bool hasChanges() const;
     // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody
     // else changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
@@ -164,4 +168,5 @@ private:
     int current_ = -1;
     std::function<bool(const RowView&)> filter_;
     std::vector<DatasetListener*> listeners_;
+    Transaction* protectedBy_ = nullptr;
 };

@@ -1,0 +1,32 @@
+#pragma once
+#include "core/excel/excelreader.h"
+
+// Thrown when the progress said stop; readExcel() catches it.
+struct ReadStopped {};
+
+// Takes the cells that the readers of both formats find. Its limits lie far above any sheet that people
+// import: they stop files made to exhaust memory or time.
+class SheetCollector {
+public:
+    explicit SheetCollector(const ReadProgress& progress) : progress_(progress) {}
+
+    void expect(qint64 bytes); // before so much is read
+    void beginSheet(const QString& name) { sheets_.append({name, {}}); }
+    void store(int row, int column, const QVariant& value);
+    void progress(double part) const; // 0 to 1
+    QList<ExcelSheet> sheets() const { return sheets_; }
+
+private:
+    const ReadProgress& progress_;
+    QList<ExcelSheet> sheets_;
+    qint64 bytes_ = 0;
+    qint64 cells_ = 0;
+};
+
+QVariant numberCell(double number);
+QVariant momentCell(double serial, bool countsFrom1904);
+bool isDateFormat(int id, QString code);
+
+// Their failures name the reason only.
+void readXlsx(const QString& path, SheetCollector& sheets);
+void readXls(const QByteArray& file, SheetCollector& sheets);

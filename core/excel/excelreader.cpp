@@ -1,0 +1,90 @@
+#include "core/excel/excelreader.h"
+
+#include "core/data/failure.h"
+#include "core/excel/cells.h"
+
+#include <cmath>
+
+void SheetCollector::expect(qint64 bytes) {
+    bytes_ += bytes;
+    if (bytes < 0 || bytes_ > 500'000'000)
+        throw Failure("内容过大。");
+}
+
+void SheetCollector::store(int row, int column, const QVariant& value) {
+    if (row < 0 || row >= 1'048'576 || column < 0 || column >= 16'384)
+        throw Failure("行号或列号不正确。");
+    // Formatted but empty cells often reach to the sheet's end.
+    if (!value.isValid())
+        return;
+    QList<QVariantList>& rows = sheets_.last().rows;
+    if (rows.size() <= row)
+        rows.resize(row + 1);
+    QVariantList& cells = rows[row];
+    if (cells.size() <= column) {
+        cells_ += column + 1 - cells.size();
+        if (cells_ > 10'000'000)
+            throw Failure("内容过大。");
+        cells.resize(column + 1);
+    }
+    cells[column] = value;
+}
+
+void SheetCollector::progress(double part) const {
+    if (progress_ && !progress_(int(100 * part)))
+        throw ReadStopped();
+}
+
+QVariant numberCell(double number) {
+    // Bar codes are whole numbers of 13 and more digits: as such they turn into the text that the sheet
+    // shows.
+    if (std::abs(number) < 1e15 && number == std::trunc(number))
+        return qint64(number);
+    return number;
+}
+
+QVariant momentCell(double serial, bool countsFrom1904) {
+    constexpr double lastDay = 2'958'465; // 9999-12-31
+    if (!(serial >= 0 && serial <= lastDay))
+        return numberCell(serial);
+    const qint64 seconds = std::llround(serial * 86400);
+    const QDate first = countsFrom1904 ? QDate(1904, 1, 1) : QDate(1899, 12, 30);
+    const QDate day = first.addDays(seconds / 86400);
+    const QTime time = QTime(0, 0).addSecs(int(seconds % 86400));
+    if (seconds < 86400)
+        return time;
+    return seconds % 86400 == 0 ? QVariant(day) : QDateTime(day, time);
+}
+
+bool isDateFormat(int id, QString code) {
+    if ((id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 47) || (id >= 50 && id <= 58))
+        return true;
+    // What is shown as it stands, colours and conditions say nothing; [h], [mm] and the like are times.
+    static const QRegularExpression literal(R"("[^"]*"|\\.|_.|\*.|\[(?!(h+|m+|s+)\])[^\]]*\])",
+                                            QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression letters("[ymdhs]", QRegularExpression::CaseInsensitiveOption);
+    return code.remove(literal).contains(letters);
+}
+
+QList<ExcelSheet> readExcel(const QString& path, const ReadProgress& progress) {
+    const auto failure = [&](const QString& reason) {
+        return Failure(QString("不能读取Excel文件[%1]！原因：%2").arg(QFileInfo(path).fileName(), reason));
+    };
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        throw failure(file.exists() ? "没有读取权限。" : "文件不存在。");
+    SheetCollector sheets(progress);
+    try {
+        if (file.peek(2) == "PK") {
+            readXlsx(path, sheets);
+        } else {
+            sheets.expect(file.size());
+            readXls(file.readAll(), sheets);
+        }
+    } catch (const ReadStopped&) {
+        return {};
+    } catch (const Failure& reason) {
+        throw failure(reason.text());
+    }
+    return sheets.sheets();
+}

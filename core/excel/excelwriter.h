@@ -1,0 +1,22 @@
+#pragma once
+#include "core/data/dataset.h"
+
+struct ExcelColumn {
+    QString field;
+    QString caption;  // "a|b" shows b below a; neighbours with the same a share it
+    int width = 0;    // pixels; 0 leaves the usual width
+    int decimals = 2; // of amounts; whole numbers have none
+};
+
+// Writes the shown rows of a dataset to a workbook, under a title line and the captions.
+struct TCovExcel {
+    const Dataset& DataSet;
+    QList<ExcelColumn> Columns;
+    QString FileName; // ".xlsx" is added when it is missing
+    QString Title;    // empty: no title line
+    QString TitleFont = "黑体";
+    int TitleSize = 18;
+
+    // A file that exists is replaced, but only by a complete one.
+    void Export() const;
+};

@@ -1,0 +1,216 @@
+#include "core/data/failure.h"
+#include "core/excel/cells.h"
+#include "core/excel/ziparchive.h"
+
+#include <QXmlStreamReader>
+
+namespace {
+
+// One part of the archive, read as XML.
+class Part {
+public:
+    Part(ZipArchive& zip, const QString& name, SheetCollector& sheets) {
+        const ZipArchive::Entry* entry = zip.find(name);
+        if (!entry)
+            throw Failure(QString("缺少[%1]。").arg(name));
+        sheets.expect(entry->size);
+        content_.open(QIODevice::ReadWrite);
+        zip.unpack(*entry, content_);
+        content_.seek(0);
+        xml.setDevice(&content_);
+    }
+
+    // To the next start or end of an element; false at the end of the part.
+    bool next() {
+        for (;;) {
+            switch (xml.readNext()) {
+            case QXmlStreamReader::StartElement:
+            case QXmlStreamReader::EndElement:
+                return true;
+            case QXmlStreamReader::Invalid:
+                throw Failure("内容不完整。");
+            case QXmlStreamReader::DTD:
+                throw Failure("含有不允许的内容。");
+            case QXmlStreamReader::EndDocument:
+                return false;
+            default:
+                break;
+            }
+        }
+    }
+
+    bool starts(QStringView element) const { return xml.isStartElement() && xml.name() == element; }
+    bool ends(QStringView element) const { return xml.isEndElement() && xml.name() == element; }
+
+    // By the name without its prefix.
+    QString attribute(QStringView name) const {
+        for (const QXmlStreamAttribute& attribute : xml.attributes())
+            if (attribute.name() == name)
+                return attribute.value().toString();
+        return {};
+    }
+
+    double progress() const { return double(content_.pos()) / double(content_.size()); }
+
+    QXmlStreamReader xml;
+
+private:
+    QBuffer content_;
+};
+
+// Control characters are written as _x000D_.
+QString unescaped(QString text) {
+    static const QRegularExpression escape("_x([0-9A-Fa-f]{4})_");
+    if (!text.contains(u"_x"))
+        return text;
+    QRegularExpressionMatch match;
+    for (qsizetype from = 0; (match = escape.match(text, from)).hasMatch(); from = match.capturedStart() + 1)
+        text.replace(match.capturedStart(), match.capturedLength(),
+                     QChar(match.captured(1).toUShort(nullptr, 16)));
+    return text;
+}
+
+// The text of an element that may be split into runs; phonetic hints don't belong to it.
+QString richText(Part& part, QStringView element) {
+    QString text;
+    while (part.next() && !part.ends(element)) {
+        if (part.starts(u"t"))
+            text += part.xml.readElementText();
+        else if (part.starts(u"rPh"))
+            part.xml.skipCurrentElement();
+    }
+    return unescaped(text);
+}
+
+class XlsxReader {
+public:
+    XlsxReader(const QString& path, SheetCollector& sheets) : zip_(path), sheets_(sheets) {}
+
+    void read() {
+        const QList<std::pair<QString, QString>> sheets = sheetParts();
+        if (zip_.find("xl/styles.xml"))
+            readStyles();
+        if (zip_.find("xl/sharedStrings.xml"))
+            readTexts();
+        for (qsizetype i = 0; i < sheets.size(); ++i) {
+            sheets_.beginSheet(sheets[i].first);
+            readSheet(sheets[i].second, double(i) / double(sheets.size()), 1.0 / double(sheets.size()));
+        }
+    }
+
+private:
+    // Names and parts of the sheets, in the order of their tabs.
+    QList<std::pair<QString, QString>> sheetParts() {
+        QHash<QString, QString> targets;
+        for (Part part(zip_, "xl/_rels/workbook.xml.rels", sheets_); part.next();) {
+            if (!part.starts(u"Relationship") || !part.attribute(u"Type").endsWith(u"/worksheet"))
+                continue;
+            const QString target = part.attribute(u"Target");
+            targets[part.attribute(u"Id")] =
+                QDir::cleanPath(target.startsWith('/') ? target.mid(1) : "xl/" + target);
+        }
+        QList<std::pair<QString, QString>> sheets;
+        for (Part part(zip_, "xl/workbook.xml", sheets_); part.next();) {
+            if (part.starts(u"workbookPr"))
+                countsFrom1904_ = QStringList{"1", "true"}.contains(part.attribute(u"date1904"));
+            else if (part.starts(u"sheet") && targets.contains(part.attribute(u"id")))
+                sheets.append({part.attribute(u"name"), targets[part.attribute(u"id")]});
+        }
+        return sheets;
+    }
+
+    void readStyles() {
+        QHash<int, QString> codes;
+        bool inCells = false;
+        for (Part part(zip_, "xl/styles.xml", sheets_); part.next();) {
+            if (part.starts(u"numFmt")) {
+                codes[part.attribute(u"numFmtId").toInt()] = part.attribute(u"formatCode");
+            } else if (part.xml.name() == u"cellXfs") {
+                inCells = part.xml.isStartElement();
+            } else if (inCells && part.starts(u"xf")) {
+                const int id = part.attribute(u"numFmtId").toInt();
+                dateStyles_.append(isDateFormat(id, codes.value(id)));
+            }
+        }
+    }
+
+    void readTexts() {
+        for (Part part(zip_, "xl/sharedStrings.xml", sheets_); part.next();)
+            if (part.starts(u"si"))
+                texts_.append(richText(part, u"si"));
+    }
+
+    void readSheet(const QString& name, double from, double share) {
+        int row = -1, column = -1;
+        for (Part part(zip_, name, sheets_); part.next();) {
+            if (part.starts(u"row")) {
+                const QString number = part.attribute(u"r");
+                row = number.isEmpty() ? row + 1 : number.toInt() - 1;
+                column = -1;
+                if (row % 256 == 0)
+                    sheets_.progress(from + share * part.progress());
+            } else if (part.starts(u"c")) {
+                const QXmlStreamAttributes attributes = part.xml.attributes();
+                column = columnOf(attributes.value(QLatin1String("r")), column + 1);
+                sheets_.store(row, column, cell(part, attributes));
+            }
+        }
+    }
+
+    // "AB12" lies in column 27; cells without a place follow each other.
+    static int columnOf(QStringView place, int following) {
+        int column = 0;
+        for (const QChar letter : place.left(3))
+            if (letter >= u'A' && letter <= u'Z')
+                column = column * 26 + (letter.unicode() - u'A' + 1);
+        return column > 0 ? column - 1 : following;
+    }
+
+    QVariant cell(Part& part, const QXmlStreamAttributes& attributes) {
+        QString text;
+        while (part.next() && !part.ends(u"c")) {
+            if (part.starts(u"v"))
+                text = part.xml.readElementText();
+            else if (part.starts(u"is"))
+                text = richText(part, u"is");
+        }
+        if (text.isEmpty())
+            return {};
+
+        const QStringView type = attributes.value(QLatin1String("t"));
+        if (type == u"s") {
+            bool isNumber;
+            const int index = text.toInt(&isNumber);
+            if (!isNumber || index < 0 || index >= texts_.size())
+                throw Failure("内容不完整。");
+            return texts_[index].isEmpty() ? QVariant() : texts_[index];
+        }
+        if (type == u"b")
+            return text == u"1";
+        if (type == u"d")
+            return QDateTime::fromString(text, Qt::ISODate);
+        if (type == u"str")
+            return unescaped(text);
+        if (!type.isEmpty() && type != u"n")
+            return text;
+
+        bool isNumber;
+        const double number = text.toDouble(&isNumber);
+        if (!isNumber)
+            throw Failure(QString("数字[%1]不正确。").arg(text.left(30)));
+        const bool isMoment = dateStyles_.value(attributes.value(QLatin1String("s")).toInt());
+        return isMoment ? momentCell(number, countsFrom1904_) : numberCell(number);
+    }
+
+    ZipArchive zip_;
+    SheetCollector& sheets_;
+    bool countsFrom1904_ = false;
+    QList<bool> dateStyles_;
+    QStringList texts_;
+};
+
+} // namespace
+
+void readXlsx(const QString& path, SheetCollector& sheets) {
+    XlsxReader(path, sheets).read();
+}

@@ -1,0 +1,381 @@
+#include "core/print/designer.h"
+
+#include "core/data/catalogue.h"
+#include "core/data/failure.h"
+#include "core/print/layouts.h"
+#include "core/print/preview.h"
+#include "core/print/printing.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QFileInfo>
+#include <QInputDialog>
+#include <QLabel>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QSplitter>
+#include <QSyntaxHighlighter>
+#include <QTimer>
+#include <QTreeWidget>
+
+namespace {
+
+// Fields stand out from the text around them: they are what the user works with.
+class Highlighter : public QSyntaxHighlighter {
+public:
+    using QSyntaxHighlighter::QSyntaxHighlighter;
+
+private:
+    void highlightBlock(const QString& line) override {
+        static const std::tuple<QRegularExpression, QColor, bool> rules[] = {
+            {QRegularExpression(R"(</?[\w:]+|/?>)"), QColor(0x1f, 0x4e, 0x99), false},
+            {QRegularExpression(R"("[^"]*")"), QColor(0x70, 0x60, 0x20), false},
+            {QRegularExpression(R"(^\s*\[\w+\]|^[TDF]?\w+=)"), QColor(0x1f, 0x4e, 0x99), true},
+            {QRegularExpression(R"(\{\{[^}]*\}\})"), QColor(0xa0, 0x20, 0x60), true},
+        };
+        for (const auto& [pattern, colour, bold] : rules)
+            for (const auto& match : pattern.globalMatch(line)) {
+                QTextCharFormat format;
+                format.setForeground(colour);
+                if (bold)
+                    format.setFontWeight(QFont::Bold);
+                setFormat(int(match.capturedStart()), int(match.capturedLength()), format);
+            }
+    }
+};
+
+QString endingOf(const QString& name) {
+    return '.' + QFileInfo(name).suffix().toLower();
+}
+
+} // namespace
+
+TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, const QString& code,
+                                           const Report& report)
+    : QDialog(owner, Qt::Window), formats_(kind, code), report_(report) {
+    setObjectName("TFormPrintFormat_ALL");
+    setWindowTitle(QStringLiteral("打印格式设置 - ") + formats_.fullName());
+    resize(1280, 800);
+
+    list_ = new QListWidget;
+    list_->setObjectName("ListFormats");
+    text_ = new QPlainTextEdit;
+    text_->setObjectName("MemoText");
+    text_->setFont(QFont(QStringList{"Noto Sans Mono CJK SC", "NSimSun"}, 10));
+    text_->setLineWrapMode(QPlainTextEdit::NoWrap);
+    new Highlighter(text_->document());
+    fields_ = new QTreeWidget;
+    fields_->setObjectName("TreeFields");
+    fields_->setHeaderLabels({QStringLiteral("可用字段(双击插入)"), QStringLiteral("名称")});
+    view_ = new PagesView;
+    message_ = new QLabel;
+    message_->setObjectName("lbMessage");
+    message_->setWordWrap(true);
+    message_->setMargin(4);
+    preview_ = new QCheckBox(QStringLiteral("打印前预览(&V)"));
+    preview_->setObjectName("CheckPreview");
+    rows_ = new QSpinBox;
+    rows_->setObjectName("EditAllRows");
+    rows_->setRange(kind == u"DJ" ? 1 : 0, 999);
+    copies_ = new QSpinBox;
+    copies_->setObjectName("EditAllCopies");
+    copies_->setRange(1, 99);
+    delay_ = new QTimer(this);
+    delay_->setSingleShot(true);
+    delay_->setInterval(300);
+
+    auto* left = new QWidget;
+    auto* leftBox = new QVBoxLayout(left);
+    leftBox->setContentsMargins(0, 0, 0, 0);
+    leftBox->addWidget(new QLabel(QStringLiteral("打印格式：")));
+    leftBox->addWidget(list_, 2);
+    auto* buttons = new QGridLayout;
+    const auto button = [&](const char* name, const QString& text, auto action) {
+        auto* created = new QPushButton(text);
+        created->setObjectName(name);
+        created->setAutoDefault(false);
+        connect(created, &QPushButton::clicked, this, [this, action] { attempt(action); });
+        return created;
+    };
+    buttons->addWidget(button("btNew", QStringLiteral("新建(&N)"), [this] { add(defaultText(current())); }),
+                       0, 0);
+    buttons->addWidget(button("btCopy", QStringLiteral("复制(&C)"), [this] { add(text_->toPlainText()); }), 0,
+                       1);
+    buttons->addWidget(button("btRename", QStringLiteral("改名(&R)"), [this] { rename(); }), 1, 0);
+    buttons->addWidget(button("btDelete", QStringLiteral("删除(&D)"), [this] { remove(); }), 1, 1);
+    leftBox->addLayout(buttons);
+    leftBox->addWidget(fields_, 3);
+
+    auto* right = new QWidget;
+    auto* rightBox = new QVBoxLayout(right);
+    rightBox->setContentsMargins(0, 0, 0, 0);
+    rightBox->addWidget(view_);
+    rightBox->addWidget(message_);
+
+    auto* split = new QSplitter;
+    split->addWidget(left);
+    split->addWidget(text_);
+    split->addWidget(right);
+    split->setSizes({260, 480, 540});
+
+    auto* bottom = new QHBoxLayout;
+    bottom->addWidget(preview_);
+    bottom->addSpacing(16);
+    bottom->addWidget(new QLabel(QStringLiteral("每页行数：")));
+    bottom->addWidget(rows_);
+    bottom->addSpacing(16);
+    bottom->addWidget(new QLabel(QStringLiteral("打印份数：")));
+    bottom->addWidget(copies_);
+    bottom->addStretch();
+    bottom->addWidget(button("btDefault", QStringLiteral("恢复默认(&F)"), [this] { restoreDefault(); }));
+    bottom->addWidget(button("btSave", QStringLiteral("保存并使用(&S)"), [this] { save(); }));
+    bottom->addWidget(button("btExit", QStringLiteral("退出(&E)"), [this] { reject(); }));
+    auto* box = new QVBoxLayout(this);
+    box->addWidget(split, 1);
+    box->addLayout(bottom);
+
+    const PrintFormat chosen = formats_.chosen();
+    preview_->setChecked(chosen.preview);
+    rows_->setValue(chosen.rows);
+    copies_->setValue(chosen.copies);
+    rows_->setEnabled(kind == u"DJ");
+    copies_->setEnabled(kind == u"DJ");
+    listFields();
+    listFormats(chosen.file);
+
+    connect(list_, &QListWidget::currentTextChanged, this, [this](const QString& name) {
+        if (name != opened_ && !name.isEmpty())
+            attempt([&] { open(name); });
+    });
+    connect(text_, &QPlainTextEdit::textChanged, delay_, qOverload<>(&QTimer::start));
+    connect(rows_, &QSpinBox::valueChanged, delay_, qOverload<>(&QTimer::start));
+    connect(delay_, &QTimer::timeout, this, &TFormPrintFormat_ALL::showResult);
+    connect(fields_, &QTreeWidget::itemActivated, this, &TFormPrintFormat_ALL::insertField);
+}
+
+void TFormPrintFormat_ALL::attempt(const std::function<void()>& action) {
+    try {
+        action();
+    } catch (const Failure& failure) {
+        QMessageBox::warning(this, QStringLiteral("提示："), failure.text());
+    }
+}
+
+// A report has no page of its own until one is designed: it begins with the columns that the window shows.
+QString TFormPrintFormat_ALL::defaultText(const QString& name) const {
+    const QString text = formats_.defaultText(name);
+    return text.isEmpty() && endingOf(name) == u".html" ? reportTemplate(report_) : text;
+}
+
+QString TFormPrintFormat_ALL::current() const {
+    return opened_.isEmpty() ? QStringLiteral(".html") : opened_;
+}
+
+bool TFormPrintFormat_ALL::isChanged() const {
+    return text_->toPlainText() != openedText_;
+}
+
+bool TFormPrintFormat_ALL::leaveText() {
+    return !isChanged() ||
+           QMessageBox::question(this, QStringLiteral("提示"),
+                                 QStringLiteral("格式还没有保存，您确信要放弃修改吗？"),
+                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+}
+
+void TFormPrintFormat_ALL::reject() {
+    if (leaveText())
+        QDialog::reject();
+}
+
+void TFormPrintFormat_ALL::listFormats(const QString& select) {
+    const QSignalBlocker quiet(list_);
+    const QString used = formats_.chosen().file;
+    list_->clear();
+    for (const QString& name : formats_.names()) {
+        auto* item = new QListWidgetItem(name, list_);
+        if (name == used) {
+            QFont font = item->font();
+            font.setBold(true);
+            item->setFont(font);
+            item->setToolTip(QStringLiteral("正在使用"));
+        }
+        if (name == select)
+            list_->setCurrentItem(item);
+    }
+    if (!list_->currentItem())
+        list_->setCurrentRow(0);
+    if (list_->currentItem())
+        open(list_->currentItem()->text());
+}
+
+void TFormPrintFormat_ALL::open(const QString& name) {
+    if (!leaveText()) {
+        const QSignalBlocker quiet(list_);
+        if (const auto stay = list_->findItems(opened_, Qt::MatchExactly); !stay.isEmpty())
+            list_->setCurrentItem(stay.first());
+        return;
+    }
+    opened_ = name;
+    openedText_ = formats_.text(name);
+    if (openedText_.isEmpty())
+        openedText_ = defaultText(name);
+    text_->setPlainText(openedText_);
+    delay_->stop();
+    showResult();
+}
+
+void TFormPrintFormat_ALL::showResult() {
+    const int page = view_->page();
+    try {
+        auto pages = layOut({opened_, text_->toPlainText(), true, rows_->value(), 1}, report_);
+        view_->setPages(pages.get());
+        pages_ = std::move(pages);
+        view_->goTo(page);
+        message_->setText(pages_->unknownNames.isEmpty()
+                              ? QString()
+                              : QStringLiteral("没有这些字段：") + pages_->unknownNames.join("、"));
+    } catch (const Failure& failure) {
+        message_->setText(failure.text()); // the last good result stays in sight
+    }
+    message_->setVisible(!message_->text().isEmpty());
+}
+
+void TFormPrintFormat_ALL::listFields() {
+    const auto group = [this](const QString& caption) {
+        auto* item = new QTreeWidgetItem(fields_, {caption});
+        item->setFirstColumnSpanned(true);
+        return item;
+    };
+    const auto add = [](QTreeWidgetItem* parent, const QString& caption, const QString& name) {
+        new QTreeWidgetItem(parent, {caption, name});
+    };
+    const auto addColumns = [&](const QString& caption, const QList<Column>& columns, const QString& prefix) {
+        if (columns.isEmpty())
+            return;
+        QTreeWidgetItem* parent = group(caption);
+        for (const Column& column : columns)
+            if (column.type != FieldType::Blob)
+                add(parent, column.caption.isEmpty() ? column.name : column.caption, prefix + column.name);
+    };
+    QTreeWidgetItem* common = group(QStringLiteral("常用"));
+    for (const auto& [caption, name] : {std::pair("标题", "TITLE"),
+                                        {"金额大写", "DXJE"},
+                                        {"金额小写", "XXJE"},
+                                        {"本页小计", "CurrentXJ"},
+                                        {"页码", "PAGE"},
+                                        {"总页数", "PAGES"},
+                                        {"每页行数", "AllRows"},
+                                        {"打印时间", "NOW"},
+                                        {"操作员编码", "CZYBM"},
+                                        {"记录数", "RECORDCOUNT"}})
+        add(common, caption, name);
+    QTreeWidgetItem* parts = group(QStringLiteral("版面"));
+    for (const auto& [caption, text] :
+         {std::pair("仅在末页", "{{#LastPage}}\n{{/LastPage}}"),
+          {"仅在多页时", "{{#ManyPages}}\n{{/ManyPages}}"},
+          {"条码", "<img src=\"barcode:{{SQL_ZB.ID}}\" width=\"200\" height=\"40\">"},
+          {"二维码", "<img src=\"qrcode:{{SQL_ZB.ID}}\" width=\"80\" height=\"80\">"}})
+        add(parts, caption, text);
+    common->setExpanded(true);
+    addColumns(QStringLiteral("单据"), report_.header.columns(), "SQL_ZB.");
+    addColumns(QStringLiteral("明细(写在 {{#SQL_MX}} 与 {{/SQL_MX}} 之间)"), report_.lines.columns(), {});
+    for (const char* table : {"BM_WLDW", "BM_BM", "BM_YP", "BM_YG", "GG_XTBL"})
+        if (const TableInfo* info = Catalogue::instance().table(table))
+            addColumns(info->title, info->columns, QString(table) + '.');
+    fields_->setColumnWidth(0, 150);
+}
+
+void TFormPrintFormat_ALL::insertField() {
+    if (const QTreeWidgetItem* item = fields_->currentItem(); item && item->parent()) {
+        const QString name = item->text(1);
+        text_->insertPlainText(name.contains('{') ? name : "{{" + name + "}}");
+        text_->setFocus();
+    }
+}
+
+void TFormPrintFormat_ALL::save() {
+    if (opened_.isEmpty())
+        return;
+    const PrintFormat format{opened_, text_->toPlainText(), preview_->isChecked(), rows_->value(),
+                             copies_->value()};
+    layOut(format, report_); // a faulty text isn't let into use
+    formats_.save(format.file, format.text);
+    formats_.choose(format);
+    openedText_ = format.text;
+    listFormats(opened_);
+}
+
+QString TFormPrintFormat_ALL::askName(const QString& caption, const QString& preset) {
+    static const QStringList endings{".html", ".svg", ".mbf"};
+    const QString ending = endingOf(current());
+    const QString name = QInputDialog::getText(this, caption, QStringLiteral("格式名称："), QLineEdit::Normal,
+                                               preset.chopped(preset.endsWith(ending) ? ending.size() : 0))
+                             .trimmed();
+    return name.isEmpty() || endings.contains(endingOf(name)) ? name : name + ending;
+}
+
+void TFormPrintFormat_ALL::add(const QString& text) {
+    const QString name =
+        askName(QStringLiteral("新建打印格式"),
+                formats_.fullName() + QStringLiteral("打印格式") + QString::number(list_->count() + 1));
+    if (name.isEmpty())
+        return;
+    if (formats_.names().contains(name))
+        throw Failure(QStringLiteral("打印格式[%1]已经存在！").arg(name));
+    formats_.save(name, endingOf(name) == endingOf(current()) ? text : defaultText(name));
+    openedText_ = text_->toPlainText(); // the copy holds what was on the screen
+    listFormats(name);
+}
+
+void TFormPrintFormat_ALL::rename() {
+    if (opened_.isEmpty() || !leaveText())
+        return;
+    openedText_ = text_->toPlainText();
+    const QString name = askName(QStringLiteral("改名"), opened_);
+    if (name.isEmpty() || name == opened_)
+        return;
+    if (endingOf(name) != endingOf(opened_))
+        throw Failure(QStringLiteral("改名不能改变格式的类型！"));
+    PrintFormat used = formats_.chosen();
+    formats_.rename(opened_, name);
+    if (used.file == opened_) {
+        used.file = name;
+        formats_.choose(used);
+    }
+    listFormats(name);
+}
+
+void TFormPrintFormat_ALL::remove() {
+    if (opened_.isEmpty())
+        return;
+    if (opened_ == formats_.chosen().file)
+        throw Failure(QStringLiteral("正在使用的打印格式不能删除！"));
+    if (QMessageBox::question(this, QStringLiteral("提示："),
+                              QStringLiteral("您确信要删除[%1]吗？").arg(opened_),
+                              QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+        return;
+    formats_.remove(opened_);
+    openedText_ = text_->toPlainText();
+    listFormats({});
+}
+
+void TFormPrintFormat_ALL::restoreDefault() {
+    text_->selectAll(); // can be undone
+    text_->insertPlainText(defaultText(current()));
+}
+
+void DesignPrintFormat(QWidget* owner, const QString& kind, const QString& code, const Report* report) {
+    const PrintFormats formats(kind, code);
+    if (const QString refusal = formats.refusal(); !refusal.isEmpty())
+        throw Failure(refusal);
+    if (!formats.exists())
+        throw Failure(QStringLiteral("没有登记[%1]的打印格式！").arg(code));
+    const bool isUsable = report && (!report->header.isEmpty() || !report->lines.isEmpty());
+    Report shown = isUsable ? *report : sampleReport(code);
+    if (shown.title.isEmpty())
+        shown.title = formats.fullName();
+    TFormPrintFormat_ALL(owner, kind, code, shown).exec();
+}

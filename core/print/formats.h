@@ -1,0 +1,56 @@
+#pragma once
+#include "core/data/dataset.h"
+
+#include <QStringList>
+
+// How a document or a report is printed for the user.
+struct PrintFormat {
+    QString file; // its ending chooses the engine; empty: there is none
+    QString text;
+    bool preview = true;
+    int rows = 7; // lines on a page; 0 is as many as fit
+    int copies = 1;
+};
+
+PrintFormat GetDocumentPrintFormat(const QString& shortName);
+// Without a template (file is empty) the caller prints the table.
+PrintFormat LoadPrintFormat(const QString& reportCode);
+PrintFormat LoadGspPrintFormat(const QString& reportCode);
+
+// The summary of a document: its kind's name without 单, with the suffix in brackets.
+void FillDocumentSummary(const QString& kind, const Row& header, const QString& suffix = {});
+
+// The formats of one document ("DJ"), report ("BB") or quality record ("GSP"). A user's own lie in the folder
+// of templates, and PrintFormat.ini names the one he uses; the one for everybody lies in the account set.
+class PrintFormats {
+public:
+    PrintFormats(const QString& kind, const QString& code);
+
+    bool exists() const { return !fullName_.isEmpty(); }
+    QString fullName() const { return fullName_; }
+    bool isOwn() const { return isOwn_; }
+    // "" when the user may set formats, else the refusal to show.
+    QString refusal() const;
+
+    PrintFormat chosen() const;
+    void choose(const PrintFormat& format); // for this user, or for everybody when he sets the common one
+
+    QStringList names() const;
+    QString text(const QString& name) const;
+    // What the program brings for a format of this name; empty when it has nothing.
+    QString defaultText(const QString& name) const;
+    void save(const QString& name, const QString& text) const;
+    void rename(const QString& from, const QString& to) const;
+    void remove(const QString& name) const;
+
+private:
+    QString path(const QString& name) const;
+
+    QString kind_, code_, fullName_;
+    bool isOwn_ = false;
+    PrintFormat common_;
+    bool isStored_ = false; // the account set has the common one's text
+};
+
+// The file of a picture that a template names: it lies in the folder of templates itself.
+QString templatePicture(const QString& name);

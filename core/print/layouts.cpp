@@ -1,0 +1,386 @@
+#include "core/print/layouts.h"
+
+#include "core/data/catalogue.h"
+
+namespace {
+
+struct Tables {
+    const TableInfo* header = nullptr;
+    const TableInfo* lines = nullptr;
+};
+
+Tables tablesOf(const QString& code) {
+    const Catalogue& catalogue = Catalogue::instance();
+    static const std::tuple<const char*, const char*, const char*> named[] = {
+        {"YPTM", "", "YP_TMDY"},
+        {"YPJQ", "", "YP_JQDY"},
+        {"HYK", "BM_WLDW", "HY_CARD"},
+        {"SYQYSPB", "GSP_FirstEnterprise", ""},
+        {"HGGHFSPB", "GSP_FirstEnterprise", ""},
+        {"SYPZSPB", "GSP_FirstMedicine", ""},
+        {"GHFZZSPB", "GSP_Customer", ""},
+        {"TSTZD", "GSP_TSTZD", ""},
+        {"JTTZD", "GSP_JTTZD", ""},
+        {"YPYSD", "GSP_YSD", ""},
+        {"YPYHJH", "GSP_YHJH_ZB", "GSP_YHJH_MX"},
+        {"YPJCJH", "GSP_JCJH_ZB", "GSP_JCJH_MX"},
+    };
+    for (const auto& [name, header, lines] : named)
+        if (code == QLatin1String(name))
+            return {catalogue.table(header), catalogue.table(lines)};
+    const QString kind = code.section('_', 0, 0); // the counter's documents lie in the same tables
+    return {catalogue.table(kind + "_ZB"), catalogue.table(kind + "_MX")};
+}
+
+// What differs from document to document; everything else follows from the columns.
+struct Page {
+    const char* code;
+    bool subtotals;
+    bool inWords;
+    const char* signature; // by hand, of the other side or of who answers for it
+    const char* fields;    // further ones above the lines; "name=caption" for those that the window answers
+};
+
+const Page pages[] = {
+    {"DHD", true, true, "供货方确认", ""},
+    {"RKD", true, true, "送货人签字", ""},
+    {"THD", true, true, "供货方签字", ""},
+    {"XDD", true, true, "客户确认", ""},
+    {"XSD", true, true, "客户签收", ""},
+    {"XTD", true, true, "客户签字", ""},
+    {"DBD", true, true, "收货人签字", ""},
+    {"BSD", false, true, "质量负责人签字", ""},
+    {"BYD", false, true, "负责人签字", ""},
+    {"ORD", false, true, "对方签字", "LX=入库类型"},
+    {"OCD", false, true, "对方签字", "LX=出库类型"},
+    {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
+    {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
+    {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
+};
+
+// Shares of the width, for the columns that a document of drugs shows in this order.
+const std::pair<const char*, int> drugColumns[] = {
+    {"XH", 5},      {"YPMC", 17}, {"YPGG", 11},   {"JXMC", 7}, {"SCCJ", 16},   {"PZWH", 11},
+    {"SCPH", 10},   {"YXQZ", 11}, {"JLDW", 5},    {"ZMSL", 8}, {"SPSL", 8},    {"SL", 7},
+    {"HGSL", 8},    {"YSJL", 8},  {"DJ", 7},      {"JE", 9},   {"BSYY", 9},    {"YFYL", 20},
+    {"LSJ_OLD", 8}, {"LSJ", 8},   {"HYJ_OLD", 8}, {"HYJ", 8},  {"PFJ_OLD", 8}, {"PFJ", 8},
+};
+
+struct PrintedColumn {
+    const Column* column;
+    int share;
+};
+
+// Keys, codes, flags and pictures mean nothing on paper.
+bool isForReaders(const Column& column) {
+    static const QStringList internal{"ID", "NB", "UID", "SH", "PZH", "MM"};
+    return !internal.contains(column.name) && !column.caption.isEmpty() &&
+           !column.caption.contains(u"编码") && !column.caption.startsWith(u"备用") &&
+           column.type != FieldType::Blob && column.width != 1;
+}
+
+QList<PrintedColumn> columnsOf(const TableInfo& lines, int most) {
+    QList<PrintedColumn> columns;
+    if (lines.column(u"YPMC") && !lines.name.isEmpty()) {
+        const bool withTax = lines.column(u"HJ") && lines.column(u"DJ_HS");
+        const bool isPriceList = lines.column(u"LSJ_OLD"), isAcceptance = lines.column(u"HGSL");
+        for (const auto& [field, share] : drugColumns) {
+            QString name = field;
+            if (withTax && (name == u"DJ" || name == u"JE"))
+                name = name == u"DJ" ? "DJ_HS" : "HJ";
+            const bool isListPrice = name == u"LSJ" || name == u"HYJ" || name == u"PFJ";
+            const bool isAmount = name == u"DJ_HS" || name == u"HJ";
+            if (const Column* column = lines.column(name);
+                column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance))
+                columns.append({column, share});
+        }
+        return columns;
+    }
+    for (const Column& column : lines.columns)
+        if (isForReaders(column) && columns.size() < most)
+            columns.append({&column, column.isText()                 ? qBound(8, column.width / 3, 20)
+                                     : column.type == FieldType::Int ? 5
+                                                                     : 11});
+    return columns;
+}
+
+QString alignOf(const Column& column) {
+    return column.type == FieldType::Decimal                              ? "right"
+           : !column.isText() || (column.width > 0 && column.width <= 10) ? "center"
+                                                                          : "left";
+}
+
+QString cell(const QString& align, const QString& content) {
+    return "  <td align=\"" + align + "\">" + content + "</td>\n";
+}
+
+QString captioned(const QString& caption, const QString& value, int percent) {
+    return QStringLiteral("  <td width=\"%1%\">%2：%3</td>\n").arg(percent).arg(caption, value);
+}
+
+QString plain(QString caption) {
+    return caption.remove('|');
+}
+
+// What stands above the lines or the form, and below them.
+const QStringList elsewhere{"RQ", "BMMC", "CKMC", "DWMC", "LXMC", "ZDR", "JBRMC", "JSFSMC", "SHR", "BZ"};
+
+QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
+    QStringList fields;
+    const auto add = [&](const char* name) {
+        if (const Column* column = header.column(name))
+            fields.append(captioned(plain(column->caption), "{{SQL_ZB." + column->name + "}}",
+                                    fields.size() % 3 ? 29 : 42));
+    };
+    add("DWMC");
+    if (fields.isEmpty())
+        add("BMMC");
+    add("ID");
+    add("RQ");
+    for (const QString& further : QString(page.fields).split(' ', Qt::SkipEmptyParts)) {
+        if (further.contains('='))
+            fields.append(captioned(further.section('=', 1), "{{" + further.section('=', 0, 0) + "}}", 42));
+        else
+            add(further.toLatin1());
+    }
+    static const QStringList below{"JBRMC", "JXMC", "CDMC"};
+    // A drug up here is what the document is about; without lines the form below names it.
+    for (const Column& column : header.columns)
+        if (column.name.endsWith(u"MC") && (hasLines || elsewhere.contains(column.name)) &&
+            !below.contains(column.name) && !fields.join("").contains("." + column.name + "}"))
+            add(column.name.toLatin1());
+
+    QString rows;
+    for (qsizetype i = 0; i < fields.size(); i += 3)
+        rows += "<tr>\n" + fields.mid(i, 3).join("") + "</tr>\n";
+    if (const Column* bill = header.column(u"PJHM"))
+        rows += "{{#SQL_ZB.PJHM}}\n<tr>\n" + captioned(bill->caption, "{{SQL_ZB.PJHM}}", 42) +
+                "</tr>\n{{/SQL_ZB.PJHM}}\n";
+    return rows;
+}
+
+// A row of sums: a caption over the columns before the first sum, then the sums in their columns.
+QString sumRow(const QList<PrintedColumn>& columns, const QString& caption,
+               const QHash<QString, QString>& sums) {
+    qsizetype first = 0;
+    while (first < columns.size() && !sums.contains(columns[first].column->name))
+        ++first;
+    if (first == 0 || first == columns.size())
+        return {};
+    QString row =
+        QStringLiteral("<tr>\n  <td colspan=\"%1\" align=\"center\">%2</td>\n").arg(first).arg(caption);
+    for (qsizetype i = first; i < columns.size(); ++i)
+        row += cell("right", sums.value(columns[i].column->name));
+    return row + "</tr>\n";
+}
+
+// A record without lines: its fields in two columns.
+QString form(const TableInfo& record) {
+    QStringList cells;
+    const auto add = [&](const QString& caption, const QString& name) {
+        cells.append(QStringLiteral("  <th width=\"16%\">%1</th><td width=\"34%\">{{%2}}</td>\n")
+                         .arg(plain(caption), name));
+    };
+    // Records that only hold the code of what they are about.
+    if (record.column(u"DWBM") && !record.column(u"DWMC") && !record.column(u"ID"))
+        for (const auto& [caption, name] :
+             {std::pair("企业名称", "MC"), {"地址", "DZ"}, {"联系人", "LXR"}, {"电话", "DH"}})
+            add(caption, QString("BM_WLDW.") + name);
+    if (record.column(u"YPBM") && !record.column(u"YPMC"))
+        for (const auto& [caption, name] : {std::pair("药品名称", "MC"),
+                                            {"规格", "GG"},
+                                            {"剂型", "JXMC"},
+                                            {"生产厂家", "SCCJ"},
+                                            {"批准文号", "PZWH"},
+                                            {"单位", "JLDW"}})
+            add(caption, QString("BM_YP.") + name);
+    for (const Column& column : record.columns)
+        if (isForReaders(column) && !(record.column(u"ID") && elsewhere.contains(column.name)))
+            add(column.caption, "SQL_ZB." + column.name);
+    if (cells.size() % 2)
+        cells.append("  <th></th><td></td>\n");
+    QString html =
+        "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"4\">\n";
+    for (qsizetype i = 0; i + 1 < cells.size(); i += 2)
+        html += "<tr>\n" + cells[i] + cells[i + 1] + "</tr>\n";
+    return html + "</table>\n";
+}
+
+QString linesTable(const Tables& tables, const Page& page, int most) {
+    const QList<PrintedColumn> columns = columnsOf(*tables.lines, most);
+    int shares = 0;
+    for (const PrintedColumn& column : columns)
+        shares += column.share;
+    QString head, line;
+    for (const PrintedColumn& printed : columns) {
+        const Column& column = *printed.column;
+        head += QStringLiteral("  <th width=\"%1%\">%2</th>\n")
+                    .arg(100.0 * printed.share / shares, 0, 'f', 1)
+                    .arg(QString(column.caption).replace('|', "<br>"));
+        line += cell(alignOf(column), "{{" + column.name + "}}");
+    }
+
+    const QString amount = tables.lines->column(u"HJ") ? "HJ" : "JE";
+    QHash<QString, QString> totals;
+    for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}, {"XJS", "ZJE"}})
+        if (tables.header && tables.header->column(total))
+            totals[field] = QString("{{SQL_ZB.") + total + "}}";
+
+    QString html = "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"2\">\n"
+                   "<thead><tr>\n" +
+                   head +
+                   "</tr></thead>\n"
+                   "{{#SQL_MX}}\n<tr>\n" +
+                   line + "</tr>\n{{/SQL_MX}}\n";
+    if (page.subtotals)
+        html += "{{#ManyPages}}\n" + sumRow(columns, "本页小计", {{amount, "{{CurrentXJ}}"}}) +
+                "{{/ManyPages}}\n";
+    html += "{{#LastPage}}\n" + sumRow(columns, "合&nbsp;&nbsp;计", totals);
+    if (page.inWords)
+        html += QStringLiteral(
+                    "<tr><td colspan=\"%1\">金额大写：{{DXJE}}&nbsp;&nbsp;&nbsp;（￥{{XXJE}}）</td></tr>\n")
+                    .arg(columns.size());
+    return html + "{{/LastPage}}\n</table>\n";
+}
+
+QString signatures(const TableInfo& header, const Page& page) {
+    QStringList cells;
+    for (const char* name : {"ZDR", "SHR", "JBRMC"})
+        if (const Column* column = header.column(name))
+            cells.append(column->caption + "：{{SQL_ZB." + column->name + "}}");
+    if (const QString byHand = page.signature; !byHand.isEmpty())
+        cells.append(byHand + "：");
+    if (cells.isEmpty())
+        return {};
+    const int width = 100 / int(cells.size());
+    QString row;
+    for (const QString& text : cells)
+        row += QStringLiteral("  <td width=\"%1%\">%2</td>\n").arg(width).arg(text);
+    return "<table class=\"signatures\" width=\"100%\" cellspacing=\"0\" cellpadding=\"2\">\n<tr>\n" + row +
+           "</tr>\n</table>\n";
+}
+
+QString templateOf(const Tables& tables, const Page& page, const QString& paper, int mostColumns) {
+    QString html = "<html>\n<head>\n<style>\n@page { size: " + paper + "; margin: 8mm 9mm 7mm 9mm }" + R"(
+body { font-family: "Noto Sans CJK SC", "Microsoft YaHei", "SimSun"; font-size: 9pt }
+.title { font-size: 15pt; font-weight: bold; margin: 0px 0px 4px 0px }
+.lines { border-collapse: collapse; border-width: 1px; border-style: solid; border-color: #000000; font-size: 8pt }
+td, th { vertical-align: middle }
+.signatures { margin-top: 6px }
+</style>
+</head>
+<body>
+<p class="title" align="center">{{TITLE}}</p>
+)";
+    if (tables.header && tables.header->column(u"ID"))
+        html += "<table width=\"100%\" cellspacing=\"0\" cellpadding=\"2\">\n" +
+                headerRows(*tables.header, page, tables.lines) + "</table>\n";
+    if (tables.lines)
+        html += linesTable(tables, page, mostColumns);
+    else
+        html += form(*tables.header);
+    if (tables.header && tables.header->column(u"BZ"))
+        html += "{{#SQL_ZB.BZ}}\n<p>备注：{{SQL_ZB.BZ}}</p>\n{{/SQL_ZB.BZ}}\n";
+    if (tables.header && tables.header->column(u"ID"))
+        html += signatures(*tables.header, page);
+    return html + "<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} "
+                  "页</p></footer>\n</body>\n</html>\n";
+}
+
+} // namespace
+
+QString documentTemplate(const QString& code) {
+    const Tables tables = tablesOf(code);
+    if (!tables.header && !tables.lines)
+        return {};
+    Page page{"", false, false, "", ""};
+    for (const Page& known : pages)
+        if (code.section('_', 0, 0) == QLatin1String(known.code))
+            page = known;
+    const bool isLong = !tables.lines && tables.header->columns.size() > 28;
+    return templateOf(tables, page, isLong ? "A4" : "210mm 148mm", 10);
+}
+
+QString reportTemplate(const Report& report) {
+    TableInfo header, lines;
+    header.columns = report.header.columns();
+    lines.columns = report.lines.columns();
+    const bool isList = !lines.columns.isEmpty();
+    if (!isList && header.columns.isEmpty())
+        return {};
+    return templateOf({isList ? nullptr : &header, isList ? &lines : nullptr}, {"", false, false, "", ""},
+                      isList ? "A4 landscape" : "A4", 14);
+}
+
+Report sampleReport(const QString& code) {
+    static const QHash<QString, QStringList> texts{
+        {"YPMC",
+         {"阿莫西林胶囊", "复方氨酚烷胺片", "京都念慈菴蜜炼川贝枇杷膏", "维生素C片", "苯磺酸氨氯地平片"}},
+        {"YPGG", {"0.25g*24粒", "12片", "300ml", "100mg*100片", "5mg*28片"}},
+        {"JXMC", {"胶囊剂", "片剂", "煎膏剂", "片剂", "片剂"}},
+        {"SCCJ",
+         {"华北制药股份有限公司", "吉林省吴太感康药业有限公司", "京都念慈菴总厂有限公司",
+          "东北制药集团沈阳第一制药有限公司", "江苏先声药业有限公司"}},
+        {"PZWH",
+         {"国药准字H20013024", "国药准字H22026193", "ZC20050004", "国药准字H21020713", "国药准字H20113372"}},
+        {"YPBM", {"10001", "10002", "10003", "10004", "10005"}},
+        {"YPTM", {"6901339924484", "6902401044109", "4891208021159", "6903544050231", "6921361200455"}},
+        {"SCPH", {"20260301", "A260118", "P26040512", "2602077", "26030119"}},
+        {"JLDW", {"盒", "盒", "瓶", "瓶", "盒"}},
+        {"DWMC", {"华东医药有限公司"}},
+        {"KHMC", {"王小明"}},
+        {"BMMC", {"总店"}},
+        {"CKMC", {"合格品库"}},
+        {"JSFSMC", {"现金"}},
+        {"JBRMC", {"李丽"}},
+        {"ZDR", {"张敏"}},
+        {"SHR", {"陈刚"}},
+        {"BSYY", {"过期失效"}},
+    };
+    static const QHash<QString, double> numbers{{"SL", 10},   {"XS", 10},    {"DJ", 12.5},  {"DJ_HS", 12.5},
+                                                {"YJ", 12.5}, {"LSJ", 15.8}, {"HYJ", 14.8}, {"PFJ", 13},
+                                                {"JE", 125},  {"HJ", 125},   {"ZK", 100}};
+    const auto fill = [&](const Row& row, const TableInfo& table, int number) {
+        for (const Column& column : table.columns) {
+            if (column.type == FieldType::Blob)
+                continue;
+            if (const QStringList known = texts.value(column.name); !known.isEmpty())
+                row.set(column.name, known[number % known.size()]);
+            else if (column.name == u"XH")
+                row.set(column.name, number + 1);
+            else if (column.name == u"ID")
+                row.set(column.name, "2606010001010001");
+            else if (column.type == FieldType::Decimal)
+                row.set(column.name, numbers.value(column.name, 0));
+            else if (column.type == FieldType::Date || column.type == FieldType::DateTime)
+                row.set(column.name, QDate::currentDate().addYears(column.name == u"YXQZ" ? 2 : 0));
+        }
+    };
+
+    Report report;
+    report.value = [](const QString& name, const RowView&) {
+        return name == u"LX" ? std::optional<QVariant>("借入药品") : std::nullopt;
+    };
+    const Tables tables = tablesOf(code);
+    constexpr int lines = 9; // enough for a second page
+    if (tables.lines) {
+        report.lines = Dataset::ofTable(tables.lines->name);
+        for (int i = 0; i < lines; ++i)
+            fill(report.lines.append(), *tables.lines, i);
+        report.lines.setCurrent(report.lines.at(0));
+        if (report.lines.has(report.summed()))
+            report.amount = report.lines.sum(report.summed());
+    }
+    if (tables.header) {
+        report.header = Dataset::ofTable(tables.header->name);
+        const Row header = report.header.append();
+        fill(header, *tables.header, 0);
+        for (const char* total : {"ZJE", "ZHJ", "YJS"})
+            if (header.has(total))
+                header.set(total, report.amount);
+        if (header.has("ZSL"))
+            header.set("ZSL", 10 * lines);
+        report.header.setCurrent(header);
+    }
+    return report;
+}

@@ -1,0 +1,78 @@
+#include "core/print/mustache.h"
+
+#include "core/data/failure.h"
+
+#include <kainjow/mustache.hpp>
+
+using kainjow::mustache::data;
+
+struct Mustache::Parsed {
+    kainjow::mustache::mustache tree;
+};
+
+namespace {
+
+std::string escaped(QString text) {
+    text.replace('\n', QChar::LineSeparator); // breaks the line within a paragraph
+    text.removeIf([](QChar c) { return c < u' ' && c != u'\t'; });
+    return text.toHtmlEscaped().replace('\'', "&#39;").toStdString();
+}
+
+class Context : public kainjow::mustache::basic_context<std::string> {
+public:
+    Context(const PageValues& values, QStringList& unknown) : values_(values), unknown_(unknown) {
+        for (int i = 0; i < values.count; ++i)
+            lines_.push_back(data(std::to_string(i)));
+    }
+
+    void push(const data* item) override {
+        const auto& lines = lines_.list_value();
+        const bool isLine = !lines.empty() && !std::less()(item, lines.data()) &&
+                            std::less()(item, lines.data() + lines.size());
+        const RowView outer = rows_.empty() ? RowView() : rows_.back();
+        rows_.push_back(isLine ? values_.report().lines.at(values_.first + int(item - lines.data())) : outer);
+    }
+
+    void pop() override { rows_.pop_back(); }
+
+    const data* get(const std::string& utf8) const override {
+        const QString name = QString::fromStdString(utf8);
+        if (name == u"SQL_MX")
+            return &lines_;
+        if (name == u"LastPage")
+            return &(found_ = data(values_.isLast()));
+        if (name == u"ManyPages")
+            return &(found_ = data(values_.pages > 1));
+        const auto text = values_.text(name, rows_.empty() ? RowView() : rows_.back());
+        if (!text && !unknown_.contains(name))
+            unknown_.append(name);
+        return &(found_ = text && !text->isEmpty() ? data(escaped(*text)) : data(false));
+    }
+
+    const data* get_partial(const std::string&) const override { return nullptr; }
+
+private:
+    const PageValues& values_;
+    QStringList& unknown_;
+    data lines_{data::type::list};
+    std::vector<RowView> rows_;
+    mutable data found_;
+};
+
+} // namespace
+
+Mustache::Mustache(const QString& text)
+    : parsed_(new Parsed{kainjow::mustache::mustache(text.toStdString())}) {
+    if (!parsed_->tree.is_valid())
+        throw Failure(QStringLiteral("打印格式有错误：") +
+                      QString::fromStdString(parsed_->tree.error_message()));
+    // The context escapes, so that {{{ }}} can't get around it.
+    parsed_->tree.set_custom_escape([](const std::string& value) { return value; });
+}
+
+Mustache::~Mustache() = default;
+
+QString Mustache::fill(const PageValues& values, QStringList& unknownNames) const {
+    Context context(values, unknownNames);
+    return QString::fromStdString(parsed_->tree.render(context));
+}

@@ -1,0 +1,58 @@
+#pragma once
+#include "core/data/dataset.h"
+
+#include <QImage>
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+// What a template is filled from. The datasets are copies: they share their rows with the window's.
+struct Report {
+    QString title = {};  // stands behind the company's name
+    Dataset header = {}; // its current row, else its first
+    Dataset lines = {};
+    double amount = 0;        // the amount that is printed in words
+    QString sumField = "HJ";  // summed up on each page
+    QString costColumns = {}; // "[DJ][JE]": empty, with their totals, for users who may not see cost
+    QHash<QString, QImage> pictures = {}; // <img src="picture:name">
+    // Names that only the window knows, asked first.
+    std::function<std::optional<QVariant>(const QString& name, const RowView& line)> value = {};
+
+    RowView headerRow() const;
+    QString summed() const;
+};
+
+// The value of a name in a template: "table.field" (SQL_ZB is the header, SQL_MX the lines), where a table of
+// partners, departments, drugs, employees, prescriptions or options is looked up by the document's codes;
+// else TITLE, DXJE (amount in words), XXJE (in figures), NOW, CZYBM or RECORDCOUNT. Nothing when the name is
+// unknown.
+std::optional<QVariant> GetDocumentReportValue(const Report& report, const QString& name,
+                                               const RowView& line = {});
+
+// As it is printed: decimals as the account set has them, days and moments, ticks for flags.
+QString printedText(const QVariant& value, const QString& field);
+
+// The texts of one page of a report.
+class PageValues {
+public:
+    PageValues(const Report& report, int rows);
+
+    const int rows;           // the most lines on a page; 0 is as many as fit
+    int first = 0, count = 0; // the lines on the page
+    int page = 1, pages = 1;
+    RowView label; // the line that the whole page is about
+
+    bool isLast() const { return first + count >= report_.lines.count(); }
+    const Report& report() const { return report_; }
+    double pageSum() const;
+    std::optional<QString> text(const QString& name, RowView line = {}) const;
+
+private:
+    bool isHidden(const QString& field) const;
+
+    const Report& report_;
+    const QString hidden_; // cost columns
+    mutable QHash<QString, std::optional<QString>>
+        lookedUp_; // a page is laid out several times until it fits
+};

@@ -1,0 +1,271 @@
+#include "core/print/tableprint.h"
+
+#include "core/print/preview.h"
+#include "core/rules/context.h"
+
+#include <QTextLayout>
+
+#include <numeric>
+
+namespace {
+
+constexpr double padding = 3, lineHeight = 16, em = 12;
+
+QFont fontOf(double size, bool bold = false) {
+    QFont font(QStringList{"Noto Sans CJK SC", "Microsoft YaHei", "SimSun"});
+    font.setPixelSize(qRound(size));
+    font.setBold(bold);
+    font.setHintingPreference(QFont::PreferNoHinting);
+    return font;
+}
+
+// More than the text can take, without asking the font: most cells of a table need no more than this.
+double roughWidth(const QString& text) {
+    double width = 0;
+    for (const QChar c : text)
+        width += (c >= u'0' && c <= u'9') || c == u'.' || c == u'-' || c == u' ' ? 0.6 * em : em;
+    return width;
+}
+
+Qt::Alignment alignment(int number) {
+    return number == 0 ? Qt::AlignLeft : number == 1 ? Qt::AlignHCenter : Qt::AlignRight;
+}
+
+// A table drawn straight from the dataset: its rows are only measured at first and each page is laid out when
+// it is painted, so a hundred thousand rows open within seconds.
+class TablePages : public Pages {
+public:
+    TablePages(const Dataset& dataset, const TablePrint& print) : rows_(dataset), print_(print) {
+        layout_ = QPageLayout(QPageSize(print.paper == 8 ? QPageSize::A3 : QPageSize::A4),
+                              print.landscape ? QPageLayout::Landscape : QPageLayout::Portrait,
+                              QMarginsF(10, 10, 10, 8), QPageLayout::Millimeter);
+        area_ = layout_.paintRect(QPageLayout::Inch).size() * 96;
+        chooseColumns();
+        chooseWidths();
+        paginate();
+    }
+
+    int count() const override { return int(firstRows_.size()); }
+    QPageLayout layout() const override { return layout_; }
+    void paint(QPainter& painter, int page) const override;
+
+private:
+    void chooseColumns();
+    void chooseWidths();
+    void paginate();
+    QString text(int row, int column) const;
+    QList<int> widestNumbers(const QString& field) const;
+    QStringList linesOf(const QString& text, int column) const { return wrapped(text, widths_[column]); }
+    static QStringList wrapped(const QString& text, double width, bool bold = false);
+    double rowHeight(int row) const;
+    double headHeight() const;
+    double top() const { return 34 + (print_.pageHeader.isEmpty() ? 0 : 20); }
+    static void drawCell(QPainter& painter, const QRectF& cell, const QStringList& lines,
+                         Qt::Alignment align);
+    void paintHead(QPainter& painter, double y) const;
+
+    const Dataset rows_;
+    const TablePrint print_;
+    QPageLayout layout_;
+    QSizeF area_;
+    QList<Column> columns_;
+    QList<double> widths_; // in the table's own units, which scale_ turns into those of the page
+    double scale_ = 1;
+    double headLines_ = 1, groupLines_ = 0;
+    std::vector<int> firstRows_;
+};
+
+void TablePages::chooseColumns() {
+    static const QStringList cost{"JJ", "GZJ", "CBJJ", "KCJE", "XSCB", "XSML", "XSMLL"};
+    const bool all = print_.columns.isEmpty();
+    for (const Column& column : all ? rows_.columns() : print_.columns)
+        if (rows_.has(column.name) && column.type != FieldType::Blob && !(all && column.caption.isEmpty()) &&
+            !(FormDM->HideCost() && cost.contains(column.name, Qt::CaseInsensitive)))
+            columns_.append(column);
+}
+
+QString TablePages::text(int row, int column) const {
+    const Column& shown = columns_[column];
+    const QVariant value = rows_.at(row).value(shown.name);
+    QString text = printedText(value, shown.name);
+    if (shown.width == 1 && (text == u"T" || text == u"F"))
+        text = text == u"T" ? "√" : "";
+    return text;
+}
+
+// Numbers never wrap, so their column is as wide as the widest of all.
+QList<int> TablePages::widestNumbers(const QString& field) const {
+    int least = 0, greatest = 0;
+    double leastValue = 0, greatestValue = 0;
+    for (int row = 0; row < rows_.count(); ++row) {
+        const double value = rows_.at(row).number(field);
+        if (row == 0 || value < leastValue)
+            leastValue = rows_.at(least = row).number(field);
+        if (row == 0 || value > greatestValue)
+            greatestValue = rows_.at(greatest = row).number(field);
+    }
+    return rows_.isEmpty() ? QList<int>() : QList<int>{least, greatest};
+}
+
+void TablePages::chooseWidths() {
+    const QFontMetricsF metrics(fontOf(em)), bold(fontOf(em, true));
+    QList<double> least;
+    QList<int> sample(qMin(int(rows_.count()), 500));
+    std::iota(sample.begin(), sample.end(), 0);
+    for (int i = 0; i < columns_.size(); ++i) {
+        const QString caption = columns_[i].caption.section('|', -1);
+        // Long captions take two lines rather than room from the rows.
+        double width = bold.horizontalAdvance(caption);
+        if (width > 4 * em)
+            width = qMax(4 * em, width / 2 + em);
+        for (const int row : columns_[i].isText() ? sample : widestNumbers(columns_[i].name))
+            width = qMax(width, metrics.horizontalAdvance(text(row, i)));
+        least.append((columns_[i].isText() ? qMin(width, 5 * em) : width) + 2 * padding + 1);
+        widths_.append(qMin(width, 20 * em) + 2 * padding + 1);
+    }
+    const double wanted = std::accumulate(widths_.begin(), widths_.end(), 0.0);
+    const double needed = std::accumulate(least.begin(), least.end(), 0.0);
+    if (wanted <= area_.width()) {
+        const double stretch = qMin(1.6, area_.width() / wanted);
+        for (double& width : widths_)
+            width *= stretch;
+    } else if (needed <= area_.width()) {
+        // Texts give way in the measure in which they can.
+        const double share = (area_.width() - needed) / (wanted - needed);
+        for (int i = 0; i < widths_.size(); ++i)
+            widths_[i] = least[i] + (widths_[i] - least[i]) * share;
+    } else {
+        widths_ = least;
+        scale_ = area_.width() / needed;
+    }
+    for (int i = 0; i < columns_.size(); ++i) {
+        const QString caption = columns_[i].caption;
+        headLines_ = qMax(headLines_, double(wrapped(caption.section('|', -1), widths_[i], true).size()));
+        if (caption.contains('|'))
+            groupLines_ = 1;
+    }
+}
+
+QStringList TablePages::wrapped(const QString& text, double width, bool bold) {
+    const double room = width - 2 * padding;
+    if (roughWidth(text) <= room && !text.contains('\n'))
+        return {text};
+    QStringList lines;
+    const QFont font = fontOf(em, bold);
+    for (const QString& paragraph : text.split('\n')) {
+        QTextLayout layout(paragraph, font);
+        QTextOption option;
+        option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+        layout.setTextOption(option);
+        layout.beginLayout();
+        for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+            line.setLineWidth(room + 0.5);
+            lines.append(paragraph.mid(line.textStart(), line.textLength()));
+        }
+        layout.endLayout();
+    }
+    return lines;
+}
+
+double TablePages::rowHeight(int row) const {
+    qsizetype lines = 1;
+    for (int i = 0; i < columns_.size(); ++i)
+        if (columns_[i].isText())
+            lines = qMax(lines, linesOf(text(row, i), i).size());
+    return lines * lineHeight + padding;
+}
+
+double TablePages::headHeight() const {
+    return (headLines_ + groupLines_) * lineHeight + 2 * padding;
+}
+
+void TablePages::paginate() {
+    const double room = (area_.height() - top() - 24) / scale_ - headHeight();
+    double used = 0;
+    firstRows_.push_back(0);
+    for (int row = 0; row < rows_.count(); ++row) {
+        const double height = rowHeight(row);
+        if (used + height > room && used > 0) {
+            firstRows_.push_back(row);
+            used = 0;
+        }
+        used += height;
+    }
+}
+
+void TablePages::drawCell(QPainter& painter, const QRectF& cell, const QStringList& lines,
+                          Qt::Alignment align) {
+    painter.drawRect(cell);
+    double y = cell.top() + (cell.height() - lines.size() * lineHeight) / 2;
+    for (const QString& line : lines) {
+        painter.drawText(QRectF(cell.left() + padding, y, cell.width() - 2 * padding, lineHeight),
+                         int(align | Qt::AlignVCenter) | Qt::TextDontClip | Qt::TextSingleLine, line);
+        y += lineHeight;
+    }
+}
+
+void TablePages::paintHead(QPainter& painter, double y) const {
+    painter.setFont(fontOf(em, true));
+    const double group = groupLines_ * (lineHeight + padding);
+    double x = 0;
+    for (int i = 0; i < columns_.size();) {
+        const QString caption = columns_[i].caption;
+        if (!caption.contains('|')) {
+            drawCell(painter, QRectF(x, y, widths_[i], headHeight()), wrapped(caption, widths_[i], true),
+                     Qt::AlignHCenter);
+            x += widths_[i++];
+            continue;
+        }
+        const QString shared = caption.section('|', 0, 0);
+        const double left = x;
+        for (; i < columns_.size() && columns_[i].caption.section('|', 0, 0) == shared &&
+               columns_[i].caption.contains('|');
+             x += widths_[i++])
+            drawCell(painter, QRectF(x, y + group, widths_[i], headHeight() - group),
+                     wrapped(columns_[i].caption.section('|', 1), widths_[i], true), Qt::AlignHCenter);
+        drawCell(painter, QRectF(left, y, x - left, group), {shared}, Qt::AlignHCenter);
+    }
+}
+
+void TablePages::paint(QPainter& painter, int page) const {
+    painter.save();
+    painter.setPen(QPen(Qt::black, 0.6));
+    painter.setFont(fontOf(20, true));
+    painter.drawText(QRectF(0, 0, area_.width(), 30), int(alignment(print_.titleAlign)), print_.title);
+    painter.setFont(fontOf(em));
+    if (!print_.pageHeader.isEmpty())
+        painter.drawText(QRectF(0, 32, area_.width(), 20), int(alignment(print_.headerAlign)),
+                         print_.pageHeader);
+    const QString footer = (print_.pageFooter.isEmpty() ? QString() : print_.pageFooter + "    ") +
+                           QStringLiteral("第%1页").arg(page + 1);
+    painter.drawText(QRectF(0, area_.height() - 18, area_.width(), 18), Qt::AlignRight | Qt::AlignBottom,
+                     footer);
+
+    const double width = std::accumulate(widths_.begin(), widths_.end(), 0.0) * scale_;
+    painter.translate((area_.width() - width) / 2, top());
+    painter.scale(scale_, scale_);
+    paintHead(painter, 0);
+    painter.setFont(fontOf(em));
+    double y = headHeight();
+    const int end = page + 1 < count() ? firstRows_[page + 1] : int(rows_.count());
+    for (int row = firstRows_[page]; row < end; ++row) {
+        const double height = rowHeight(row);
+        double x = 0;
+        for (int i = 0; i < columns_.size(); x += widths_[i++])
+            drawCell(painter, QRectF(x, y, widths_[i], height),
+                     columns_[i].isText() ? linesOf(text(row, i), i) : QStringList{text(row, i)},
+                     columns_[i].isNumber() ? Qt::AlignRight : Qt::AlignLeft);
+        y += height;
+    }
+    painter.restore();
+}
+
+} // namespace
+
+std::unique_ptr<Pages> layOutTable(const Dataset& dataset, const TablePrint& print) {
+    return std::make_unique<TablePages>(dataset, print);
+}
+
+void PrintDataSet(QWidget* owner, const Dataset& dataset, const TablePrint& print) {
+    showPreview(owner, *waitFor([&] { return layOutTable(dataset, print); }), print.title);
+}

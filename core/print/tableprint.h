@@ -1,0 +1,18 @@
+#pragma once
+#include "core/print/pages.h"
+
+class QWidget;
+
+struct TablePrint {
+    QString title = {};
+    QString pageHeader = {}, pageFooter = {}; // the page's number follows the footer
+    int paper = 9;                            // 9 is A4, 8 is A3
+    bool landscape = false;
+    int titleAlign = 1, headerAlign = 0; // 0 left, 1 centred, else right
+    QList<Column> columns = {};          // those to print; without any, all that have a caption
+};
+
+// Shows the dataset's rows as a table, ready to be printed.
+void PrintDataSet(QWidget* owner, const Dataset& dataset, const TablePrint& print);
+
+std::unique_ptr<Pages> layOutTable(const Dataset& dataset, const TablePrint& print);

@@ -1,0 +1,84 @@
+#include "core/ui/choicebox.h"
+
+#include <QKeyEvent>
+#include <QStylePainter>
+
+ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
+    setInsertPolicy(NoInsert);
+    setMaxVisibleItems(20);
+    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    setMinimumContentsLength(4);
+    connect(this, &QComboBox::activated, this, [this] {
+        if (!typing_)
+            finishEntry();
+    });
+}
+
+void ChoiceBox::setChoices(const QList<Choice>& choices) {
+    clear();
+    int widest = 0;
+    for (const Choice& choice : choices) {
+        addItem(choice.text, choice.value);
+        widest = std::max(widest, fontMetrics().horizontalAdvance(choice.text));
+    }
+    view()->setMinimumWidth(std::min(widest + 40, 500));
+    setValue(value_);
+}
+
+void ChoiceBox::setValue(const QString& value) {
+    value_ = value;
+    setCurrentIndex(findData(value, Qt::UserRole, Qt::MatchFixedString));
+    if (isEditable() && currentIndex() < 0)
+        setEditText(value);
+}
+
+QString ChoiceBox::chosen() const {
+    if (!isEditable())
+        return currentIndex() < 0 ? value_ : currentData().toString();
+    int index = findText(currentText(), Qt::MatchFixedString);
+    if (index < 0)
+        index = findData(currentText(), Qt::UserRole, Qt::MatchFixedString);
+    return index < 0 ? currentText() : itemData(index).toString();
+}
+
+void ChoiceBox::finishEntry() {
+    const QString now = chosen();
+    if (now == value_)
+        return;
+    setValue(now);
+    emit valueChanged();
+}
+
+void ChoiceBox::keyPressEvent(QKeyEvent* event) {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (enter)
+        finishEntry();
+    typing_ = true;
+    QComboBox::keyPressEvent(event);
+    typing_ = false;
+    if (enter)
+        event->ignore(); // the window moves on to the next box
+}
+
+void ChoiceBox::focusOutEvent(QFocusEvent* event) {
+    QComboBox::focusOutEvent(event);
+    if (event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason)
+        finishEntry();
+}
+
+// A wheel that turns over a form must scroll it, not change a document.
+void ChoiceBox::wheelEvent(QWheelEvent* event) {
+    event->ignore();
+}
+
+void ChoiceBox::paintEvent(QPaintEvent* event) {
+    if (isEditable())
+        return QComboBox::paintEvent(event);
+    QStylePainter painter(this);
+    QStyleOptionComboBox option;
+    initStyleOption(&option);
+    // Lists indent their names by level; the closed box has no use for that.
+    option.currentText = (currentIndex() < 0 ? value_ : currentText()).simplified();
+    painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+}

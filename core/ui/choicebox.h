@@ -1,0 +1,33 @@
+#pragma once
+#include "core/ui/entry.h"
+
+#include <QComboBox>
+
+// A drop-down list that stores codes and shows names. Typing a code finds it. With setEditable(true) other
+// texts can be typed as well. What is chosen with the keys counts when the box is left, so that passing over
+// entries runs nothing.
+class ChoiceBox : public QComboBox {
+    Q_OBJECT
+public:
+    explicit ChoiceBox(QWidget* parent = nullptr);
+
+    void setChoices(const QList<Choice>& choices); // keeps the value, fires nothing
+    QString value() const { return value_; }
+    void
+    setValue(const QString& value); // fires nothing; a value that isn't in the list is shown as it stands
+    QString chosen() const;         // what the box shows now, before it counts
+    void finishEntry();
+
+signals:
+    void valueChanged(); // by the user
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QString value_;
+    bool typing_ = false;
+};

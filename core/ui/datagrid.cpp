@@ -1,0 +1,921 @@
+#include "core/ui/datagrid.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/datebox.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QHelpEvent>
+#include <QMenu>
+#include <QMouseEvent>
+#include <QScrollBar>
+
+namespace {
+
+constexpr int border = 4; // how near to a title's border the mouse takes hold of it
+
+// What texts mostly need, in digits; the database leaves room for the longest.
+struct TextWidth {
+    const char* field;
+    int digits;
+};
+constexpr TextWidth textWidths[] = {
+    {"ID", 15},  {"DJID", 15}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 16}, {"YPGG", 13},
+    {"JXMC", 8}, {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 17}, {"JLDW", 5},  {"SCPH", 11}, {"HWBH", 9},
+    {"CKBM", 7}, {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14}, {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8},
+    {"ZDR", 8},  {"SHR", 8},   {"CZY", 8},   {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},
+};
+
+int digitsOf(const Column& column) {
+    for (const TextWidth& width : textWidths)
+        if (column.name.compare(QLatin1String(width.field), Qt::CaseInsensitive) == 0)
+            return width.digits;
+    return std::clamp(column.width, 4, 12);
+}
+
+bool isEnter(const QKeyEvent* event) {
+    return event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+}
+
+// A list or calendar that drops down from a control is a window, but belongs to the control.
+bool belongsTo(const QObject* part, const QObject* whole) {
+    while (part && part != whole)
+        part = part->parent();
+    return part;
+}
+
+} // namespace
+
+DataGrid::DataGrid(QWidget* parent) : QAbstractScrollArea(parent) {
+    setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_InputMethodEnabled);
+    viewport()->setMouseTracking(true);
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
+    clickToEdit_.setSingleShot(true);
+    connect(&clickToEdit_, &QTimer::timeout, this, &DataGrid::edit);
+}
+
+DataGrid::DataGrid(Dataset* rows, const QList<GridColumn>& columns, QWidget* parent) : DataGrid(parent) {
+    setDataset(rows);
+    setColumns(columns);
+}
+
+DataGrid::~DataGrid() {
+    if (rows_)
+        rows_->unlisten(this);
+    if (editor_)
+        editor_->disconnect(this);
+}
+
+void DataGrid::setDataset(Dataset* rows) {
+    if (rows_)
+        rows_->unlisten(this);
+    rows_ = rows;
+    if (rows_)
+        rows_->listen(this);
+    datasetReset();
+}
+
+// --- columns
+
+void DataGrid::setColumns(const QList<GridColumn>& columns) {
+    closeEditor();
+    columns_.clear();
+    for (const GridColumn& column : columns)
+        columns_.append({.is = column, .data = {}, .upper = {}, .lower = {}, .total = {}});
+    column_ = std::clamp(column_, 0, std::max(0, int(columns.size()) - 1));
+    resolveColumns();
+}
+
+QList<GridColumn> DataGrid::columns() const {
+    QList<GridColumn> columns;
+    for (const Shown& column : columns_) {
+        columns.append(column.is);
+        columns.last().width = column.width;
+    }
+    return columns;
+}
+
+void DataGrid::changeColumn(const QString& field, const std::function<void(GridColumn&)>& change) {
+    if (const int column = indexOf(field); column >= 0) {
+        change(columns_[column].is);
+        resolveColumns();
+    }
+}
+
+void DataGrid::changeColumns(const std::function<void(int, GridColumn&)>& change) {
+    closeEditor();
+    for (int i = 0; i < columns_.size(); ++i)
+        change(i, columns_[i].is);
+    resolveColumns();
+}
+
+bool DataGrid::isShown(const QString& field) const {
+    const int column = indexOf(field);
+    return column >= 0 && !columns_[column].hidden;
+}
+
+QString DataGrid::caption(const QString& field) const {
+    const int column = indexOf(field);
+    if (column < 0)
+        return {};
+    return columns_[column].upper.isEmpty() ? columns_[column].lower
+                                            : columns_[column].upper + "|" + columns_[column].lower;
+}
+
+int DataGrid::indexOf(const QString& field) const {
+    for (int i = 0; i < columns_.size(); ++i)
+        if (columns_[i].is.field.compare(field, Qt::CaseInsensitive) == 0)
+            return i;
+    return -1;
+}
+
+// Completes what the window said with what the dataset and the account set know.
+void DataGrid::resolveColumns() {
+    const bool hideCost = FormDM->HideCost();
+    const QFontMetrics metrics = fontMetrics();
+    const int digit = metrics.horizontalAdvance('0');
+    rowHeight_ = metrics.height() + 2;
+    bool twoLevels = false;
+    for (Shown& column : columns_) {
+        const GridColumn& is = column.is;
+        column.data = rows_ ? rows_->column(is.field) : Column();
+        if (column.data.name.isEmpty())
+            column.data.name = is.field;
+        column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
+        column.hidden = !is.visible || (is.cost && hideCost);
+
+        const QString caption = !is.caption.isEmpty()            ? is.caption
+                                : !column.data.caption.isEmpty() ? column.data.caption
+                                                                 : is.field;
+        const qsizetype bar = caption.indexOf('|');
+        column.upper = bar < 0 ? QString() : caption.left(bar);
+        column.lower = caption.mid(bar + 1);
+        twoLevels |= !column.hidden && bar >= 0;
+
+        column.width = is.width;
+        if (is.width > 0)
+            continue;
+        int characters = digitsOf(column.data);
+        if (is.kind == CellKind::Check)
+            characters = 3;
+        else if (is.kind == CellKind::Moment)
+            characters = 19;
+        else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
+            characters = 10;
+        else if (column.data.isNumber())
+            characters = column.data.type == FieldType::Decimal ? 9 : 5;
+        const int title = metrics.horizontalAdvance(column.lower) + digit;
+        const int button = is.button == CellButton::None && is.kind != CellKind::Pick ? 0 : rowHeight_;
+        column.width = std::max(title, characters * digit + button) + 2 * margin;
+    }
+    titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
+    layOut();
+}
+
+void DataGrid::layOut() {
+    int left = 0;
+    for (Shown& column : columns_) {
+        column.left = left;
+        left += column.hidden ? 0 : column.width;
+    }
+    horizontalScrollBar()->setRange(0, std::max(0, left - viewport()->width()));
+    horizontalScrollBar()->setPageStep(viewport()->width());
+    horizontalScrollBar()->setSingleStep(40);
+    countRows();
+}
+
+void DataGrid::countRows() {
+    const int page = visibleRows();
+    verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
+    verticalScrollBar()->setPageStep(std::max(1, page));
+    placeEditor();
+    viewport()->update();
+}
+
+void DataGrid::setReadOnly(bool readOnly) {
+    if (readOnly)
+        closeEditor();
+    readOnly_ = readOnly;
+    viewport()->update();
+}
+
+void DataGrid::setColumnsReadOnly(const QStringList& fields, bool readOnly) {
+    for (const QString& field : fields)
+        if (const int column = indexOf(field); column >= 0)
+            columns_[column].is.editable = !readOnly;
+    viewport()->update();
+}
+
+void DataGrid::setSortable(bool sortable) {
+    sortable_ = sortable;
+}
+void DataGrid::setMultiSelect(bool multiSelect) {
+    multiSelect_ = multiSelect;
+}
+
+QList<Row> DataGrid::selectedRows() {
+    QList<Row> rows;
+    if (!rows_)
+        return rows;
+    if (!selected_.isEmpty())
+        for (int i = 0; i < rows_->count(); ++i)
+            if (const Row row = rows_->at(i); selected_.contains(row.id()))
+                rows.append(row);
+    if (rows.isEmpty() && rows_->current())
+        rows.append(rows_->current());
+    return rows;
+}
+
+void DataGrid::setFrozenColumns(int count) {
+    frozen_ = count > 0 && count < columns_.size() ? count : 0;
+    layOut();
+}
+
+// --- totals
+
+void DataGrid::setFooter(const QString& countField, const QStringList& sumFields) {
+    hasFooter_ = true;
+    countField_ = countField;
+    sumFields_ = sumFields;
+    totalsStale_ = true;
+    layOut();
+}
+
+void DataGrid::updateTotals() {
+    if (!std::exchange(totalsStale_, false))
+        return;
+    for (Shown& column : columns_) {
+        column.total.clear();
+        if (!rows_ || column.hidden)
+            continue;
+        if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
+            column.total = QString("合计(记录:%1)").arg(rows_->count());
+        else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
+            column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
+                                        rows_->sum(column.is.field), true);
+    }
+}
+
+QString DataGrid::footerText(const QString& field) const {
+    const_cast<DataGrid*>(this)->updateTotals();
+    const int column = indexOf(field);
+    return column < 0 ? QString() : columns_[column].total;
+}
+
+// --- what the dataset tells
+
+void DataGrid::datasetReset() {
+    if (editor_ && (!rows_ || rows_->positionOf(editedRow_) < 0))
+        closeEditor();
+    selected_.clear();
+    anchor_ = -1;
+    sortField_.clear(); // other rows, in the order of their query
+    totalsStale_ = true;
+    resolveColumns();
+    showCell();
+}
+
+void DataGrid::rowInserted(int) {
+    totalsStale_ = true;
+    countRows();
+}
+
+void DataGrid::rowRemoved(int) {
+    if (editor_ && rows_->positionOf(editedRow_) < 0)
+        closeEditor();
+    totalsStale_ = true;
+    countRows();
+}
+
+void DataGrid::rowChanged(int) {
+    totalsStale_ = true;
+    viewport()->update();
+}
+
+void DataGrid::currentRowChanged() {
+    showCell();
+    viewport()->update();
+}
+
+void DataGrid::datasetDestroyed() {
+    rows_ = nullptr;
+    datasetReset();
+}
+
+// --- places
+
+int DataGrid::bodyBottom() const {
+    return viewport()->height() - (hasFooter_ ? rowHeight_ + 2 : 0);
+}
+int DataGrid::visibleRows() const {
+    return std::max(0, (bodyBottom() - bodyTop()) / rowHeight_);
+}
+
+int DataGrid::frozenWidth() const {
+    return frozen_ == 0 ? 0 : columns_[frozen_].left;
+}
+
+int DataGrid::xOf(int column) const {
+    return columns_[column].left - (column < frozen_ ? 0 : horizontalScrollBar()->value());
+}
+
+int DataGrid::columnAt(int x) const {
+    if (x >= frozenWidth())
+        x += horizontalScrollBar()->value();
+    for (int i = x < frozenWidth() ? 0 : frozen_; i < columns_.size(); ++i)
+        if (!columns_[i].hidden && x >= columns_[i].left && x < columns_[i].left + columns_[i].width)
+            return i;
+    return -1;
+}
+
+int DataGrid::rowAt(int y) const {
+    if (!rows_ || y < bodyTop() || y >= bodyBottom())
+        return -1;
+    const int position = verticalScrollBar()->value() + (y - bodyTop()) / rowHeight_;
+    return position < rows_->count() ? position : -1;
+}
+
+QRect DataGrid::rectOf(int position, int column) const {
+    return {xOf(column), bodyTop() + (position - verticalScrollBar()->value()) * rowHeight_,
+            columns_[column].width, rowHeight_};
+}
+
+QRect DataGrid::cellRect(int position, const QString& field) const {
+    const int column = indexOf(field);
+    return column < 0 ? QRect() : rectOf(position, column);
+}
+
+QRect DataGrid::titleRect(const QString& field) const {
+    const int column = indexOf(field);
+    return column < 0 ? QRect() : QRect(xOf(column), 0, columns_[column].width, titleHeight_);
+}
+
+int DataGrid::currentPosition() const {
+    return rows_ && rows_->current() ? rows_->positionOf(rows_->current()) : -1;
+}
+
+// Scrolls so that the current cell can be seen.
+void DataGrid::showCell() {
+    const int position = currentPosition();
+    if (position < 0)
+        return;
+    QScrollBar* down = verticalScrollBar();
+    if (position < down->value())
+        down->setValue(position);
+    else if (position >= down->value() + visibleRows())
+        down->setValue(position - std::max(0, visibleRows() - 1));
+
+    if (column_ < frozen_ || column_ >= columns_.size())
+        return;
+    QScrollBar* along = horizontalScrollBar();
+    const Shown& column = columns_[column_];
+    if (column.left - along->value() < frozenWidth())
+        along->setValue(column.left - frozenWidth());
+    else if (column.left + column.width - along->value() > viewport()->width())
+        along->setValue(column.left + column.width - viewport()->width());
+}
+
+void DataGrid::resizeEvent(QResizeEvent*) {
+    layOut();
+}
+
+void DataGrid::scrollContentsBy(int, int) {
+    placeEditor();
+    viewport()->update();
+}
+
+void DataGrid::changeEvent(QEvent* event) {
+    QAbstractScrollArea::changeEvent(event);
+    if (event->type() == QEvent::FontChange)
+        resolveColumns();
+}
+
+// --- moving
+
+bool DataGrid::canEdit(int column) const {
+    return !readOnly_ && column >= 0 && column < columns_.size() && columns_[column].is.editable &&
+           !columns_[column].hidden;
+}
+
+bool DataGrid::anyEditable() const {
+    for (int i = 0; i < columns_.size(); ++i)
+        if (canEdit(i))
+            return true;
+    return false;
+}
+
+QString DataGrid::currentField() const {
+    return column_ < columns_.size() ? columns_[column_].is.field : QString();
+}
+
+void DataGrid::focusCell(const QString& field) {
+    const int column = indexOf(field);
+    if (editor_ && column == editedColumn_ && rows_->current() == editedRow_)
+        return editor_->setFocus();
+    finishEntry();
+    if (column >= 0)
+        column_ = column;
+    if (rows_ && !rows_->current() && !rows_->isEmpty())
+        rows_->setCurrent(rows_->at(0));
+    setFocus();
+    showCell();
+    viewport()->update();
+}
+
+void DataGrid::goTo(int position, int column) {
+    if (!rows_ || rows_->isEmpty())
+        return;
+    position = std::clamp(position, 0, rows_->count() - 1);
+    const Row row = rows_->at(position);
+    if (column >= 0 && column < columns_.size())
+        column_ = column;
+    const bool other = !(rows_->current() == row);
+    if (other)
+        rows_->setCurrent(row);
+    showCell();
+    viewport()->update();
+    if (other && moved)
+        attempt(this, {}, moved);
+}
+
+bool DataGrid::step(int direction) {
+    const int position = currentPosition();
+    if (position < 0 || !anyEditable())
+        return false;
+    for (int column = column_ + direction; column >= 0 && column < columns_.size(); column += direction)
+        if (canEdit(column)) {
+            goTo(position, column);
+            return true;
+        }
+    if (position + direction < 0 || position + direction >= rows_->count())
+        return false;
+    int column = direction > 0 ? 0 : int(columns_.size()) - 1;
+    while (!canEdit(column))
+        column += direction;
+    goTo(position + direction, column);
+    return true;
+}
+
+bool DataGrid::moveToNextCell() {
+    return step(1);
+}
+bool DataGrid::moveToPreviousCell() {
+    return step(-1);
+}
+
+void DataGrid::select(int position, Qt::KeyboardModifiers modifiers) {
+    if (!multiSelect_)
+        return;
+    const int id = rows_->at(position).id();
+    if (modifiers & Qt::ShiftModifier) {
+        selected_.clear();
+        const int from = anchor_ < 0 ? position : anchor_;
+        for (int i = std::min(from, position); i <= std::max(from, position) && i < rows_->count(); ++i)
+            selected_.insert(rows_->at(i).id());
+        return;
+    }
+    if (!(modifiers & Qt::ControlModifier))
+        selected_.clear();
+    else if (!selected_.remove(id))
+        selected_.insert(id);
+    anchor_ = position;
+}
+
+// --- editing
+
+void DataGrid::edit() {
+    openEditor();
+}
+
+// With a text, that text takes the place of the cell's: the user began to type.
+void DataGrid::openEditor(const QString* text) {
+    const int position = currentPosition();
+    if (editor_ || position < 0 || !canEdit(column_) || columns_[column_].is.kind == CellKind::Check)
+        return;
+    const Shown& column = columns_[column_];
+    editedRow_ = rows_->at(position);
+    editedColumn_ = column_;
+    openedWith_ = column.is.kind == CellKind::Pick ? editedRow_.text(column.is.field)
+                                                   : cellText(position, column.is.field);
+    showCell();
+
+    if (column.is.kind == CellKind::Pick) {
+        auto* box = new ChoiceBox(viewport());
+        box->setEditable(column.is.freeText);
+        box->setFrame(false);
+        box->setChoices(column.is.choices);
+        box->setValue(openedWith_);
+        connect(box, &ChoiceBox::valueChanged, this, [this, box] {
+            if (editor_ == box)
+                finishEntry();
+        });
+        editor_ = box;
+        if (column.is.freeText && text)
+            box->setEditText(*text);
+    } else {
+        const bool isDay = column.data.type == FieldType::Date || column.data.type == FieldType::DateTime;
+        auto* box = isDay ? new DateBox(viewport()) : new QLineEdit(viewport());
+        box->setFrame(false);
+        box->setTextMargins(margin - 2, 0, margin - 2, 0);
+        if (isDay)
+            box->setMinimumWidth(0);
+        else if (column.data.isText() && column.data.width > 0)
+            box->setMaxLength(column.data.width);
+        if (column.data.isNumber())
+            box->setAlignment(Qt::AlignRight);
+        if (auto* day = qobject_cast<DateBox*>(box)) {
+            day->setDate(editedRow_.date(column.is.field));
+            connect(day, &DateBox::dateChanged, this, [this, day] {
+                if (editor_ == day)
+                    finishEntry();
+            });
+        }
+        box->setText(text ? *text : openedWith_);
+        if (!text)
+            box->selectAll();
+        editor_ = box;
+    }
+    for (QWidget* part : editor_->findChildren<QLineEdit*>())
+        part->installEventFilter(this);
+    editor_->installEventFilter(this);
+    editor_->setFont(font());
+    placeEditor();
+    editor_->show();
+    editor_->setFocus();
+}
+
+void DataGrid::placeEditor() {
+    if (!editor_ || !rows_)
+        return;
+    const QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
+    const bool visible = cell.top() >= bodyTop() && cell.bottom() < bodyBottom() &&
+                         (editedColumn_ < frozen_ || cell.left() >= frozenWidth());
+    editor_->setGeometry(visible ? cell : cell.translated(0, -10000)); // hidden, it would lose the focus
+}
+
+QString DataGrid::editorText() const {
+    if (const auto* box = qobject_cast<const ChoiceBox*>(editor_))
+        return box->chosen();
+    return static_cast<const QLineEdit*>(editor_)->text();
+}
+
+void DataGrid::closeEditor() {
+    clickToEdit_.stop();
+    if (!editor_)
+        return;
+    QWidget* editor = std::exchange(editor_, nullptr);
+    editor->blockSignals(true);
+    editor->removeEventFilter(this);
+    if (belongsTo(QApplication::focusWidget(), editor))
+        setFocus();
+    editor->hide();
+    editor->deleteLater();
+    viewport()->update();
+}
+
+bool DataGrid::finishEntry() {
+    if (!editor_)
+        return true;
+    const QString text = editorText();
+    const bool unchanged = text == openedWith_;
+    closeEditor();
+    return unchanged || store(editedRow_, editedColumn_, text);
+}
+
+bool DataGrid::store(Row row, int column, const QString& text) {
+    // The handlers may give the grid other columns.
+    const Shown is = columns_[column];
+    bool accepted = false;
+    attempt(this, {}, [&] {
+        const QString read = readEntry(is.data, is.decimals, is.lower, text);
+        const EntryResult value = entryRule ? entryRule(row, is.is.field, read) : EntryResult(read);
+        if (!value)
+            return;
+        row.set(is.is.field, *value);
+        accepted = true;
+        if (changed)
+            changed(row, is.is.field);
+    });
+    return accepted;
+}
+
+void DataGrid::toggle() {
+    const int position = currentPosition();
+    if (position >= 0 && canEdit(column_))
+        store(rows_->at(position), column_, rows_->at(position).flag(currentField()) ? "F" : "T");
+}
+
+void DataGrid::pressButton() {
+    closeEditor();
+    const int position = currentPosition();
+    if (position < 0 || column_ >= columns_.size())
+        return;
+    if (columns_[column_].is.kind == CellKind::Pick) {
+        openEditor();
+        if (auto* box = qobject_cast<ChoiceBox*>(editor_))
+            box->showPopup();
+    } else if (buttonPressed && columns_[column_].is.button != CellButton::None) {
+        attempt(this, {}, [&] { buttonPressed(rows_->at(position), currentField()); });
+    }
+}
+
+// Enter: stores the cell and goes on, unless it was refused or a handler has already gone elsewhere.
+void DataGrid::enter() {
+    if (!rows_)
+        return;
+    const Row row = rows_->current();
+    const int column = column_;
+    const QWidget* focusBefore = QApplication::focusWidget();
+    if (!finishEntry())
+        return;
+    const QWidget* focus = QApplication::focusWidget();
+    if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
+        return;
+    if (!anyEditable()) {
+        if (activated && row)
+            attempt(this, {}, [&] { activated(row, currentField()); });
+    } else if (!moveToNextCell() && pastEnd) {
+        attempt(this, {}, pastEnd);
+    }
+}
+
+// Keys in the open cell.
+bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
+    if (!editor_ || !belongsTo(watched, editor_))
+        return QAbstractScrollArea::eventFilter(watched, event);
+    if (event->type() == QEvent::FocusOut) {
+        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+        if (!belongsTo(QApplication::focusWidget(), editor_) && reason != Qt::PopupFocusReason &&
+            reason != Qt::ActiveWindowFocusReason)
+            finishEntry();
+        return false;
+    }
+    if (event->type() != QEvent::KeyPress)
+        return false;
+    const auto* key = static_cast<QKeyEvent*>(event);
+    const bool isList = qobject_cast<ChoiceBox*>(editor_);
+    if (isEnter(key)) {
+        enter();
+    } else if (key->key() == Qt::Key_Escape) {
+        closeEditor();
+    } else if (key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
+        if (finishEntry())
+            step(key->key() == Qt::Key_Tab ? 1 : -1);
+    } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !isList &&
+               !(key->modifiers() & Qt::AltModifier)) {
+        if (finishEntry())
+            goTo(currentPosition() + (key->key() == Qt::Key_Up ? -1 : 1), column_);
+    } else if (key->key() == Qt::Key_Down && (key->modifiers() & Qt::AltModifier) &&
+               columns_[editedColumn_].is.button != CellButton::None) {
+        pressButton();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void DataGrid::keyPressEvent(QKeyEvent* event) {
+    if (editor_) {
+        // Either the focus is still here, or the open cell had no use for the key: then the window gets it.
+        if (std::exchange(forwarding_, true))
+            return event->ignore();
+        if (!eventFilter(editor_, event))
+            QCoreApplication::sendEvent(editor_, event);
+        forwarding_ = false;
+        return;
+    }
+    const int position = currentPosition();
+    const bool control = event->modifiers() & Qt::ControlModifier;
+    const auto go = [&](int to, int column) {
+        goTo(to, column);
+        if (event->modifiers() & Qt::ShiftModifier && currentPosition() >= 0)
+            select(currentPosition(), event->modifiers());
+        else if (to != position && !control)
+            anchor_ = currentPosition();
+    };
+    const auto neighbour = [&](int direction) {
+        for (int i = column_ + direction; i >= 0 && i < columns_.size(); i += direction)
+            if (!columns_[i].hidden)
+                return i;
+        return column_;
+    };
+    if (isEnter(event))
+        return enter();
+    if (event->modifiers() & Qt::AltModifier) {
+        if (event->key() == Qt::Key_Down)
+            return pressButton();
+        return event->ignore();
+    }
+    switch (event->key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+        if (control) // the window turns over documents with them
+            return event->ignore();
+        return go(position + (event->key() == Qt::Key_Up ? -1 : 1), column_);
+    case Qt::Key_PageUp:
+        return go(position - visibleRows(), column_);
+    case Qt::Key_PageDown:
+        return go(position + visibleRows(), column_);
+    case Qt::Key_Left:
+        return go(position, neighbour(-1));
+    case Qt::Key_Right:
+        return go(position, neighbour(1));
+    case Qt::Key_Home:
+        return control ? go(0, column_) : go(position, 0);
+    case Qt::Key_End:
+        return control ? go(INT_MAX / 2, column_) : go(position, int(columns_.size()) - 1);
+    case Qt::Key_F2:
+        return canEdit(column_) ? edit() : event->ignore();
+    default:
+        break;
+    }
+    if (event->matches(QKeySequence::Copy) && position >= 0)
+        return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
+    if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
+        for (int i = 0; i < rows_->count(); ++i)
+            selected_.insert(rows_->at(i).id());
+        return viewport()->update();
+    }
+    if (control)
+        return event->ignore();
+
+    const bool isCheck = column_ < columns_.size() && columns_[column_].is.kind == CellKind::Check;
+    if (event->key() == Qt::Key_Space && position >= 0 && isCheck && canEdit(column_))
+        return toggle();
+    if (event->key() == Qt::Key_Space && position >= 0 && multiSelect_) {
+        select(position, Qt::ControlModifier);
+        return viewport()->update();
+    }
+    const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
+    const QString text = erases ? QString() : event->text();
+    if (!canEdit(column_) || isCheck || (!erases && (text.isEmpty() || !text.at(0).isPrint())))
+        return event->ignore();
+    openEditor(&text);
+    if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
+        QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
+}
+
+// The first character of a Chinese input method opens the cell just as a typed one does.
+void DataGrid::inputMethodEvent(QInputMethodEvent* event) {
+    if (event->preeditString().isEmpty() && event->commitString().isEmpty())
+        return event->ignore();
+    const QString nothing;
+    openEditor(&nothing);
+    if (editor_)
+        QCoreApplication::sendEvent(editor_, event);
+}
+
+QVariant DataGrid::inputMethodQuery(Qt::InputMethodQuery query) const {
+    const int position = currentPosition();
+    if (query == Qt::ImEnabled)
+        return position >= 0 && canEdit(column_);
+    if (query == Qt::ImCursorRectangle && position >= 0 && column_ < columns_.size())
+        return rectOf(position, column_);
+    return QAbstractScrollArea::inputMethodQuery(query);
+}
+
+bool DataGrid::focusNextPrevChild(bool next) {
+    if (hasFocus() && step(next ? 1 : -1))
+        return true;
+    return QAbstractScrollArea::focusNextPrevChild(next);
+}
+
+void DataGrid::focusInEvent(QFocusEvent* event) {
+    QAbstractScrollArea::focusInEvent(event);
+    if (anyEditable() && !canEdit(column_) && event->reason() == Qt::TabFocusReason)
+        for (column_ = 0; !canEdit(column_);)
+            ++column_;
+    viewport()->update();
+}
+
+void DataGrid::focusOutEvent(QFocusEvent* event) {
+    QAbstractScrollArea::focusOutEvent(event);
+    viewport()->update();
+}
+
+// --- mouse
+
+void DataGrid::mousePressEvent(QMouseEvent* event) {
+    clickToEdit_.stop();
+    const QPoint at = event->position().toPoint();
+    if (!finishEntry() || event->button() == Qt::MiddleButton)
+        return;
+    if (at.y() < bodyTop()) {
+        if (event->button() != Qt::LeftButton)
+            return;
+        const int before = columnAt(at.x() - border), here = columnAt(at.x());
+        if (before >= 0 && before != columnAt(at.x() + border))
+            resized_ = before;
+        else
+            pressedTitle_ = here;
+        return;
+    }
+    const int position = rowAt(at.y()), column = columnAt(at.x());
+    if (position < 0)
+        return;
+    const bool wasCurrent = position == currentPosition() && column == column_ && hasFocus();
+    goTo(position, column);
+    if (event->button() != Qt::LeftButton || column < 0)
+        return;
+    select(position, event->modifiers());
+
+    const Shown& is = columns_[column];
+    const bool hasButton =
+        is.is.button != CellButton::None || (is.is.kind == CellKind::Pick && canEdit(column));
+    if (is.is.kind == CellKind::Check)
+        toggle();
+    else if (hasButton && !readOnly_ && at.x() >= rectOf(position, column).right() - rowHeight_)
+        pressButton();
+    else if (wasCurrent && canEdit(column))
+        clickToEdit_.start(QApplication::doubleClickInterval());
+}
+
+void DataGrid::mouseMoveEvent(QMouseEvent* event) {
+    const QPoint at = event->position().toPoint();
+    if (resized_ >= 0) {
+        columns_[resized_].is.width = columns_[resized_].width = std::max(12, at.x() - xOf(resized_));
+        layOut();
+        return;
+    }
+    const int before = columnAt(at.x() - border);
+    const bool onBorder = at.y() < bodyTop() && before >= 0 && before != columnAt(at.x() + border);
+    viewport()->setCursor(onBorder ? Qt::SplitHCursor : Qt::ArrowCursor);
+}
+
+void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
+    const int column = std::exchange(pressedTitle_, -1);
+    const QPoint at = event->position().toPoint();
+    if (std::exchange(resized_, -1) >= 0 || column < 0 || at.y() >= bodyTop() || columnAt(at.x()) != column)
+        return;
+    const QString field = columns_[column].is.field;
+    if (!rows_ || !rows_->has(field) || !sortable_.value_or(!anyEditable()))
+        return;
+    const bool descending = sortField_ == field && !descending_;
+    rows_->sort(field, descending);
+    sortField_ = field;
+    descending_ = descending;
+    viewport()->update();
+}
+
+void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
+    clickToEdit_.stop();
+    const QPoint at = event->position().toPoint();
+    const int position = rowAt(at.y()), column = columnAt(at.x());
+    if (position < 0 || column < 0 || event->button() != Qt::LeftButton) {
+        mousePressEvent(event); // a quick second click on a title sorts again
+        return;
+    }
+    if (columns_[column].is.kind == CellKind::Check && canEdit(column))
+        toggle();
+    else if (activated)
+        attempt(this, {}, [&] { activated(rows_->at(position), columns_[column].is.field); });
+    else
+        edit();
+}
+
+bool DataGrid::viewportEvent(QEvent* event) {
+    if (event->type() == QEvent::ContextMenu && !layoutKey.isEmpty()) {
+        const auto* where = static_cast<QContextMenuEvent*>(event);
+        if (where->pos().y() < bodyTop() && where->reason() == QContextMenuEvent::Mouse) {
+            QMenu menu(this);
+            menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
+            menu.exec(where->globalPos());
+            return true;
+        }
+    }
+    if (event->type() == QEvent::ToolTip) {
+        const auto* help = static_cast<QHelpEvent*>(event);
+        const int position = rowAt(help->pos().y()), column = columnAt(help->pos().x());
+        if (position >= 0 && column >= 0) {
+            const QString text = cellText(position, columns_[column].is.field);
+            if (fontMetrics().horizontalAdvance(text) > columns_[column].width - 2 * margin) {
+                QToolTip::showText(help->globalPos(), text.toHtmlEscaped(), this);
+                return true;
+            }
+        }
+    }
+    return QAbstractScrollArea::viewportEvent(event);
+}
+
+// --- texts
+
+QString DataGrid::cellText(int position, const QString& field) const {
+    const int column = indexOf(field);
+    return column < 0 || !rows_ ? QString() : textOf(std::as_const(*rows_).at(position), columns_[column]);
+}
+
+QString DataGrid::textOf(const RowView& row, const Shown& column) const {
+    if (!row.has(column.is.field))
+        return {};
+    const QString text = shownText(row, column.data, column.decimals, column.is.kind == CellKind::Moment);
+    if (column.is.kind == CellKind::Pick)
+        for (const Choice& choice : column.is.choices)
+            if (choice.value.compare(text, Qt::CaseInsensitive) == 0)
+                return choice.text;
+    return text;
+}

@@ -1,0 +1,196 @@
+#pragma once
+#include "core/ui/entry.h"
+
+#include <QAbstractScrollArea>
+#include <QSet>
+#include <QTimer>
+
+enum class CellKind {
+    Usual,  // by the column's type: text, number or day
+    Moment, // day and time
+    Check,  // "T" or "F"
+    Pick,   // one of `choices`
+};
+enum class CellButton { None, WhenCurrent, Always };
+
+// What a window says about a column. Only the field is needed:
+//     {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent}
+struct GridColumn {
+    QString field = {};
+    QString caption = {};  // "upper|lower" for a title shared with the neighbours; empty: that of the dataset
+    int width = 0;         // pixels; 0: what such values need
+    bool editable = false; // has a blue title
+    CellKind kind = CellKind::Usual;
+    CellButton button = CellButton::None; // a "…" in the cell, see buttonPressed
+    QList<Choice> choices = {};
+    bool freeText = false; // a Pick cell takes other texts too
+    int decimals = -1;     // -1: what the account set gives the field
+    bool cost = false;     // only for users who may see cost
+    bool visible = true;
+};
+
+// The rows of a dataset: list, report or lines of a document. Shows the dataset's current row and moves it.
+// Handlers run for what the user does, never for what code does, and may throw a Failure.
+//
+// Keys: typing replaces a cell, F2 or a double click edits it, Space ticks, Enter goes to the next editable
+// cell and then to the next row, Alt+Down presses the cell's button or opens its list.
+class DataGrid : public QAbstractScrollArea, private DatasetListener {
+    Q_OBJECT
+public:
+    explicit DataGrid(QWidget* parent = nullptr);
+    DataGrid(Dataset* rows, const QList<GridColumn>& columns, QWidget* parent = nullptr);
+    ~DataGrid() override;
+
+    void setDataset(Dataset* rows);
+    Dataset* dataset() const { return rows_; }
+    void setColumns(const QList<GridColumn>& columns);
+    QList<GridColumn> columns() const; // with the widths they have now
+    void changeColumn(const QString& field, const std::function<void(GridColumn&)>& change);
+    void changeColumns(const std::function<void(int index, GridColumn&)>& change);
+    QString caption(const QString& field) const;
+    bool isShown(const QString& field) const; // false for a hidden column and for cost the user may not see
+
+    // --- handlers
+    EntryRule entryRule;                                              // before a typed value is stored
+    std::function<void(Row row, const QString& field)> changed;       // after it was stored, once
+    std::function<void(Row row, const QString& field)> buttonPressed; // the "…" in a cell
+    std::function<void(Row row, const QString& field)> activated; // double click; Enter in a read-only grid
+    std::function<void()> moved;                                  // the user went to another row
+    std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
+    std::function<QColor(const RowView& row, const QString& field)>
+        cellColour; // an invalid colour: the usual
+    std::function<QColor(const RowView& row, const QString& field)> textColour;
+
+    // --- behaviour
+    void setReadOnly(bool readOnly); // the whole grid; titles are black then
+    bool isReadOnly() const { return readOnly_; }
+    void setColumnsReadOnly(const QStringList& fields, bool readOnly);
+    void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
+    void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
+    QList<Row> selectedRows();             // the current row when none is selected
+    void setFrozenColumns(int count);
+    int frozenColumns() const { return frozen_; }
+    // A last line with "合计(记录:n)" and sums that follow every change.
+    void setFooter(const QString& countField, const QStringList& sumFields);
+    QString footerText(const QString& field) const;
+    // Set by LoadGridLayout. With it the titles' context menu offers the layout editor.
+    QString layoutKey;
+
+    // --- the current cell
+    QString currentField() const;
+    void focusCell(const QString& field); // in the current row, with the keyboard focus
+    bool moveToNextCell();                // the next editable one; false behind the last
+    bool moveToPreviousCell();
+    void edit();        // opens the current cell
+    bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
+    void pressButton(); // of the current cell; what is being typed there gives way to what is picked
+
+    QString cellText(int position, const QString& field) const; // as shown
+    QRect cellRect(int position, const QString& field) const;   // in the viewport
+    QRect titleRect(const QString& field) const;
+    QSize sizeHint() const override { return {600, 240}; }
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void scrollContentsBy(int dx, int dy) override;
+    void changeEvent(QEvent* event) override;
+    bool viewportEvent(QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void inputMethodEvent(QInputMethodEvent* event) override;
+    QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
+    bool focusNextPrevChild(bool next) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    struct Shown {
+        GridColumn is;
+        Column data;
+        QString upper, lower; // titles
+        int decimals = 2;
+        int width = 0;
+        int left = 0; // within all columns
+        bool hidden = false;
+        QString total;
+    };
+
+    void datasetReset() override;
+    void rowInserted(int position) override;
+    void rowRemoved(int position) override;
+    void rowChanged(int position) override;
+    void currentRowChanged() override;
+    void datasetDestroyed() override;
+
+    void resolveColumns();
+    void layOut();
+    void countRows();
+    void updateTotals();
+    int indexOf(const QString& field) const;
+    QString textOf(const RowView& row, const Shown& column) const;
+    int xOf(int column) const; // in the viewport
+    int frozenWidth() const;
+    int columnAt(int x) const;
+    int rowAt(int y) const; // position, -1 outside of rows
+    int visibleRows() const;
+    int bodyTop() const { return titleHeight_; }
+    int bodyBottom() const;
+    QRect rectOf(int position, int column) const;
+    int currentPosition() const;
+    void showCell();
+    bool canEdit(int column) const;
+    bool anyEditable() const;
+    bool step(int direction);
+    void goTo(int position, int column); // by the user
+    void select(int position, Qt::KeyboardModifiers modifiers);
+
+    void openEditor(const QString* text = nullptr);
+    void placeEditor();
+    QString editorText() const;
+    void closeEditor();
+    bool store(Row row, int column, const QString& text);
+    void toggle();
+    void enter();
+
+    void paintTitles(QPainter& painter, bool frozen);
+    void paintRows(QPainter& painter, bool frozen, int current);
+    void paintFooter(QPainter& painter, bool frozen);
+    void paintCell(QPainter& painter, const QRect& rect, const RowView& row, const Shown& column,
+                   bool current);
+
+    static constexpr int margin = 4; // between a cell's text and its border
+
+    Dataset* rows_ = nullptr;
+    QList<Shown> columns_;
+    int column_ = 0; // of the current cell
+    int frozen_ = 0;
+    int rowHeight_ = 20;
+    int titleHeight_ = 20;
+    bool readOnly_ = false;
+    std::optional<bool> sortable_;
+    QString sortField_;
+    bool descending_ = false;
+    bool multiSelect_ = false;
+    QSet<int> selected_; // row ids
+    int anchor_ = -1;    // where a selection with Shift began
+
+    bool hasFooter_ = false;
+    QString countField_;
+    QStringList sumFields_;
+    bool totalsStale_ = true;
+
+    QWidget* editor_ = nullptr;
+    Row editedRow_;
+    int editedColumn_ = 0;
+    QString openedWith_;
+    bool forwarding_ = false;
+    QTimer clickToEdit_; // waits for a possible second click
+
+    int resized_ = -1; // column whose border is dragged
+    int pressedTitle_ = -1;
+};

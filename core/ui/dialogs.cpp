@@ -1,0 +1,82 @@
+#include "core/ui/dialogs.h"
+
+#include "core/ui/busy.h"
+#include "core/ui/messages.h"
+
+#include <QAbstractButton>
+#include <QBoxLayout>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+
+std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
+
+QWidget* okAndCancel(QDialog* dialog, const std::function<void()>& ok) {
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    buttons->button(QDialogButtonBox::Ok)->setText("确定");
+    buttons->button(QDialogButtonBox::Cancel)->setText("取消");
+    QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, ok);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+    return buttons;
+}
+
+std::optional<QString> InputValue(QWidget* owner, const QString& caption, const QString& prompt,
+                                  const QString& value, InputMode mode) {
+    if (inputValueHook)
+        return inputValueHook(caption, value);
+
+    const NormalCursor cursor;
+    QDialog dialog(owner);
+    dialog.setWindowTitle(caption);
+    auto* box = new QLineEdit(value);
+    box->setMinimumWidth(260);
+    box->selectAll();
+    if (mode == InputMode::Masked)
+        box->setEchoMode(QLineEdit::Password);
+    auto* buttons = okAndCancel(&dialog, [&dialog] { dialog.accept(); });
+    if (mode == InputMode::NoCancel)
+        static_cast<QDialogButtonBox*>(buttons)->button(QDialogButtonBox::Cancel)->hide();
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addWidget(new QLabel(prompt));
+    layout->addWidget(box);
+    layout->addWidget(buttons);
+    if (dialog.exec() != QDialog::Accepted)
+        return std::nullopt;
+    return box->text();
+}
+
+void ShowLongMessage(QWidget* owner, const QString& caption, const QString& label, const QString& text) {
+    if (messageBoxHook) {
+        messageBoxHook(text, QMessageBox::Ok);
+        return;
+    }
+    const NormalCursor cursor;
+    QDialog dialog(owner);
+    dialog.setObjectName("TFormShowMessage");
+    dialog.setWindowTitle(caption);
+    auto* box = new QPlainTextEdit(text);
+    box->setReadOnly(true);
+    auto* close = new QPushButton("确定");
+    QObject::connect(close, &QPushButton::clicked, &dialog, &QDialog::accept);
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addWidget(new QLabel(label));
+    layout->addWidget(box);
+    layout->addWidget(close, 0, Qt::AlignRight);
+    dialog.resize(560, 380);
+    dialog.exec();
+}
+
+void ShowPagerState(const PagerButtons& buttons, QLabel* label, int pageSize, int page, int pages,
+                    int records) {
+    label->setText(QString("第%1页 共%2页 记录总数：%3").arg(page).arg(pages).arg(records));
+    label->setVisible(pageSize > 0);
+    const bool back = pageSize > 0 && pages > 1 && page > 1;
+    const bool on = pageSize > 0 && pages > 1 && page < pages;
+    buttons.first->setEnabled(back);
+    buttons.prior->setEnabled(back);
+    buttons.next->setEnabled(on);
+    buttons.last->setEnabled(on);
+}

@@ -1,0 +1,34 @@
+#pragma once
+#include <QString>
+
+#include <functional>
+#include <optional>
+
+class QAbstractButton;
+class QLabel;
+class QWidget;
+
+// Asks for one line; nothing when the user cancels.
+enum class InputMode { Plain = 0, Masked = 1, NoCancel = 2 };
+std::optional<QString> InputValue(QWidget* owner, const QString& caption, const QString& prompt,
+                                  const QString& value = {}, InputMode mode = InputMode::Plain);
+
+// Shows a text that is too long for a message box.
+void ShowLongMessage(QWidget* owner, const QString& caption, const QString& label, const QString& text);
+
+// Tests answer InputValue through this, as they answer boxes through messageBoxHook.
+extern std::function<std::optional<QString>(const QString& caption, const QString& value)> inputValueHook;
+
+// The buttons "确定" and "取消" that end a dialog.
+QWidget* okAndCancel(class QDialog* dialog, const std::function<void()>& ok);
+
+// "第2页 共9页 记录总数：812", and the four buttons as far as they lead anywhere. A page size of 0 shows all
+// rows at once.
+struct PagerButtons {
+    QAbstractButton* first;
+    QAbstractButton* prior;
+    QAbstractButton* next;
+    QAbstractButton* last;
+};
+void ShowPagerState(const PagerButtons& buttons, QLabel* label, int pageSize, int page, int pages,
+                    int records);

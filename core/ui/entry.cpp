@@ -1,0 +1,78 @@
+#include "core/ui/entry.h"
+
+#include "core/data/failure.h"
+#include "core/rules/rounding.h"
+#include "core/rules/texts.h"
+
+#include <QRegularExpression>
+
+QList<Choice> choicesOf(const QStringList& texts) {
+    QList<Choice> choices;
+    for (const QString& text : texts)
+        choices.append({text, text});
+    return choices;
+}
+
+QList<Choice> choicesOf(const Dataset& rows, const QString& code, const QString& name) {
+    QList<Choice> choices;
+    for (int i = 0; i < rows.count(); ++i) {
+        const QString value = rows.at(i).text(code);
+        const QString text = rows.at(i).text(name);
+        choices.append({value, value == "%" || value == text ? text : value + " " + text});
+    }
+    return choices;
+}
+
+QDate readDate(const QString& text) {
+    static const QRegularExpression apart(R"(^(\d{4}|\d{2})[-./年 ](\d{1,2})[-./月 ](\d{1,2})日?$)");
+    static const QRegularExpression together(R"(^(\d{4}|\d{2})(\d{2})(\d{2})$)");
+    const QString plain = text.normalized(QString::NormalizationForm_KC).trimmed();
+    QRegularExpressionMatch match = apart.match(plain);
+    if (!match.hasMatch())
+        match = together.match(plain);
+    if (!match.hasMatch())
+        return {};
+    const int year = match.captured(1).toInt();
+    return {year < 100 ? 2000 + year : year, match.captured(2).toInt(), match.captured(3).toInt()};
+}
+
+QString readEntry(const Column& column, int decimals, const QString& caption, const QString& text) {
+    if (column.isText()) {
+        if (column.width > 0 && text.size() > column.width)
+            throw Failure(QString("[%1]最多%2个字符！").arg(caption).arg(column.width));
+        return text;
+    }
+    // Numbers and dates typed while the Chinese input method writes full-width characters are meant as such.
+    QString plain = text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
+    if (plain.isEmpty())
+        return plain;
+
+    if (column.type == FieldType::Date || column.type == FieldType::DateTime) {
+        const QDate date = readDate(plain);
+        if (!date.isValid())
+            throw Failure(QString("[%1]的值[%2]不是合法的日期！").arg(caption, text));
+        return date.toString(Qt::ISODate);
+    }
+
+    const QString refusal = column.type == FieldType::Decimal ? CheckDecimalText(plain, caption, decimals)
+                                                              : CheckIntegerText(plain, caption);
+    if (!refusal.isEmpty())
+        throw Failure(refusal);
+    return plain;
+}
+
+QString shownText(const RowView& row, const Column& column, int decimals, bool withTime) {
+    switch (column.type) {
+    case FieldType::Decimal:
+        return row.isEmpty(column.name) ? QString() : FormatNumber(decimals, row.number(column.name), true);
+    case FieldType::Date:
+        return row.date(column.name).toString(Qt::ISODate);
+    case FieldType::DateTime:
+        return withTime ? row.moment(column.name).toString("yyyy-MM-dd HH:mm:ss")
+                        : row.date(column.name).toString(Qt::ISODate);
+    case FieldType::Blob:
+        return {};
+    default:
+        return row.text(column.name);
+    }
+}

@@ -1,0 +1,368 @@
+#include "core/ui/fieldform.h"
+
+#include "core/rules/context.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/datebox.h"
+#include "core/ui/messages.h"
+
+#include <QAction>
+#include <QApplication>
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QToolButton>
+
+namespace {
+
+void paintLocked(QWidget* control, bool locked) {
+    QPalette colours = QApplication::palette(control);
+    if (locked) {
+        colours.setColor(QPalette::Base, colours.color(QPalette::Window));
+        // What can't be changed is still read all day.
+        for (const QPalette::ColorRole role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
+            colours.setColor(QPalette::Disabled, role, colours.color(QPalette::Active, role));
+    }
+    control->setPalette(colours);
+}
+
+} // namespace
+
+void SetEditable(QLineEdit* edit, bool editable) {
+    edit->setReadOnly(!editable);
+    for (QAction* action : edit->actions())
+        action->setVisible(editable);
+    paintLocked(edit, !editable);
+}
+
+FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget* parent)
+    : QWidget(parent), rows_(rows) {
+    auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(0, 0, 0, 0);
+    grid->setHorizontalSpacing(6);
+    grid->setVerticalSpacing(3);
+
+    for (int line = 0; line < lines.size(); ++line) {
+        int place = 0;
+        for (const FieldBox& is : lines[line]) {
+            Box box{
+                .is = is, .data = rows_->column(is.field), .caption = is.caption, .loaded = {}, .shown = {}};
+            if (box.data.name.isEmpty())
+                box.data.name = is.field;
+            if (box.caption.isEmpty())
+                box.caption = box.data.caption;
+            box.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
+            box.control = is.widget ? is.widget : makeControl(box);
+            if (!is.widget || !is.name.isEmpty())
+                box.control->setObjectName(is.name.isEmpty() ? is.field : is.name);
+
+            QWidget* shown = box.control;
+            if (!is.button.isEmpty() || !is.nameField.isEmpty()) {
+                shown = new QWidget;
+                auto* row = new QHBoxLayout(shown);
+                row->setContentsMargins(0, 0, 0, 0);
+                row->setSpacing(2);
+                row->addWidget(box.control, 1);
+                if (!is.button.isEmpty()) {
+                    auto* button = new QToolButton;
+                    button->setText("…");
+                    button->setObjectName(is.button);
+                    button->setFocusPolicy(Qt::NoFocus);
+                    connect(button, &QToolButton::clicked, this,
+                            [this, field = is.field] { pressButton(field); });
+                    row->addWidget(button);
+                    box.button = button;
+                }
+                if (!is.nameField.isEmpty()) {
+                    box.name = new QLineEdit;
+                    box.name->setObjectName(is.nameField);
+                    box.name->setFocusPolicy(Qt::ClickFocus);
+                    SetEditable(box.name, false);
+                    row->addWidget(box.name, 3);
+                }
+            }
+            if (is.kind != FieldKind::Check) {
+                auto* caption = new QLabel(box.caption);
+                caption->setAlignment(Qt::AlignRight |
+                                      (is.kind == FieldKind::Memo ? Qt::AlignTop : Qt::AlignVCenter));
+                grid->addWidget(caption, line, 2 * place);
+            }
+            grid->addWidget(shown, line, 2 * place + 1, 1, 2 * is.span - 1);
+            grid->setColumnStretch(2 * place + 1, 1);
+            place += is.span;
+            boxes_.push_back(std::move(box));
+        }
+    }
+    for (Box& box : boxes_)
+        if (!box.is.widget)
+            box.control->installEventFilter(this);
+    rows_->listen(this);
+    refresh(true);
+}
+
+FieldForm::~FieldForm() {
+    if (rows_)
+        rows_->unlisten(this);
+    // A box that loses the focus with its window has nobody to tell any more.
+    for (const Box& box : boxes_)
+        if (!box.is.widget)
+            box.control->disconnect(this);
+}
+
+QWidget* FieldForm::makeControl(Box& box) {
+    const FieldBox& is = box.is;
+    const auto commit = [this, index = boxes_.size()] { store(boxes_[index]); };
+    const int letter = fontMetrics().horizontalAdvance('0');
+
+    if (is.kind == FieldKind::Check) {
+        auto* check = new QCheckBox(box.caption);
+        connect(check, &QCheckBox::clicked, this, commit);
+        return check;
+    }
+    if (is.kind == FieldKind::Combo) {
+        auto* combo = new ChoiceBox;
+        combo->setEditable(is.freeText);
+        if (is.freeText && box.data.width > 0)
+            combo->lineEdit()->setMaxLength(box.data.width);
+        combo->setChoices(is.choices);
+        combo->setMinimumWidth(is.width > 0 ? is.width : 12 * letter);
+        connect(combo, &ChoiceBox::valueChanged, this, commit);
+        return combo;
+    }
+    if (is.kind == FieldKind::Memo) {
+        auto* memo = new QPlainTextEdit;
+        memo->setTabChangesFocus(true);
+        memo->setFixedHeight(2 * fontMetrics().height() + 12);
+        if (const int most = box.data.width; most > 0)
+            connect(memo, &QPlainTextEdit::textChanged, this, [memo, most] {
+                const QString text = memo->toPlainText();
+                if (text.size() <= most)
+                    return;
+                QTextCursor cursor = memo->textCursor();
+                const int position = std::min(cursor.position(), most);
+                memo->setPlainText(text.left(most));
+                cursor.setPosition(position);
+                memo->setTextCursor(cursor);
+            });
+        return memo;
+    }
+
+    if (box.data.type == FieldType::Date || box.data.type == FieldType::DateTime) {
+        auto* date = new DateBox;
+        connect(date, &DateBox::dateChanged, this, commit);
+        return date;
+    }
+    auto* edit = new QLineEdit;
+    int characters = std::clamp(box.data.width, 6, 24);
+    if (box.data.isNumber()) {
+        edit->setAlignment(Qt::AlignRight);
+        edit->setMaxLength(14);
+        characters = 10;
+    } else if (box.data.width > 0) {
+        edit->setMaxLength(box.data.width);
+    }
+    edit->setMinimumWidth(is.width > 0 ? is.width : characters * letter + 10);
+    connect(edit, &QLineEdit::editingFinished, this, commit);
+    return edit;
+}
+
+// --- showing
+
+void FieldForm::rowChanged(int position) {
+    if (rows_->current() && rows_->at(position) == rows_->current())
+        refresh(false);
+}
+
+void FieldForm::datasetDestroyed() {
+    rows_ = nullptr;
+}
+
+// A text that is being typed survives changes of other fields.
+void FieldForm::refresh(bool otherRow) {
+    for (Box& box : boxes_)
+        if (otherRow || textOf(box) == box.shown || rowText(box) != box.loaded)
+            show(box);
+        else
+            showName(box);
+    if (otherRow)
+        updateLocks();
+}
+
+void FieldForm::show(Box& box) {
+    if (box.is.widget)
+        return;
+    const QString text = box.loaded = rowText(box);
+    if (auto* edit = qobject_cast<DateBox*>(box.control))
+        edit->setDate(readDate(text));
+    else if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
+        if (edit->text() != text)
+            edit->setText(text);
+        edit->setCursorPosition(0);
+    } else if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control)) {
+        if (memo->toPlainText() != text)
+            memo->setPlainText(text);
+    } else if (auto* check = qobject_cast<QCheckBox*>(box.control))
+        check->setChecked(text == "T");
+    else if (auto* combo = qobject_cast<ChoiceBox*>(box.control))
+        combo->setValue(text);
+    box.shown = textOf(box);
+    showName(box);
+}
+
+void FieldForm::showName(Box& box) {
+    const RowView row = std::as_const(*rows_).current();
+    if (box.name)
+        box.name->setText(row && row.has(box.is.nameField) ? row.text(box.is.nameField) : QString());
+}
+
+QString FieldForm::rowText(const Box& box) const {
+    const RowView row = std::as_const(*rows_).current();
+    return row && row.has(box.is.field) ? shownText(row, box.data, box.decimals) : QString();
+}
+
+QString FieldForm::textOf(const Box& box) const {
+    if (box.is.widget)
+        return {};
+    if (const auto* edit = qobject_cast<const QLineEdit*>(box.control))
+        return edit->text();
+    if (const auto* memo = qobject_cast<const QPlainTextEdit*>(box.control))
+        return memo->toPlainText();
+    if (const auto* check = qobject_cast<const QCheckBox*>(box.control))
+        return check->isChecked() ? "T" : "F";
+    return static_cast<const ChoiceBox*>(box.control)->chosen();
+}
+
+// --- what may be changed
+
+void FieldForm::updateLocks() {
+    const bool any = editable_ && rows_ && rows_->current();
+    for (Box& box : boxes_) {
+        if (box.is.widget)
+            continue;
+        const bool open = any && !box.is.readOnly;
+        if (box.open == open)
+            continue;
+        box.open = open;
+        if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
+            SetEditable(edit, open);
+        } else {
+            if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control))
+                memo->setReadOnly(!open);
+            else
+                box.control->setEnabled(open);
+            paintLocked(box.control, !open);
+        }
+        if (box.button)
+            box.button->setEnabled(open);
+    }
+}
+
+void FieldForm::setEditable(bool editable) {
+    editable_ = editable;
+    updateLocks();
+}
+
+void FieldForm::setReadOnly(const QString& field, bool readOnly) {
+    for (Box& box : boxes_)
+        if (box.is.field.compare(field, Qt::CaseInsensitive) == 0)
+            box.is.readOnly = readOnly;
+    updateLocks();
+}
+
+void FieldForm::setChoices(const QString& field, const QList<Choice>& choices) {
+    if (auto* combo = qobject_cast<ChoiceBox*>(box(field)))
+        combo->setChoices(choices);
+}
+
+QWidget* FieldForm::box(const QString& field) const {
+    for (const Box& box : boxes_)
+        if (!box.is.field.isEmpty() && box.is.field.compare(field, Qt::CaseInsensitive) == 0)
+            return box.control;
+    return nullptr;
+}
+
+void FieldForm::focusBox(const QString& field) {
+    QWidget* control = box(field);
+    if (!control)
+        return;
+    control->setFocus();
+    if (auto* edit = qobject_cast<QLineEdit*>(control))
+        edit->selectAll();
+}
+
+// --- entry
+
+bool FieldForm::finishEntry() {
+    for (Box& box : boxes_)
+        if (!store(box))
+            return false;
+    return true;
+}
+
+bool FieldForm::store(Box& box) {
+    if (auto* date = qobject_cast<DateBox*>(box.control)) {
+        if (date->text() != date->date().toString(Qt::ISODate)) {
+            const QString typed = date->text();
+            date->finishEntry(); // comes back here when the typed day is one
+            return readDate(typed).isValid() || typed.isEmpty();
+        }
+    }
+    const QString text = textOf(box);
+    if (text == box.shown || !rows_ || !rows_->current())
+        return true;
+    box.shown = text; // a message takes the focus, and leaving the box must not store it again
+    bool accepted = false;
+    const Row row = rows_->current();
+    attempt(this, {}, [&] {
+        const QString read = readEntry(box.data, box.decimals, box.caption, text);
+        const EntryResult value = entryRule ? entryRule(row, box.is.field, read) : EntryResult(read);
+        if (!value)
+            return;
+        row.set(box.is.field, *value);
+        accepted = true;
+        if (changed)
+            changed(box.is.field);
+    });
+    if (rows_)
+        show(box);
+    return accepted;
+}
+
+void FieldForm::pressButton(const QString& field) {
+    for (Box& box : boxes_)
+        if (box.button && box.button->isEnabled() && box.is.field.compare(field, Qt::CaseInsensitive) == 0) {
+            show(box);
+            if (buttonPressed)
+                attempt(this, {}, [&] { buttonPressed(box.is.field); });
+        }
+}
+
+bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::FocusOut)
+        return false;
+    const auto found =
+        std::find_if(boxes_.begin(), boxes_.end(), [&](const Box& box) { return box.control == watched; });
+    if (found == boxes_.end())
+        return false;
+    if (event->type() == QEvent::FocusOut) {
+        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+        if (found->is.kind == FieldKind::Memo && reason != Qt::PopupFocusReason &&
+            reason != Qt::ActiveWindowFocusReason)
+            store(*found);
+        return false;
+    }
+    const auto* key = static_cast<QKeyEvent*>(event);
+    if (key->key() == Qt::Key_Down && key->modifiers() == Qt::AltModifier && found->button) {
+        pressButton(found->is.field);
+        return true;
+    }
+    const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
+    if (!enter || (key->modifiers() & ~Qt::KeypadModifier))
+        return false;
+    const QWidget* focus = QApplication::focusWidget();
+    if (store(*found) && QApplication::focusWidget() == focus)
+        focusNextChild();
+    return true;
+}

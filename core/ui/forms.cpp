@@ -1,0 +1,85 @@
+#include "core/ui/forms.h"
+
+#include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
+#include "core/ui/fieldform.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMdiSubWindow>
+#include <QScreen>
+
+namespace {
+
+class EnterFilter : public QObject {
+public:
+    EnterFilter(QWidget* window, const QList<QWidget*>& except) : QObject(window), except_(except) {}
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress)
+            return false;
+        const auto* key = static_cast<QKeyEvent*>(event);
+        if (key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter)
+            return false;
+        // The key comes here when the focused control had no use for it.
+        QWidget* focus = QApplication::focusWidget();
+        if (!focus || focus == watched || except_.contains(focus))
+            return false;
+        if (auto* button = qobject_cast<QAbstractButton*>(focus); button && !button->isCheckable()) {
+            button->click();
+            return true;
+        }
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
+        QCoreApplication::sendEvent(focus, &press);
+        return true;
+    }
+
+private:
+    const QList<QWidget*> except_;
+};
+
+} // namespace
+
+void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {
+    window->installEventFilter(new EnterFilter(window, except));
+}
+
+bool finishEntry(QWidget* window) {
+    QWidget* focus = window->focusWidget();
+    for (QWidget* widget = focus; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
+        if (auto* grid = qobject_cast<DataGrid*>(widget))
+            return grid->finishEntry();
+        if (auto* form = qobject_cast<FieldForm*>(widget))
+            return form->finishEntry();
+    }
+    if (auto* date = qobject_cast<DateBox*>(focus))
+        date->finishEntry();
+    else if (auto* choice = qobject_cast<ChoiceBox*>(focus))
+        choice->finishEntry();
+    return true;
+}
+
+void PlaceForm(QWidget* form, Place place) {
+    QWidget* frame = form;
+    if (auto* child = qobject_cast<QMdiSubWindow*>(form->parentWidget()))
+        frame = child;
+    QRect area;
+    if (!frame->isWindow())
+        area = frame->parentWidget()->rect();
+    else if (const QWidget* owner = frame->parentWidget())
+        area = owner->window()->geometry();
+    else
+        area = frame->screen()->availableGeometry();
+
+    if (place == Place::Fill) {
+        frame->setGeometry(area);
+        return;
+    }
+    const QSize size = frame->size();
+    const int x = place == Place::TopLeft ? 0 : (area.width() - size.width()) / 2;
+    const int y = place == Place::Centre ? (area.height() - size.height()) / 2 : 0;
+    frame->move(area.left() + std::max(0, x), area.top() + std::max(0, y));
+}

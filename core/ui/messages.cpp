@@ -1,0 +1,99 @@
+#include "core/ui/messages.h"
+
+#include "core/data/column.h"
+#include "core/data/failure.h"
+#include "core/rules/rights.h"
+#include "core/ui/busy.h"
+
+#include <QAbstractButton>
+
+std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardButtons)> messageBoxHook;
+
+QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QString& caption,
+                                   QMessageBox::Icon icon, QMessageBox::StandardButtons buttons,
+                                   QMessageBox::StandardButton preset) {
+    if (messageBoxHook)
+        return messageBoxHook(text, buttons);
+
+    const NormalCursor cursor;
+    QMessageBox box(icon, caption, text, buttons, owner);
+    box.setTextFormat(Qt::PlainText);
+    const std::pair<QMessageBox::StandardButton, const char*> names[] = {
+        {QMessageBox::Ok, "确定"},
+        {QMessageBox::Cancel, "取消"},
+        {QMessageBox::Yes, "是(&Y)"},
+        {QMessageBox::No, "否(&N)"},
+    };
+    for (const auto& [which, name] : names)
+        if (QAbstractButton* button = box.button(which))
+            button->setText(QString::fromUtf8(name));
+    if (preset != QMessageBox::NoButton)
+        box.setDefaultButton(preset);
+    return QMessageBox::StandardButton(box.exec());
+}
+
+void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason, const QString& caption) {
+    MsgBox(owner, text + "原因：" + reason, caption);
+}
+
+bool Confirm(QWidget* owner, const QString& question, bool presetYes) {
+    return MsgBox(owner, question, "提示：", QMessageBox::Question, QMessageBox::Yes | QMessageBox::No,
+                  presetYes ? QMessageBox::Yes : QMessageBox::No) == QMessageBox::Yes;
+}
+
+bool attempt(QWidget* owner, const QString& prefix, const std::function<void()>& action) {
+    QString reason;
+    try {
+        action();
+        return true;
+    } catch (const Failure& failure) {
+        reason = failure.text();
+    } catch (const std::exception& error) {
+        reason = QString::fromUtf8(error.what());
+    }
+    // Outside of the handler: what the action held (cursor, transaction) is released before the user reads.
+    if (prefix.isEmpty())
+        MsgBox(owner, reason);
+    else
+        MsgBoxReason(owner, prefix, reason);
+    return false;
+}
+
+bool CheckFilled(QWidget* owner, const QString& value, const QString& caption) {
+    return WarnIf(owner, value.isEmpty(), "请先填写[" + caption + "]！");
+}
+
+bool CheckChosen(QWidget* owner, const QString& value, const QString& caption) {
+    return WarnIf(owner, value.isEmpty(), "请先选择[" + caption + "]！");
+}
+
+bool CheckSigned(QWidget* owner, const QString& name, const QString& caption) {
+    return WarnIf(owner, name.isEmpty(), "[" + caption + "]还没有签字！");
+}
+
+bool CheckNotZero(QWidget* owner, const QString& caption, double value) {
+    return WarnIf(owner, snapped(value) == 0, "[" + caption + "]不能为零！");
+}
+
+bool WarnIf(QWidget* owner, bool condition, const QString& text) {
+    if (condition)
+        MsgBox(owner, text);
+    return condition;
+}
+
+bool LacksRight(QWidget* owner, const QString& key) {
+    const QString refusal = otherRefusal(key);
+    if (!refusal.isEmpty() && owner)
+        MsgBox(owner, refusal);
+    return !refusal.isEmpty();
+}
+
+bool LacksMenuRight(QWidget* owner, const QString& key, const QString& title) {
+    const QString refusal = menuRefusal(key, title);
+    return WarnIf(owner, !refusal.isEmpty(), refusal);
+}
+
+bool LacksDocumentRight(QWidget* owner, const QString& code, const QString& action) {
+    const QString refusal = documentRefusal(code, action);
+    return WarnIf(owner, !refusal.isEmpty(), refusal);
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "masterdata/search.h"
+
+#include <QStringList>
+
+class QWidget;
+
+// What the rules of a document ask its user in the middle of a step. The window shows dialogs; tests answer
+// from a script.
+class Asker {
+public:
+    virtual ~Asker() = default;
+    virtual bool confirm(const QString& question) = 0; // No is preset
+    // One of several rows that a search found; none when the user cancels.
+    virtual RowView pickDrug(const Dataset& found) = 0;
+    virtual RowView pickPartner(const Dataset& found) = 0;
+    virtual RowView pickBatch(const Dataset& found) = 0;
+    // One of the names in a table of codes that a text may mean; "" when the user cancels.
+    virtual QString pickName(const QString& caption, const QString& table, const QString& text) = 0;
+    // The code of a drug that the user adds now, "" when he doesn't.
+    virtual QString addDrug() = 0;
+};
+
+class WindowAsker : public Asker {
+public:
+    explicit WindowAsker(QWidget* owner) : owner_(owner) {}
+    bool confirm(const QString& question) override;
+    RowView pickDrug(const Dataset& found) override;
+    RowView pickPartner(const Dataset& found) override;
+    RowView pickBatch(const Dataset& found) override;
+    QString pickName(const QString& caption, const QString& table, const QString& text) override;
+    QString addDrug() override;
+
+private:
+    QWidget* owner_;
+};
+
+// How a drug got into the document: it decides what is looked for and which line takes the drug.
+enum class DrugEntry {
+    Picked,          // a code from the picker, into the current line
+    Typed,           // a text in the code cell, into the current line
+    Scanned,         // a text from the bar-code box, into a line of its own
+    SupervisionCode, // the drug that a supervision code stands on, likewise
+};
+DrugSearch::By searchBy(DrugEntry entry);

@@ -1,0 +1,298 @@
+#include "documents/document.h"
+
+#include "core/print/formats.h"
+#include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
+#include "core/rules/numbering.h"
+#include "core/rules/rights.h"
+#include "core/rules/texts.h"
+#include "documents/lockedrows.h"
+#include "masterdata/supervision.h"
+
+void refuse(const QString& refusal) {
+    if (!refusal.isEmpty())
+        throw Failure(refusal);
+}
+
+void requireFilled(const RowView& header, const QString& field, const QString& caption) {
+    if (header.isEmpty(field))
+        throw CheckFailure("请先填写[" + caption + "]！", field);
+}
+
+void copyDrugToLine(const Row& line, const RowView& drug) {
+    static const QList<std::pair<const char*, const char*>> fields = {
+        {"YPBM", "BM"},   {"YPTM", "TM"},   {"YPMC", "MC"},   {"YPGG", "GG"},
+        {"JXMC", "JXMC"}, {"CDMC", "CDMC"}, {"SCCJ", "SCCJ"}, {"PZWH", "PZWH"},
+        {"YXQX", "YXQX"}, {"JLDW", "JLDW"}, {"CB", "CB_FLAG"}};
+    for (const auto& [field, source] : fields)
+        if (line.has(field))
+            line.set(field, drug.value(source));
+}
+
+QString actionText(Posting posting) {
+    return posting == Posting::Audit ? "审核通过" : "取消审核";
+}
+
+Document::Document(Kind kind)
+    : kind(kind), header(Dataset::ofTable(kind.code + "_ZB")), lines(Dataset::ofTable(kind.code + "_MX")) {
+    if (kind.settles)
+        settlement = Dataset::ofTable(kind.code + "_JS");
+    if (kind.hasCodes)
+        codes = Dataset::ofTable("JG_JGDTB");
+}
+
+QList<Dataset*> Document::parts() {
+    QList<Dataset*> parts{&header, &lines};
+    if (kind.settles)
+        parts << &settlement;
+    if (kind.hasCodes)
+        parts << &codes;
+    return parts;
+}
+
+void Document::close() {
+    for (Dataset* part : parts())
+        part->close();
+}
+
+void Document::open(const QString& number) {
+    close();
+    if (number.isEmpty())
+        return;
+    refuse(documentRefusal(kind.code, "See"));
+    Database& database = *FormDM->MainConnection;
+    Dataset found;
+    found.open(database, header.table(), "ID = ?", {number});
+    if (found.isEmpty()) {
+        begin(number);
+        return;
+    }
+    if (found.at(0).text("ZDR") != FormDM->UserName)
+        refuse(otherRefusal("SEE_ALL_DJ"));
+    lines.open(database, lines.table(), "ID = ?", {number}, "XH");
+    if (kind.settles)
+        settlement.open(database, settlement.table(), "ID = ?", {number}, "XH");
+    if (kind.hasCodes)
+        codes.open(database, "JG_JGDTB", "DJLX = ? and DJID = ?", {kind.code, number}, "CODE");
+    header = found;
+    opened();
+}
+
+void Document::startNew() {
+    close();
+    begin(NextDocumentNumber(kind.code));
+}
+
+void Document::begin(const QString& number) {
+    refuse(documentRefusal(kind.code, "Add"));
+    const Row row = header.append();
+    header.setCurrent(row);
+    row.set("ID", number);
+    row.set("RQ", FormDM->BusinessDate);
+    row.set("ZDR", FormDM->UserName);
+    row.set("SH", "F");
+    fillNewHeader(row);
+    appendLine();
+    opened();
+}
+
+// --- lines
+
+Row Document::appendLine() {
+    const Row line = lines.append();
+    line.set("ID", number());
+    line.set("XH", lines.count());
+    fillNewLine(line);
+    lines.setCurrent(line);
+    return line;
+}
+
+void Document::removeLine(const Row& line) {
+    if (isAudited() || !line)
+        return;
+    if (kind.hasCodes)
+        DeleteLineSupervisionCodes(lines, line, codes);
+    lines.remove(line);
+    recalculateTotals();
+}
+
+Row Document::lineFor(DrugEntry entry) {
+    const Row line = lines.current();
+    const bool intoCurrent = entry == DrugEntry::Picked || entry == DrugEntry::Typed;
+    return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
+}
+
+void Document::enterScan(const QString& text, Asker& asker) {
+    const Row line = lines.current();
+    auto enter = [&](const char* field, const QString& value) {
+        if (!line)
+            return;
+        if (const Entry entry = enterCell(line, field, value, asker)) {
+            line.set(field, *entry);
+            cellChanged(line, field);
+        }
+    };
+    if (IsPlusNumberInput(text))
+        return enter("SL", text.mid(1));
+    if (IsDecimalInput(text))
+        return enter("DJ", text);
+    if (enterOtherScan(text, asker))
+        return;
+    enterDrug(text, DrugEntry::Scanned, asker);
+}
+
+void Document::checkLines(SaveMode mode) {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (lines.at(i).isEmpty("YPBM"))
+            lines.remove(lines.at(i));
+    if (lines.isEmpty())
+        throw CheckFailure("还没有填写药品明细呢！", "YPBM");
+    for (int i = 0; i < lines.count(); ++i) {
+        checkLine(lines.at(i), mode);
+        lines.at(i).set("XH", i + 1);
+        lines.at(i).set("ID", number());
+    }
+    FillDocumentSummary(kind.code, head(), summaryDetail(lines.at(0)));
+}
+
+void Document::requireDrug(const RowView& line) const {
+    if (line.isEmpty("YPBM"))
+        throw CheckFailure("请先填写[药品编码]！", "YPBM", lines.positionOf(line));
+}
+
+CheckFailure Document::missingInLine(const RowView& line, const QString& field,
+                                     const QString& caption) const {
+    return CheckFailure("当前行的[" + caption + "]还没有填写呢！", field, lines.positionOf(line));
+}
+
+QString Document::summaryDetail(const RowView& firstLine) const {
+    return firstLine.text("YPMC");
+}
+
+// --- writing
+
+Dataset Document::lockedHeader(Transaction& transaction) const {
+    return lockedRows(transaction, header.table(), {{number()}});
+}
+
+void Document::renumber(const QString& number) {
+    head().set("ID", number);
+    for (Dataset* part : {&lines, &settlement})
+        for (int i = 0; i < part->count(); ++i)
+            part->at(i).set("ID", number);
+    for (int i = 0; i < codes.count(); ++i)
+        codes.at(i).set("DJID", number);
+}
+
+QString Document::save(SaveMode mode) {
+    if (!isOpen())
+        return {};
+    if (isAudited()) {
+        if (mode == SaveMode::BeforeOutput) // nothing to check or to store
+            return {};
+        throw Failure("该单已审核通过，不能修改！");
+    }
+    checkHeader();
+    checkLines(mode);
+
+    const QString wanted = number();
+    const bool isFirst = isNew();
+    for (int tries = 1;; ++tries) {
+        try {
+            FormDM->MainConnection->write([&](Transaction& transaction) {
+                const Dataset stored = lockedHeader(transaction);
+                if (isFirst && !stored.isEmpty())
+                    throw DatabaseFailure(DatabaseFailure::Duplicate, "单号已存在！");
+                if (!isFirst && (stored.isEmpty() || stored.at(0).flag("SH")))
+                    throw Failure("该单已被其他用户审核或删除，请重新打开！");
+                for (Dataset* part : parts())
+                    part->apply(transaction);
+                if (isFirst)
+                    SaveDocumentNumber(transaction, kind.code, number());
+            });
+            break;
+        } catch (const DatabaseFailure& failure) {
+            // Another workstation took the same number: this document gets the next one.
+            if (!isFirst || failure.kind != DatabaseFailure::Duplicate || tries == 5)
+                throw;
+            renumber(NextDocumentNumber(kind.code));
+        }
+    }
+    return number() == wanted ? QString()
+                              : QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number());
+}
+
+void Document::checkUnaudit(const RowView& storedHeader) const {
+    if (kind.hasVoucher && !storedHeader.isEmpty("PZH"))
+        throw Failure("该单已记帐，取消审核前，请先反记帐(编制)！");
+    if (kind.settles && storedHeader.number("EJS") != storedHeader.number("XJS"))
+        throw Failure("该单已有其它相关结算记录，不能取消审核！");
+}
+
+bool Document::post(Posting posting, const std::function<bool(const QString&)>& ask) {
+    const bool audit = posting == Posting::Audit;
+    const QString action = actionText(posting);
+    if (audit)
+        save(SaveMode::BeforeAudit);
+
+    QList<StockMove> moves = stockMoves();
+    if (!audit)
+        for (StockMove& move : moves)
+            move = move.reversed();
+    Database& database = *FormDM->MainConnection;
+    for (const QString& question : planStock(database, moves, action))
+        if (!ask(question))
+            return false;
+
+    const QString posted = number();
+    try {
+        database.write([&](Transaction& transaction) {
+            for (Dataset* part : parts())
+                transaction.protect(*part);
+            const Dataset stored = lockedHeader(transaction);
+            if (stored.isEmpty() || stored.at(0).flag("SH") == audit)
+                throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
+            if (!audit)
+                checkUnaudit(stored.at(0));
+            // What is posted must be what is stored: another window may have saved this document since.
+            Dataset storedLines;
+            storedLines.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");
+            if (!lines.sameRows(storedLines) || (audit && !header.sameRows(stored)))
+                throw Failure("该单已被其他用户修改，请重新打开！");
+            postBeforeStock(transaction, posting);
+            postStock(transaction, moves, action);
+            postAfterStock(transaction, posting);
+            head().set("SHR", FormDM->UserName);
+            head().set("SH", audit ? "T" : "F");
+            for (Dataset* part : parts())
+                part->apply(transaction);
+        });
+    } catch (const DatabaseFailure& failure) {
+        if (failure.kind != DatabaseFailure::ConnectionLost)
+            throw;
+        // The line broke, perhaps after the server had stored everything: the stored header knows.
+        open(posted);
+        if (isAudited() != audit)
+            throw;
+    }
+    return true;
+}
+
+void Document::remove() {
+    if (isAudited())
+        throw Failure("该单已审核通过，不能删除！");
+    const QString removed = number();
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        const Dataset stored = lockedHeader(transaction);
+        if (!stored.isEmpty() && stored.at(0).flag("SH"))
+            throw Failure("该单已审核通过，不能删除！");
+        Database& database = transaction.database();
+        if (kind.hasCodes)
+            database.execute("delete from JG_JGDTB where DJLX = ? and DJID = ?", {kind.code, removed});
+        if (kind.settles)
+            database.execute("delete from " + settlement.table() + " where ID = ?", {removed});
+        database.execute("delete from " + lines.table() + " where ID = ?", {removed});
+        database.execute("delete from " + header.table() + " where ID = ?", {removed});
+    });
+    close();
+}

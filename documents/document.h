@@ -1,0 +1,115 @@
+#pragma once
+#include "core/data/database.h"
+#include "documents/asker.h"
+#include "documents/stockposting.h"
+
+// Something the user has to mend before a document can be saved. The window goes to the box or to the cell.
+class CheckFailure : public Failure {
+public:
+    CheckFailure(QString text, QString field, int line = -1)
+        : Failure(std::move(text)), field(std::move(field)), line(line) {}
+    const QString field; // of the header, or of the line
+    const int line;      // position; -1 for the header
+};
+// For rules that answer "" or a refusal.
+void refuse(const QString& refusal);
+// "请先填写[caption]！" for an empty field of the header.
+void requireFilled(const RowView& header, const QString& field, const QString& caption);
+
+// What every line shows of its drug.
+void copyDrugToLine(const Row& line, const RowView& drug);
+
+enum class SaveMode { Button = 0, BeforeAudit = 1, BeforeOutput = 2 };
+enum class Posting { Unaudit = 0, Audit = 1 };
+QString actionText(Posting posting); // "审核通过", "取消审核"
+
+// One document in memory with everything that its kind stores, saves and posts; the window only shows it.
+// Nothing reaches the database before save(). Every step that writes is one transaction, which begins by
+// locking the stored header: what somebody else has audited or deleted meanwhile is never written over.
+class Document {
+public:
+    struct Kind {
+        QString code;            // of its tables, rights, numbers, print format and grid layout
+        bool settles = false;    // has settlement lines
+        bool hasCodes = false;   // may carry supervision codes
+        bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
+    };
+    explicit Document(Kind kind);
+    virtual ~Document() = default;
+    Document(const Document&) = delete;
+    Document& operator=(const Document&) = delete;
+
+    const Kind kind;
+    Dataset header, lines, settlement, codes;
+
+    Row head() { return header.current(); }
+    RowView head() const { return header.current(); }
+    bool isOpen() const { return !header.isEmpty(); }
+    bool isAudited() const { return isOpen() && head().flag("SH"); }
+    bool isNew() const { return isOpen() && head().isNew(); }
+    QString number() const { return isOpen() ? head().text("ID") : QString(); }
+
+    // Opens the document of this number, or begins a new one. Refused without the right to see it or to add
+    // one.
+    void open(const QString& number);
+    // Begins one under the next free number. Should somebody else save that number first, this one gets
+    // another.
+    void startNew();
+    void close();
+    bool hasUnsavedChanges() const {
+        return isOpen() && !isAudited() && (header.hasChanges() || lines.hasChanges());
+    }
+
+    // Checks and stores. Answers what the user should know besides: that another number was taken.
+    QString save(SaveMode mode);
+    // Saves (an audit), plans, asks, writes. False when the user answered a question with No.
+    bool post(Posting posting, const std::function<bool(const QString& question)>& ask);
+    void remove();
+
+    Row appendLine(); // numbered behind the others
+    void removeLine(const Row& line);
+    virtual void recalculateTotals() = 0;
+    void requireDrug(const RowView& line) const;
+
+    // --- what the user enters. The first step accepts, replaces or refuses a value and may do more, such as
+    // adding lines; the second follows once the value is stored.
+    using Entry = std::optional<QVariant>;
+    virtual Entry enterField(const QString&, const QString& text, Asker&) { return text; }
+    virtual void fieldChanged(const QString&) {}
+    virtual Entry enterCell(const Row&, const QString&, const QString& text, Asker&) { return text; }
+    virtual void cellChanged(const Row&, const QString&) {}
+    // Finds a drug and puts it on a line. False when the user cancelled.
+    virtual bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) = 0;
+    // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
+    virtual void enterScan(const QString& text, Asker& asker);
+
+protected:
+    virtual void fillNewHeader(const Row& header) = 0;
+    virtual void opened() {} // also after a new header was filled
+    virtual void fillNewLine(const Row&) {}
+    // Texts of the bar-code box that mean something else in this kind of document.
+    virtual bool enterOtherScan(const QString&, Asker&) { return false; }
+    // The line that an entered drug belongs on.
+    Row lineFor(DrugEntry entry);
+    // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
+    virtual void checkHeader() = 0;
+    virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    virtual QString summaryDetail(const RowView& firstLine) const;
+
+    // "当前行的[caption]还没有填写呢！"
+    CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
+
+    // What the audit does to the stock, in posting order.
+    virtual QList<StockMove> stockMoves() const = 0;
+    // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
+    virtual void postBeforeStock(Transaction&, Posting) {}
+    virtual void postAfterStock(Transaction&, Posting) {}
+    virtual void checkUnaudit(const RowView& storedHeader) const;
+
+private:
+    void begin(const QString& number);
+    Dataset lockedHeader(Transaction& transaction) const;
+    void checkLines(SaveMode mode);
+    void renumber(const QString& number);
+    QList<Dataset*> parts();
+};

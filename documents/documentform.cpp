@@ -1,0 +1,438 @@
+#include "documents/documentform.h"
+
+#include "core/print/printing.h"
+#include "core/rules/context.h"
+#include "core/rules/numbering.h"
+#include "core/ui/busy.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/forms.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/hotkeys.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+
+#include <QBoxLayout>
+#include <QCloseEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent)
+    : QWidget(parent), document_(std::move(document)), layout_(layout) {
+    setObjectName(layout.name);
+    setWindowTitle(layout.caption);
+    setAttribute(Qt::WA_DeleteOnClose);
+    auto* column = new QVBoxLayout(this);
+    buildCommands();
+    column->addLayout(commands_);
+
+    header_ = new FieldForm(&document_->header, layout.header, this);
+    column->addWidget(header_);
+
+    lineTools_ = new QHBoxLayout;
+    barCode_ = new QLineEdit(this);
+    barCode_->setObjectName("Edit_Codebar");
+    barCode_->setMaximumWidth(180);
+    drugName_ = new QLabel(this);
+    auto* barCodeCaption = new QLabel("药品条码：", this);
+    barCodeCaption->setBuddy(barCode_);
+    lineTools_->addWidget(barCodeCaption);
+    lineTools_->addWidget(barCode_);
+    lineTools_->addWidget(drugName_, 1);
+    column->addLayout(lineTools_);
+
+    grid_ = new DataGrid(&document_->lines, layout.columns, this);
+    grid_->setObjectName("DBGridEh1");
+    grid_->setFooter("YPMC", layout.sums);
+    LoadGridLayout(grid_, document_->kind.code, layout.costColumns);
+    column->addWidget(grid_, 1);
+
+    auto* bottom = new QHBoxLayout;
+    footer_ = new FieldForm(&document_->header, layout.footer, this);
+    auditButtons_ = new QHBoxLayout;
+    audit_ = new QPushButton("审核通过(&T)", this);
+    audit_->setObjectName("btOK");
+    unaudit_ = new QPushButton("取消审核(&Q)", this);
+    unaudit_->setObjectName("btNotOK");
+    auditButtons_->addWidget(audit_);
+    auditButtons_->addWidget(unaudit_);
+    bottom->addWidget(footer_, 1);
+    bottom->addLayout(auditButtons_);
+    column->addLayout(bottom);
+
+    for (FieldForm* form : {header_, footer_}) {
+        form->entryRule = [this](Row, const QString& field, const QString& text) {
+            EntryResult result;
+            perform({}, [&] {
+                WindowAsker asker(this);
+                result = document_->enterField(field, text, asker);
+            });
+            refresh();
+            return result;
+        };
+        form->changed = [this](const QString& field) {
+            perform({}, [&] { document_->fieldChanged(field); });
+            refresh();
+        };
+        form->buttonPressed = [this](const QString& field) {
+            perform({}, [&] { headerButton(field); });
+            refresh();
+        };
+    }
+    grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
+        EntryResult result;
+        perform({}, [&] {
+            WindowAsker asker(this);
+            result = document_->enterCell(line, field, text, asker);
+        });
+        return result;
+    };
+    grid_->changed = [this](Row line, const QString& field) {
+        perform({}, [&] { document_->cellChanged(line, field); });
+    };
+    grid_->buttonPressed = [this](Row line, const QString& field) {
+        perform({}, [&] { lineButton(line, field); });
+    };
+    grid_->activated = [this](Row line, const QString&) { ShowDrugPictures(this, line.text("YPBM")); };
+    grid_->moved = [this] { refresh(); };
+    grid_->pastEnd = [this] {
+        if (!canEdit())
+            return;
+        if (RowView last = document_->lines.at(document_->lines.count() - 1); !last.isEmpty("YPBM"))
+            document_->appendLine();
+        grid_->focusCell("YPBM");
+    };
+    connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
+    connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
+    connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
+    hotKeys_ = new HotKeys(this, document_->kind.code, [this](int command) { runCommand(command); });
+    EnterAsTab(this);
+    refresh();
+}
+
+void DocumentForm::buildCommands() {
+    commands_ = new QHBoxLayout;
+    addCommand("新增[&A]", "tbADD", [this] { startNew(); });
+    addCommand("保存[&S]", "tbSave", [this] { save(); });
+    addCommand("删除[&D]", "tbDelete", [this] { removeDocument(); });
+    addCommand("导出[&O]", "tbDC", [this] { exportLines(); });
+    addCommand("打印[&P]", "tbPrint", [this] { print(); });
+    addCommand("表栏[&B]", "tbSZBL", [this] { EditGridLayout(grid_); });
+    addCommand("热键[&H]", "tbHotKey", [this] { hotKeys_->edit(); });
+    addCommand("退出[&E]", "tbExit", [this] { close(); });
+    number_ = new QLineEdit(this);
+    number_->setObjectName("Edit_ID");
+    number_->setMaxLength(16);
+    number_->setMaximumWidth(150);
+    auto* caption = new QLabel("单号：", this);
+    caption->setBuddy(number_);
+    commands_->addStretch(1);
+    commands_->addWidget(caption);
+    commands_->addWidget(number_);
+    connect(number_, &QLineEdit::textEdited, this, [this] {
+        document_->close();
+        refresh();
+    });
+    connect(number_, &QLineEdit::editingFinished, this, &DocumentForm::leaveNumberBox);
+}
+
+QPushButton* DocumentForm::addCommand(const QString& text, const QString& name,
+                                      const std::function<void()>& run) {
+    auto* button = new QPushButton(text, this);
+    button->setObjectName(name);
+    button->setFlat(true);
+    button->setFocusPolicy(Qt::NoFocus);
+    // Before the stretch and the number box, once these are there.
+    commands_->insertWidget(commands_->count() < 3 || !findChild<QLineEdit*>("Edit_ID")
+                                ? commands_->count()
+                                : commands_->count() - 4,
+                            button);
+    connect(button, &QPushButton::clicked, this, [this, run] {
+        if (finishEntry(this))
+            run();
+    });
+    return button;
+}
+
+QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
+                                          const std::function<void()>& run) {
+    auto* button = new QPushButton(text, this);
+    button->setObjectName(name);
+    auditButtons_->addWidget(button);
+    whenAudited_ << button;
+    connect(button, &QPushButton::clicked, this, run);
+    return button;
+}
+
+bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
+    bool done = false;
+    attempt(this, failurePrefix, [&] {
+        try {
+            action();
+            done = true;
+        } catch (const CheckFailure& failure) {
+            MsgBox(this, failure.text());
+            focusOn(failure);
+        }
+    });
+    return done;
+}
+
+void DocumentForm::focusOn(const CheckFailure& failure) {
+    if (failure.line < 0 && header_->box(failure.field)) {
+        header_->focusBox(failure.field);
+    } else if (failure.line < 0 && footer_->box(failure.field)) {
+        footer_->focusBox(failure.field);
+    } else {
+        if (document_->lines.isEmpty() && canEdit())
+            document_->appendLine();
+        if (failure.line >= 0 && failure.line < document_->lines.count())
+            document_->lines.setCurrent(document_->lines.at(failure.line));
+        grid_->focusCell(failure.field);
+    }
+}
+
+void DocumentForm::refresh() {
+    const bool editable = canEdit();
+    header_->setEditable(editable);
+    footer_->setEditable(editable);
+    if (header_->box("RQ"))
+        header_->setReadOnly("RQ", FormDM->DocDateLocked());
+    grid_->setReadOnly(!editable);
+    barCode_->setEnabled(editable);
+    audit_->setEnabled(editable);
+    unaudit_->setEnabled(document_->isAudited());
+    for (QPushButton* button : std::as_const(whenAudited_))
+        button->setEnabled(document_->isAudited());
+    const RowView line = document_->lines.current();
+    drugName_->setText(line ? line.text("YPMC") : QString());
+}
+
+// --- which document
+
+void DocumentForm::showDocument(const QString& number) {
+    number_->setText(number);
+    const bool opened = perform({}, [&] {
+        const WaitCursor wait;
+        document_->open(number);
+    });
+    if (!opened) {
+        document_->close();
+        number_->clear();
+    }
+    refresh();
+    if (document_->isNew())
+        grid_->focusCell("YPBM");
+}
+
+void DocumentForm::leaveNumberBox() {
+    if (!document_->isOpen() && !number_->text().isEmpty())
+        showDocument(number_->text());
+}
+
+void DocumentForm::startNew() {
+    perform({}, [&] { document_->startNew(); });
+    number_->setText(document_->number());
+    refresh();
+    if (document_->isOpen())
+        grid_->focusCell("YPBM");
+}
+
+void DocumentForm::browse(bool back) {
+    perform({}, [&] {
+        const QString found =
+            BrowseDocument(document_->kind.code, number_->text(), back ? Browse::Prior : Browse::Next);
+        if (found == number_->text())
+            throw Failure("不好意思，前面已经没有单据了！");
+        showDocument(found);
+    });
+}
+
+// --- what is done with it
+
+void DocumentForm::save() {
+    if (!document_->isOpen() || document_->isAudited())
+        return;
+    QString notice;
+    if (!perform("保存失败！", [&] { notice = document_->save(SaveMode::Button); }))
+        return;
+    number_->setText(document_->number());
+    refresh();
+    MsgBox(this, "保存成功！" + (notice.isEmpty() ? QString() : "\n\n" + notice), "提示：",
+           QMessageBox::Information);
+}
+
+void DocumentForm::pressAudit() {
+    audit_->click();
+}
+void DocumentForm::pressUnaudit() {
+    unaudit_->click();
+}
+
+void DocumentForm::post(Posting posting) {
+    if (!finishEntry(this) ||
+        LacksDocumentRight(this, document_->kind.code, posting == Posting::Audit ? "OK" : "Not OK"))
+        return;
+    const QString action = actionText(posting);
+    bool posted = false;
+    perform(action + "失败！", [&] {
+        const WaitCursor wait;
+        WindowAsker asker(this);
+        posted = document_->post(posting, [&](const QString& question) { return asker.confirm(question); });
+    });
+    number_->setText(document_->number());
+    refresh();
+    if (posted && FormDM->ShowSuccessMessage)
+        MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+}
+
+void DocumentForm::removeDocument() {
+    if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Delete") ||
+        WarnIf(this, document_->isAudited(), "该单已审核通过，不能删除！") ||
+        !Confirm(this, "您确信要删除该单吗?"))
+        return;
+    if (!perform("删除失败！", [&] { document_->remove(); }))
+        return;
+    number_->clear();
+    refresh();
+    MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
+}
+
+void DocumentForm::exportLines() {
+    if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Export") ||
+        !perform("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
+        return;
+    refresh();
+    ExportToExcel(this, *grid_, FormDM->CompanyName + layout_.caption);
+}
+
+Report DocumentForm::report() {
+    Report report{.title = layout_.caption,
+                  .header = document_->header,
+                  .lines = document_->lines,
+                  .costColumns = layout_.costColumns};
+    report.amount = document_->head().number(layout_.amountField);
+    completeReport(report);
+    return report;
+}
+
+void DocumentForm::print() {
+    if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Print") ||
+        !perform("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
+        return;
+    refresh();
+    perform("打印失败！", [&] {
+        if (printReport(this, GetDocumentPrintFormat(document_->kind.code), report()))
+            MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
+    });
+}
+
+void DocumentForm::deleteLine() {
+    if (canEdit())
+        perform({}, [&] { document_->removeLine(document_->lines.current()); });
+}
+
+void DocumentForm::enterScan() {
+    const QString text = barCode_->text().trimmed();
+    if (text.isEmpty()) {
+        focusNextChild();
+        return;
+    }
+    if (canEdit())
+        perform({}, [&] {
+            WindowAsker asker(this);
+            document_->enterScan(text, asker);
+        });
+    barCode_->clear();
+    refresh();
+}
+
+void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
+    WindowAsker asker(this);
+    for (qsizetype i = 0; i < drugs.size(); ++i) {
+        if (i > 0)
+            document_->appendLine();
+        document_->enterDrug(drugs[i], DrugEntry::Picked, asker);
+    }
+}
+
+bool DocumentForm::runCommand(int command) {
+    switch (command) {
+    case 101:
+        number_->setFocus();
+        number_->selectAll();
+        return true;
+    case 421:
+        perform({}, [&] {
+            const Report open = document_->isOpen() ? report() : Report();
+            DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
+        });
+        return true;
+    case 701:
+    case 702:
+        browse(command == 701);
+        return true;
+    }
+    if (!document_->isOpen())
+        return false;
+    if (command == 404) {
+        if (const RowView line = document_->lines.current())
+            ShowDrugPictures(this, line.text("YPBM"));
+        return true;
+    }
+    if (command == 409) {
+        SearchInDocument(this, document_->lines);
+        return true;
+    }
+    if (command == 502) {
+        pressUnaudit();
+        return true;
+    }
+    if (!canEdit())
+        return false;
+    static const QHash<int, QString> boxes = {{102, "RQ"},    {111, "BMBM"}, {121, "DWBM"},   {151, "BMBM"},
+                                              {161, "JBRBM"}, {181, "FKQX"}, {191, "PJLX"},   {192, "PJHM"},
+                                              {311, "TJE"},   {322, "XJS"},  {341, "JSFSBM"}, {352, "BZ"}};
+    if (const QString field = boxes.value(command); !field.isEmpty()) {
+        FieldForm* form = header_->box(field) ? header_ : footer_;
+        if (!form->box(field))
+            return false;
+        form->focusBox(field);
+        return true;
+    }
+    static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
+    if (const QString field = cells.value(command); !field.isEmpty()) {
+        grid_->focusCell(field);
+        grid_->pressButton();
+        return true;
+    }
+    switch (command) {
+    case 301:
+        barCode_->setFocus();
+        return true;
+    case 361:
+        grid_->focusCell("YPBM");
+        return true;
+    case 401:
+        if (header_->box("DWBM")) {
+            header_->focusBox("DWBM");
+            perform({}, [&] { headerButton("DWBM"); });
+            refresh();
+        }
+        return true;
+    case 501:
+        pressAudit();
+        return true;
+    case 801:
+        deleteLine();
+        return true;
+    }
+    return false;
+}
+
+void DocumentForm::closeEvent(QCloseEvent* event) {
+    if (document_->hasUnsavedChanges() && !Confirm(this, "数据还没有保存，您确信要退出吗？"))
+        event->ignore();
+    else
+        event->accept();
+}

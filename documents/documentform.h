@@ -1,0 +1,92 @@
+#pragma once
+#include "core/print/report.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/fieldform.h"
+#include "core/ui/windows.h"
+#include "documents/document.h"
+
+class QHBoxLayout;
+class QLabel;
+class QLineEdit;
+class QPushButton;
+
+// What a document's window shows.
+struct DocumentLayout {
+    QString name;    // of the form, as in its settings
+    QString caption; // "采购入库单"
+    QList<QList<FieldBox>> header;
+    QList<GridColumn> columns;
+    QStringList sums;    // columns with a sum below them
+    QString costColumns; // "[DJ][JE]": hidden from users who may not see cost
+    QList<QList<FieldBox>> footer;
+    QString amountField; // of the header, printed in words
+};
+
+// The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
+// commands and buttons; what it does to the document is the document's own matter.
+class DocumentForm : public QWidget, public DocumentHolder {
+    Q_OBJECT
+public:
+    DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent);
+
+    void showDocument(const QString& number) override;
+    QString documentNumber() const override { return document_->number(); }
+    void pressAudit() override;
+    void pressUnaudit() override;
+    Document& document() { return *document_; }
+
+protected:
+    // Called after every change of what is shown: another document, an audit, a department.
+    virtual void refresh();
+    virtual void headerButton(const QString&) {}
+    virtual void lineButton(const Row&, const QString&) {}
+    // Hot keys by their command number; false when the window doesn't know it.
+    virtual bool runCommand(int command);
+    virtual void completeReport(Report&) {}
+
+    // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
+    bool perform(const QString& failurePrefix, const std::function<void()>& action);
+    bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
+    QPushButton* addCommand(const QString& text, const QString& name, const std::function<void()>& run);
+    QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    QHBoxLayout* lineTools() { return lineTools_; }
+    DataGrid* grid() { return grid_; }
+    FieldForm* headerForm() { return header_; }
+    FieldForm* footerForm() { return footer_; }
+    QString settingsSection() const { return document_->kind.code; }
+    // Takes codes from a picker for the current line and those after it.
+    void enterPickedDrugs(const QStringList& drugs);
+
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    void buildCommands();
+    void leaveNumberBox();
+    void startNew();
+    void browse(bool back);
+    void save();
+    void post(Posting posting);
+    void removeDocument();
+    void exportLines();
+    void print();
+    Report report();
+    void deleteLine();
+    void enterScan();
+    void focusOn(const CheckFailure& failure);
+
+    std::unique_ptr<Document> document_;
+    DocumentLayout layout_;
+    QLineEdit* number_;
+    QHBoxLayout* commands_;
+    QHBoxLayout* lineTools_;
+    QHBoxLayout* auditButtons_;
+    FieldForm* header_;
+    FieldForm* footer_;
+    DataGrid* grid_;
+    QLineEdit* barCode_;
+    QLabel* drugName_;
+    QPushButton* audit_;
+    QPushButton* unaudit_;
+    QList<QPushButton*> whenAudited_;
+    class HotKeys* hotKeys_;
+};

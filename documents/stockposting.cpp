@@ -1,0 +1,145 @@
+#include "documents/stockposting.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+
+namespace {
+
+QVariantList keyOf(const StockMove& move) {
+    return {move.department, move.storehouse, move.drug, move.batch};
+}
+
+QList<QVariantList> keysOf(const QList<StockMove>& moves) {
+    QList<QVariantList> keys;
+    for (const StockMove& move : moves)
+        keys << keyOf(move);
+    return keys;
+}
+
+void begin(const Row& row, const StockMove& move) {
+    row.set("CKMC", move.storehouseName);
+    for (const auto& [field, value] : move.initial)
+        row.set(field, value);
+}
+
+// Finds the row of each move without a search through all rows for every line.
+class StockRows {
+public:
+    explicit StockRows(Dataset& rows) : rows_(rows) {
+        for (int i = 0; i < rows.count(); ++i)
+            byKey_.insert(text({rows.at(i).text("BMBM"), rows.at(i).text("CKBM"), rows.at(i).text("YPBM"),
+                                rows.at(i).text("SCPH")}),
+                          rows.at(i));
+    }
+    Row of(const StockMove& move) {
+        Row& row = byKey_[text({move.department, move.storehouse, move.drug, move.batch})];
+        if (!row) {
+            row = rows_.append();
+            row.set("BMBM", move.department);
+            row.set("CKBM", move.storehouse);
+            row.set("YPBM", move.drug);
+            row.set("SCPH", move.batch);
+            begin(row, move);
+        }
+        return row;
+    }
+
+private:
+    static QString text(const QStringList& key) { return key.join(QChar(0x1f)).toLower(); }
+    Dataset& rows_;
+    QHash<QString, Row> byKey_;
+};
+
+} // namespace
+
+StockMove StockMove::reversed() const {
+    StockMove move = *this;
+    for (double* amount : {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed})
+        *amount = -*amount;
+    move.warnDays = 0;
+    move.refusesStopped = false;
+    return move;
+}
+
+void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& action) {
+    for (const auto& [field, value] : move.copied)
+        stock.set(field, value);
+    if (move.refusesStopped && stock.integer("ZT") == 1)
+        throw Failure("当前行的药品已经停售！");
+
+    const double before = stock.number("KYSL");
+    stock.set("KCSL", stock.number("KCSL") + move.onHand);
+    stock.set("KYSL", before + move.available);
+    stock.set("KCJE", stock.number("KCJE") + move.value);
+    stock.set("JCSL", stock.number("JCSL") + move.lent);
+    stock.set("JRSL", stock.number("JRSL") + move.borrowed);
+    // Goods that are only lent or borrowed say nothing about cost.
+    if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
+        const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
+        if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
+            throw Failure(refusal);
+        stock.set("CBJJ", cost);
+    }
+    if (move.guarded && !FormDM->AllowNegativeStock && stock.number("KYSL") < 0)
+        throw Failure(action + move.refusal + QString::number(before, 'g', 15) + ")将为负数！");
+}
+
+QStringList planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
+    Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
+    StockRows stock(rows);
+    QStringList questions;
+    for (const StockMove& move : moves) {
+        const Row row = stock.of(move);
+        PostBatchStockLine(row, move, action);
+        const QDate expiry = row.date("YXQZ");
+        if (move.warnDays > 0 && row.integer("YXQX") > 0 && expiry.isValid() &&
+            move.documentDate > expiry.addDays(-move.warnDays)) {
+            const qint64 days = std::abs(move.documentDate.daysTo(expiry)) + 1;
+            questions << "当前行的药品" + QString::number(days) + move.warning;
+        }
+    }
+    return questions;
+}
+
+void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action) {
+    Dataset rows = lockedRows(transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
+        begin(row, *std::find_if(moves.begin(), moves.end(), [&](const StockMove& move) {
+                  return move.drug.compare(row.text("YPBM"), Qt::CaseInsensitive) == 0 &&
+                         move.batch.compare(row.text("SCPH"), Qt::CaseInsensitive) == 0 &&
+                         move.storehouse.compare(row.text("CKBM"), Qt::CaseInsensitive) == 0;
+              }));
+    });
+    StockRows stock(rows);
+    for (const StockMove& move : moves)
+        PostBatchStockLine(stock.of(move), move, action);
+    rows.apply(transaction);
+}
+
+Dataset availableBatches(Database& database, const QString& department, const QString& storehouse,
+                         const QString& drug) {
+    QString sql = "select * from KC_KCDTB where BMBM = ? and YPBM = ? and KYSL > 0 and CKBM <> ''";
+    QVariantList values{department, drug};
+    if (!storehouse.isEmpty()) {
+        sql += " and CKBM = ?";
+        values << storehouse;
+    }
+    return database.select(sql + " order by YXQZ nulls first, SCPH", values, "KC_KCDTB");
+}
+
+QList<BatchShare> allocateBatches(const Dataset& batches, double quantity, const QString& preferredBatch,
+                                  int quantityDecimals) {
+    const RowView preferred = batches.find({{"SCPH", preferredBatch}});
+    if (preferred && preferred.number("KYSL") >= quantity)
+        return {{preferred, quantity}};
+    QList<BatchShare> shares;
+    for (int i = 0; i < batches.count() && quantity > 0; ++i) {
+        const double share = std::min(quantity, batches.at(i).number("KYSL"));
+        shares << BatchShare{batches.at(i), share};
+        // Rounded each time, or a residue of the subtraction would ask for one more batch.
+        quantity = RoundDecimals(quantityDecimals, quantity - share);
+    }
+    if (quantity > 0)
+        shares << BatchShare{{}, quantity};
+    return shares;
+}

@@ -1,0 +1,123 @@
+#include "masterdata/accountsform.h"
+
+#include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "masterdata/codetableform.h"
+#include "masterdata/commandbar.h"
+
+#include <QBoxLayout>
+#include <QDialog>
+
+namespace {
+
+CodeTableForm* accountsForm(QWidget* parent) {
+    auto rows = std::make_unique<AccountRows>();
+    AccountRows* accounts = rows.get();
+    const QStringList types = {"流动资产", "长期资产", "流动负债",       "长期负债", "所有者权益",
+                               "成本",     "营业收入", "营业成本及税金", "期间费用", "其它收益",
+                               "其它损失", "所得税",   "其它类型"};
+    const auto flag = [](const char* field) {
+        return GridColumn{.field = field, .width = 72, .editable = true, .kind = CellKind::Check};
+    };
+    auto* form = new CodeTableForm(
+        std::move(rows),
+        {{.field = "BM", .width = 150, .editable = true},
+         {.field = "MC", .width = 240, .editable = true},
+         {.field = "FX",
+          .width = 80,
+          .editable = true,
+          .kind = CellKind::Pick,
+          .choices = choicesOf({"借", "贷"})},
+         {.field = "LX", .width = 130, .editable = true, .kind = CellKind::Pick, .choices = choicesOf(types)},
+         flag("FZ_DW"),
+         flag("FZ_BM"),
+         flag("FZ_YG"),
+         {.field = "QY_FLAG", .width = 48, .editable = true, .kind = CellKind::Check}},
+        "TFormZL_KM", parent);
+
+    // Types belong to first-level accounts, auxiliary items to the first two levels.
+    const auto showColumns = [form](const CodeNode& place) {
+        const auto show = [&](const char* field, bool visible) {
+            form->grid()->changeColumn(field, [&](GridColumn& column) { column.visible = visible; });
+        };
+        show("LX", place.level == 0);
+        for (const char* field : {"FZ_DW", "FZ_BM", "FZ_YG"})
+            show(field, place.level <= 1);
+    };
+    showColumns(form->rows().parent());
+    form->placeChanged = showColumns;
+
+    using Source = AccountRows::Source;
+    const auto add = [form](const QString& text, std::function<void()> run) {
+        auto* action = new QAction(text, form->grid());
+        QObject::connect(action, &QAction::triggered, form, [form, run = std::move(run)] {
+            if (form->grid()->finishEntry())
+                attempt(form, {}, run);
+        });
+        form->grid()->addAction(action);
+    };
+    const std::tuple<const char*, const char*, Source> sources[] = {
+        {"提取供货商(&G)", "供货商", Source::Suppliers},
+        {"提取客户(&K)", "客户", Source::Customers},
+        {"提取部门(&B)", "部门", Source::Departments},
+        {"提取员工(&Y)", "员工", Source::Employees},
+    };
+    for (const auto& [text, kind, source] : sources)
+        add(text, [=, kind = QString(kind), source = source] {
+            if (Confirm(form, "您确信要提取" + kind + "吗?"))
+                accounts->extract(source);
+        });
+    add("清空科目(&Q)", [=] {
+        if (Confirm(form, "您确信要清空科目吗?"))
+            accounts->removeAll();
+    });
+    form->grid()->setContextMenuPolicy(Qt::ActionsContextMenu);
+    return form;
+}
+
+class ChartDialog : public QDialog {
+public:
+    explicit ChartDialog(QWidget* owner) : QDialog(owner), form(accountsForm(this)) {}
+    void reject() override {
+        if (form->mayClose())
+            QDialog::reject();
+    }
+    CodeTableForm* const form;
+};
+
+} // namespace
+
+QWidget* chartOfAccounts(QWidget* parent) {
+    return accountsForm(parent);
+}
+
+std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass) {
+    const NormalCursor cursor;
+    ChartDialog dialog(owner);
+    dialog.setObjectName("ChooseAccount");
+    dialog.setWindowTitle("会计科目");
+    CodeTableForm* form = dialog.form;
+    form->openRoot(std::clamp(accountClass.toInt(), 1, 5) - 1);
+    for (const char* name : {"tbExport", "tbPrint", "tbExit"})
+        form->findChild<QAction*>(name)->setVisible(false);
+
+    std::optional<Account> chosen;
+    const auto take = [&] {
+        if (!form->mayLeave() || !form->rows().rows.current())
+            return;
+        // What the user decided not to save doesn't count.
+        chosen = accountByPath(form->rows().rows.current().stored("ID").toString());
+        if (chosen)
+            dialog.accept();
+    };
+    form->grid()->activated = [&](const Row&, const QString&) { take(); };
+
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->setContentsMargins(0, 0, 0, 6);
+    layout->addWidget(form, 1);
+    layout->addWidget(okAndCancel(&dialog, take));
+    dialog.resize(900, 560);
+    dialog.exec();
+    return chosen;
+}

@@ -1,0 +1,39 @@
+#include "masterdata/commandbar.h"
+
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+
+#include <QAction>
+#include <QMdiSubWindow>
+#include <QToolButton>
+
+CommandBar::CommandBar(QWidget* window) : QToolBar(window), window_(window) {
+    setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+}
+
+QAction* CommandBar::add(const QString& name, const QString& icon, const QString& text,
+                         std::function<void()> run) {
+    auto* action = new QAction(QIcon::fromTheme(icon), text, this);
+    action->setObjectName(name);
+    action->setShortcut(QKeySequence::mnemonic(text));
+    action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+    connect(action, &QAction::triggered, window_, [window = window_, run = std::move(run)] {
+        if (finishEntry(window))
+            attempt(window, {}, run);
+    });
+    addAction(action);
+    window_->addAction(action);
+    return action;
+}
+
+QAction* CommandBar::addIcon(const QString& name, const QString& icon, const QString& text,
+                             std::function<void()> run) {
+    QAction* action = add(name, icon, text, std::move(run));
+    static_cast<QToolButton*>(widgetForAction(action))->setToolButtonStyle(Qt::ToolButtonIconOnly);
+    return action;
+}
+
+void closeWindow(QWidget* window) {
+    auto* frame = qobject_cast<QMdiSubWindow*>(window->parentWidget());
+    frame ? frame->close() : window->close();
+}

@@ -1,0 +1,22 @@
+#pragma once
+#include <QToolBar>
+
+#include <functional>
+
+// The commands of a window: buttons whose Alt keys work wherever the focus is in it.
+class CommandBar : public QToolBar {
+public:
+    explicit CommandBar(QWidget* window);
+
+    // "保存[&S]". The entry that is being typed is stored first; a Failure of the command is shown.
+    QAction* add(const QString& name, const QString& icon, const QString& text, std::function<void()> run);
+    // Only the icon, with the text as its hint.
+    QAction* addIcon(const QString& name, const QString& icon, const QString& text,
+                     std::function<void()> run);
+
+private:
+    QWidget* window_;
+};
+
+// Closes a window with the frame or tab that it lives in, unless it refuses.
+void closeWindow(QWidget* window);

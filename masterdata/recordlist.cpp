@@ -1,0 +1,338 @@
+#include "masterdata/recordlist.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/gridprint.h"
+#include "core/ui/messages.h"
+#include "masterdata/commandbar.h"
+#include "masterdata/patterns.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QSpinBox>
+#include <QSplitter>
+#include <QToolButton>
+#include <QTreeWidget>
+
+namespace {
+
+constexpr int usualPage = 200;
+
+void append(Condition& all, const Condition& one) {
+    if (one.sql.isEmpty())
+        return;
+    all.sql += (all.sql.isEmpty() ? "(" : " and (") + one.sql + ")";
+    all.values += one.values;
+}
+
+} // namespace
+
+RecordList::RecordList(RecordListKind kind, QWidget* parent)
+    : QWidget(parent), kind_(std::move(kind)), commands_(new CommandBar(this)) {
+    setObjectName(kind_.name);
+    setWindowTitle(kind_.caption);
+
+    const auto keyOfRow = [this] { return current() ? current().text(kind_.key) : QString(); };
+    if (kind_.add)
+        commands_->add("tbAdd", "list-add", "新增[&A]",
+                       [this] { run([this] { return kind_.add(this, group()); }); });
+    if (kind_.edit)
+        commands_->add("tbEdit", "document-edit", "修改[&M]", [=, this] {
+            if (current())
+                run([=, this] { return kind_.edit(this, keyOfRow()); });
+        });
+    if (kind_.copy)
+        commands_->add("tbCopy", "edit-copy", "复制[&C]", [=, this] {
+            if (current())
+                run([=, this] { return kind_.copy(this, keyOfRow()); });
+        });
+    if (kind_.remove)
+        commands_->add("tbDelete", "list-remove", "删除[&D]", [=, this] {
+            if (!current() || !Confirm(this, QString("您确信要删除[%1]吗？").arg(current().text("MC"))))
+                return;
+            kind_.remove(keyOfRow());
+            refresh();
+        });
+    if (kind_.enable)
+        commands_->add("tbEnable", "dialog-ok-apply", "启用/停用[&Q]", [=, this] {
+            if (!current())
+                return;
+            kind_.enable(keyOfRow(), !current().flag("QY_FLAG"));
+            refresh(keyOfRow());
+        });
+    commands_->addSeparator();
+    commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [=, this] {
+        if (tree_)
+            buildTree();
+        refresh(keyOfRow());
+    });
+    commands_->add("tbExport", "document-export", "导出[&O]", [this] {
+        withAllRows([this](const DataGrid& grid) { ExportToExcel(this, grid, kind_.caption); });
+    });
+    commands_->add("tbPrint", "document-print", "打印[&P]", [this] {
+        withAllRows([this](const DataGrid& grid) { PrintGrid(this, grid, kind_.caption); });
+    });
+    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+
+    field_ = new QComboBox;
+    field_->setObjectName("ComboBox_FilterItems");
+    field_->setFocusPolicy(Qt::ClickFocus);
+    field_->addItem("全部");
+    for (const Choice& choice : kind_.search)
+        field_->addItem(choice.text, choice.value);
+    text_ = new QLineEdit;
+    text_->setObjectName("Edit_FilterContent");
+    text_->setClearButtonEnabled(true);
+    text_->setPlaceholderText(FormDM->ForcePage ? "按回车键查找" : "查找");
+    text_->setMaximumWidth(320);
+    typing_.setSingleShot(true);
+    typing_.setInterval(120);
+    const auto find = [this] { attempt(this, {}, [this] { goToPage(1); }); };
+    connect(&typing_, &QTimer::timeout, this, find);
+    connect(text_, &QLineEdit::textChanged, this, [this] {
+        if (!FormDM->ForcePage)
+            typing_.start();
+    });
+    connect(text_, &QLineEdit::returnPressed, this, find);
+    connect(field_, &QComboBox::activated, this, find);
+
+    auto* top = new QHBoxLayout;
+    top->addWidget(new QLabel("查找："));
+    top->addWidget(field_);
+    top->addWidget(text_, 1);
+    if (Catalogue::instance().column(kind_.table, u"QY_FLAG")) {
+        withDisabled_ = new QCheckBox("包括已停用");
+        withDisabled_->setObjectName("CheckBox_QY");
+        connect(withDisabled_, &QCheckBox::clicked, this, find);
+        top->addWidget(withDisabled_);
+    }
+    top->addStretch();
+
+    grid_ = new DataGrid(&rows_, kind_.columns);
+    grid_->setObjectName("DBGridEh1");
+    grid_->textColour = [](const RowView& row, const QString&) {
+        return row.has("QY_FLAG") && !row.flag("QY_FLAG") ? QColor(Qt::gray) : QColor();
+    };
+    if (kind_.edit)
+        grid_->activated = [this](const Row&, const QString&) {
+            run([this] { return kind_.edit(this, current().text(kind_.key)); });
+        };
+
+    const auto pager = [this](const char* text, const char* name, std::function<int()> page) {
+        auto* button = new QToolButton;
+        button->setText(text);
+        button->setObjectName(name);
+        button->setAutoRaise(true);
+        connect(button, &QToolButton::clicked, this,
+                [this, page = std::move(page)] { attempt(this, {}, [&] { goToPage(page()); }); });
+        return button;
+    };
+    first_ = pager("首页", "tbFirst", [] { return 1; });
+    prior_ = pager("上页", "tbPrior", [this] { return page_ - 1; });
+    next_ = pager("下页", "tbNext", [this] { return page_ + 1; });
+    last_ = pager("尾页", "tbLast", [this] { return pages_; });
+    pageSize_ = new QSpinBox;
+    pageSize_->setObjectName("Edit_PageSize");
+    pageSize_->setRange(0, 100000);
+    pageSize_->setButtonSymbols(QSpinBox::NoButtons);
+    pageSize_->setToolTip("值为[0]时不分页");
+    const int cap = FormDM->ForcePage && !kind_.pageCap.isEmpty()
+                        ? FormDM->MainConnection->value("select " + kind_.pageCap + " from GG_XTBL").toInt()
+                        : 0;
+    const int size = std::max(0, FormDM->DefaultIni.integer(kind_.name, "PageSize", usualPage));
+    pageSize_->setValue(cap > 0 && (size == 0 || size > cap) ? cap : size);
+    if (cap > 0)
+        pageSize_->setRange(1, cap);
+    connect(pageSize_, &QSpinBox::editingFinished, this, find);
+    state_ = new QLabel;
+    state_->setObjectName("lbPageTotal");
+    auto* bottom = new QHBoxLayout;
+    bottom->addWidget(new QLabel("每页显示行数："));
+    for (QWidget* widget : std::initializer_list<QWidget*>{pageSize_, first_, prior_, next_, last_, state_})
+        bottom->addWidget(widget);
+    bottom->addStretch();
+
+    auto* list = new QWidget;
+    auto* right = new QVBoxLayout(list);
+    right->setContentsMargins(0, 0, 0, 0);
+    right->addLayout(top);
+    right->addWidget(grid_, 1);
+    right->addLayout(bottom);
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(commands_);
+    if (kind_.groups) {
+        tree_ = new QTreeWidget;
+        tree_->setObjectName("tv_lb");
+        tree_->setHeaderHidden(true);
+        buildTree();
+        connect(tree_, &QTreeWidget::currentItemChanged, this, find);
+        auto* halves = new QSplitter;
+        halves->addWidget(tree_);
+        halves->addWidget(list);
+        halves->setStretchFactor(1, 1);
+        halves->setSizes({200, 1000});
+        layout->addWidget(halves, 1);
+    } else {
+        layout->addWidget(list, 1);
+    }
+
+    goToPage(1);
+    LoadGridLayout(grid_, kind_.name);
+    text_->setFocus();
+}
+
+RecordList::~RecordList() {
+    FormDM->DefaultIni.set(kind_.name, "PageSize", pageSize_->value());
+}
+
+// --- what is shown
+
+void RecordList::buildTree() {
+    const QString chosen = group();
+    const QSignalBlocker quiet(tree_);
+    tree_->clear();
+    auto* root = new QTreeWidgetItem(tree_, {"全部"});
+    QHash<QString, QTreeWidgetItem*> items;
+    for (const RecordGroup& place : kind_.groups()) {
+        auto* item = new QTreeWidgetItem(items.value(place.above, root), {place.caption});
+        item->setData(0, Qt::UserRole, place.key);
+        item->setData(0, Qt::UserRole + 1, place.rows.sql);
+        item->setData(0, Qt::UserRole + 2, place.rows.values);
+        items.insert(place.key, item);
+    }
+    root->setExpanded(true);
+    for (int i = 0; root->childCount() <= 4 && i < root->childCount(); ++i)
+        root->child(i)->setExpanded(true);
+    tree_->setCurrentItem(items.value(chosen, root));
+}
+
+QString RecordList::group() const {
+    const QTreeWidgetItem* item = tree_ ? tree_->currentItem() : nullptr;
+    return item ? item->data(0, Qt::UserRole).toString() : QString();
+}
+
+void RecordList::openGroup(const QString& key) {
+    for (QTreeWidgetItemIterator item(tree_); *item; ++item)
+        if ((*item)->data(0, Qt::UserRole).toString() == key)
+            tree_->setCurrentItem(*item);
+}
+
+Condition RecordList::condition() const {
+    Condition all;
+    if (kind_.always)
+        append(all, kind_.always());
+    if (tree_ && tree_->currentItem())
+        append(all, {tree_->currentItem()->data(0, Qt::UserRole + 1).toString(),
+                     tree_->currentItem()->data(0, Qt::UserRole + 2).toList()});
+    if (withDisabled_ && !withDisabled_->isChecked())
+        append(all, {"QY_FLAG = 'T'", {}});
+    if (const QString text = text_->text().trimmed(); !text.isEmpty()) {
+        QStringList columns;
+        for (const Choice& choice : kind_.search)
+            if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
+                columns << choice.value;
+        // One comparison for all columns: many of them take a server half a second over fifty thousand rows.
+        append(all,
+               {"upper(" + columns.join("||'|'||") + ") like ? escape '!'", {containing(text.toUpper())}});
+    }
+    return all;
+}
+
+Dataset RecordList::read(const Condition& condition, int limit, int offset) const {
+    const TableInfo* info = Catalogue::instance().table(kind_.table);
+    QStringList columns = {kind_.key};
+    for (const GridColumn& column : kind_.columns)
+        if (info->column(column.field) && !columns.contains(column.field, Qt::CaseInsensitive))
+            columns << column.field;
+    if (withDisabled_ && !columns.contains("QY_FLAG"))
+        columns << "QY_FLAG";
+    QString sql = "select " + columns.join(", ") + " from " + kind_.table;
+    if (!condition.sql.isEmpty())
+        sql += " where " + condition.sql;
+    sql += " order by " + kind_.key;
+    if (limit > 0)
+        sql += QString(" limit %1 offset %2").arg(limit).arg(offset);
+    return FormDM->MainConnection->select(sql, condition.values, kind_.table);
+}
+
+void RecordList::goToPage(int page) {
+    typing_.stop();
+    const WaitCursor cursor;
+    const Condition where = condition();
+    const int size = pageSize_->value();
+    int records = 0;
+    pages_ = 1;
+    if (size > 0) {
+        records = FormDM->MainConnection
+                      ->value("select count(*) from " + kind_.table +
+                                  (where.sql.isEmpty() ? QString() : " where " + where.sql),
+                              where.values)
+                      .toInt();
+        pages_ = std::max(1, (records + size - 1) / size);
+    }
+    page_ = std::clamp(page, 1, pages_);
+    const QString key = current() ? current().text(kind_.key) : QString();
+    Dataset rows = read(where, size, (page_ - 1) * size);
+    if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
+        rows.setCurrent(same);
+    else if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+    rows_ = rows;
+    ShowPagerState({first_, prior_, next_, last_}, state_, size, page_, pages_, records);
+}
+
+void RecordList::search(const QString& text) {
+    text_->setText(text);
+    goToPage(1);
+}
+
+void RecordList::refresh(const QString& key) {
+    if (key.isEmpty() || pageSize_->value() == 0) {
+        goToPage(page_);
+    } else {
+        Condition before = condition();
+        append(before, {kind_.key + " < ?", {key}});
+        const int position =
+            FormDM->MainConnection
+                ->value("select count(*) from " + kind_.table + " where " + before.sql, before.values)
+                .toInt();
+        goToPage(position / pageSize_->value() + 1);
+    }
+    if (const RowView row = std::as_const(rows_).find({{kind_.key, key}}); !key.isEmpty() && row)
+        rows_.setCurrent(row);
+}
+
+// --- commands
+
+void RecordList::run(const std::function<QString()>& command) {
+    if (const QString key = command(); !key.isEmpty())
+        refresh(key);
+}
+
+// Exports and prints hold what was searched, not only the page in sight.
+void RecordList::withAllRows(const std::function<void(const DataGrid&)>& use) {
+    if (pages_ == 1)
+        return use(*grid_);
+    Dataset all = read(condition(), 0, 0);
+    DataGrid grid;
+    grid.setDataset(&all);
+    grid.setColumns(grid_->columns());
+    use(grid);
+}
+
+void RecordList::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape)
+        closeWindow(this);
+    else if (event->key() == Qt::Key_F1)
+        text_->setFocus();
+    else
+        QWidget::keyPressEvent(event);
+}

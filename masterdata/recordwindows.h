@@ -1,0 +1,46 @@
+#pragma once
+#include "masterdata/recordlist.h"
+
+QWidget* drugList(QWidget* parent); // TFormZL_YP
+// Lets the user make a drug; answers its code, "" when he gives up.
+QString addDrug(QWidget* owner, const QString& search = {});
+void showAssembly(QWidget* owner, const QString& drug); // TFormYPAssemble
+
+QWidget* partnerList(QWidget* parent);
+QWidget* staffList(QWidget* parent);
+QWidget* departmentList(QWidget* parent);
+QWidget* storehouseList(QWidget* parent);
+
+// A place for each row of a tree of codes; the rows whose column begins with its code belong to it.
+QList<RecordGroup> groupsOf(const QString& table, const QString& column, const QString& where = {});
+
+// What both the dialogs of records and their lists do in the same way. `open` shows the dialog of a record
+// that has been opened or begun, and answers whether it was saved.
+template <class R> void addRecordCommands(RecordListKind& kind, bool (*open)(QWidget* owner, R& record)) {
+    kind.add = [open](QWidget* owner, const QString& group) {
+        R record;
+        record.create(group);
+        return open(owner, record) ? record.head().text("BM") : QString();
+    };
+    kind.edit = [open](QWidget* owner, const QString& code) {
+        R record;
+        record.open(code);
+        return open(owner, record) ? code : QString();
+    };
+    kind.copy = [open](QWidget* owner, const QString& code) {
+        R record;
+        record.open(code);
+        record.copy();
+        return open(owner, record) ? record.head().text("BM") : QString();
+    };
+    kind.remove = [](const QString& code) {
+        R record;
+        record.open(code);
+        record.remove();
+    };
+    kind.enable = [](const QString& code, bool enabled) {
+        R record;
+        record.open(code);
+        record.setEnabled(enabled);
+    };
+}

@@ -1,0 +1,251 @@
+#include "purchase/CG_RKDForm.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lists.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QLabel>
+#include <QPushButton>
+
+namespace {
+
+DocumentLayout describe() {
+    QList<Choice> invoiceKinds;
+    for (const QString& kind : InvoiceKindList())
+        invoiceKinds << Choice{QString::number(invoiceKinds.size()), kind};
+    DocumentLayout layout;
+    layout.name = "TFormCG_RKD";
+    layout.caption = "采购入库单";
+    layout.header = {
+        {{.field = "DWBM", .caption = "供货商：", .name = "DBEdit_DW", .button = "btTS", .nameField = "DWMC"},
+         {.field = "RQ", .caption = "日期："},
+         {.field = "PJLX",
+          .caption = "票据类型：",
+          .kind = FieldKind::Combo,
+          .name = "ComboBox_PJLX",
+          .choices = invoiceKinds},
+         {.field = "PJHM", .caption = "票据号码："}},
+        {{.field = "BMBM",
+          .caption = "部门：",
+          .kind = FieldKind::Combo,
+          .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+         {.field = "JBRBM", .caption = "入库人：", .kind = FieldKind::Combo},
+         {.field = "FKQX",
+          .caption = "付款期限(天)：",
+          .kind = FieldKind::Combo,
+          .choices = choicesOf(QStringList{"30", "50", "100", "270", "360"}),
+          .freeText = true},
+         {.field = "BZ", .caption = "备注："}},
+    };
+    layout.columns = {
+        {.field = "XH"},
+        {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "YPTM"},
+        {.field = "YPMC"},
+        {.field = "YPGG"},
+        {.field = "JXMC"},
+        {.field = "CDMC"},
+        {.field = "SCCJ"},
+        {.field = "PZWH", .visible = false},
+        {.field = "SCPH", .editable = true},
+        {.field = "SCRQ", .editable = true},
+        {.field = "YXQZ", .editable = true},
+        {.field = "JLDW"},
+        {.field = "SL", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "YJ", .editable = true, .visible = false},
+        {.field = "YJ_HS", .editable = true, .visible = false},
+        {.field = "ZK", .editable = true, .visible = false},
+        {.field = "DJ", .editable = true},
+        {.field = "DJ_HS", .editable = true, .visible = false},
+        {.field = "JE", .editable = true},
+        {.field = "RT", .editable = true, .visible = false},
+        {.field = "SE", .editable = true, .visible = false},
+        {.field = "HJ", .editable = true, .visible = false},
+        {.field = "ZKJE", .visible = false},
+        {.field = "PFJ", .editable = true, .visible = false},
+        {.field = "LSJ", .editable = true, .visible = false},
+        {.field = "HYJ", .editable = true, .visible = false},
+        {.field = "JS", .editable = true},
+        {.field = "SS", .editable = true},
+        {.field = "CKBM", .editable = true, .button = CellButton::WhenCurrent, .visible = false},
+        {.field = "CKMC", .visible = false},
+        {.field = "HWBH", .editable = true},
+        {.field = "YXFL",
+         .editable = true,
+         .kind = CellKind::Pick,
+         .choices = choicesOf(LoadCodeList("BM_YXFL"), "MC", "MC"),
+         .visible = false},
+        {.field = "BZ", .editable = true},
+    };
+    layout.sums = {"SL", "JE", "SE", "HJ", "ZKJE", "JS", "SS"};
+    layout.costColumns = "[YJ][YJ_HS][ZK][DJ][DJ_HS][JE][HJ]";
+    const bool seesAmounts = !FormDM->HideCost();
+    layout.footer = {{{.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}}};
+    if (seesAmounts)
+        layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
+                         << FieldBox{.field = "YJS", .caption = "应付：", .readOnly = true};
+    layout.footer << QList<FieldBox>{
+        {.field = "TJE", .caption = "调减：", .readOnly = !otherRefusal("JETJ").isEmpty()},
+        {.field = "XJS", .caption = "本次现付："},
+        {.field = "ZDR", .caption = "制单人：", .readOnly = true},
+        {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+    layout.amountField = "YJS";
+    return layout;
+}
+
+// What a workbook may bring for a line.
+const QList<ImportField> importFields = {
+    {"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"YPMC", "药品名称"}, {"YPGG", "规格"},
+    {"SCPH", "生产批号"}, {"SCRQ", "生产日期"}, {"YXQZ", "有效期至"}, {"SL", "数量", true},
+    {"JS", "件数"},       {"SS", "散数"},       {"DJ", "单价"},       {"DJ_HS", "含税单价"},
+    {"JE", "金额"},       {"RT", "税率"},       {"SE", "税额"},       {"HJ", "价税合计"},
+    {"PFJ", "批发价"},    {"LSJ", "零售价"},    {"HYJ", "会员价"},    {"CKBM", "仓库编码"},
+    {"HWBH", "货位编号"}, {"BZ", "备注"}};
+
+} // namespace
+
+TFormCG_RKD::TFormCG_RKD(QWidget* parent)
+    : DocumentForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
+    WriteLog("进入[" + windowTitle() + "]");
+    addCommand("导入[&I]", "tbImport", [this] { import(); });
+    addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1",
+                   &GoodsReceipt::lastSupplierPrices);
+    // With markups the selling prices follow from the purchase price.
+    addPriceChoice("分部门填写售价", "CheckBox_Price2", "DJ2", &GoodsReceipt::pricesByDepartment)
+        ->setVisible(!FormDM->JG_AUTO);
+    balances_ = new QLabel(this);
+    lineTools()->addWidget(balances_);
+
+    assign_ = new QPushButton("结算金额分配(&F)", this);
+    assign_->setObjectName("btAssignJE");
+    connect(assign_, &QPushButton::clicked, this, [this] {
+        if (AssignSettlement(this, receipt().head(), receipt().settlement, receipt().methods()))
+            refresh();
+    });
+    footerForm()->layout()->addWidget(assign_);
+    addAuditButton("结算历程(&H)", "btJSLC",
+                   [this] { ShowSettlementHistory(this, receipt().head(), "RKD"); });
+    addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { ShowVoucher(this, receipt().head().text("PZH")); });
+    footerForm()->setChoices("JSFSBM", choicesOf(receipt().methods()));
+    refresh();
+}
+
+TFormCG_RKD::~TFormCG_RKD() {
+    WriteLog("退出[" + windowTitle() + "]");
+}
+
+QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name, const QString& key,
+                                       bool GoodsReceipt::*choice) {
+    auto* box = new QCheckBox(text, this);
+    box->setObjectName(name);
+    box->setChecked(FormDM->DefaultIni.flag("RKD", key, false));
+    receipt().*choice = box->isChecked();
+    lineTools()->addWidget(box);
+    connect(box, &QCheckBox::toggled, this, [=, this](bool on) {
+        receipt().*choice = on;
+        perform({}, [&] {
+            FormDM->DefaultIni.set("RKD", key, on);
+            WindowAsker asker(this);
+            if (canEdit()) // the lines are priced anew for this supplier
+                receipt().enterSupplier(receipt().head().text("DWBM"), false, asker);
+        });
+        refresh();
+    });
+    return box;
+}
+
+void TFormCG_RKD::refresh() {
+    DocumentForm::refresh();
+    if (!receipt().isOpen()) {
+        balances_->clear();
+        balancesOf_.clear();
+        return;
+    }
+    const RowView header = receipt().head();
+    if (const QString department = header.text("BMBM"); department != handlersOf_) {
+        handlersOf_ = department;
+        headerForm()->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, "库管岗")));
+    }
+    const bool byLine = receipt().isAudited() || !receipt().hasStorehouse();
+    for (const char* field : {"CKBM", "CKMC"})
+        grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
+    const RowView method = receipt().method();
+    assign_->setEnabled(method && method.integer("LX") == 9);
+    showBalances();
+}
+
+void TFormCG_RKD::showBalances() {
+    const QString supplier = receipt().head().text("DWBM") + receipt().head().text("SH");
+    if (supplier == balancesOf_)
+        return;
+    balancesOf_ = supplier;
+    const Dataset found = FormDM->MainConnection->select(
+        "select YUFYE, YINFYE, YINSYE from BM_WLDW where BM = ?", {receipt().head().text("DWBM")}, "BM_WLDW");
+    QStringList texts;
+    if (!found.isEmpty())
+        for (const auto& [field, caption] : std::initializer_list<std::pair<const char*, const char*>>{
+                 {"YUFYE", "预付余额"}, {"YINFYE", "应付余额"}, {"YINSYE", "应收余额"}})
+            if (found.at(0).number(field) != 0)
+                texts << QString("%1：%2").arg(caption, FormatNumber(2, found.at(0).number(field)));
+    balances_->setText(texts.join("　"));
+}
+
+void TFormCG_RKD::headerButton(const QString& field) {
+    if (field != "DWBM" || !canEdit())
+        return;
+    WindowAsker asker(this);
+    if (const auto supplier = ChoosePartner(this, "GHS"))
+        receipt().enterSupplier(supplier->code, false, asker);
+}
+
+void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
+    if (field == "YPBM") {
+        requireFilled(receipt().head(), "DWBM", "供货商");
+        requireFilled(receipt().head(), "BMBM", "部门");
+        enterPickedDrugs(ChooseDrugs(this, {.supplier = receipt().head().text("DWBM")}));
+        return;
+    }
+    receipt().requireDrug(line);
+    if (field == "CKBM") {
+        if (const auto storehouse = ChooseStorehouse(this, receipt().stockDepartment()))
+            receipt().enterStorehouse(line, *storehouse);
+    } else if (field == "SL" && line.flag("JG")) {
+        const double before = line.number("SL");
+        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().lines,
+                                receipt().codes);
+        if (line.number("SL") != before)
+            receipt().cellChanged(line, "SL");
+    }
+}
+
+bool TFormCG_RKD::runCommand(int command) {
+    if (command != 406 || !canEdit())
+        return DocumentForm::runCommand(command);
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, receipt().head().number("ZDZK")));
+    if (!typed)
+        return true;
+    bool isNumber = false;
+    const double discount = typed->toDouble(&isNumber);
+    receipt().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
+    perform({}, [&] { receipt().fieldChanged("ZDZK"); });
+    return true;
+}
+
+void TFormCG_RKD::import() {
+    if (!canEdit())
+        return;
+    perform("导入失败！", [&] {
+        requireFilled(receipt().head(), "BMBM", "部门");
+        const int before = receipt().lines.count();
+        if (ImportData(this, "RKD", importFields, receipt().lines) > 0)
+            receipt().completeImported(before);
+    });
+    refresh();
+}

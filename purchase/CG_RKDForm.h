@@ -1,0 +1,30 @@
+#pragma once
+#include "documents/documentform.h"
+#include "purchase/goodsreceipt.h"
+
+class QCheckBox;
+
+// The goods receipt.
+class TFormCG_RKD : public DocumentForm {
+public:
+    explicit TFormCG_RKD(QWidget* parent = nullptr);
+    ~TFormCG_RKD() override;
+
+protected:
+    void refresh() override;
+    void headerButton(const QString& field) override;
+    void lineButton(const Row& line, const QString& field) override;
+    bool runCommand(int command) override;
+
+private:
+    GoodsReceipt& receipt() { return static_cast<GoodsReceipt&>(document()); }
+    QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key,
+                              bool GoodsReceipt::*choice);
+    void import();
+    void showBalances();
+
+    class QLabel* balances_;
+    QPushButton* assign_;
+    QString balancesOf_;
+    QString handlersOf_;
+};

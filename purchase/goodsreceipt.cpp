@@ -1,0 +1,548 @@
+#include "purchase/goodsreceipt.h"
+
+#include "core/net/bridge.h"
+#include "core/rules/context.h"
+#include "core/rules/partners.h"
+#include "core/rules/rounding.h"
+#include "core/rules/texts.h"
+#include "documents/lockedrows.h"
+#include "masterdata/gates.h"
+#include "masterdata/lists.h"
+#include "masterdata/places.h"
+#include "masterdata/prices.h"
+#include "masterdata/search.h"
+#include "masterdata/supervision.h"
+
+namespace {
+
+const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
+
+} // namespace
+
+GoodsReceipt::GoodsReceipt()
+    : Document({.code = "RKD", .settles = true, .hasCodes = true, .hasVoucher = true}),
+      rules_{.quantityDecimals = FormDM->QtyDecimals,
+             .priceDecimals = FormDM->PriceDecimals,
+             .purchasePriceField = FormDM->PurchasePriceField},
+      methods_(LoadSettlementMethods({0, 1, 9})) {}
+
+// --- header
+
+void GoodsReceipt::fillNewHeader(const Row& header) {
+    header.set("ZDZK", 100);
+    header.set("PJLX", FormDM->DefaultIni.text("RKD", "PJLX", "0"));
+    header.set("JSFSBM", FormDM->DefaultSettlementCode);
+    methodChanged();
+    if (FormDM->DefaultSupplierCode.isEmpty())
+        return;
+    Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true});
+    if (found.isEmpty())
+        found = FirstSupplier();
+    if (!found.isEmpty() && CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty())
+        takeSupplier(found.at(0));
+}
+
+void GoodsReceipt::opened() {
+    sellingPricesEdited_ = false;
+    lastStorehouse_ = {};
+    supplierScope_ =
+        FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
+            .toString();
+    applyDepartment();
+}
+
+bool GoodsReceipt::enterSupplier(const QString& text, bool typed, Asker& asker) {
+    if (text.isEmpty())
+        return false;
+    const Dataset found = FindPartners(text, {.exact = !typed});
+    if (found.isEmpty())
+        throw Failure("无符合条件的供货商！");
+    const RowView supplier = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
+    if (!supplier)
+        return false;
+    refuse(CheckSupplierGsp(supplier.text("BM"), true));
+    takeSupplier(supplier);
+    return true;
+}
+
+void GoodsReceipt::takeSupplier(const RowView& supplier) {
+    const Row header = head();
+    supplierScope_ = supplier.text("JYFW");
+    header.set("DWBM", supplier.text("BM"));
+    header.set("DWMC", supplier.text("MC"));
+    const QString department = supplier.isEmpty("LLBM") ? FormDM->UserDeptCode : supplier.text("LLBM");
+    if (header.text("BMBM") != department) {
+        header.set("BMBM", department);
+        departmentChanged();
+    }
+    header.set("JBRBM", supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
+    header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    header.set("FKQX", 30);
+    if (!lastSupplierPrices)
+        return;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("YPBM"))
+            priceLine(lines.at(i), GetDrugPrice("JJ", lines.at(i).text("YPBM")));
+    recalculateTotals();
+}
+
+void GoodsReceipt::applyDepartment() {
+    stockDepartment_ = OwningDeptCode(head().text("BMBM"));
+    storehouse_ = DefaultWarehouse(stockDepartment_);
+}
+
+void GoodsReceipt::departmentChanged() {
+    const Row header = head();
+    header.set("BMMC", LookupName("BM_BM", header.text("BMBM")));
+    header.set("JBRBM", "");
+    header.set("JBRMC", "");
+    lastStorehouse_ = {};
+    applyDepartment();
+    FillLineWarehouses(lines, stockDepartment_, storehouse_);
+}
+
+Document::Entry GoodsReceipt::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field != "DWBM")
+        return text;
+    // The lookup writes the supplier itself, with all that follows from it.
+    enterSupplier(text, true, asker);
+    return {};
+}
+
+void GoodsReceipt::fieldChanged(const QString& field) {
+    if (field == "BMBM")
+        departmentChanged();
+    else if (field == "JBRBM")
+        head().set("JBRMC", LookupName("BM_YG", head().text("JBRBM")));
+    else if (field == "JSFSBM")
+        methodChanged();
+    else if (field == "XJS")
+        paidNowChanged();
+    else if (field == "TJE")
+        openAmountChanged();
+    else if (field == "ZDZK")
+        discountChanged();
+}
+
+void GoodsReceipt::openAmountChanged() {
+    const Row header = head();
+    header.set("YJS", header.number("ZHJ") - header.number("TJE"));
+    header.set("WJS", header.number("YJS") - header.number("XJS"));
+    header.set("EJS", header.number("XJS"));
+}
+
+void GoodsReceipt::paidNowChanged() {
+    for (int i = 0; i < settlement.count(); ++i) {
+        settlement.at(i).set("JSJE", QVariant());
+        settlement.at(i).set("PH", "");
+    }
+    if (!settlement.isEmpty())
+        settlement.at(0).set("JSJE", head().number("XJS"));
+    openAmountChanged();
+}
+
+void GoodsReceipt::methodChanged() {
+    const RowView chosen = method();
+    head().set("JSFSMC", chosen ? chosen.text("MC") : QString());
+    settlement.removeAll();
+    if (!chosen)
+        return;
+    const bool severalAccounts = chosen.integer("LX") == 9;
+    for (int i = 0; i < methods_.count(); ++i) {
+        const RowView method = methods_.at(i);
+        if (severalAccounts ? method.integer("LX") == 9 : !(method == chosen))
+            continue;
+        const Row row = settlement.append();
+        row.copyFrom(method, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
+        row.set("ID", number());
+        row.set("XH", settlement.count());
+    }
+    if (!settlement.isEmpty())
+        settlement.at(0).set("JSJE", head().number("XJS"));
+}
+
+void GoodsReceipt::discountChanged() {
+    for (int i = 0; i < lines.count(); ++i) {
+        lines.at(i).set("ZK", head().number("ZDZK"));
+        refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), rules_));
+    }
+    recalculateTotals();
+}
+
+// --- lines
+
+void GoodsReceipt::recalculateTotals() {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const double discount = RoundMoney(line.number("SL") * line.number("YJ")) - line.number("JE");
+        line.set("ZKJE", discount > 0 ? QVariant(discount) : QVariant());
+    }
+    const Row header = head();
+    QString refusal;
+    for (const auto& [total, field, caption] :
+         std::initializer_list<std::tuple<const char*, const char*, const char*>>{
+             {"ZSL", "SL", "总数量"},
+             {"ZJS", "JS", "总件数"},
+             {"ZSS", "SS", "总散数"},
+             {"ZJE", "JE", "总金额"},
+             {"ZSE", "SE", "总税额"},
+             {"ZHJ", "HJ", "总合计"},
+             {"ZZK", "ZKJE", "总折扣"}}) {
+        const double sum = RoundMoney(lines.sum(field));
+        const QString tooLarge = rangeRefusal(caption, sum);
+        header.set(total, tooLarge.isEmpty() ? sum : 0);
+        if (refusal.isEmpty())
+            refusal = tooLarge;
+    }
+    openAmountChanged();
+    refuse(refusal);
+}
+
+bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+    if (FormDM->GspCheck)
+        throw Failure(
+            "根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
+    requireFilled(head(), "DWBM", "供货商");
+    requireFilled(head(), "BMBM", "部门");
+    const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
+    if (found.isEmpty()) {
+        if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
+            return false;
+        const QString added = asker.addDrug();
+        if (!added.isEmpty())
+            enterDrug(added, DrugEntry::Picked, asker);
+        return false;
+    }
+    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+    if (!drug)
+        return false;
+    const QString scope = drug.text("JYFL");
+    if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
+        throw Failure("该药品不属于本企业的经营范围！");
+    if (!scope.isEmpty() && !supplierScope_.isEmpty() && !supplierScope_.contains(scope))
+        throw Failure("该药品不属于当前供货商的经营范围！");
+    const QDate approvedUntil = QDate::fromString(drug.text("PWXQ"), "yyyy-M-d");
+    if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)
+        throw Failure("该药品批准文件的效期已过！");
+    refuse(CheckDrugGsp(drug.text("BM"), drug.flag("SY_FLAG")));
+
+    const Row line = lineFor(entry);
+    copyDrugToLine(line, drug);
+    line.copyFrom(drug, {"YXFL", "MJSL"});
+    line.set("JG", drug.text("JG_FLAG"));
+    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
+                                                                        : drug.number("RT"));
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
+        line.set(field, QVariant());
+    line.set("SL", 1);
+    line.set("JS", 0);
+    line.set("SS", 1);
+    fillSellingPrices(line, drug);
+    place(line, drug);
+    priceLine(line, drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+    recalculateTotals();
+    if (entry == DrugEntry::SupervisionCode)
+        AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
+    return true;
+}
+
+void GoodsReceipt::fillSellingPrices(const Row& line, const RowView& drug) {
+    const Dataset own =
+        pricesByDepartment
+            ? FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
+                                             {stockDepartment_, drug.text("BM")})
+            : Dataset();
+    line.copyFrom(own.isEmpty() ? drug : own.at(0), sellingPrices);
+}
+
+void GoodsReceipt::place(const Row& line, const RowView& drug) {
+    if (line.isEmpty("CKBM")) {
+        CodeName storehouse = storehouse_;
+        if (storehouse.code.isEmpty())
+            storehouse = DefaultWarehouse(stockDepartment_, drug.text("CCTJ"));
+        if (storehouse.code.isEmpty())
+            storehouse = lastStorehouse_;
+        line.set("CKBM", storehouse.code);
+        line.set("CKMC", storehouse.name);
+    }
+    if (line.isEmpty("HWBH"))
+        line.set("HWBH", DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM")));
+}
+
+// What the supplier charged last, when the user wants that, else the drug's standard price at the document's
+// discount.
+void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
+    if (lastSupplierPrices && LastPurchasePrice(head(), line) > 0) {
+        refuse(CalcPurchaseLineAmounts("SL", line, rules_));
+        return;
+    }
+    line.set("ZK", head().number("ZDZK"));
+    line.set(rules_.purchasePriceField, standardPrice);
+    refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
+}
+
+bool GoodsReceipt::enterSupervisionCode(const QString& code, Asker& asker) {
+    if (codes.find({{"CODE", code}}))
+        throw Failure("该电子监管码重复(已扫过)！");
+    if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
+        return false;
+    const std::optional<BridgeBatch> batch = BridgeGetBatchInfo(code, "PurchaseWareHouseIn");
+    if (batch) {
+        const Row line = lines.current();
+        line.set("SCPH", batch->batch);
+        line.set("SCRQ", batch->produced);
+        line.set("YXQZ", batch->expires);
+        codes.find({{"CODE", code}}).set("SCPH", batch->batch);
+    }
+    return true;
+}
+
+bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
+    if (text.size() <= 2 && methods_.find({{"BM", text}})) {
+        head().set("JSFSBM", text);
+        methodChanged();
+        return true;
+    }
+    if (!IsSupervisionCode(text))
+        return false;
+    enterSupervisionCode(text, asker);
+    return true;
+}
+
+void GoodsReceipt::enterStorehouse(const Row& line, const CodeName& storehouse) {
+    line.set("CKBM", storehouse.code);
+    line.set("CKMC", storehouse.name);
+    lastStorehouse_ = storehouse;
+    line.set("HWBH", DefaultShelf(stockDepartment_, storehouse.code, line.text("YPBM"), line.text("SCPH")));
+}
+
+Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
+                                        Asker& asker) {
+    if (field == "YPBM") {
+        if (text.isEmpty())
+            return {};
+        if (!line.isEmpty("UID"))
+            throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
+        if (IsSupervisionCode(text))
+            enterSupervisionCode(text, asker);
+        else
+            enterDrug(text, DrugEntry::Typed, asker);
+        return {};
+    }
+    if (field == "SCPH")
+        return line.text("CB") == "A" ? Entry(text) : Entry();
+    if (field == "YXQZ")
+        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
+    if (field == "JS")
+        return line.number("MJSL") > 0 ? Entry(text) : Entry();
+    if (field == "YXFL") {
+        requireDrug(line);
+        // The category belongs to the drug; the line only shows it.
+        FormDM->MainConnection->execute("update BM_YP set YXFL = ? where BM = ?", {text, line.text("YPBM")});
+    }
+    if (field == "CKBM") {
+        requireDrug(line);
+        const Dataset found = FormDM->MainConnection->select(
+            "select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'", {text, stockDepartment_});
+        if (found.isEmpty())
+            throw Failure("没有该仓库，请从列表中选择！");
+        enterStorehouse(line, {found.at(0).text("BM"), found.at(0).text("MC")});
+        return {};
+    }
+    return text;
+}
+
+void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
+    static const QStringList amounts = {"SL", "YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
+    if (field == "SCPH") {
+        line.set("HWBH",
+                 DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
+    } else if (field == "SCRQ" || field == "YXQZ") {
+        CompleteExpiryDates(line, field);
+    } else if (sellingPrices.contains(field)) {
+        sellingPricesEdited_ = true;
+    } else if (field == "JS" || field == "SS") {
+        CalcLinePackages(field, line);
+        refuse(CalcPurchaseLineAmounts("SL", line, rules_));
+        recalculateTotals();
+    } else if (amounts.contains(field)) {
+        const QString refusal = CalcPurchaseLineAmounts(field, line, rules_);
+        if (field == "SL")
+            CalcLinePackages("SL", line);
+        recalculateTotals();
+        refuse(refusal);
+    }
+}
+
+void GoodsReceipt::completeImported(int first) {
+    for (int i = first; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const Dataset found =
+            line.isEmpty("YPBM")
+                ? FormDM->MainConnection->select("select * from BM_YP where TM = ? and TM <> ''",
+                                                 {line.text("YPTM")}, "BM_YP")
+                : FindDrugs(line.text("YPBM"), {.by = DrugSearch::Code});
+        if (found.isEmpty())
+            continue;
+        const RowView drug = found.at(0);
+        Dataset completed = Dataset::ofTable(lines.table());
+        const Row complete = completed.append();
+        copyDrugToLine(complete, drug);
+        complete.copyFrom(drug, {"YXFL", "MJSL"});
+        complete.set("JG", drug.text("JG_FLAG"));
+        for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL",
+                                  "YXQX", "JLDW", "MJSL", "CB", "JG"})
+            if (line.isEmpty(field))
+                line.set(field, complete.value(field));
+        place(line, drug);
+        const bool hasPackages = line.number("JS") + line.number("SS") > 0;
+        if (line.number("SL") > 0 && !hasPackages)
+            CalcLinePackages("SL", line);
+        else if (line.number("SL") == 0 && hasPackages)
+            CalcLinePackages("SS", line);
+
+        const LineDefaults defaults{FormDM->DefaultTaxRate, head().number("ZDZK")};
+        if (line.number(rules_.purchasePriceField) == 0) {
+            line.set(rules_.purchasePriceField,
+                     drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+            refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
+        }
+        if (line.number("JE") == 0)
+            refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
+        else if (line.number("HJ") == 0)
+            line.set("HJ", RoundMoney(line.number("JE") + line.number("SE")));
+    }
+    recalculateTotals();
+}
+
+// --- checks
+
+void GoodsReceipt::checkHeader() {
+    const Row header = head();
+    header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));
+    requireFilled(header, "DWBM", "供货商");
+    requireFilled(header, "BMBM", "部门");
+    requireFilled(header, "JBRBM", "入库人");
+    requireFilled(header, "JSFSBM", "结算方式");
+}
+
+void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
+    const bool inStock = line.text("CB") != "N";
+    const bool dated = line.integer("YXQX") > 0 && mode == SaveMode::BeforeAudit;
+    // Of several faults the last one is reported.
+    if (dated && line.isEmpty("YXQZ"))
+        throw missingInLine(line, "YXQZ", "有效期至");
+    if (dated && line.date("YXQZ") < FormDM->BusinessDate)
+        throw CheckFailure("当前行的药品已过期！！", "YXQZ", lines.positionOf(line));
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw missingInLine(line, "SCPH", "生产批号");
+    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
+        throw missingInLine(line, "SL", "电子监管码");
+    if (inStock && line.number("SL") == 0)
+        throw missingInLine(line, "SL", "数量");
+    if (inStock && line.isEmpty("CKBM"))
+        throw missingInLine(line, "CKBM", "仓库");
+}
+
+// --- posting
+
+QList<StockMove> GoodsReceipt::stockMoves() const {
+    const RowView header = head();
+    QList<StockMove> moves;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView line = lines.at(i);
+        if (line.text("CB") == "N")
+            continue;
+        StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                       line.text("SCPH")};
+        move.onHand = move.available = line.number("SL");
+        move.value = line.number("JE");
+        move.copied = {
+            {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
+        for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
+            move.copied << std::pair(field, line.value(field));
+        moves << move;
+    }
+    return moves;
+}
+
+void GoodsReceipt::postBeforeStock(Transaction& transaction, Posting posting) {
+    if (posting == Posting::Unaudit)
+        return; // prices stay as they were learnt
+    const bool departmentPrices = sellingPricesEdited_ && pricesByDepartment && !FormDM->JG_AUTO;
+    QList<QVariantList> drugKeys, priceKeys;
+    for (int i = 0; i < lines.count(); ++i) {
+        drugKeys << QVariantList{lines.at(i).text("YPBM")};
+        priceKeys << QVariantList{stockDepartment_, lines.at(i).text("YPBM")};
+    }
+    Dataset drugs = lockedRows(transaction, "BM_YP", drugKeys);
+    Dataset prices;
+    if (departmentPrices)
+        prices = lockedRows(transaction, "YP_Price", priceKeys,
+                            [&](const Row& row) { row.set("BMMC", LookupName("BM_BM", stockDepartment_)); });
+    // From the last line to the first, so that the first one's prices stay.
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView line = lines.at(i);
+        const Row drug = drugs.find({{"BM", line.text("YPBM")}});
+        if (!drug)
+            continue;
+        updateDrug(drug, line);
+        if (departmentPrices)
+            prices.find({{"YPBM", line.text("YPBM")}}).copyFrom(line, sellingPrices);
+        else if (sellingPricesEdited_ && !FormDM->JG_AUTO)
+            drug.copyFrom(line, sellingPrices);
+    }
+    drugs.apply(transaction);
+    if (departmentPrices)
+        prices.apply(transaction);
+}
+
+void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
+    const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
+    if (drug.text("CB_FLAG") == "A" && drug.integer("YXQX") > 0 && produced.isValid() && expires.isValid())
+        drug.set("YXQX", produced.daysTo(expires));
+    drug.set("GHSBM", head().text("DWBM"));
+    drug.set("GHSMC", head().text("DWMC"));
+    const double price = line.number(rules_.purchasePriceField);
+    if (price <= 0) // a gift teaches no price
+        return;
+    drug.set("GZJ", price);
+    drug.set("JJ", line.number("DJ"));
+    if (!FormDM->JG_AUTO)
+        return;
+    static const QList<std::pair<QString, QString>> markups = {
+        {"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"}, {"FD1", "P1"},
+        {"FD2", "P2"},     {"FD3", "P3"},     {"FD4", "P4"},     {"FD5", "P5"}};
+    for (const auto& [markup, selling] : markups)
+        if (drug.number(markup) != 0)
+            drug.set(selling, RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
+}
+
+void GoodsReceipt::postAfterStock(Transaction& transaction, Posting posting) {
+    const int sign = posting == Posting::Audit ? 1 : -1;
+    Database& database = transaction.database();
+    if (const QString order = head().text("ID_DHD"); !order.isEmpty()) {
+        const Dataset keys = database.select("select XH from DHD_MX where ID = ?", {order}, "DHD_MX");
+        QList<QVariantList> lineKeys;
+        for (int i = 0; i < keys.count(); ++i)
+            lineKeys << QVariantList{order, keys.at(i).value("XH")};
+        Dataset ordered = lockedRows(transaction, "DHD_MX", lineKeys);
+        for (int i = lines.count() - 1; i >= 0; --i) {
+            const Row line = ordered.find({{"YPBM", lines.at(i).text("YPBM")}});
+            if (!line || lines.at(i).text("CB") == "N")
+                continue;
+            line.set("YDSL", line.number("YDSL") + sign * lines.at(i).number("SL"));
+            line.set("WDSL", line.number("WDSL") - sign * lines.at(i).number("SL"));
+        }
+        ordered.apply(transaction);
+    }
+    if (const double open = head().number("WJS"); open != 0) {
+        Dataset supplier = lockedRows(transaction, "BM_WLDW", {{head().text("DWBM")}});
+        if (supplier.isEmpty())
+            throw Failure("供货商[" + head().text("DWMC") + "]已不存在！");
+        UpdatePartnerBalance(supplier.at(0), "YINFYE", sign * open);
+        supplier.apply(transaction);
+    }
+    for (int i = 0; i < codes.count(); ++i)
+        codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+}

@@ -1,0 +1,64 @@
+#pragma once
+#include "core/rules/lines.h"
+#include "documents/document.h"
+#include "masterdata/dialogs.h"
+
+// Goods arriving from a supplier.
+class GoodsReceipt : public Document {
+public:
+    GoodsReceipt();
+
+    // Choices of the workstation
+    bool lastSupplierPrices = false; // a line takes what this supplier charged last
+    bool pricesByDepartment = false; // selling prices are those of the department
+
+    QString stockDepartment() const { return stockDepartment_; }
+    // Without a storehouse that serves all lines, each line names its own.
+    bool hasStorehouse() const { return !storehouse_.code.isEmpty(); }
+    const Dataset& methods() const { return methods_; }
+    RowView method() const { return methods_.find({{"BM", head().text("JSFSBM")}}); }
+
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    void fieldChanged(const QString& field) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
+    void recalculateTotals() override;
+
+    // A supplier as a typed text or an exact code means it. False when the user cancelled.
+    bool enterSupplier(const QString& text, bool typed, Asker& asker);
+    void enterStorehouse(const Row& line, const CodeName& storehouse);
+    // Completes the lines that an import appended, from this position on.
+    void completeImported(int first);
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    void opened() override;
+    bool enterOtherScan(const QString& text, Asker& asker) override;
+    void checkHeader() override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    QList<StockMove> stockMoves() const override;
+    void postBeforeStock(Transaction& transaction, Posting posting) override;
+    void postAfterStock(Transaction& transaction, Posting posting) override;
+
+private:
+    void takeSupplier(const RowView& supplier);
+    void departmentChanged();
+    void applyDepartment();
+    void methodChanged();
+    void paidNowChanged();
+    void openAmountChanged();
+    void discountChanged();
+    void priceLine(const Row& line, double standardPrice);
+    void fillSellingPrices(const Row& line, const RowView& drug);
+    void place(const Row& line, const RowView& drug);
+    bool enterSupervisionCode(const QString& code, Asker& asker);
+    void updateDrug(const Row& drug, const RowView& line) const;
+
+    LineRules rules_;
+    Dataset methods_;
+    QString supplierScope_;
+    QString stockDepartment_;
+    CodeName storehouse_, lastStorehouse_;
+    bool sellingPricesEdited_ = false;
+};

@@ -1,0 +1,139 @@
+#include "stock/KC_SimpleForm.h"
+
+#include "core/rules/context.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lists.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+
+namespace {
+
+DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const QString& caption) {
+    const bool isLoss = kind.code == lossKind.code;
+    const bool datesTyped = !kind.leavesStock || FormDM->AllowNegativeStock;
+    const CellButton picker = CellButton::WhenCurrent;
+
+    DocumentLayout layout{.name = name, .caption = caption};
+    QList<FieldBox> partner;
+    if (kind.isLoan()) {
+        QList<Choice> types;
+        for (const QString& type : kind.types)
+            types << Choice{QString::number(types.size()), type};
+        partner << FieldBox{.field = "DWBM",
+                            .caption = "往来单位：",
+                            .name = "DBEdit_DW",
+                            .button = "btTS",
+                            .nameField = "DWMC"}
+                << FieldBox{.field = "LX",
+                            .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
+                            .kind = FieldKind::Combo,
+                            .name = "RadioGroup1",
+                            .choices = types};
+    }
+    partner << FieldBox{.field = "RQ", .caption = "日期："};
+    layout.header = {partner,
+                     {{.field = "BMBM",
+                       .caption = "部门：",
+                       .kind = FieldKind::Combo,
+                       .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+                      {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
+                      {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo},
+                      {.field = "BZ", .caption = "备注："}}};
+
+    layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
+                      {.field = "YPTM"}, {.field = "YPMC"},
+                      {.field = "YPGG"}, {.field = "JXMC"},
+                      {.field = "CDMC"}, {.field = "SCCJ"}};
+    if (!kind.isLoan())
+        layout.columns << GridColumn{.field = "PZWH", .visible = false};
+    layout.columns << GridColumn{.field = "SCPH",
+                                 .editable = true,
+                                 .button = kind.code == otherInKind.code ? CellButton::None : picker}
+                   << GridColumn{.field = "SCRQ", .editable = datesTyped}
+                   << GridColumn{.field = "YXQZ", .editable = datesTyped} << GridColumn{.field = "JLDW"}
+                   << GridColumn{.field = "SL", .editable = true}
+                   << GridColumn{.field = "DJ", .editable = true}
+                   << GridColumn{.field = "JE", .editable = true};
+    if (isLoss)
+        layout.columns << GridColumn{.field = "BSYY", .editable = true, .button = picker};
+    if (!kind.isLoan())
+        layout.columns << GridColumn{.field = "HWBH", .editable = !isLoss};
+    layout.sums = {"SL", "JE"};
+    layout.costColumns = "[DJ][JE]";
+    layout.footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
+                      {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
+    layout.amountField = "ZJE";
+    return layout;
+}
+
+} // namespace
+
+SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
+                                 QWidget* parent)
+    : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
+    if (kind.code == lossKind.code) {
+        auto* expired = new QPushButton("提取已过期药品", this);
+        expired->setObjectName("BitBtn1");
+        lineTools()->addWidget(expired);
+        connect(expired, &QPushButton::clicked, this, [this] {
+            if (canEdit())
+                perform({}, [&] { stock().addExpiredBatches(); });
+        });
+    }
+    if (!kind.isLoan())
+        addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { ShowVoucher(this, stock().head().text("PZH")); });
+    refresh();
+}
+
+void SimpleStockForm::refresh() {
+    DocumentForm::refresh();
+    const QString department = stock().isOpen() ? stock().head().text("BMBM") : QString();
+    if (department == listsOf_)
+        return;
+    listsOf_ = department;
+    headerForm()->setChoices("CKBM", choicesOf(LoadStorehouseList(stock().stockDepartment())));
+    headerForm()->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, "库管岗")));
+}
+
+void SimpleStockForm::headerButton(const QString& field) {
+    if (field != "DWBM" || !canEdit())
+        return;
+    WindowAsker asker(this);
+    if (const auto partner = ChoosePartner(this, "GHS"))
+        stock().enterPartner(partner->code, false, asker);
+}
+
+void SimpleStockForm::lineButton(const Row& line, const QString& field) {
+    if (field == "YPBM") {
+        stock().requirePlace();
+        enterPickedDrugs(stock().is.leavesStock
+                             ? ChooseStockDrugs(this, {.department = stock().stockDepartment(),
+                                                       .storehouse = stock().head().text("CKBM"),
+                                                       .documentKind = stock().is.code})
+                             : ChooseDrugs(this));
+        return;
+    }
+    stock().requireDrug(line);
+    if (field == "SCPH" && line.text("CB") == "A") {
+        WindowAsker asker(this);
+        if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
+                                           line.text("YPBM"), stock().is.code))
+            stock().enterCell(line, "SCPH", batch->batch, asker);
+    } else if (field == "BSYY") {
+        if (const auto reason = ChooseCode(this, "报损原因", "BM_BSYY")) {
+            line.set("BSYY", reason->name);
+            stock().cellChanged(line, "BSYY");
+        }
+    }
+}
+
+void SimpleStockForm::completeReport(Report& report) {
+    if (!stock().is.isLoan())
+        return;
+    const QString type = stock().is.types.value(stock().head().integer("LX"));
+    report.value = [type](const QString& name, const RowView&) {
+        return name == "LX" ? std::optional<QVariant>(type) : std::nullopt;
+    };
+}

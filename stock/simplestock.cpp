@@ -1,0 +1,359 @@
+#include "stock/simplestock.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rounding.h"
+#include "core/rules/texts.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lists.h"
+#include "masterdata/patterns.h"
+#include "masterdata/places.h"
+#include "masterdata/prices.h"
+#include "masterdata/search.h"
+
+const SimpleStockKind lossKind{"BSD", "库管员", true};
+const SimpleStockKind overageKind{"BYD", "库管员", false};
+const SimpleStockKind otherInKind{"ORD", "借入人", false, {"借入药品", "收到借出药品"}};
+const SimpleStockKind otherOutKind{"OCD", "借出人", true, {"借出药品", "归还借入药品"}};
+
+SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
+    : Document({.code = kind.code, .hasVoucher = !kind.isLoan()}), is(kind) {}
+
+// --- header
+
+void SimpleStockDocument::fillNewHeader(const Row& header) {
+    if (is.isLoan()) {
+        header.set("LX", "0");
+        return;
+    }
+    header.set("BMBM", FormDM->UserDeptCode);
+    departmentChanged();
+    header.set("JBRBM", FormDM->UserCode);
+    header.set("JBRMC", FormDM->UserName);
+}
+
+void SimpleStockDocument::opened() {
+    lastReason_.clear();
+    stockDepartment_ = OwningDeptCode(head().text("BMBM"));
+}
+
+void SimpleStockDocument::fillNewLine(const Row& line) {
+    if (line.has("BSYY"))
+        line.set("BSYY", lastReason_);
+}
+
+void SimpleStockDocument::departmentChanged() {
+    const Row header = head();
+    header.set("BMMC", LookupName("BM_BM", header.text("BMBM")));
+    header.set("JBRBM", "");
+    header.set("JBRMC", "");
+    stockDepartment_ = OwningDeptCode(header.text("BMBM"));
+    const Dataset storehouses = LoadStorehouseList(stockDepartment_);
+    const RowView only = storehouses.count() == 1 ? storehouses.at(0) : RowView();
+    header.set("CKBM", only ? only.text("BM") : QString());
+    header.set("CKMC", only ? only.text("MC") : QString());
+}
+
+bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
+    if (text.isEmpty())
+        return false;
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true});
+    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
+                            : found.isEmpty() ? RowView()
+                                              : found.at(0);
+    if (!partner && !found.isEmpty())
+        return false;
+    const Row header = head();
+    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
+    header.set("DWBM", of("BM"));
+    header.set("DWMC", of("MC"));
+    header.set("BMBM", of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM"));
+    departmentChanged();
+    header.set("JBRBM", of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
+    header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    if (!partner)
+        throw CheckFailure("无符合条件的往来单位！", "DWBM");
+    return true;
+}
+
+Document::Entry SimpleStockDocument::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field != "DWBM")
+        return text;
+    enterPartner(text, true, asker);
+    return {};
+}
+
+void SimpleStockDocument::fieldChanged(const QString& field) {
+    const Row header = head();
+    if (field == "BMBM")
+        departmentChanged();
+    else if (field == "CKBM")
+        header.set("CKMC", LookupName("BM_CK", header.text("CKBM")));
+    else if (field == "JBRBM")
+        header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+}
+
+// --- lines
+
+void SimpleStockDocument::requirePlace() const {
+    requireFilled(head(), "BMBM", "部门");
+    requireFilled(head(), "CKBM", "仓库");
+}
+
+// Found goods always have a price; goods that leave need one of their own only when they may lack stock.
+double SimpleStockDocument::costOr(double cost, const QString& drug) const {
+    return cost == 0 && (!is.leavesStock || FormDM->AllowNegativeStock) ? GetDrugPrice("JJ", drug) : cost;
+}
+
+bool SimpleStockDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+    requirePlace();
+    const QString storehouse = head().text("CKBM");
+    DrugSearch search{.by = searchBy(entry)};
+    if (is.leavesStock) {
+        search.department = stockDepartment_;
+        search.storehouse = storehouse;
+        search.offer = DrugSearch::InStock;
+    }
+    const Dataset found = FindDrugs(text, search);
+    if (found.isEmpty())
+        throw Failure("无符合条件的药品！");
+    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+    if (!drug)
+        return false;
+
+    RowView batch;
+    Dataset batches;
+    if (is.leavesStock) {
+        batches = availableBatches(*FormDM->MainConnection, stockDepartment_, storehouse, drug.text("BM"));
+        if (!batches.isEmpty())
+            batch = batches.at(0);
+        if (batches.count() > 1 && FormDM->DefaultIni.flag("Public", "PH_Auto", false))
+            if (const RowView chosen = asker.pickBatch(batches))
+                batch = chosen;
+    }
+
+    const Row line = lineFor(entry);
+    copyDrugToLine(line, drug);
+    line.set("SCPH", batch ? batch.value("SCPH") : QVariant());
+    line.set("SCRQ", batch ? batch.value("SCRQ") : QVariant());
+    line.set("YXQZ", batch ? batch.value("YXQZ") : QVariant());
+    if (line.has("HWBH")) {
+        line.set("HWBH", batch ? batch.value("HWBH") : QVariant());
+        if (line.isEmpty("HWBH"))
+            line.set("HWBH", DefaultShelf(stockDepartment_, storehouse, drug.text("BM")));
+    }
+    line.set("SL", 1);
+    line.set("DJ", costOr(batch ? batch.number("CBJJ") : 0, drug.text("BM")));
+    cellChanged(line, "DJ");
+    return true;
+}
+
+void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
+    line.set("SCPH", stock.value("SCPH"));
+    line.set("SCRQ", stock.value("SCRQ"));
+    line.set("YXQZ", stock.value("YXQZ"));
+    if (line.has("HWBH") && !stock.isEmpty("HWBH"))
+        line.set("HWBH", stock.value("HWBH"));
+    line.set("DJ", stock.value("CBJJ"));
+}
+
+Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
+                                               Asker& asker) {
+    if (field == "YPBM") {
+        if (!text.isEmpty())
+            enterDrug(text, DrugEntry::Typed, asker);
+        return {};
+    }
+    if (field == "SCPH") {
+        requireDrug(line);
+        if (line.text("CB") != "A")
+            return {};
+        if (is.code == otherInKind.code)
+            return text;
+        const Dataset stock = FormDM->MainConnection->select(
+            "select * from KC_KCDTB where BMBM = ? and CKBM = ? and YPBM = ? and SCPH = ?",
+            {stockDepartment_, head().text("CKBM"), line.text("YPBM"), text}, "KC_KCDTB");
+        if (stock.isEmpty()) {
+            for (const char* date : {"SCRQ", "YXQZ"})
+                line.set(date, QVariant());
+            line.set("SCPH", text);
+            line.set("DJ", 0);
+        } else {
+            takeBatch(line, stock.at(0));
+        }
+        line.set("DJ", costOr(line.number("DJ"), line.text("YPBM")));
+        cellChanged(line, "DJ");
+        return {};
+    }
+    if (field == "BSYY" && !text.isEmpty()) {
+        const Dataset found = FormDM->MainConnection->select(
+            "select MC from BM_BSYY where BM = ? or MC like ? escape '!' or JP like ? escape '!'",
+            {text, containing(text), containing(text)});
+        if (found.count() <= 1)
+            return found.isEmpty() ? text : found.at(0).text("MC");
+        const QString reason = asker.pickName("报损原因", "BM_BSYY", text);
+        return reason.isEmpty() ? Entry() : Entry(reason);
+    }
+    if (field == "YXQZ")
+        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
+    if (field == "SL" && is.leavesStock) {
+        requireDrug(line);
+        const double quantity = text.toDouble();
+        if (line.text("CB") != "A")
+            return text;
+        if (quantity <= 0) // a loss may be taken back by a negative one
+            return is.isLoan() ? Entry() : Entry(text);
+        enterQuantity(line, quantity);
+        return {};
+    }
+    return text;
+}
+
+void SimpleStockDocument::enterScan(const QString& text, Asker& asker) {
+    const Row line = lines.current();
+    if (!is.isLoan() || !line || !IsPlusNumberInput(text))
+        return Document::enterScan(text, asker);
+    line.set("SL", text.mid(1)); // a loan stays with its batch
+    cellChanged(line, "SL");
+}
+
+// Spreads the quantity over batches, earliest expiry first: each further batch gets a line like this one.
+void SimpleStockDocument::enterQuantity(const Row& line, double quantity) {
+    const Dataset batches =
+        availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), line.text("YPBM"));
+    Dataset original = lines;
+    const RowView pattern(&original, line.id());
+    Row target = line;
+    for (const BatchShare& share :
+         allocateBatches(batches, quantity, line.text("SCPH"), FormDM->QtyDecimals)) {
+        if (!target) {
+            target = appendLine();
+            const QVariant order = target.value("XH");
+            target.copyFrom(pattern);
+            target.set("XH", order);
+        }
+        target.set("SL", share.quantity);
+        if (share.batch) {
+            takeBatch(target, share.batch);
+        } else { // more than there is: the user has to name a batch
+            target.set("SCPH", "");
+            target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
+        }
+        target.set("JE", RoundMoney(target.number("SL") * target.number("DJ")));
+        target = Row();
+    }
+    lines.setCurrent(line);
+    recalculateTotals();
+}
+
+void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
+    if (field == "SL" || field == "DJ")
+        line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
+    if (field == "SCRQ" || field == "YXQZ")
+        CompleteExpiryDates(line, field);
+    else if (field == "BSYY")
+        lastReason_ = line.text("BSYY");
+    else if (field == "SL" || field == "DJ" || field == "JE")
+        recalculateTotals();
+}
+
+void SimpleStockDocument::recalculateTotals() {
+    const Row header = head();
+    QString refusal;
+    for (const auto& [total, field, caption] :
+         std::initializer_list<std::tuple<const char*, const char*, const char*>>{{"ZSL", "SL", "总数量"},
+                                                                                  {"ZJE", "JE", "总金额"}}) {
+        const double sum = RoundMoney(lines.sum(field));
+        const QString tooLarge = rangeRefusal(caption, sum);
+        header.set(total, tooLarge.isEmpty() ? sum : 0);
+        if (refusal.isEmpty())
+            refusal = tooLarge;
+    }
+    refuse(refusal);
+}
+
+void SimpleStockDocument::addExpiredBatches() {
+    requirePlace();
+    const Dataset expired = FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and CKBM = ? and KYSL > 0 and YXQZ < ? order by YPBM, SCPH",
+        {stockDepartment_, head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
+    QList<QVariantList> keys;
+    for (int i = 0; i < expired.count(); ++i)
+        keys << QVariantList{expired.at(i).text("YPBM")};
+    const Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", keys);
+    for (int i = 0; i < expired.count(); ++i) {
+        const RowView drug = drugs.find({{"BM", expired.at(i).text("YPBM")}});
+        if (!drug)
+            continue;
+        const Row line = lineFor(DrugEntry::Scanned);
+        copyDrugToLine(line, drug);
+        takeBatch(line, expired.at(i));
+        line.set("YXQX", expired.at(i).value("YXQX"));
+        line.set("SL", expired.at(i).value("KYSL"));
+        if (line.number("DJ") <= 0)
+            line.set("DJ", drug.value("JJ"));
+        line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
+        line.set("BSYY", "过期");
+        lastReason_ = "过期";
+    }
+    recalculateTotals();
+}
+
+// --- checks and posting
+
+void SimpleStockDocument::checkHeader() {
+    if (is.isLoan())
+        requireFilled(head(), "DWBM", "往来单位");
+    requireFilled(head(), "BMBM", "部门");
+    requireFilled(head(), "CKBM", "仓库");
+    requireFilled(head(), "JBRBM", is.employee);
+}
+
+void SimpleStockDocument::checkLine(const RowView& line, SaveMode) {
+    // Of several faults the last one is reported.
+    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+        throw missingInLine(line, "YXQZ", "有效期至");
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw missingInLine(line, "SCPH", "生产批号");
+    if (line.number("SL") == 0)
+        throw missingInLine(line, "SL", "数量");
+}
+
+QString SimpleStockDocument::summaryDetail(const RowView& firstLine) const {
+    const QString drug = firstLine.text("YPMC");
+    return is.isLoan() ? is.types.value(head().integer("LX")) + "：" + drug : drug;
+}
+
+QList<StockMove> SimpleStockDocument::stockMoves() const {
+    const RowView header = head();
+    const int direction = is.leavesStock ? -1 : 1;
+    QList<StockMove> moves;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView line = lines.at(i);
+        if (line.text("CB") == "N")
+            continue;
+        const double quantity = line.number("SL");
+        StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
+                       line.text("SCPH")};
+        move.available = direction * quantity;
+        if (!is.isLoan()) {
+            move.onHand = direction * quantity;
+            move.value = direction * line.number("JE");
+        } else if ((header.text("LX") == "0") != is.leavesStock) {
+            // Borrowed goods arrive or go back.
+            move.borrowed = direction * quantity;
+        } else {
+            move.lent = -direction * quantity;
+        }
+        move.copied = {
+            {"SCRQ", line.value("SCRQ")}, {"YXQX", line.value("YXQX")}, {"YXQZ", line.value("YXQZ")}};
+        if (!is.leavesStock)
+            move.copied << std::pair<QString, QVariant>("RKRQ", header.value("RQ"));
+        if (is.code == overageKind.code)
+            move.copied << std::pair<QString, QVariant>("HWBH", line.value("HWBH"));
+        if (is.code == otherInKind.code)
+            move.copied << std::pair<QString, QVariant>("CKMC", header.value("CKMC"));
+        moves << move;
+    }
+    return moves;
+}

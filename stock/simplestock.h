@@ -1,0 +1,54 @@
+#pragma once
+#include "documents/document.h"
+
+// What tells the four simple stock documents apart: a storehouse, lines of drug, batch, quantity and price,
+// and one stock row moved by each line.
+struct SimpleStockKind {
+    QString code;           // "BSD"
+    QString employee;       // "库管员"
+    bool leavesStock;       // lines come from the stock at hand, earliest expiry first
+    QStringList types = {}; // of a loan to or from a partner, by LX; without them the goods themselves move
+
+    bool isLoan() const { return !types.isEmpty(); }
+};
+extern const SimpleStockKind lossKind, overageKind, otherInKind, otherOutKind;
+
+class SimpleStockDocument : public Document {
+public:
+    explicit SimpleStockDocument(const SimpleStockKind& kind);
+
+    const SimpleStockKind& is;
+    QString stockDepartment() const { return stockDepartment_; }
+
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    void fieldChanged(const QString& field) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
+    void enterScan(const QString& text, Asker& asker) override;
+    void recalculateTotals() override;
+
+    // A partner as a typed text or an exact code means it. False when the user cancelled.
+    bool enterPartner(const QString& text, bool typed, Asker& asker);
+    void requirePlace() const;
+    // One line for each batch of the storehouse that has expired.
+    void addExpiredBatches();
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    void opened() override;
+    void fillNewLine(const Row& line) override;
+    void checkHeader() override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    QString summaryDetail(const RowView& firstLine) const override;
+    QList<StockMove> stockMoves() const override;
+
+private:
+    void departmentChanged();
+    void takeBatch(const Row& line, const RowView& stock); // with its dates, cost and shelf
+    void enterQuantity(const Row& line, double quantity);
+    double costOr(double cost, const QString& drug) const;
+
+    QString stockDepartment_;
+    QString lastReason_;
+};

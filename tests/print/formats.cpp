@@ -1,0 +1,103 @@
+#include "core/data/failure.h"
+#include "core/print/designer.h"
+#include "core/print/layouts.h"
+#include "core/print/printing.h"
+#include "tests/support/run.h"
+
+#include <QPlainTextEdit>
+#include <QPushButton>
+
+namespace {
+
+struct Formats : RunOnBothDatabases {
+    // An employee who has formats of his own.
+    void becomeDesigner(const QString& code) {
+        run->becomeEmployee(code);
+        run->execute("update BM_YG set PrintFormatDJ='1', PrintFormatBB='1' where BM=?", {code});
+    }
+};
+INSTANTIATE_ON_BOTH(Formats);
+
+} // namespace
+
+TEST_P(Formats, WhatTheAdministratorSetsHoldsForAllWithoutFormatsOfTheirOwn) {
+    PrintFormats("DJ", "RKD").choose({"全店.html", "<p>全店</p>", false, 12, 3});
+    run->becomeEmployee("0001");
+    const PrintFormat format = GetDocumentPrintFormat("RKD");
+    EXPECT_EQ(format.file, "全店.html");
+    EXPECT_EQ(format.text, "<p>全店</p>");
+    EXPECT_FALSE(format.preview);
+    EXPECT_EQ(format.rows, 12);
+    EXPECT_EQ(format.copies, 3);
+    EXPECT_THROW(DesignPrintFormat(nullptr, "DJ", "RKD"), Failure);
+
+    becomeDesigner("0002");
+    PrintFormats own("DJ", "RKD");
+    own.save("我的.html", "<p>我的</p>");
+    own.choose({"我的.html", "", true, 0, 0});
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>我的</p>");
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").rows, 7);
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").copies, 1);
+}
+
+TEST_P(Formats, AReportWithoutATemplateIsPrintedAsATable) {
+    EXPECT_EQ(LoadPrintFormat("CG102").file, "");
+    EXPECT_EQ(LoadGspPrintFormat("YGPXJL").file, "");
+    EXPECT_EQ(GetDocumentPrintFormat("nix").file, "");
+    PrintFormats("BB", "CG102").choose({"表.html", "<p>表</p>", true, 7, 1});
+    EXPECT_EQ(LoadPrintFormat("CG102").text, "<p>表</p>");
+    EXPECT_EQ(LoadPrintFormat("CG102").rows, 0) << "as many rows as fit";
+}
+
+TEST_P(Formats, FileNamesStayInTheirFolder) {
+    const QString outside = FormDM->DataFolder + "/secret.html";
+    QFile file(outside);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("secret");
+    file.close();
+    becomeDesigner("0001");
+    const PrintFormats formats("DJ", "RKD");
+    for (const QString& name :
+         {outside, QString("../../../secret.html"), QString("..\\..\\..\\secret.html")}) {
+        FormDM->PrintFormatIni.set("RKD", "FileName", name);
+        EXPECT_FALSE(GetDocumentPrintFormat("RKD").text.contains("secret")) << name.toStdString();
+        EXPECT_THROW(formats.save(name, "x"), Failure) << name.toStdString();
+        EXPECT_FALSE(QFile::exists(templatePicture(name))) << name.toStdString();
+    }
+    EXPECT_THROW(formats.save("x.exe", "x"), Failure);
+}
+
+TEST_P(Formats, ASummaryNamesTheKindOfDocument) {
+    Dataset headers = Dataset::ofTable("RKD_ZB");
+    const Row header = headers.append();
+    for (const auto& [kind, suffix, summary] :
+         {std::tuple("RKD", "阿莫西林", "采购入库[阿莫西林]"),
+          {"XSD", "", "销售出库"},
+          {"QCKCD", "x", "销售出库"}}) { // not registered: stays as it was
+        FillDocumentSummary(kind, header, suffix);
+        EXPECT_EQ(header.text("ZY"), summary) << kind;
+    }
+    FillDocumentSummary("RKD", header, QString(80, u'长'));
+    EXPECT_EQ(header.text("ZY").size(), 50);
+}
+
+TEST_P(Formats, TheDesignerPutsOnlyPrintableTextsIntoUse) {
+    Report report = sampleReport("RKD");
+    TFormPrintFormat_ALL designer(nullptr, "DJ", "RKD", report);
+    auto* text = designer.findChild<QPlainTextEdit*>("MemoText");
+    auto* save = designer.findChild<QPushButton*>("btSave");
+    EXPECT_EQ(text->toPlainText(), documentTemplate("RKD"));
+
+    text->setPlainText("<p>新的</p>");
+    save->click();
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>新的</p>");
+
+    text->setPlainText("<p>{{#SQL_MX}}</p>");
+    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->close(); }); // the box that says why
+    save->click();
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>新的</p>");
+
+    designer.findChild<QPushButton*>("btDefault")->click();
+    save->click();
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, documentTemplate("RKD"));
+}

@@ -1,0 +1,231 @@
+#include "core/data/failure.h"
+#include "core/print/barcode.h"
+#include "core/print/formats.h"
+#include "core/print/layouts.h"
+#include "core/print/tableprint.h"
+#include "core/rules/login.h"
+#include "tests/print/painted.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct PagesTest : testing::Test {
+    TestRun run{Database::Engine::Sqlite};
+
+    static Report reportOf(const QList<double>& amounts, const QString& name = "药") {
+        Report report;
+        report.lines = Dataset({{"XH", FieldType::Int, 0, "序号", {}},
+                                {"YPMC", FieldType::Text, 0, "药品名称", {}},
+                                {"HJ", FieldType::Decimal, 0, "合计", {}}});
+        for (const double amount : amounts) {
+            const Row line = report.lines.append();
+            line.set("XH", report.lines.count());
+            line.set("YPMC", name);
+            line.set("HJ", amount);
+        }
+        return report;
+    }
+};
+
+const QString listTemplate =
+    "<style>@page { size: 100mm 100mm; margin: 5mm }</style><table><thead><tr><th>HEAD</th></tr></thead>"
+    "{{#SQL_MX}}<tr><td>{{XH}}/{{YPMC}}</td></tr>{{/SQL_MX}}</table>"
+    "{{#ManyPages}}<p>SUB={{CurrentXJ}}</p>{{/ManyPages}}{{#LastPage}}<p>END</p>{{/LastPage}}"
+    "<footer>{{PAGE}}of{{PAGES}}</footer>";
+
+} // namespace
+
+TEST_F(PagesTest, EachPageHasItsHeadItsSumAndItsNumber) {
+    const auto pages = layOutHtml(listTemplate, reportOf({10, 20, 30, 40, 50}), 2);
+    ASSERT_EQ(pages->count(), 3);
+    EXPECT_EQ(PaintedText::of(*pages, 0), "HEAD 1/药 2/药 SUB=30.00 1of3");
+    EXPECT_EQ(PaintedText::of(*pages, 1), "HEAD 3/药 4/药 SUB=70.00 2of3");
+    EXPECT_EQ(PaintedText::of(*pages, 2), "HEAD 5/药 SUB=50.00 END 3of3");
+
+    const auto single = layOutHtml(listTemplate, reportOf({10, 20}), 2);
+    EXPECT_EQ(PaintedText::of(*single), "HEAD 1/药 2/药 END 1of1\n") << "one page needs no sum of its own";
+    EXPECT_EQ(PaintedText::of(*layOutHtml(listTemplate, reportOf({}), 2)), "HEAD END 1of1\n");
+}
+
+// However long the texts are: every line is printed once, whole, and the sums are those of the lines above
+// them.
+TEST_F(PagesTest, NoLineIsLostWhenFewerFitThanAskedFor) {
+    for (const int nameLength : {1, 40, 1000}) {
+        QList<double> amounts(60, 1);
+        const auto pages = layOutHtml(listTemplate, reportOf(amounts, QString(nameLength, u'长')), 50);
+        QString text = PaintedText::of(*pages);
+        double sum = 0;
+        for (const auto& match : QRegularExpression("SUB=([\\d.]+)").globalMatch(text))
+            sum += match.captured(1).toDouble();
+        EXPECT_EQ(sum, 60) << nameLength;
+        EXPECT_GE(text.count(u'长'), 60 * nameLength) << nameLength;
+        EXPECT_EQ(text.count("END"), 1) << nameLength;
+        for (int line = 1; line <= 60 && nameLength <= 40; ++line)
+            EXPECT_EQ(text.count(QRegularExpression(QString("\\b%1/").arg(line))), 1) << line;
+    }
+}
+
+TEST_F(PagesTest, ValuesNeverBecomePartOfTheTemplate) {
+    const QString hostile = "<b>x</b>&amp;{{TITLE}}<img src='/etc/passwd'>";
+    for (const char* field : {"{{YPMC}}", "{{{YPMC}}}", "{{&YPMC}}"}) {
+        const auto pages =
+            layOutHtml(QString("{{#SQL_MX}}<p>") + field + "</p>{{/SQL_MX}}", reportOf({1}, hostile));
+        EXPECT_EQ(PaintedText::of(*pages, 0).remove(' '), QString(hostile).remove(' ')) << field;
+    }
+    const auto label = layOutLabels("<svg xmlns='http://www.w3.org/2000/svg' width='90mm' height='40mm'>"
+                                    "<text y='20'>{{YPMC}}</text></svg>",
+                                    reportOf({1}, hostile + QChar(1)));
+    EXPECT_TRUE(label->unknownNames.isEmpty());
+    EXPECT_EQ(label->count(), 1);
+}
+
+TEST_F(PagesTest, PicturesComeFromTheReportAndTheFolderOfTemplates) {
+    QImage red(20, 20, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    QDir().mkpath(FormDM->DataFolder + "/templates");
+    ASSERT_TRUE(red.save(FormDM->DataFolder + "/templates/logo.png"));
+    ASSERT_TRUE(red.save(FormDM->DataFolder + "/private.png"));
+    Report report = reportOf({1});
+    report.pictures["P1"] = red;
+    for (const auto& [source, isShown] : {std::pair<QString, bool>("picture:P1", true),
+                                          {"logo.png", true},
+                                          {"picture:P2", false},
+                                          {"../private.png", false},
+                                          {FormDM->DataFolder + "/private.png", false},
+                                          {"file://" + FormDM->DataFolder + "/private.png", false}}) {
+        const QString html = "<img width='50' height='50' src='" + source + "'>";
+        const QString svg = "<svg xmlns='http://www.w3.org/2000/svg' width='50px' height='50px'>"
+                            "<image width='50' height='50' href='" +
+                            source + "'/></svg>";
+        std::unique_ptr<Pages> both[] = {layOutHtml(html, report), layOutLabels(svg, report)};
+        for (const auto& pages : both) {
+            QImage paper(300, 300, QImage::Format_RGB32);
+            paper.fill(Qt::white);
+            QPainter painter(&paper);
+            pages->paint(painter, 0);
+            EXPECT_EQ(paper.pixelColor(25, 25) == Qt::red, isShown) << source.toStdString();
+        }
+    }
+}
+
+TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
+    run.execute("insert into BM_WLDW (BM, MC, DZ) values ('G1', '甲公司', '一号路')");
+    run.execute("insert into BM_YP (BM, MC, JJ) values ('Y1', '阿莫西林', 3)");
+    run.becomeEmployee("0001"); // may not see costs
+    run.execute("update BM_YG set MM='geheim' where BM='0001'");
+    FormDM->CompanyName = "康民";
+
+    Report report;
+    report.title = "入库单";
+    report.amount = 12.05;
+    report.header = Dataset::ofTable("RKD_ZB");
+    const Row header = report.header.append();
+    header.set("DWBM", "G1");
+    header.set("JBRBM", "0001");
+    header.set("RQ", QDateTime(QDate(2026, 6, 1), QTime(0, 0)));
+    header.set("BZ", "一\n二");
+    report.lines = Dataset::ofTable("RKD_MX");
+    report.lines.append().set("YPBM", "Y1");
+    report.costColumns = "[DJ][JE]";
+    header.set("ZJE", 5);
+    report.lines.at(0).set("JE", 5);
+    report.sumField = "SL";
+    report.value = [](const QString& name, const RowView&) {
+        return name == u"HYKH" ? std::optional<QVariant>("K9") : std::nullopt;
+    };
+
+    const std::pair<const char*, const char*> cases[] = {
+        {"TITLE", "康民入库单"},
+        {"DXJE", "壹拾贰元零伍分"},
+        {"XXJE", "12.05"},
+        {"RECORDCOUNT", "1"},
+        {"SQL_ZB.RQ", "2026-06-01"},
+        {"sql_zb.dwbm", "G1"},
+        {"BM_WLDW.DZ", "一号路"},
+        {"SQL_ZB.ZHJ", ""},
+        {"SQL_ZB.ZJE", ""},
+        {"BM_YG.MM", ""},
+        {"GG_XTBL.AdminPassword", ""},
+        {"HYKH", "K9"},
+        {"BM_YP.JJ", ""},
+        {"BM_YP.MC; drop table BM_YP", nullptr},
+        {"GG_LOG.CONTENT", nullptr},
+        {"SQL_ZB.NIX", nullptr},
+    };
+    const PageValues values(report, 0);
+    for (const auto& [name, expected] : cases) {
+        const auto text = values.text(name);
+        EXPECT_EQ(text.has_value(), expected != nullptr) << name;
+        EXPECT_EQ(text.value_or(QString()), QString(expected)) << name;
+    }
+    EXPECT_EQ(values.text("BM_YP.MC", report.lines.at(0)), QString("阿莫西林"));
+    EXPECT_EQ(values.text("JE", report.lines.at(0)), QString());
+    report.sumField = "JE";
+    EXPECT_EQ(values.text("DXJE"), QString()) << "the amount in words is a cost as well";
+    logInAsAdministrator();
+    EXPECT_EQ(PageValues(report, 0).text("JE", report.lines.at(0)), QString("5.00"));
+}
+
+TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
+    const Report report = reportOf({1});
+    for (const auto& [file, text] : {std::pair("a.frf", "x"),
+                                     {"a.rmf", "x"},
+                                     {"a", "x"},
+                                     {"a.html", "{{#SQL_MX}} open"},
+                                     {"a.svg", "<svg width='9mm' height='9mm'><text></svg>"},
+                                     {"a.svg", "<html/>"}})
+        EXPECT_THROW(layOut({file, text, true, 7, 1}, report), Failure) << file << text;
+    EXPECT_EQ(layOut({"A.HTML", "<p>x</p>", true, 7, 1}, report)->count(), 1);
+}
+
+// Each document can be printed before anybody has designed a page for it.
+TEST_F(PagesTest, EveryDocumentHasAPage) {
+    const Dataset documents = FormDM->MainConnection->select("select ShortName from GG_PZ");
+    ASSERT_GT(documents.count(), 30);
+    for (int i = 0; i < documents.count(); ++i) {
+        const QString code = documents.at(i).text("ShortName");
+        const PrintFormat format = GetDocumentPrintFormat(code);
+        const auto pages = layOut(format, sampleReport(code));
+        QStringList unknown = pages->unknownNames;
+        unknown.removeAll("HWBH"); // the window of price tags knows the drug's place
+        EXPECT_EQ(unknown.join(','), "") << code.toStdString();
+        EXPECT_GE(pages->count(), 1) << code.toStdString();
+        if (!format.file.endsWith(".svg")) { // those paint their texts as outlines
+            EXPECT_GE(PaintedText::of(*pages, 0).size(), 10) << code.toStdString();
+        }
+    }
+}
+
+TEST_F(PagesTest, LabelsShareASheet) {
+    const QString svg = "<svg xmlns='http://www.w3.org/2000/svg' width='60mm' height='40mm' %1>"
+                        "<image href='barcode:{{XH}}' width='100' height='50'/></svg>";
+    const Report report = reportOf(QList<double>(50, 1));
+    EXPECT_EQ(layOutLabels(svg.arg(""), report)->count(), 50);
+    EXPECT_EQ(layOutLabels(svg.arg("data-sheet='A4' data-margin='5' data-gap='2'"), report)->count(),
+              3); // 3 by 6
+}
+
+TEST(Barcodes, ShopCodesAreEan13AndTheRestCode128) {
+    EXPECT_EQ(barcodeOf("barcode:2045600000003")->size.width(), 95 + 20);
+    EXPECT_NE(barcodeOf("barcode:2045600000004")->size.width(), 95 + 20)
+        << "a wrong check digit is printed as it is";
+    EXPECT_FALSE(barcodeOf("barcode:ABC-1")->bars.isEmpty());
+    EXPECT_TRUE(barcodeOf("barcode:")->bars.isEmpty());
+    EXPECT_GT(barcodeOf("qrcode:阿莫西林")->size.height(), 20);
+    EXPECT_THROW(barcodeOf("barcode:阿莫西林"), Failure);
+    EXPECT_FALSE(barcodeOf("logo.png"));
+}
+
+TEST_F(PagesTest, ATableShowsEveryRowOnce) {
+    Report report = reportOf(QList<double>(200, 1), "名称");
+    report.lines.at(5).set("YPMC", QString(300, u'长'));
+    report.lines.at(7).set("HJ", -1234567.891);
+    const auto pages = layOutTable(report.lines, {.title = "库存表", .pageFooter = "制表"});
+    const QString text = PaintedText::of(*pages);
+    EXPECT_GT(pages->count(), 3);
+    EXPECT_EQ(text.count("药品名称"), pages->count());
+    EXPECT_EQ(text.count("名称") - pages->count(), 199);
+    EXPECT_EQ(text.count(u'长'), 300);
+    EXPECT_TRUE(text.contains("-1234567.89"));
+    EXPECT_TRUE(text.contains(QString("制表    第%1页").arg(pages->count()).simplified()));
+}

@@ -1,0 +1,73 @@
+#include "core/print/formats.h"
+#include "core/print/layouts.h"
+#include "core/print/receipt.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Receipts : testing::Test {
+    TestRun run{Database::Engine::Sqlite};
+};
+
+const char* const layout = R"([Public]
+Port = COM3
+BlankLines=2
+Cutter=1
+[Title]
+Count=1
+T1={{GG_XTBL.DWMC:^12}}|
+T2=not counted
+[Data]
+Count=2
+D1={{YPMC:8}}|{{SL:>7}}
+D2=  {{DJ:>3}}
+[Footer]
+Count=1
+F1={{RECORDCOUNT}}
+)";
+
+} // namespace
+
+TEST_F(Receipts, FieldsKeepTheirColumns) {
+    run.execute("update GG_XTBL set DWMC='康民'");
+    Report report = sampleReport("XSD_POS");
+    report.lines.at(0).set("YPMC", "五个汉字长");
+    while (report.lines.count() > 2)
+        report.lines.remove(report.lines.at(2));
+    report.lines.at(1).set("YPMC", "A药\x1bp");
+
+    const Receipt receipt = receiptOf(layout, report);
+    EXPECT_EQ(receipt.port, "COM3");
+    EXPECT_EQ(receipt.lines, QStringList({"    康民    |", "五个汉字|  10.00", "  12.50", "A药 p   |  10.00",
+                                          "  12.50", "2"}))
+        << "texts are cut to their columns, numbers never";
+}
+
+TEST_F(Receipts, ThePrinterGetsGbkAsOftenAsAsked) {
+    const QString port = FormDM->DataFolder + "/paper";
+    PrintReceipt({"x.mbf", QString(layout).replace("COM3", "FILE:" + port), false, 7, 2},
+                 sampleReport("XSD_POS"));
+    QFile paper(port);
+    ASSERT_TRUE(paper.open(QIODevice::ReadOnly));
+    const QByteArray printed = paper.readAll();
+    EXPECT_EQ(printed.count("\x1b@"), 2);
+    EXPECT_TRUE(printed.contains("\xb0\xa2\xc4\xaa")) << "阿莫";
+    EXPECT_TRUE(printed.endsWith("9\r\n\r\n\r\n\x1dV\x01"));
+}
+
+// The layouts that the program brings: no line is wider than the paper.
+TEST_F(Receipts, TheProgramsOwnLayoutsFitThePaper) {
+    run.execute("update GG_XTBL set DWMC='康民大药房', DZ='人民路18号', DH='0571-88886666'");
+    for (const char* code : {"XSD_POS", "XTD_POS", "JBD"}) {
+        const PrintFormats formats("DJ", code);
+        for (const QString& name : formats.names()) {
+            const int width = name.contains("80") ? 48 : 32;
+            for (const QString& line : receiptOf(formats.text(name), sampleReport(code)).lines) {
+                int columns = 0;
+                for (const QChar c : line)
+                    columns += c.unicode() < 0x80 ? 1 : 2;
+                EXPECT_LE(columns, width) << name.toStdString() << line.toStdString();
+            }
+        }
+    }
+}
