@@ -8,10 +8,32 @@ bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;
     return Confirm(owner_, question);
 }
-RowView WindowAsker::pickDrug(const Dataset& found) { return PickDrugFromResults(owner_, found); }
-RowView WindowAsker::pickPartner(const Dataset& found) { return PickPartnerFromResults(owner_, found); }
-RowView WindowAsker::pickBatch(const Dataset& found) { return PickBatchFromResults(owner_, found); }
+RowView WindowAsker::pickDrug(const Dataset& found) {
+    return PickDrugFromResults(owner_, found);
+}
+RowView WindowAsker::pickPartner(const Dataset& found) {
+    return PickPartnerFromResults(owner_, found);
+}
+RowView WindowAsker::pickBatch(const Dataset& found) {
+    return PickBatchFromResults(owner_, found);
+}
 QString WindowAsker::pickName(const QString& caption, const QString& table, const QString& text) {
     return ChooseCode(owner_, caption, table, text).value_or(CodeName()).name;
 }
-QString WindowAsker::addDrug() { return ChooseDrugs(owner_, {.addNew = true, .single = true}).value(0); }
+QString WindowAsker::addDrug() {
+    return ChooseDrugs(owner_, {.addNew = true, .single = true}).value(0);
+}
+
+DrugSearch::By searchBy(DrugEntry entry) {
+    switch (entry) {
+    case DrugEntry::Picked:
+        return DrugSearch::Code;
+    case DrugEntry::Typed:
+        return DrugSearch::Text;
+    case DrugEntry::Scanned:
+        return DrugSearch::BarCode;
+    case DrugEntry::SupervisionCode:
+        return DrugSearch::SupervisionCode;
+    }
+    Q_UNREACHABLE();
+}

@@ -1,12 +1,12 @@
 #pragma once
-#include "core/data/dataset.h"
+#include "masterdata/search.h"
 
 #include <QStringList>
 
 class QWidget;
 
-// What the rules of a document ask its user in the middle of a step. The window shows dialogs; tests answer from a
-// script.
+// What the rules of a document ask its user in the middle of a step. The window shows dialogs; tests answer
+// from a script.
 class Asker {
 public:
     virtual ~Asker() = default;
@@ -37,9 +37,9 @@ private:
 
 // How a drug got into the document: it decides what is looked for and which line takes the drug.
 enum class DrugEntry {
-    Picked = 1,          // code from the picker, into the current line
-    Typed = 2,           // text in the code cell, into the current line
-    Scanned = 3,         // text from the bar-code box, into a line of its own
-    FurtherBarCode = 4,  // code found behind a further bar code
-    SupervisionCode = 5, // the drug of a supervision code
+    Picked,          // a code from the picker, into the current line
+    Typed,           // a text in the code cell, into the current line
+    Scanned,         // a text from the bar-code box, into a line of its own
+    SupervisionCode, // the drug that a supervision code stands on, likewise
 };
+DrugSearch::By searchBy(DrugEntry entry);

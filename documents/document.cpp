@@ -9,6 +9,11 @@
 #include "documents/lockedrows.h"
 #include "masterdata/supervision.h"
 
+void refuse(const QString& refusal) {
+    if (!refusal.isEmpty())
+        throw Failure(refusal);
+}
+
 void requireFilled(const RowView& header, const QString& field, const QString& caption) {
     if (header.isEmpty(field))
         throw CheckFailure("请先填写[" + caption + "]！", field);
@@ -16,14 +21,17 @@ void requireFilled(const RowView& header, const QString& field, const QString& c
 
 void copyDrugToLine(const Row& line, const RowView& drug) {
     static const QList<std::pair<const char*, const char*>> fields = {
-        {"YPBM", "BM"},     {"YPTM", "TM"},     {"YPMC", "MC"},     {"YPGG", "GG"},     {"JXMC", "JXMC"}, {"CDMC", "CDMC"},
-        {"SCCJ", "SCCJ"},   {"PZWH", "PZWH"},   {"YXQX", "YXQX"},   {"JLDW", "JLDW"},   {"CB", "CB_FLAG"}};
+        {"YPBM", "BM"},   {"YPTM", "TM"},   {"YPMC", "MC"},   {"YPGG", "GG"},
+        {"JXMC", "JXMC"}, {"CDMC", "CDMC"}, {"SCCJ", "SCCJ"}, {"PZWH", "PZWH"},
+        {"YXQX", "YXQX"}, {"JLDW", "JLDW"}, {"CB", "CB_FLAG"}};
     for (const auto& [field, source] : fields)
         if (line.has(field))
             line.set(field, drug.value(source));
 }
 
-QString actionText(Posting posting) { return posting == Posting::Audit ? "审核通过" : "取消审核"; }
+QString actionText(Posting posting) {
+    return posting == Posting::Audit ? "审核通过" : "取消审核";
+}
 
 Document::Document(Kind kind)
     : kind(kind), header(Dataset::ofTable(kind.code + "_ZB")), lines(Dataset::ofTable(kind.code + "_MX")) {
@@ -51,36 +59,40 @@ void Document::open(const QString& number) {
     close();
     if (number.isEmpty())
         return;
-    auto refuse = [](const QString& refusal) {
-        if (!refusal.isEmpty())
-            throw Failure(refusal);
-    };
     refuse(documentRefusal(kind.code, "See"));
     Database& database = *FormDM->MainConnection;
     Dataset found;
     found.open(database, header.table(), "ID = ?", {number});
-    if (found.isEmpty())
-        refuse(documentRefusal(kind.code, "Add"));
-    else if (found.at(0).text("ZDR") != FormDM->UserName)
+    if (found.isEmpty()) {
+        begin(number);
+        return;
+    }
+    if (found.at(0).text("ZDR") != FormDM->UserName)
         refuse(otherRefusal("SEE_ALL_DJ"));
-
     lines.open(database, lines.table(), "ID = ?", {number}, "XH");
     if (kind.settles)
         settlement.open(database, settlement.table(), "ID = ?", {number}, "XH");
     if (kind.hasCodes)
         codes.open(database, "JG_JGDTB", "DJLX = ? and DJID = ?", {kind.code, number}, "CODE");
-    if (found.isEmpty()) {
-        const Row row = header.append();
-        header.setCurrent(row);
-        row.set("ID", number);
-        row.set("RQ", FormDM->BusinessDate);
-        row.set("ZDR", FormDM->UserName);
-        row.set("SH", "F");
-        fillNewHeader(row);
-        appendLine();
-    } else {
-        header = found;
-    }
+    header = found;
+    opened();
+}
+
+void Document::startNew() {
+    close();
+    begin(NextDocumentNumber(kind.code));
+}
+
+void Document::begin(const QString& number) {
+    refuse(documentRefusal(kind.code, "Add"));
+    const Row row = header.append();
+    header.setCurrent(row);
+    row.set("ID", number);
+    row.set("RQ", FormDM->BusinessDate);
+    row.set("ZDR", FormDM->UserName);
+    row.set("SH", "F");
+    fillNewHeader(row);
+    appendLine();
     opened();
 }
 
@@ -126,11 +138,7 @@ void Document::enterScan(const QString& text, Asker& asker) {
         return enter("DJ", text);
     if (enterOtherScan(text, asker))
         return;
-    const QString drug = FormDM->MainConnection->value("select YPBM from YP_YPDM where YPTM = ?", {text}).toString();
-    if (drug.isEmpty())
-        enterDrug(text, DrugEntry::Scanned, asker);
-    else
-        enterDrug(drug, DrugEntry::FurtherBarCode, asker);
+    enterDrug(text, DrugEntry::Scanned, asker);
 }
 
 void Document::checkLines(SaveMode mode) {
@@ -152,11 +160,14 @@ void Document::requireDrug(const RowView& line) const {
         throw CheckFailure("请先填写[药品编码]！", "YPBM", lines.positionOf(line));
 }
 
-CheckFailure Document::missingInLine(const RowView& line, const QString& field, const QString& caption) const {
+CheckFailure Document::missingInLine(const RowView& line, const QString& field,
+                                     const QString& caption) const {
     return CheckFailure("当前行的[" + caption + "]还没有填写呢！", field, lines.positionOf(line));
 }
 
-QString Document::summaryDetail(const RowView& firstLine) const { return firstLine.text("YPMC"); }
+QString Document::summaryDetail(const RowView& firstLine) const {
+    return firstLine.text("YPMC");
+}
 
 // --- writing
 
@@ -207,7 +218,8 @@ QString Document::save(SaveMode mode) {
             renumber(NextDocumentNumber(kind.code));
         }
     }
-    return number() == wanted ? QString() : QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number());
+    return number() == wanted ? QString()
+                              : QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number());
 }
 
 void Document::checkUnaudit(const RowView& storedHeader) const {
@@ -242,6 +254,11 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
                 throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
             if (!audit)
                 checkUnaudit(stored.at(0));
+            // What is posted must be what is stored: another window may have saved this document since.
+            Dataset storedLines;
+            storedLines.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");
+            if (!lines.sameRows(storedLines) || (audit && !header.sameRows(stored)))
+                throw Failure("该单已被其他用户修改，请重新打开！");
             postBeforeStock(transaction, posting);
             postStock(transaction, moves, action);
             postAfterStock(transaction, posting);

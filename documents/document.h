@@ -11,6 +11,8 @@ public:
     const QString field; // of the header, or of the line
     const int line;      // position; -1 for the header
 };
+// For rules that answer "" or a refusal.
+void refuse(const QString& refusal);
 // "请先填写[caption]！" for an empty field of the header.
 void requireFilled(const RowView& header, const QString& field, const QString& caption);
 
@@ -21,16 +23,16 @@ enum class SaveMode { Button = 0, BeforeAudit = 1, BeforeOutput = 2 };
 enum class Posting { Unaudit = 0, Audit = 1 };
 QString actionText(Posting posting); // "审核通过", "取消审核"
 
-// One document in memory with everything that its kind stores, saves and posts; the window only shows it. Nothing
-// reaches the database before save(). Every step that writes is one transaction, which begins by locking the stored
-// header: what somebody else has audited or deleted meanwhile is never written over.
+// One document in memory with everything that its kind stores, saves and posts; the window only shows it.
+// Nothing reaches the database before save(). Every step that writes is one transaction, which begins by
+// locking the stored header: what somebody else has audited or deleted meanwhile is never written over.
 class Document {
 public:
     struct Kind {
-        QString code;             // of its tables, rights, numbers, print format and grid layout
-        bool settles = false;     // has settlement lines
-        bool hasCodes = false;    // may carry supervision codes
-        bool hasVoucher = false;  // unaudit has to wait for the voucher's withdrawal
+        QString code;            // of its tables, rights, numbers, print format and grid layout
+        bool settles = false;    // has settlement lines
+        bool hasCodes = false;   // may carry supervision codes
+        bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
     };
     explicit Document(Kind kind);
     virtual ~Document() = default;
@@ -47,10 +49,16 @@ public:
     bool isNew() const { return isOpen() && head().isNew(); }
     QString number() const { return isOpen() ? head().text("ID") : QString(); }
 
-    // Opens the document of this number, or begins a new one. Refused without the right to see it or to add one.
+    // Opens the document of this number, or begins a new one. Refused without the right to see it or to add
+    // one.
     void open(const QString& number);
+    // Begins one under the next free number. Should somebody else save that number first, this one gets
+    // another.
+    void startNew();
     void close();
-    bool hasUnsavedChanges() const { return isOpen() && !isAudited() && (header.hasChanges() || lines.hasChanges()); }
+    bool hasUnsavedChanges() const {
+        return isOpen() && !isAudited() && (header.hasChanges() || lines.hasChanges());
+    }
 
     // Checks and stores. Answers what the user should know besides: that another number was taken.
     QString save(SaveMode mode);
@@ -63,8 +71,8 @@ public:
     virtual void recalculateTotals() = 0;
     void requireDrug(const RowView& line) const;
 
-    // --- what the user enters. The first step accepts, replaces or refuses a value and may do more, such as adding
-    // lines; the second follows once the value is stored.
+    // --- what the user enters. The first step accepts, replaces or refuses a value and may do more, such as
+    // adding lines; the second follows once the value is stored.
     using Entry = std::optional<QVariant>;
     virtual Entry enterField(const QString&, const QString& text, Asker&) { return text; }
     virtual void fieldChanged(const QString&) {}
@@ -99,6 +107,7 @@ protected:
     virtual void checkUnaudit(const RowView& storedHeader) const;
 
 private:
+    void begin(const QString& number);
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
     void renumber(const QString& number);

@@ -90,7 +90,9 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     grid_->changed = [this](Row line, const QString& field) {
         perform({}, [&] { document_->cellChanged(line, field); });
     };
-    grid_->buttonPressed = [this](Row line, const QString& field) { perform({}, [&] { lineButton(line, field); }); };
+    grid_->buttonPressed = [this](Row line, const QString& field) {
+        perform({}, [&] { lineButton(line, field); });
+    };
     grid_->activated = [this](Row line, const QString&) { ShowDrugPictures(this, line.text("YPBM")); };
     grid_->moved = [this] { refresh(); };
     grid_->pastEnd = [this] {
@@ -134,14 +136,16 @@ void DocumentForm::buildCommands() {
     connect(number_, &QLineEdit::editingFinished, this, &DocumentForm::leaveNumberBox);
 }
 
-QPushButton* DocumentForm::addCommand(const QString& text, const QString& name, const std::function<void()>& run) {
+QPushButton* DocumentForm::addCommand(const QString& text, const QString& name,
+                                      const std::function<void()>& run) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
     button->setFlat(true);
     button->setFocusPolicy(Qt::NoFocus);
     // Before the stretch and the number box, once these are there.
-    commands_->insertWidget(commands_->count() < 3 || !findChild<QLineEdit*>("Edit_ID") ? commands_->count()
-                                                                                       : commands_->count() - 4,
+    commands_->insertWidget(commands_->count() < 3 || !findChild<QLineEdit*>("Edit_ID")
+                                ? commands_->count()
+                                : commands_->count() - 4,
                             button);
     connect(button, &QPushButton::clicked, this, [this, run] {
         if (finishEntry(this))
@@ -150,7 +154,8 @@ QPushButton* DocumentForm::addCommand(const QString& text, const QString& name, 
     return button;
 }
 
-QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name, const std::function<void()>& run) {
+QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
+                                          const std::function<void()>& run) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
     auditButtons_->addWidget(button);
@@ -226,9 +231,11 @@ void DocumentForm::leaveNumberBox() {
 }
 
 void DocumentForm::startNew() {
-    QString number;
-    if (perform({}, [&] { number = NextDocumentNumber(document_->kind.code); }))
-        showDocument(number);
+    perform({}, [&] { document_->startNew(); });
+    number_->setText(document_->number());
+    refresh();
+    if (document_->isOpen())
+        grid_->focusCell("YPBM");
 }
 
 void DocumentForm::browse(bool back) {
@@ -251,14 +258,20 @@ void DocumentForm::save() {
         return;
     number_->setText(document_->number());
     refresh();
-    MsgBox(this, "保存成功！" + (notice.isEmpty() ? QString() : "\n\n" + notice), "提示：", QMessageBox::Information);
+    MsgBox(this, "保存成功！" + (notice.isEmpty() ? QString() : "\n\n" + notice), "提示：",
+           QMessageBox::Information);
 }
 
-void DocumentForm::pressAudit() { audit_->click(); }
-void DocumentForm::pressUnaudit() { unaudit_->click(); }
+void DocumentForm::pressAudit() {
+    audit_->click();
+}
+void DocumentForm::pressUnaudit() {
+    unaudit_->click();
+}
 
 void DocumentForm::post(Posting posting) {
-    if (!finishEntry(this) || LacksDocumentRight(this, document_->kind.code, posting == Posting::Audit ? "OK" : "Not OK"))
+    if (!finishEntry(this) ||
+        LacksDocumentRight(this, document_->kind.code, posting == Posting::Audit ? "OK" : "Not OK"))
         return;
     const QString action = actionText(posting);
     bool posted = false;
@@ -275,7 +288,8 @@ void DocumentForm::post(Posting posting) {
 
 void DocumentForm::removeDocument() {
     if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Delete") ||
-        WarnIf(this, document_->isAudited(), "该单已审核通过，不能删除！") || !Confirm(this, "您确信要删除该单吗?"))
+        WarnIf(this, document_->isAudited(), "该单已审核通过，不能删除！") ||
+        !Confirm(this, "您确信要删除该单吗?"))
         return;
     if (!perform("删除失败！", [&] { document_->remove(); }))
         return;
@@ -366,9 +380,9 @@ bool DocumentForm::runCommand(int command) {
     }
     if (!canEdit())
         return false;
-    static const QHash<int, QString> boxes = {{102, "RQ"},   {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"},
-                                              {161, "JBRBM"}, {181, "FKQX"}, {191, "PJLX"}, {192, "PJHM"},
-                                              {311, "TJE"},  {322, "XJS"},  {341, "JSFSBM"}, {352, "BZ"}};
+    static const QHash<int, QString> boxes = {{102, "RQ"},    {111, "BMBM"}, {121, "DWBM"},   {151, "BMBM"},
+                                              {161, "JBRBM"}, {181, "FKQX"}, {191, "PJLX"},   {192, "PJHM"},
+                                              {311, "TJE"},   {322, "XJS"},  {341, "JSFSBM"}, {352, "BZ"}};
     if (const QString field = boxes.value(command); !field.isEmpty()) {
         FieldForm* form = header_->box(field) ? header_ : footer_;
         if (!form->box(field))

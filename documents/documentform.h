@@ -22,8 +22,8 @@ struct DocumentLayout {
     QString amountField; // of the header, printed in words
 };
 
-// The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own commands and
-// buttons; what it does to the document is the document's own matter.
+// The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
+// commands and buttons; what it does to the document is the document's own matter.
 class DocumentForm : public QWidget, public DocumentHolder {
     Q_OBJECT
 public:

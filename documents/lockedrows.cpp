@@ -17,13 +17,15 @@ QString keyText(const QVariantList& key) {
 QList<QVariantList> sortedKeys(QList<QVariantList> keys) {
     std::sort(keys.begin(), keys.end(),
               [](const QVariantList& a, const QVariantList& b) { return keyText(a) < keyText(b); });
-    keys.erase(std::unique(keys.begin(), keys.end(),
-                           [](const QVariantList& a, const QVariantList& b) { return keyText(a) == keyText(b); }),
-               keys.end());
+    keys.erase(
+        std::unique(keys.begin(), keys.end(),
+                    [](const QVariantList& a, const QVariantList& b) { return keyText(a) == keyText(b); }),
+        keys.end());
     return keys;
 }
 
-Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, const QString& ending) {
+Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys,
+             const QString& ending) {
     Dataset result = Dataset::ofTable(info.name);
     QStringList names, condition;
     for (const Column& column : result.columns())

@@ -1,9 +1,10 @@
 #pragma once
 #include "core/data/database.h"
 
-// The rows of a table with these keys, locked until the transaction ends; apply() writes them back. Whoever needs
-// several tables locks them in this order, so that nobody waits in a circle: drugs, stock rows, order lines, partner,
-// card, vouchers. Rows that don't exist are made first when `create` fills in what they begin with, else left out.
+// The rows of a table with these keys, locked until the transaction ends; apply() writes them back. Whoever
+// needs several tables locks them in this order, so that nobody waits in a circle: drugs, stock rows, order
+// lines, partner, card, vouchers. Rows that don't exist are made first when `create` fills in what they begin
+// with, else left out.
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
                    const std::function<void(const Row& row)>& create = {});
 

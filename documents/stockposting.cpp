@@ -6,7 +6,9 @@
 
 namespace {
 
-QVariantList keyOf(const StockMove& move) { return {move.department, move.storehouse, move.drug, move.batch}; }
+QVariantList keyOf(const StockMove& move) {
+    return {move.department, move.storehouse, move.drug, move.batch};
+}
 
 QList<QVariantList> keysOf(const QList<StockMove>& moves) {
     QList<QVariantList> keys;
@@ -74,10 +76,10 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
     stock.set("JRSL", stock.number("JRSL") + move.borrowed);
     // Goods that are only lent or borrowed say nothing about cost.
     if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
-        const double cost = stock.number("KCJE") / stock.number("KCSL");
+        const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
         if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
             throw Failure(refusal);
-        stock.set("CBJJ", RoundDecimals(FormDM->PriceDecimals, cost));
+        stock.set("CBJJ", cost);
     }
     if (move.guarded && !FormDM->AllowNegativeStock && stock.number("KYSL") < 0)
         throw Failure(action + move.refusal + QString::number(before, 'g', 15) + ")将为负数！");

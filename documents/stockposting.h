@@ -1,8 +1,8 @@
 #pragma once
 #include "core/data/database.h"
 
-// What one line of a document does to one batch in one storehouse. The amounts are added; those of an audit come back
-// negated when it is undone.
+// What one line of a document does to one batch in one storehouse. The amounts are added; those of an audit
+// come back negated when it is undone.
 struct StockMove {
     QString department, storehouse, storehouseName, drug, batch;
     double onHand = 0;    // KCSL
@@ -11,7 +11,7 @@ struct StockMove {
     double lent = 0;      // JCSL
     double borrowed = 0;  // JRSL
 
-    QList<std::pair<QString, QVariant>> copied; // onto the row, at every posting
+    QList<std::pair<QString, QVariant>> copied;  // onto the row, at every posting
     QList<std::pair<QString, QVariant>> initial; // only onto a row that the posting makes
 
     // Before the available quantity in the refusal.
@@ -30,17 +30,18 @@ struct StockMove {
 // Moves one stock row. A refusal is a Failure that begins with the action, "审核通过" or "取消审核".
 void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& action);
 
-// The first step of a posting: goes through all moves without storing or locking anything. What would be refused is a
-// Failure now; the answer is what the user must be asked first.
+// The first step of a posting: goes through all moves without storing or locking anything. What would be
+// refused is a Failure now; the answer is what the user must be asked first.
 QStringList planStock(Database& database, const QList<StockMove>& moves, const QString& action);
 // The last step: moves all rows, in this order, in the transaction.
 void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action);
 
 // --- batches for a quantity that leaves the stock
 
-// What lies in a storehouse of one drug, earliest expiry first, undated batches before all others; an empty storehouse
-// is any of the department.
-Dataset availableBatches(Database& database, const QString& department, const QString& storehouse, const QString& drug);
+// What lies in a storehouse of one drug, earliest expiry first, undated batches before all others; an empty
+// storehouse is any of the department.
+Dataset availableBatches(Database& database, const QString& department, const QString& storehouse,
+                         const QString& drug);
 
 struct BatchShare {
     RowView batch; // none: more is asked for than there is

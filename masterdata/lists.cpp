@@ -1,6 +1,5 @@
 #include "masterdata/lists.h"
 
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "masterdata/patterns.h"
@@ -18,15 +17,6 @@ void indentNames(Dataset& tree) {
     for (int i = 0; i < tree.count(); ++i)
         tree.at(i).set("MC", QString(4 * tree.at(i).integer("CC"), u' ') + tree.at(i).text("MC"));
     tree.acceptChanges();
-}
-
-// Names that come from callers' data get into an SQL text only in the catalogue's own spelling.
-const TableInfo& knownTable(const QString& table, const QStringList& columns) {
-    const TableInfo* info = Catalogue::instance().table(table);
-    for (const QString& column : columns)
-        if (!info || !info->column(column))
-            throw Failure(QString("数据表[%1]没有列[%2]！").arg(table, column));
-    return *info;
 }
 
 } // namespace
@@ -115,6 +105,14 @@ Dataset LoadCodeList(const QString& table, bool all) {
     if (all)
         addAllRow(list);
     return list;
+}
+
+const TableInfo& knownTable(const QString& table, const QStringList& columns) {
+    const TableInfo* info = Catalogue::instance().table(table);
+    for (const QString& column : columns)
+        if (!info || !info->column(column))
+            throw Failure(QString("数据表[%1]没有列[%2]！").arg(table, column));
+    return *info;
 }
 
 QString LookupName(const QString& table, const QString& code) {

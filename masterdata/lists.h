@@ -1,4 +1,5 @@
 #pragma once
+#include "core/data/catalogue.h"
 #include "core/data/dataset.h"
 
 // The lists behind boxes. Those with "all" begin with a row "%" "全部".
@@ -28,6 +29,10 @@ Dataset LoadSettlementMethods(const QList<int>& kinds = {});
 // BM and MC of the enabled rows of a code table; those of a tree come indented by level.
 Dataset LoadCodeList(const QString& table, bool all = false);
 
-// The name behind a code, "" without one. Table and column must be known to the catalogue.
+// Tables and columns that are named by data get into an SQL text only in the catalogue's own spelling; one
+// that it doesn't know is a Failure.
+const TableInfo& knownTable(const QString& table, const QStringList& columns);
+
+// The name behind a code, "" without one.
 QString LookupName(const QString& table, const QString& code);
 bool RecordExists(const QString& table, const QString& column, const QVariant& value);

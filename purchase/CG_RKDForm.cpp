@@ -15,7 +15,7 @@
 
 namespace {
 
-DocumentLayout layout() {
+DocumentLayout describe() {
     QList<Choice> invoiceKinds;
     for (const QString& kind : InvoiceKindList())
         invoiceKinds << Choice{QString::number(invoiceKinds.size()), kind};
@@ -25,9 +25,16 @@ DocumentLayout layout() {
     layout.header = {
         {{.field = "DWBM", .caption = "供货商：", .name = "DBEdit_DW", .button = "btTS", .nameField = "DWMC"},
          {.field = "RQ", .caption = "日期："},
-         {.field = "PJLX", .caption = "票据类型：", .kind = FieldKind::Combo, .name = "ComboBox_PJLX", .choices = invoiceKinds},
+         {.field = "PJLX",
+          .caption = "票据类型：",
+          .kind = FieldKind::Combo,
+          .name = "ComboBox_PJLX",
+          .choices = invoiceKinds},
          {.field = "PJHM", .caption = "票据号码："}},
-        {{.field = "BMBM", .caption = "部门：", .kind = FieldKind::Combo, .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+        {{.field = "BMBM",
+          .caption = "部门：",
+          .kind = FieldKind::Combo,
+          .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
          {.field = "JBRBM", .caption = "入库人：", .kind = FieldKind::Combo},
          {.field = "FKQX",
           .caption = "付款期限(天)：",
@@ -83,28 +90,32 @@ DocumentLayout layout() {
     if (seesAmounts)
         layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
                          << FieldBox{.field = "YJS", .caption = "应付：", .readOnly = true};
-    layout.footer << QList<FieldBox>{{.field = "TJE", .caption = "调减：", .readOnly = !otherRefusal("JETJ").isEmpty()},
-                                     {.field = "XJS", .caption = "本次现付："},
-                                     {.field = "ZDR", .caption = "制单人：", .readOnly = true},
-                                     {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+    layout.footer << QList<FieldBox>{
+        {.field = "TJE", .caption = "调减：", .readOnly = !otherRefusal("JETJ").isEmpty()},
+        {.field = "XJS", .caption = "本次现付："},
+        {.field = "ZDR", .caption = "制单人：", .readOnly = true},
+        {.field = "SHR", .caption = "审核人：", .readOnly = true}};
     layout.amountField = "YJS";
     return layout;
 }
 
 // What a workbook may bring for a line.
 const QList<ImportField> importFields = {
-    {"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"YPMC", "药品名称"}, {"YPGG", "规格"},     {"SCPH", "生产批号"},
-    {"SCRQ", "生产日期"}, {"YXQZ", "有效期至"}, {"SL", "数量", true}, {"JS", "件数"},       {"SS", "散数"},
-    {"DJ", "单价"},       {"DJ_HS", "含税单价"}, {"JE", "金额"},      {"RT", "税率"},       {"SE", "税额"},
-    {"HJ", "价税合计"},   {"PFJ", "批发价"},    {"LSJ", "零售价"},    {"HYJ", "会员价"},    {"CKBM", "仓库编码"},
+    {"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"YPMC", "药品名称"}, {"YPGG", "规格"},
+    {"SCPH", "生产批号"}, {"SCRQ", "生产日期"}, {"YXQZ", "有效期至"}, {"SL", "数量", true},
+    {"JS", "件数"},       {"SS", "散数"},       {"DJ", "单价"},       {"DJ_HS", "含税单价"},
+    {"JE", "金额"},       {"RT", "税率"},       {"SE", "税额"},       {"HJ", "价税合计"},
+    {"PFJ", "批发价"},    {"LSJ", "零售价"},    {"HYJ", "会员价"},    {"CKBM", "仓库编码"},
     {"HWBH", "货位编号"}, {"BZ", "备注"}};
 
 } // namespace
 
-TFormCG_RKD::TFormCG_RKD(QWidget* parent) : DocumentForm(std::make_unique<GoodsReceipt>(), layout(), parent) {
+TFormCG_RKD::TFormCG_RKD(QWidget* parent)
+    : DocumentForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
     WriteLog("进入[" + windowTitle() + "]");
     addCommand("导入[&I]", "tbImport", [this] { import(); });
-    addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1", &GoodsReceipt::lastSupplierPrices);
+    addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1",
+                   &GoodsReceipt::lastSupplierPrices);
     // With markups the selling prices follow from the purchase price.
     addPriceChoice("分部门填写售价", "CheckBox_Price2", "DJ2", &GoodsReceipt::pricesByDepartment)
         ->setVisible(!FormDM->JG_AUTO);
@@ -118,13 +129,16 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent) : DocumentForm(std::make_unique<GoodsR
             refresh();
     });
     footerForm()->layout()->addWidget(assign_);
-    addAuditButton("结算历程(&H)", "btJSLC", [this] { ShowSettlementHistory(this, receipt().head(), "RKD"); });
+    addAuditButton("结算历程(&H)", "btJSLC",
+                   [this] { ShowSettlementHistory(this, receipt().head(), "RKD"); });
     addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { ShowVoucher(this, receipt().head().text("PZH")); });
     footerForm()->setChoices("JSFSBM", choicesOf(receipt().methods()));
     refresh();
 }
 
-TFormCG_RKD::~TFormCG_RKD() { WriteLog("退出[" + windowTitle() + "]"); }
+TFormCG_RKD::~TFormCG_RKD() {
+    WriteLog("退出[" + windowTitle() + "]");
+}
 
 QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name, const QString& key,
                                        bool GoodsReceipt::*choice) {
@@ -213,7 +227,8 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
 bool TFormCG_RKD::runCommand(int command) {
     if (command != 406 || !canEdit())
         return DocumentForm::runCommand(command);
-    const auto typed = InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, receipt().head().number("ZDZK")));
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, receipt().head().number("ZDZK")));
     if (!typed)
         return true;
     bool isNumber = false;

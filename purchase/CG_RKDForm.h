@@ -18,7 +18,8 @@ protected:
 
 private:
     GoodsReceipt& receipt() { return static_cast<GoodsReceipt&>(document()); }
-    QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key, bool GoodsReceipt::*choice);
+    QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key,
+                              bool GoodsReceipt::*choice);
     void import();
     void showBalances();
 

@@ -17,11 +17,6 @@ namespace {
 
 const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
 
-void refuse(const QString& refusal) {
-    if (!refusal.isEmpty())
-        throw Failure(refusal);
-}
-
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
@@ -40,17 +35,9 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
     methodChanged();
     if (FormDM->DefaultSupplierCode.isEmpty())
         return;
-    // Without the configured one, the first supplier serves; a pharmacy without any gets one to begin with.
-    Database& database = *FormDM->MainConnection;
-    Dataset found = FindPartners(FormDM->DefaultSupplierCode);
+    Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true});
     if (found.isEmpty())
-        found = database.select("select * from BM_WLDW where DWLX = 1 and QY_FLAG = 'T' order by BM limit 1", {},
-                                "BM_WLDW");
-    if (found.isEmpty()) {
-        database.execute("insert into BM_WLDW (BM, MC, JP, DWLX, QY_FLAG) values ('10001', '我的供货商', 'WDGHS', 1, 'T') "
-                         "on conflict (BM) do nothing");
-        found = FindPartners("10001");
-    }
+        found = FirstSupplier();
     if (!found.isEmpty() && CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty())
         takeSupplier(found.at(0));
 }
@@ -59,14 +46,15 @@ void GoodsReceipt::opened() {
     sellingPricesEdited_ = false;
     lastStorehouse_ = {};
     supplierScope_ =
-        FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")}).toString();
+        FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
+            .toString();
     applyDepartment();
 }
 
 bool GoodsReceipt::enterSupplier(const QString& text, bool typed, Asker& asker) {
     if (text.isEmpty())
         return false;
-    const Dataset found = FindPartners(text, typed ? PartnerSearch::TypedSupplier : PartnerSearch::Code);
+    const Dataset found = FindPartners(text, {.exact = !typed});
     if (found.isEmpty())
         throw Failure("无符合条件的供货商！");
     const RowView supplier = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
@@ -192,13 +180,14 @@ void GoodsReceipt::recalculateTotals() {
     const Row header = head();
     QString refusal;
     for (const auto& [total, field, caption] :
-         std::initializer_list<std::tuple<const char*, const char*, const char*>>{{"ZSL", "SL", "总数量"},
-                                                                                  {"ZJS", "JS", "总件数"},
-                                                                                  {"ZSS", "SS", "总散数"},
-                                                                                  {"ZJE", "JE", "总金额"},
-                                                                                  {"ZSE", "SE", "总税额"},
-                                                                                  {"ZHJ", "HJ", "总合计"},
-                                                                                  {"ZZK", "ZKJE", "总折扣"}}) {
+         std::initializer_list<std::tuple<const char*, const char*, const char*>>{
+             {"ZSL", "SL", "总数量"},
+             {"ZJS", "JS", "总件数"},
+             {"ZSS", "SS", "总散数"},
+             {"ZJE", "JE", "总金额"},
+             {"ZSE", "SE", "总税额"},
+             {"ZHJ", "HJ", "总合计"},
+             {"ZZK", "ZKJE", "总折扣"}}) {
         const double sum = RoundMoney(lines.sum(field));
         const QString tooLarge = rangeRefusal(caption, sum);
         header.set(total, tooLarge.isEmpty() ? sum : 0);
@@ -211,10 +200,11 @@ void GoodsReceipt::recalculateTotals() {
 
 bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
     if (FormDM->GspCheck)
-        throw Failure("根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
+        throw Failure(
+            "根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
     requireFilled(head(), "DWBM", "供货商");
     requireFilled(head(), "BMBM", "部门");
-    const Dataset found = FindDrugs(text, entry);
+    const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
     if (found.isEmpty()) {
         if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
             return false;
@@ -240,7 +230,8 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     copyDrugToLine(line, drug);
     line.copyFrom(drug, {"YXFL", "MJSL"});
     line.set("JG", drug.text("JG_FLAG"));
-    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate : drug.number("RT"));
+    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
+                                                                        : drug.number("RT"));
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
         line.set(field, QVariant());
     line.set("SL", 1);
@@ -278,7 +269,8 @@ void GoodsReceipt::place(const Row& line, const RowView& drug) {
         line.set("HWBH", DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM")));
 }
 
-// What the supplier charged last, when the user wants that, else the drug's standard price at the document's discount.
+// What the supplier charged last, when the user wants that, else the drug's standard price at the document's
+// discount.
 void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
     if (lastSupplierPrices && LastPurchasePrice(head(), line) > 0) {
         refuse(CalcPurchaseLineAmounts("SL", line, rules_));
@@ -324,7 +316,8 @@ void GoodsReceipt::enterStorehouse(const Row& line, const CodeName& storehouse) 
     line.set("HWBH", DefaultShelf(stockDepartment_, storehouse.code, line.text("YPBM"), line.text("SCPH")));
 }
 
-Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
+Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
+                                        Asker& asker) {
     if (field == "YPBM") {
         if (text.isEmpty())
             return {};
@@ -349,9 +342,8 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
     }
     if (field == "CKBM") {
         requireDrug(line);
-        const Dataset found =
-            FormDM->MainConnection->select("select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'",
-                                           {text, stockDepartment_});
+        const Dataset found = FormDM->MainConnection->select(
+            "select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'", {text, stockDepartment_});
         if (found.isEmpty())
             throw Failure("没有该仓库，请从列表中选择！");
         enterStorehouse(line, {found.at(0).text("BM"), found.at(0).text("MC")});
@@ -363,7 +355,8 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     static const QStringList amounts = {"SL", "YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     if (field == "SCPH") {
-        line.set("HWBH", DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
+        line.set("HWBH",
+                 DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
     } else if (field == "SCRQ" || field == "YXQZ") {
         CompleteExpiryDates(line, field);
     } else if (sellingPrices.contains(field)) {
@@ -384,10 +377,11 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 void GoodsReceipt::completeImported(int first) {
     for (int i = first; i < lines.count(); ++i) {
         const Row line = lines.at(i);
-        const Dataset found = line.isEmpty("YPBM")
-                                  ? FormDM->MainConnection->select("select * from BM_YP where TM = ? and TM <> ''",
-                                                                   {line.text("YPTM")}, "BM_YP")
-                                  : FindDrugs(line.text("YPBM"), DrugEntry::Picked);
+        const Dataset found =
+            line.isEmpty("YPBM")
+                ? FormDM->MainConnection->select("select * from BM_YP where TM = ? and TM <> ''",
+                                                 {line.text("YPTM")}, "BM_YP")
+                : FindDrugs(line.text("YPBM"), {.by = DrugSearch::Code});
         if (found.isEmpty())
             continue;
         const RowView drug = found.at(0);
@@ -396,8 +390,8 @@ void GoodsReceipt::completeImported(int first) {
         copyDrugToLine(complete, drug);
         complete.copyFrom(drug, {"YXFL", "MJSL"});
         complete.set("JG", drug.text("JG_FLAG"));
-        for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL", "YXQX",
-                                  "JLDW", "MJSL", "CB", "JG"})
+        for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL",
+                                  "YXQX", "JLDW", "MJSL", "CB", "JG"})
             if (line.isEmpty(field))
                 line.set(field, complete.value(field));
         place(line, drug);
@@ -409,7 +403,8 @@ void GoodsReceipt::completeImported(int first) {
 
         const LineDefaults defaults{FormDM->DefaultTaxRate, head().number("ZDZK")};
         if (line.number(rules_.purchasePriceField) == 0) {
-            line.set(rules_.purchasePriceField, drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+            line.set(rules_.purchasePriceField,
+                     drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
             refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
         }
         if (line.number("JE") == 0)
@@ -458,10 +453,12 @@ QList<StockMove> GoodsReceipt::stockMoves() const {
         const RowView line = lines.at(i);
         if (line.text("CB") == "N")
             continue;
-        StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"), line.text("SCPH")};
+        StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                       line.text("SCPH")};
         move.onHand = move.available = line.number("SL");
         move.value = line.number("JE");
-        move.copied = {{"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
+        move.copied = {
+            {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
         for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
             move.copied << std::pair(field, line.value(field));
         moves << move;
@@ -481,9 +478,8 @@ void GoodsReceipt::postBeforeStock(Transaction& transaction, Posting posting) {
     Dataset drugs = lockedRows(transaction, "BM_YP", drugKeys);
     Dataset prices;
     if (departmentPrices)
-        prices = lockedRows(transaction, "YP_Price", priceKeys, [&](const Row& row) {
-            row.set("BMMC", LookupName("BM_BM", stockDepartment_));
-        });
+        prices = lockedRows(transaction, "YP_Price", priceKeys,
+                            [&](const Row& row) { row.set("BMMC", LookupName("BM_BM", stockDepartment_)); });
     // From the last line to the first, so that the first one's prices stay.
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
@@ -514,9 +510,9 @@ void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
     drug.set("JJ", line.number("DJ"));
     if (!FormDM->JG_AUTO)
         return;
-    static const QList<std::pair<QString, QString>> markups = {{"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"},
-                                                               {"FD1", "P1"},     {"FD2", "P2"},     {"FD3", "P3"},
-                                                               {"FD4", "P4"},     {"FD5", "P5"}};
+    static const QList<std::pair<QString, QString>> markups = {
+        {"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"}, {"FD1", "P1"},
+        {"FD2", "P2"},     {"FD3", "P3"},     {"FD4", "P4"},     {"FD5", "P5"}};
     for (const auto& [markup, selling] : markups)
         if (drug.number(markup) != 0)
             drug.set(selling, RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));

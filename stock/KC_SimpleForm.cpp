@@ -10,7 +10,7 @@
 
 namespace {
 
-DocumentLayout layout(const SimpleStockKind& kind, const QString& name, const QString& caption) {
+DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const QString& caption) {
     const bool isLoss = kind.code == lossKind.code;
     const bool datesTyped = !kind.leavesStock || FormDM->AllowNegativeStock;
     const CellButton picker = CellButton::WhenCurrent;
@@ -21,7 +21,11 @@ DocumentLayout layout(const SimpleStockKind& kind, const QString& name, const QS
         QList<Choice> types;
         for (const QString& type : kind.types)
             types << Choice{QString::number(types.size()), type};
-        partner << FieldBox{.field = "DWBM", .caption = "往来单位：", .name = "DBEdit_DW", .button = "btTS", .nameField = "DWMC"}
+        partner << FieldBox{.field = "DWBM",
+                            .caption = "往来单位：",
+                            .name = "DBEdit_DW",
+                            .button = "btTS",
+                            .nameField = "DWMC"}
                 << FieldBox{.field = "LX",
                             .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
                             .kind = FieldKind::Combo,
@@ -29,14 +33,16 @@ DocumentLayout layout(const SimpleStockKind& kind, const QString& name, const QS
                             .choices = types};
     }
     partner << FieldBox{.field = "RQ", .caption = "日期："};
-    layout.header = {
-        partner,
-        {{.field = "BMBM", .caption = "部门：", .kind = FieldKind::Combo, .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-         {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
-         {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo},
-         {.field = "BZ", .caption = "备注："}}};
+    layout.header = {partner,
+                     {{.field = "BMBM",
+                       .caption = "部门：",
+                       .kind = FieldKind::Combo,
+                       .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+                      {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
+                      {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo},
+                      {.field = "BZ", .caption = "备注："}}};
 
-    layout.columns = {{.field = "XH"}, {.field = "YPBM", .editable = true, .button = picker},
+    layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
                       {.field = "YPTM"}, {.field = "YPMC"},
                       {.field = "YPGG"}, {.field = "JXMC"},
                       {.field = "CDMC"}, {.field = "SCCJ"}};
@@ -47,7 +53,8 @@ DocumentLayout layout(const SimpleStockKind& kind, const QString& name, const QS
                                  .button = kind.code == otherInKind.code ? CellButton::None : picker}
                    << GridColumn{.field = "SCRQ", .editable = datesTyped}
                    << GridColumn{.field = "YXQZ", .editable = datesTyped} << GridColumn{.field = "JLDW"}
-                   << GridColumn{.field = "SL", .editable = true} << GridColumn{.field = "DJ", .editable = true}
+                   << GridColumn{.field = "SL", .editable = true}
+                   << GridColumn{.field = "DJ", .editable = true}
                    << GridColumn{.field = "JE", .editable = true};
     if (isLoss)
         layout.columns << GridColumn{.field = "BSYY", .editable = true, .button = picker};
@@ -65,7 +72,7 @@ DocumentLayout layout(const SimpleStockKind& kind, const QString& name, const QS
 
 SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                                  QWidget* parent)
-    : DocumentForm(std::make_unique<SimpleStockDocument>(kind), layout(kind, name, caption), parent) {
+    : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
     if (kind.code == lossKind.code) {
         auto* expired = new QPushButton("提取已过期药品", this);
         expired->setObjectName("BitBtn1");

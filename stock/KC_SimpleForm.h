@@ -5,7 +5,8 @@
 // Loss (TFormKC_BSD), overage (TFormKC_BYD), other in (TFormKC_ORD) and other out (TFormKC_OCD).
 class SimpleStockForm : public DocumentForm {
 public:
-    SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption, QWidget* parent = nullptr);
+    SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
+                    QWidget* parent = nullptr);
 
 protected:
     void refresh() override;

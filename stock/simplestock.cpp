@@ -4,6 +4,7 @@
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lists.h"
 #include "masterdata/patterns.h"
 #include "masterdata/places.h"
@@ -56,8 +57,10 @@ void SimpleStockDocument::departmentChanged() {
 bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (text.isEmpty())
         return false;
-    const Dataset found = FindPartners(text, typed ? PartnerSearch::TypedAny : PartnerSearch::AnyCode);
-    const RowView partner = found.count() > 1 ? asker.pickPartner(found) : found.isEmpty() ? RowView() : found.at(0);
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true});
+    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
+                            : found.isEmpty() ? RowView()
+                                              : found.at(0);
     if (!partner && !found.isEmpty())
         return false;
     const Row header = head();
@@ -105,8 +108,13 @@ double SimpleStockDocument::costOr(double cost, const QString& drug) const {
 bool SimpleStockDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
     requirePlace();
     const QString storehouse = head().text("CKBM");
-    const Dataset found =
-        is.leavesStock ? FindStockDrugs(text, entry, stockDepartment_, storehouse) : FindDrugs(text, entry);
+    DrugSearch search{.by = searchBy(entry)};
+    if (is.leavesStock) {
+        search.department = stockDepartment_;
+        search.storehouse = storehouse;
+        search.offer = DrugSearch::InStock;
+    }
+    const Dataset found = FindDrugs(text, search);
     if (found.isEmpty())
         throw Failure("无符合条件的药品！");
     const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
@@ -216,7 +224,8 @@ void SimpleStockDocument::enterQuantity(const Row& line, double quantity) {
     Dataset original = lines;
     const RowView pattern(&original, line.id());
     Row target = line;
-    for (const BatchShare& share : allocateBatches(batches, quantity, line.text("SCPH"), FormDM->QtyDecimals)) {
+    for (const BatchShare& share :
+         allocateBatches(batches, quantity, line.text("SCPH"), FormDM->QtyDecimals)) {
         if (!target) {
             target = appendLine();
             const QVariant order = target.value("XH");
@@ -251,16 +260,16 @@ void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
 void SimpleStockDocument::recalculateTotals() {
     const Row header = head();
     QString refusal;
-    for (const auto& [total, field, caption] : std::initializer_list<std::tuple<const char*, const char*, const char*>>{
-             {"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}}) {
+    for (const auto& [total, field, caption] :
+         std::initializer_list<std::tuple<const char*, const char*, const char*>>{{"ZSL", "SL", "总数量"},
+                                                                                  {"ZJE", "JE", "总金额"}}) {
         const double sum = RoundMoney(lines.sum(field));
         const QString tooLarge = rangeRefusal(caption, sum);
         header.set(total, tooLarge.isEmpty() ? sum : 0);
         if (refusal.isEmpty())
             refusal = tooLarge;
     }
-    if (!refusal.isEmpty())
-        throw Failure(refusal);
+    refuse(refusal);
 }
 
 void SimpleStockDocument::addExpiredBatches() {
@@ -268,17 +277,21 @@ void SimpleStockDocument::addExpiredBatches() {
     const Dataset expired = FormDM->MainConnection->select(
         "select * from KC_KCDTB where BMBM = ? and CKBM = ? and KYSL > 0 and YXQZ < ? order by YPBM, SCPH",
         {stockDepartment_, head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
+    QList<QVariantList> keys;
+    for (int i = 0; i < expired.count(); ++i)
+        keys << QVariantList{expired.at(i).text("YPBM")};
+    const Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", keys);
     for (int i = 0; i < expired.count(); ++i) {
-        const Dataset drug = FindDrugs(expired.at(i).text("YPBM"), DrugEntry::Picked, DrugState::Any);
-        if (drug.isEmpty())
+        const RowView drug = drugs.find({{"BM", expired.at(i).text("YPBM")}});
+        if (!drug)
             continue;
         const Row line = lineFor(DrugEntry::Scanned);
-        copyDrugToLine(line, drug.at(0));
+        copyDrugToLine(line, drug);
         takeBatch(line, expired.at(i));
         line.set("YXQX", expired.at(i).value("YXQX"));
         line.set("SL", expired.at(i).value("KYSL"));
         if (line.number("DJ") <= 0)
-            line.set("DJ", drug.at(0).value("JJ"));
+            line.set("DJ", drug.value("JJ"));
         line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
         line.set("BSYY", "过期");
         lastReason_ = "过期";
@@ -320,7 +333,8 @@ QList<StockMove> SimpleStockDocument::stockMoves() const {
         if (line.text("CB") == "N")
             continue;
         const double quantity = line.number("SL");
-        StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"), line.text("SCPH")};
+        StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
+                       line.text("SCPH")};
         move.available = direction * quantity;
         if (!is.isLoan()) {
             move.onHand = direction * quantity;
@@ -331,7 +345,8 @@ QList<StockMove> SimpleStockDocument::stockMoves() const {
         } else {
             move.lent = -direction * quantity;
         }
-        move.copied = {{"SCRQ", line.value("SCRQ")}, {"YXQX", line.value("YXQX")}, {"YXQZ", line.value("YXQZ")}};
+        move.copied = {
+            {"SCRQ", line.value("SCRQ")}, {"YXQX", line.value("YXQX")}, {"YXQZ", line.value("YXQZ")}};
         if (!is.leavesStock)
             move.copied << std::pair<QString, QVariant>("RKRQ", header.value("RQ"));
         if (is.code == overageKind.code)

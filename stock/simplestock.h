@@ -1,8 +1,8 @@
 #pragma once
 #include "documents/document.h"
 
-// What tells the four simple stock documents apart: a storehouse, lines of drug, batch, quantity and price, and one stock
-// row moved by each line.
+// What tells the four simple stock documents apart: a storehouse, lines of drug, batch, quantity and price,
+// and one stock row moved by each line.
 struct SimpleStockKind {
     QString code;           // "BSD"
     QString employee;       // "库管员"

@@ -312,10 +312,22 @@ Transaction::Transaction(Database& database) : database_(database) {
 }
 
 void Transaction::protect(Dataset& dataset) {
-    for (const auto& [known, saved] : protected_)
-        if (known == &dataset)
-            return;
+    if (dataset.protectedBy_)
+        return;
     protected_.emplace_back(&dataset, dataset);
+    dataset.protectedBy_ = this;
+}
+
+void Transaction::forget(Dataset& dataset) {
+    std::erase_if(protected_, [&](const auto& entry) { return entry.first == &dataset; });
+}
+
+void Transaction::end() {
+    open_ = false;
+    database_.inTransaction_ = false;
+    database_.broken_.clear();
+    for (auto& [dataset, saved] : protected_)
+        dataset->protectedBy_ = nullptr;
 }
 
 void Transaction::commit() {
@@ -323,17 +335,14 @@ void Transaction::commit() {
     if (database_.failed_)
         throw Failure(QStringLiteral("数据没有保存：事务中有语句执行失败！"));
     database_.runDirect(QStringLiteral("commit"));
-    open_ = false;
-    database_.inTransaction_ = false;
-    database_.broken_.clear();
+    end();
 }
 
 Transaction::~Transaction() {
     if (!open_)
         return;
     QSqlQuery(database_.connection_).exec(QStringLiteral("rollback"));
-    database_.inTransaction_ = false;
-    database_.broken_.clear();
+    end();
     for (auto& [dataset, saved] : protected_)
         dataset->restore(saved);
 }

@@ -81,11 +81,14 @@ public:
     Transaction& operator=(const Transaction&) = delete;
 
     Database& database() { return database_; }
-    // Remembers the dataset as it is now. It must outlive the transaction.
+    // Remembers the dataset as it is now.
     void protect(Dataset& dataset);
+    void forget(Dataset& dataset);
     void commit();
 
 private:
+    void end();
+
     Database& database_;
     std::vector<std::pair<Dataset*, Dataset>> protected_;
     bool open_ = true;

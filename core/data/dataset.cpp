@@ -207,6 +207,8 @@ Dataset& Dataset::operator=(const Dataset& other) {
 Dataset::~Dataset() {
     for (DatasetListener* listener : listeners_)
         listener->datasetDestroyed();
+    if (protectedBy_)
+        protectedBy_->forget(*this);
 }
 
 int Dataset::indexOf(QAnyStringView field) const {
@@ -448,6 +450,16 @@ void Dataset::notifyReset() {
 }
 
 // --- changes
+
+bool Dataset::sameRows(const Dataset& other) const {
+    if (count() != other.count() || data_.hashes != other.data_.hashes)
+        return false;
+    for (int position = 0; position < count(); ++position)
+        for (int column = 0; column < int(data_.columns.size()); ++column)
+            if (valueOf(data_.order[position], column) != other.valueOf(other.data_.order[position], column))
+                return false;
+    return true;
+}
 
 bool Dataset::hasChanges() const {
     return !data_.old.isEmpty() || std::any_of(data_.states.cbegin(), data_.states.cend(),

@@ -119,6 +119,8 @@ public:
     void setFilter(std::function<bool(const RowView&)> accepts);
     double sum(QAnyStringView field) const;
 
+    // Whether both show the same values in the same order.
+    bool sameRows(const Dataset& other) const;
     bool hasChanges() const;
     // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody
     // else changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
@@ -166,4 +168,5 @@ private:
     int current_ = -1;
     std::function<bool(const RowView&)> filter_;
     std::vector<DatasetListener*> listeners_;
+    Transaction* protectedBy_ = nullptr;
 };

@@ -54,8 +54,11 @@ std::optional<Barcode> barcodeOf(const QString& source) {
 }
 
 QImage Barcode::image() const {
-    if (bars.isEmpty())
-        return QImage(1, 1, QImage::Format_Mono);
+    if (bars.isEmpty()) {
+        QImage nothing(1, 1, QImage::Format_ARGB32);
+        nothing.fill(Qt::transparent);
+        return nothing;
+    }
     const int module = 8; // enough for any printer
     QImage image(size.width() * module, size.height() * module * (size.height() == 1 ? size.width() / 3 : 1),
                  QImage::Format_RGB32);

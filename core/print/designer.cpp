@@ -100,7 +100,8 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
         connect(created, &QPushButton::clicked, this, [this, action] { attempt(action); });
         return created;
     };
-    buttons->addWidget(button("btNew", QStringLiteral("新建(&N)"), [this] { add(defaultText()); }), 0, 0);
+    buttons->addWidget(button("btNew", QStringLiteral("新建(&N)"), [this] { add(defaultText(current())); }),
+                       0, 0);
     buttons->addWidget(button("btCopy", QStringLiteral("复制(&C)"), [this] { add(text_->toPlainText()); }), 0,
                        1);
     buttons->addWidget(button("btRename", QStringLiteral("改名(&R)"), [this] { rename(); }), 1, 0);
@@ -164,9 +165,9 @@ void TFormPrintFormat_ALL::attempt(const std::function<void()>& action) {
 }
 
 // A report has no page of its own until one is designed: it begins with the columns that the window shows.
-QString TFormPrintFormat_ALL::defaultText() const {
-    const QString text = formats_.defaultText(current());
-    return text.isEmpty() && endingOf(current()) == u".html" ? reportTemplate(report_) : text;
+QString TFormPrintFormat_ALL::defaultText(const QString& name) const {
+    const QString text = formats_.defaultText(name);
+    return text.isEmpty() && endingOf(name) == u".html" ? reportTemplate(report_) : text;
 }
 
 QString TFormPrintFormat_ALL::current() const {
@@ -220,7 +221,7 @@ void TFormPrintFormat_ALL::open(const QString& name) {
     opened_ = name;
     openedText_ = formats_.text(name);
     if (openedText_.isEmpty())
-        openedText_ = defaultText();
+        openedText_ = defaultText(name);
     text_->setPlainText(openedText_);
     delay_->stop();
     showResult();
@@ -271,6 +272,13 @@ void TFormPrintFormat_ALL::listFields() {
                                         {"操作员编码", "CZYBM"},
                                         {"记录数", "RECORDCOUNT"}})
         add(common, caption, name);
+    QTreeWidgetItem* parts = group(QStringLiteral("版面"));
+    for (const auto& [caption, text] :
+         {std::pair("仅在末页", "{{#LastPage}}\n{{/LastPage}}"),
+          {"仅在多页时", "{{#ManyPages}}\n{{/ManyPages}}"},
+          {"条码", "<img src=\"barcode:{{SQL_ZB.ID}}\" width=\"200\" height=\"40\">"},
+          {"二维码", "<img src=\"qrcode:{{SQL_ZB.ID}}\" width=\"80\" height=\"80\">"}})
+        add(parts, caption, text);
     common->setExpanded(true);
     addColumns(QStringLiteral("单据"), report_.header.columns(), "SQL_ZB.");
     addColumns(QStringLiteral("明细(写在 {{#SQL_MX}} 与 {{/SQL_MX}} 之间)"), report_.lines.columns(), {});
@@ -282,7 +290,8 @@ void TFormPrintFormat_ALL::listFields() {
 
 void TFormPrintFormat_ALL::insertField() {
     if (const QTreeWidgetItem* item = fields_->currentItem(); item && item->parent()) {
-        text_->insertPlainText("{{" + item->text(1) + "}}");
+        const QString name = item->text(1);
+        text_->insertPlainText(name.contains('{') ? name : "{{" + name + "}}");
         text_->setFocus();
     }
 }
@@ -300,11 +309,12 @@ void TFormPrintFormat_ALL::save() {
 }
 
 QString TFormPrintFormat_ALL::askName(const QString& caption, const QString& preset) {
+    static const QStringList endings{".html", ".svg", ".mbf"};
     const QString ending = endingOf(current());
     const QString name = QInputDialog::getText(this, caption, QStringLiteral("格式名称："), QLineEdit::Normal,
                                                preset.chopped(preset.endsWith(ending) ? ending.size() : 0))
                              .trimmed();
-    return name.isEmpty() || name.endsWith(ending) ? name : name + ending;
+    return name.isEmpty() || endings.contains(endingOf(name)) ? name : name + ending;
 }
 
 void TFormPrintFormat_ALL::add(const QString& text) {
@@ -315,7 +325,7 @@ void TFormPrintFormat_ALL::add(const QString& text) {
         return;
     if (formats_.names().contains(name))
         throw Failure(QStringLiteral("打印格式[%1]已经存在！").arg(name));
-    formats_.save(name, text);
+    formats_.save(name, endingOf(name) == endingOf(current()) ? text : defaultText(name));
     openedText_ = text_->toPlainText(); // the copy holds what was on the screen
     listFormats(name);
 }
@@ -327,6 +337,8 @@ void TFormPrintFormat_ALL::rename() {
     const QString name = askName(QStringLiteral("改名"), opened_);
     if (name.isEmpty() || name == opened_)
         return;
+    if (endingOf(name) != endingOf(opened_))
+        throw Failure(QStringLiteral("改名不能改变格式的类型！"));
     PrintFormat used = formats_.chosen();
     formats_.rename(opened_, name);
     if (used.file == opened_) {
@@ -352,7 +364,7 @@ void TFormPrintFormat_ALL::remove() {
 
 void TFormPrintFormat_ALL::restoreDefault() {
     text_->selectAll(); // can be undone
-    text_->insertPlainText(defaultText());
+    text_->insertPlainText(defaultText(current()));
 }
 
 void DesignPrintFormat(QWidget* owner, const QString& kind, const QString& code, const Report* report) {

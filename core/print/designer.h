@@ -24,7 +24,7 @@ public:
 
 private:
     QString current() const;
-    QString defaultText() const;
+    QString defaultText(const QString& name) const;
     bool isChanged() const;
     bool leaveText(); // false when the user stays with his changes
     void listFormats(const QString& select);

@@ -166,7 +166,7 @@ QString PrintFormats::defaultText(const QString& name) const {
     if (const QStringList others = brought.entryList({"*." + ending}, QDir::Files, QDir::Name);
         !others.isEmpty())
         return contentOf(brought.filePath(others.first()));
-    return kind_ == u"DJ" && ending == u"html" ? documentTemplate(code_) : QString();
+    return kind_ != u"BB" && ending == u"html" ? documentTemplate(code_) : QString();
 }
 
 void PrintFormats::save(const QString& name, const QString& text) const {

@@ -48,19 +48,18 @@ QPageLayout pageLayoutOf(const QString& text) {
     return QPageLayout(pageSize, orientation, QMarginsF(left, top, right, bottom), QPageLayout::Millimeter);
 }
 
-// Pictures come from the folder of templates, from bar codes or from the template itself, never from
-// elsewhere.
 class Document : public QTextDocument {
+public:
+    explicit Document(const Report& report) : report_(report) {}
+
+private:
     QVariant loadResource(int type, const QUrl& url) override {
         if (type != QTextDocument::ImageResource)
             return {};
-        const QString source = QUrl::fromPercentEncoding(url.toEncoded());
-        if (const auto barcode = barcodeOf(source))
-            return barcode->image();
-        if (url.scheme() == u"data")
-            return QTextDocument::loadResource(type, url);
-        return QImage(templatePicture(source));
+        return pictureOf(QUrl::fromPercentEncoding(url.toEncoded()), report_);
     }
+
+    const Report& report_;
 };
 
 class HtmlPages : public Pages {
@@ -96,18 +95,19 @@ private:
     const QPageLayout layout_;
     const QSizeF area_;
     mutable QStringList unknown_;
+    mutable double emptyHeight_ = -1; // of a page without lines
     std::vector<Sheet> sheets_;
     int count_ = 0;
 };
 
-std::unique_ptr<QTextDocument> documentOf(const QString& html, const QSizeF& size) {
+std::unique_ptr<QTextDocument> documentOf(const QString& html, const QSizeF& size, const Report& report) {
     static const QImage device = [] {
         QImage image(1, 1, QImage::Format_RGB32); // lays out alike for screen, printer and file
         image.setDotsPerMeterX(qRound(96 / 0.0254));
         image.setDotsPerMeterY(qRound(96 / 0.0254));
         return image;
     }();
-    auto document = std::make_unique<Document>();
+    auto document = std::make_unique<Document>(report);
     document->setUndoRedoEnabled(false);
     document->documentLayout()->setPaintDevice(const_cast<QImage*>(&device));
     document->setUseDesignMetrics(true);
@@ -135,11 +135,11 @@ HtmlPages::LaidOut HtmlPages::layOut(const Sheet& sheet, int page, int pages) co
     if (const auto match = footer.match(html); match.hasMatch()) {
         result.footer = documentOf("<html><head>" + style.match(html).captured() + "</head><body>" +
                                        match.captured(1) + "</body></html>",
-                                   area_);
+                                   area_, report_);
         result.height -= result.footer->size().height();
         html.remove(match.capturedStart(), match.capturedLength());
     }
-    result.body = documentOf(html, QSizeF(area_.width(), result.height));
+    result.body = documentOf(html, QSizeF(area_.width(), result.height), report_);
     const auto* layout = result.body->documentLayout();
     result.used = layout->blockBoundingRect(result.body->lastBlock()).bottom();
     return result;
@@ -157,7 +157,6 @@ HtmlPages::Sheet HtmlPages::fill(int first, int usual) const {
         return {first, 0, tryOut(0).body->pageCount()};
 
     int fitting = 0, tooMany = most + 1, next = qMin(most, usual);
-    double rowHeight = 0;
     while (tooMany - fitting > 1) {
         const LaidOut tried = tryOut(next);
         if (tried.body->pageCount() > 1) {
@@ -168,8 +167,9 @@ HtmlPages::Sheet HtmlPages::fill(int first, int usual) const {
         fitting = next;
         if (fitting == most)
             break;
-        if (rowHeight == 0)
-            rowHeight = qMax(1.0, (tried.used - tryOut(0).used) / fitting);
+        if (emptyHeight_ < 0)
+            emptyHeight_ = tryOut(0).used;
+        const double rowHeight = qMax(1.0, (tried.used - emptyHeight_) / fitting);
         const int more = int((tried.height - tried.used) / rowHeight);
         if (more == 0)
             break;
@@ -217,6 +217,20 @@ void HtmlPages::paint(QPainter& painter, int page) const {
 }
 
 } // namespace
+
+QImage pictureOf(const QString& source, const Report& report) {
+    if (const auto barcode = barcodeOf(source))
+        return barcode->image();
+    QImage picture;
+    if (source.startsWith(u"data:"))
+        picture.loadFromData(QByteArray::fromBase64(source.section(',', 1).toLatin1()));
+    else if (source.startsWith(u"picture:"))
+        picture = report.pictures.value(source.section(':', 1));
+    else
+        picture.load(templatePicture(source));
+    // Without an answer Qt would look for a file of that name itself.
+    return picture.isNull() ? Barcode().image() : picture;
+}
 
 std::unique_ptr<Pages> layOutHtml(const QString& text, const Report& report, int rows) {
     return std::make_unique<HtmlPages>(text, report, rows);

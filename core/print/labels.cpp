@@ -4,6 +4,7 @@
 #include "core/print/mustache.h"
 #include "core/print/pages.h"
 
+#include <QBuffer>
 #include <QSvgRenderer>
 #include <QXmlStreamReader>
 
@@ -24,10 +25,9 @@ double millimetres(const QString& length) {
 
 // The bars stretch over the whole box, square codes stay square.
 void writeBarcode(QXmlStreamWriter& writer, const Barcode& code, const QRectF& box) {
-    if (code.bars.isEmpty())
-        return;
-    const double x = box.width() / code.size.width();
-    const double y = code.size.height() == 1 ? box.height() : qMin(x, box.height() / code.size.height());
+    const double x = box.width() / qMax(1, code.size.width());
+    const double y =
+        code.size.height() == 1 ? box.height() : qMin(x, box.height() / qMax(1, code.size.height()));
     QString path;
     for (const QRect& bar : code.bars)
         path += QStringLiteral("M%1 %2h%3v%4h-%3z")
@@ -40,8 +40,8 @@ void writeBarcode(QXmlStreamWriter& writer, const Barcode& code, const QRectF& b
     writer.writeAttribute("fill", "#000");
 }
 
-// Draws the bar codes and lets only the folder's own pictures through.
-QByteArray withPictures(const QString& svg) {
+// Puts the bars and the pictures themselves in the place of their names.
+QByteArray withPictures(const QString& svg, const Report& report) {
     QByteArray result;
     QXmlStreamReader reader(svg);
     QXmlStreamWriter writer(&result);
@@ -63,13 +63,17 @@ QByteArray withPictures(const QString& svg) {
         if (const auto code = barcodeOf(source)) {
             writeBarcode(writer, *code, box);
         } else {
+            QByteArray png;
+            QBuffer buffer(&png);
+            pictureOf(source, report).save(&buffer, "PNG");
             writer.writeEmptyElement("image");
-            for (const char* name : {"x", "y", "width", "height", "transform"})
-                if (attributes.hasAttribute(name))
-                    writer.writeAttribute(name, attributes.value(name).toString());
-            writer.writeAttribute(xlink, "href",
-                                  source.startsWith(u"data:") ? source : templatePicture(source));
+            writer.writeNamespace(xlink, "xlink"); // the only prefix that Qt reads
+            for (const char* name : {"x", "y", "width", "height"})
+                writer.writeAttribute(name, attributes.value(name).toString());
+            writer.writeAttribute(xlink, "href", "data:image/png;base64," + png.toBase64());
         }
+        if (attributes.hasAttribute("transform"))
+            writer.writeAttribute("transform", attributes.value("transform").toString());
         reader.skipCurrentElement();
     }
     if (reader.hasError())
@@ -107,8 +111,8 @@ public:
             rows_ = qMax(1, int((area.height() + gap_ + 0.01) / (label_.height() + gap_)));
         }
         PageValues values = valuesOf(0);
-        withPictures(
-            mustache_.fill(values, unknownNames)); // faults are told now, not in the middle of a print
+        // Faults are told now, not in the middle of a print.
+        withPictures(mustache_.fill(values, unknownNames), report_);
     }
 
     int count() const override {
@@ -123,7 +127,7 @@ public:
         const int end = qMin((page + 1) * perSheet, qMax(1, int(report_.lines.count())));
         for (int i = page * perSheet; i < end; ++i) {
             QStringList unknown;
-            QSvgRenderer renderer(withPictures(mustache_.fill(valuesOf(i), unknown)));
+            QSvgRenderer renderer(withPictures(mustache_.fill(valuesOf(i), unknown), report_));
             const int place = i % perSheet;
             renderer.render(&painter, QRectF(place % columns_ * (label_.width() + gap_) * unitsPerMm,
                                              place / columns_ * (label_.height() + gap_) * unitsPerMm,

@@ -11,12 +11,23 @@ struct Tables {
 
 Tables tablesOf(const QString& code) {
     const Catalogue& catalogue = Catalogue::instance();
-    if (code == u"YPTM")
-        return {nullptr, catalogue.table(u"YP_TMDY")};
-    if (code == u"YPJQ")
-        return {nullptr, catalogue.table(u"YP_JQDY")};
-    if (code == u"HYK")
-        return {catalogue.table(u"BM_WLDW"), catalogue.table(u"HY_CARD")};
+    static const std::tuple<const char*, const char*, const char*> named[] = {
+        {"YPTM", "", "YP_TMDY"},
+        {"YPJQ", "", "YP_JQDY"},
+        {"HYK", "BM_WLDW", "HY_CARD"},
+        {"SYQYSPB", "GSP_FirstEnterprise", ""},
+        {"HGGHFSPB", "GSP_FirstEnterprise", ""},
+        {"SYPZSPB", "GSP_FirstMedicine", ""},
+        {"GHFZZSPB", "GSP_Customer", ""},
+        {"TSTZD", "GSP_TSTZD", ""},
+        {"JTTZD", "GSP_JTTZD", ""},
+        {"YPYSD", "GSP_YSD", ""},
+        {"YPYHJH", "GSP_YHJH_ZB", "GSP_YHJH_MX"},
+        {"YPJCJH", "GSP_JCJH_ZB", "GSP_JCJH_MX"},
+    };
+    for (const auto& [name, header, lines] : named)
+        if (code == QLatin1String(name))
+            return {catalogue.table(header), catalogue.table(lines)};
     const QString kind = code.section('_', 0, 0); // the counter's documents lie in the same tables
     return {catalogue.table(kind + "_ZB"), catalogue.table(kind + "_MX")};
 }
@@ -42,8 +53,8 @@ const Page pages[] = {
     {"BYD", false, true, "负责人签字", ""},
     {"ORD", false, true, "对方签字", "LX=入库类型"},
     {"OCD", false, true, "对方签字", "LX=出库类型"},
-    {"CLD", false, false, "", ""},
-    {"ASS", false, false, "", ""},
+    {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
+    {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
 };
 
@@ -64,7 +75,8 @@ struct PrintedColumn {
 bool isForReaders(const Column& column) {
     static const QStringList internal{"ID", "NB", "UID", "SH", "PZH", "MM"};
     return !internal.contains(column.name) && !column.caption.isEmpty() &&
-           !column.caption.contains(u"编码") && column.type != FieldType::Blob && column.width != 1;
+           !column.caption.contains(u"编码") && !column.caption.startsWith(u"备用") &&
+           column.type != FieldType::Blob && column.width != 1;
 }
 
 QList<PrintedColumn> columnsOf(const TableInfo& lines, int most) {
@@ -110,7 +122,10 @@ QString plain(QString caption) {
     return caption.remove('|');
 }
 
-QString headerRows(const TableInfo& header, const Page& page) {
+// What stands above the lines or the form, and below them.
+const QStringList elsewhere{"RQ", "BMMC", "CKMC", "DWMC", "LXMC", "ZDR", "JBRMC", "JSFSMC", "SHR", "BZ"};
+
+QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
     QStringList fields;
     const auto add = [&](const char* name) {
         if (const Column* column = header.column(name))
@@ -128,9 +143,11 @@ QString headerRows(const TableInfo& header, const Page& page) {
         else
             add(further.toLatin1());
     }
+    static const QStringList below{"JBRMC", "JXMC", "CDMC"};
+    // A drug up here is what the document is about; without lines the form below names it.
     for (const Column& column : header.columns)
-        if (column.name.endsWith(u"MC") && column.name != u"DWMC" && column.name != u"JBRMC" &&
-            !fields.join("").contains("." + column.name + "}"))
+        if (column.name.endsWith(u"MC") && (hasLines || elsewhere.contains(column.name)) &&
+            !below.contains(column.name) && !fields.join("").contains("." + column.name + "}"))
             add(column.name.toLatin1());
 
     QString rows;
@@ -159,19 +176,33 @@ QString sumRow(const QList<PrintedColumn>& columns, const QString& caption,
 
 // A record without lines: its fields in two columns.
 QString form(const TableInfo& record) {
-    static const QStringList elsewhere{"RQ", "ZDR", "SHR", "BZ"};
     QStringList cells;
+    const auto add = [&](const QString& caption, const QString& name) {
+        cells.append(QStringLiteral("  <th width=\"16%\">%1</th><td width=\"34%\">{{%2}}</td>\n")
+                         .arg(plain(caption), name));
+    };
+    // Records that only hold the code of what they are about.
+    if (record.column(u"DWBM") && !record.column(u"DWMC") && !record.column(u"ID"))
+        for (const auto& [caption, name] :
+             {std::pair("企业名称", "MC"), {"地址", "DZ"}, {"联系人", "LXR"}, {"电话", "DH"}})
+            add(caption, QString("BM_WLDW.") + name);
+    if (record.column(u"YPBM") && !record.column(u"YPMC"))
+        for (const auto& [caption, name] : {std::pair("药品名称", "MC"),
+                                            {"规格", "GG"},
+                                            {"剂型", "JXMC"},
+                                            {"生产厂家", "SCCJ"},
+                                            {"批准文号", "PZWH"},
+                                            {"单位", "JLDW"}})
+            add(caption, QString("BM_YP.") + name);
     for (const Column& column : record.columns)
-        if (isForReaders(column) &&
-            !(record.column(u"ZDR") && (column.name.endsWith(u"MC") || elsewhere.contains(column.name))))
-            cells.append(QStringLiteral("<th width=\"16%\">%1</th><td width=\"34%\">{{SQL_ZB.%2}}</td>")
-                             .arg(plain(column.caption), column.name));
+        if (isForReaders(column) && !(record.column(u"ID") && elsewhere.contains(column.name)))
+            add(column.caption, "SQL_ZB." + column.name);
     if (cells.size() % 2)
-        cells.append("<th></th><td></td>");
+        cells.append("  <th></th><td></td>\n");
     QString html =
         "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"4\">\n";
     for (qsizetype i = 0; i + 1 < cells.size(); i += 2)
-        html += "<tr>" + cells[i] + cells[i + 1] + "</tr>\n";
+        html += "<tr>\n" + cells[i] + cells[i + 1] + "</tr>\n";
     return html + "</table>\n";
 }
 
@@ -243,14 +274,14 @@ td, th { vertical-align: middle }
 )";
     if (tables.header && tables.header->column(u"ID"))
         html += "<table width=\"100%\" cellspacing=\"0\" cellpadding=\"2\">\n" +
-                headerRows(*tables.header, page) + "</table>\n";
+                headerRows(*tables.header, page, tables.lines) + "</table>\n";
     if (tables.lines)
         html += linesTable(tables, page, mostColumns);
     else
         html += form(*tables.header);
     if (tables.header && tables.header->column(u"BZ"))
         html += "{{#SQL_ZB.BZ}}\n<p>备注：{{SQL_ZB.BZ}}</p>\n{{/SQL_ZB.BZ}}\n";
-    if (tables.header)
+    if (tables.header && tables.header->column(u"ID"))
         html += signatures(*tables.header, page);
     return html + "<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} "
                   "页</p></footer>\n</body>\n</html>\n";
@@ -266,7 +297,8 @@ QString documentTemplate(const QString& code) {
     for (const Page& known : pages)
         if (code.section('_', 0, 0) == QLatin1String(known.code))
             page = known;
-    return templateOf(tables, page, "210mm 148mm", 10);
+    const bool isLong = !tables.lines && tables.header->columns.size() > 28;
+    return templateOf(tables, page, isLong ? "A4" : "210mm 148mm", 10);
 }
 
 QString reportTemplate(const Report& report) {
@@ -336,9 +368,8 @@ Report sampleReport(const QString& code) {
         for (int i = 0; i < lines; ++i)
             fill(report.lines.append(), *tables.lines, i);
         report.lines.setCurrent(report.lines.at(0));
-        if (!report.lines.has("HJ"))
-            report.sumField = "JE";
-        report.amount = report.lines.has(report.sumField) ? report.lines.sum(report.sumField) : 0;
+        if (report.lines.has(report.summed()))
+            report.amount = report.lines.sum(report.summed());
     }
     if (tables.header) {
         report.header = Dataset::ofTable(tables.header->name);

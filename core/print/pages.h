@@ -27,6 +27,10 @@ std::unique_ptr<Pages> layOutHtml(const QString& text, const Report& report, int
 std::unique_ptr<Pages> layOutLabels(const QString& text, const Report& report);
 std::unique_ptr<Pages> layOutReceipt(const QString& text, const Report& report);
 
+// What a template names as the source of a picture: "barcode:…" or "qrcode:…" with a text, "picture:…" with a
+// name of the report's pictures, "data:…", or a file in the folder of templates. Anything else stays empty.
+QImage pictureOf(const QString& source, const Report& report);
+
 void printPages(const Pages& pages, QPrinter& printer);
 // To the workstation's printer, without a question. A Failure when there is none.
 void printPages(const Pages& pages, int copies);

@@ -205,3 +205,9 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title) {
     view->setFocus();
     dialog.exec();
 }
+
+std::unique_ptr<Pages> waitFor(const std::function<std::unique_ptr<Pages>()>& layOut) {
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto arrow = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    return layOut();
+}

@@ -40,3 +40,6 @@ private:
 
 // Shows the pages; from there they can be printed or saved as PDF.
 void showPreview(QWidget* owner, const Pages& pages, const QString& title);
+
+// Lays pages out under a wait cursor.
+std::unique_ptr<Pages> waitFor(const std::function<std::unique_ptr<Pages>()>& layOut);

@@ -8,7 +8,7 @@ bool printReport(QWidget* owner, const PrintFormat& format, const Report& report
         PrintReceipt(format, report);
         return true;
     }
-    const auto pages = layOut(format, report);
+    const auto pages = waitFor([&] { return layOut(format, report); });
     if (format.preview)
         showPreview(owner, *pages, report.title);
     else

@@ -1,10 +1,10 @@
 #include "core/print/receipt.h"
 
 #include "core/data/failure.h"
+#include "core/device/printer.h"
 #include "core/print/formats.h"
 #include "core/print/pages.h"
 
-#include <QFontDatabase>
 #include <QStringEncoder>
 
 namespace {
@@ -36,7 +36,9 @@ QString filled(const QString& line, const PageValues& values, const RowView& row
         result += line.mid(end, match.capturedStart() - end);
         end = match.capturedEnd();
         QString text = values.text(match.captured(1), row).value_or(QString());
-        text.replace('\n', ' ');
+        // Printers take control characters for commands, down to opening the cash drawer.
+        std::replace_if(
+            text.begin(), text.end(), [](QChar c) { return c.category() == QChar::Other_Control; }, u' ');
         if (match.hasCaptured(3)) {
             bool isNumber = false;
             text.toDouble(&isNumber);
@@ -141,12 +143,10 @@ QByteArray Receipt::bytes() const {
     return bytes;
 }
 
-void PrintReceipt(const PrintFormat& format, const Report& report, const ReceiptPrinter& print) {
+void PrintReceipt(const PrintFormat& format, const Report& report) {
     const Receipt receipt = receiptOf(format.text, report);
-    if (!print)
-        throw Failure(QStringLiteral("没有连接小票打印机！"));
     for (int i = 0; i < format.copies; ++i)
-        print(receipt);
+        SendToPrinter(receipt.port, receipt.printer, receipt.bytes());
 }
 
 std::unique_ptr<Pages> layOutReceipt(const QString& text, const Report& report) {

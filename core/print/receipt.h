@@ -23,6 +23,5 @@ struct Receipt {
 // texts are cut to it, numbers never.
 Receipt receiptOf(const QString& layout, const Report& report);
 
-using ReceiptPrinter = std::function<void(const Receipt&)>;
 // Prints the copies that the format asks for.
-void PrintReceipt(const PrintFormat& format, const Report& report, const ReceiptPrinter& print = {});
+void PrintReceipt(const PrintFormat& format, const Report& report);

@@ -50,6 +50,10 @@ RowView Report::headerRow() const {
     return current || header.isEmpty() ? current : header.at(0);
 }
 
+QString Report::summed() const {
+    return !sumField.isEmpty() ? sumField : lines.has("HJ") ? "HJ" : "JE";
+}
+
 std::optional<QVariant> GetDocumentReportValue(const Report& report, const QString& name,
                                                const RowView& line) {
     if (const auto dot = name.indexOf('.'); dot > 0) {
@@ -95,19 +99,27 @@ QString printedText(const QVariant& value, const QString& field) {
     }
 }
 
+PageValues::PageValues(const Report& report, int rows)
+    : rows(rows), report_(report),
+      hidden_(FormDM->HideCost() ? "[JJ][GZJ][CBJJ][KCJE][XSCB][XSML][XSMLL]" + report.costColumns
+                                 : QString()) {}
+
 double PageValues::pageSum() const {
+    const QString field = report_.summed();
     double sum = 0;
     for (int i = first; i < first + count; ++i)
-        sum += report_.lines.at(i).number(report_.sumField);
+        sum += report_.lines.at(i).number(field);
     return snapped(sum);
 }
 
 bool PageValues::isHidden(const QString& field) const {
-    static const QStringList cost{"JJ", "GZJ", "CBJJ", "KCJE", "XSCB", "XSML", "XSMLL"};
     static const QStringList secret{"MM", "AdminPassword", "Fingerprint"};
-    return secret.contains(field, Qt::CaseInsensitive) ||
-           report_.hidden.contains(field, Qt::CaseInsensitive) ||
-           (FormDM->HideCost() && cost.contains(field, Qt::CaseInsensitive));
+    if (secret.contains(field, Qt::CaseInsensitive))
+        return true;
+    const auto has = [&](const QString& name) {
+        return hidden_.contains('[' + name + ']', Qt::CaseInsensitive);
+    };
+    return has(field) || (field.startsWith('Z', Qt::CaseInsensitive) && has(field.mid(1)));
 }
 
 std::optional<QString> PageValues::text(const QString& name, RowView line) const {
@@ -115,7 +127,7 @@ std::optional<QString> PageValues::text(const QString& name, RowView line) const
         line = label;
     const QString field = name.mid(name.lastIndexOf('.') + 1);
     const bool isAmount = sameName(name, u"CurrentXJ") || sameName(name, u"DXJE") || sameName(name, u"XXJE");
-    if (isHidden(isAmount ? report_.sumField : field))
+    if (isHidden(isAmount ? report_.summed() : field))
         return QString();
     if (sameName(name, u"PAGE"))
         return QString::number(page);
@@ -124,7 +136,7 @@ std::optional<QString> PageValues::text(const QString& name, RowView line) const
     if (sameName(name, u"AllRows"))
         return QString::number(rows);
     if (sameName(name, u"CurrentXJ"))
-        return printedText(pageSum(), report_.sumField);
+        return printedText(pageSum(), report_.summed());
     if (report_.value)
         if (const auto own = report_.value(name, line))
             return printedText(*own, field);

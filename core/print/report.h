@@ -1,6 +1,8 @@
 #pragma once
 #include "core/data/dataset.h"
 
+#include <QImage>
+
 #include <functional>
 #include <memory>
 #include <optional>
@@ -10,13 +12,15 @@ struct Report {
     QString title = {};  // stands behind the company's name
     Dataset header = {}; // its current row, else its first
     Dataset lines = {};
-    double amount = 0;       // the amount that is printed in words
-    QString sumField = "HJ"; // summed up on each page
-    QStringList hidden = {}; // fields the user may not see; they stay empty
+    double amount = 0;        // the amount that is printed in words
+    QString sumField = "HJ";  // summed up on each page
+    QString costColumns = {}; // "[DJ][JE]": empty, with their totals, for users who may not see cost
+    QHash<QString, QImage> pictures = {}; // <img src="picture:name">
     // Names that only the window knows, asked first.
     std::function<std::optional<QVariant>(const QString& name, const RowView& line)> value = {};
 
     RowView headerRow() const;
+    QString summed() const;
 };
 
 // The value of a name in a template: "table.field" (SQL_ZB is the header, SQL_MX the lines), where a table of
@@ -32,7 +36,7 @@ QString printedText(const QVariant& value, const QString& field);
 // The texts of one page of a report.
 class PageValues {
 public:
-    PageValues(const Report& report, int rows) : rows(rows), report_(report) {}
+    PageValues(const Report& report, int rows);
 
     const int rows;           // the most lines on a page; 0 is as many as fit
     int first = 0, count = 0; // the lines on the page
@@ -48,6 +52,7 @@ private:
     bool isHidden(const QString& field) const;
 
     const Report& report_;
+    const QString hidden_; // cost columns
     mutable QHash<QString, std::optional<QString>>
         lookedUp_; // a page is laid out several times until it fits
 };

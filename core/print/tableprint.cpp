@@ -23,7 +23,7 @@ QFont fontOf(double size, bool bold = false) {
 double roughWidth(const QString& text) {
     double width = 0;
     for (const QChar c : text)
-        width += c.unicode() < 0x80 ? 0.75 * em : em;
+        width += (c >= u'0' && c <= u'9') || c == u'.' || c == u'-' || c == u' ' ? 0.6 * em : em;
     return width;
 }
 
@@ -31,8 +31,8 @@ Qt::Alignment alignment(int number) {
     return number == 0 ? Qt::AlignLeft : number == 1 ? Qt::AlignHCenter : Qt::AlignRight;
 }
 
-// A table drawn straight from the dataset: its pages are counted at once and laid out when they are painted,
-// so a hundred thousand rows open as fast as ten.
+// A table drawn straight from the dataset: its rows are only measured at first and each page is laid out when
+// it is painted, so a hundred thousand rows open within seconds.
 class TablePages : public Pages {
 public:
     TablePages(const Dataset& dataset, const TablePrint& print) : rows_(dataset), print_(print) {
@@ -267,5 +267,5 @@ std::unique_ptr<Pages> layOutTable(const Dataset& dataset, const TablePrint& pri
 }
 
 void PrintDataSet(QWidget* owner, const Dataset& dataset, const TablePrint& print) {
-    showPreview(owner, *layOutTable(dataset, print), print.title);
+    showPreview(owner, *waitFor([&] { return layOutTable(dataset, print); }), print.title);
 }

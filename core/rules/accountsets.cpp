@@ -64,8 +64,9 @@ void createOnServer(const ServerAddress& address) {
     static const QRegularExpression plain("^[a-z][a-z0-9_]{0,49}$");
     if (!plain.match(address.database).hasMatch())
         throw Failure("数据库名称只能由小写字母、数字和下划线组成，并以字母开头！");
+    // Type C knows the case of ASCII letters only, as SQLite does: searches take half the time.
     server->execute("create database " + address.database +
-                    " template template0 encoding 'UTF8' lc_collate 'C' lc_ctype 'C.UTF-8'");
+                    " template template0 encoding 'UTF8' lc_collate 'C' lc_ctype 'C'");
 }
 
 } // namespace

@@ -27,13 +27,14 @@ Progress::Progress(QWidget* owner, const QString& text, int steps, bool canCance
     dialog_.setAutoClose(false);
     dialog_.setAutoReset(false);
     dialog_.setValue(0);
+    sinceStart_.start();
     sinceShown_.start();
 }
 
 bool Progress::step(int steps) {
     done_ += steps;
     // Showing each of a hundred thousand steps would take longer than the work.
-    if (sinceShown_.elapsed() >= 50) {
+    if (sinceStart_.elapsed() >= 1000 && sinceShown_.elapsed() >= 50) {
         dialog_.setValue(std::min(done_, dialog_.maximum()));
         sinceShown_.restart();
     }

@@ -40,6 +40,6 @@ public:
 private:
     WaitCursor cursor_;
     QProgressDialog dialog_;
-    QElapsedTimer sinceShown_;
+    QElapsedTimer sinceStart_, sinceShown_;
     int done_ = 0;
 };

@@ -12,24 +12,40 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QMouseEvent>
-#include <QPainter>
 #include <QScrollBar>
-#include <QStyle>
-#include <QStyleOptionButton>
 
 namespace {
 
-constexpr int margin = 4; // between a cell's text and its border
 constexpr int border = 4; // how near to a title's border the mouse takes hold of it
+
+// What texts mostly need, in digits; the database leaves room for the longest.
+struct TextWidth {
+    const char* field;
+    int digits;
+};
+constexpr TextWidth textWidths[] = {
+    {"ID", 15},  {"DJID", 15}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 16}, {"YPGG", 13},
+    {"JXMC", 8}, {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 17}, {"JLDW", 5},  {"SCPH", 11}, {"HWBH", 9},
+    {"CKBM", 7}, {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14}, {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8},
+    {"ZDR", 8},  {"SHR", 8},   {"CZY", 8},   {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},
+};
+
+int digitsOf(const Column& column) {
+    for (const TextWidth& width : textWidths)
+        if (column.name.compare(QLatin1String(width.field), Qt::CaseInsensitive) == 0)
+            return width.digits;
+    return std::clamp(column.width, 4, 12);
+}
 
 bool isEnter(const QKeyEvent* event) {
     return event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
 }
 
-QColor mixed(const QColor& a, const QColor& b, double part) {
-    return QColor::fromRgbF(a.redF() + (b.redF() - a.redF()) * part,
-                            a.greenF() + (b.greenF() - a.greenF()) * part,
-                            a.blueF() + (b.blueF() - a.blueF()) * part);
+// A list or calendar that drops down from a control is a window, but belongs to the control.
+bool belongsTo(const QObject* part, const QObject* whole) {
+    while (part && part != whole)
+        part = part->parent();
+    return part;
 }
 
 } // namespace
@@ -77,8 +93,10 @@ void DataGrid::setColumns(const QList<GridColumn>& columns) {
 
 QList<GridColumn> DataGrid::columns() const {
     QList<GridColumn> columns;
-    for (const Shown& column : columns_)
+    for (const Shown& column : columns_) {
         columns.append(column.is);
+        columns.last().width = column.width;
+    }
     return columns;
 }
 
@@ -87,6 +105,13 @@ void DataGrid::changeColumn(const QString& field, const std::function<void(GridC
         change(columns_[column].is);
         resolveColumns();
     }
+}
+
+void DataGrid::changeColumns(const std::function<void(int, GridColumn&)>& change) {
+    closeEditor();
+    for (int i = 0; i < columns_.size(); ++i)
+        change(i, columns_[i].is);
+    resolveColumns();
 }
 
 bool DataGrid::isShown(const QString& field) const {
@@ -112,6 +137,10 @@ int DataGrid::indexOf(const QString& field) const {
 // Completes what the window said with what the dataset and the account set know.
 void DataGrid::resolveColumns() {
     const bool hideCost = FormDM->HideCost();
+    const QFontMetrics metrics = fontMetrics();
+    const int digit = metrics.horizontalAdvance('0');
+    rowHeight_ = metrics.height() + 2;
+    bool twoLevels = false;
     for (Shown& column : columns_) {
         const GridColumn& is = column.is;
         column.data = rows_ ? rows_->column(is.field) : Column();
@@ -126,47 +155,44 @@ void DataGrid::resolveColumns() {
         const qsizetype bar = caption.indexOf('|');
         column.upper = bar < 0 ? QString() : caption.left(bar);
         column.lower = caption.mid(bar + 1);
+        twoLevels |= !column.hidden && bar >= 0;
+
+        column.width = is.width;
+        if (is.width > 0)
+            continue;
+        int characters = digitsOf(column.data);
+        if (is.kind == CellKind::Check)
+            characters = 3;
+        else if (is.kind == CellKind::Moment)
+            characters = 19;
+        else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
+            characters = 10;
+        else if (column.data.isNumber())
+            characters = column.data.type == FieldType::Decimal ? 9 : 5;
+        const int title = metrics.horizontalAdvance(column.lower) + digit;
+        const int button = is.button == CellButton::None && is.kind != CellKind::Pick ? 0 : rowHeight_;
+        column.width = std::max(title, characters * digit + button) + 2 * margin;
     }
+    titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
     layOut();
 }
 
 void DataGrid::layOut() {
-    const QFontMetrics metrics = fontMetrics();
-    const int digit = metrics.horizontalAdvance('0');
-    rowHeight_ = metrics.height() + 2;
-
-    bool twoLevels = false;
     int left = 0;
     for (Shown& column : columns_) {
         column.left = left;
-        if (column.hidden)
-            continue;
-        twoLevels |= !column.upper.isEmpty();
-        if (column.is.width <= 0) {
-            int characters = std::clamp(column.data.width, 4, 14);
-            if (column.is.kind == CellKind::Check)
-                characters = 3;
-            else if (column.is.kind == CellKind::Moment)
-                characters = 19;
-            else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
-                characters = 10;
-            else if (column.data.isNumber())
-                characters = column.data.type == FieldType::Decimal ? 9 : 5;
-            const int title = metrics.horizontalAdvance(column.lower) + digit;
-            const int button =
-                column.is.button == CellButton::None && column.is.kind != CellKind::Pick ? 0 : rowHeight_;
-            column.is.width = std::max(title, characters * digit + button) + 2 * margin;
-        }
-        left += column.is.width;
+        left += column.hidden ? 0 : column.width;
     }
-    titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
-
-    const int page = visibleRows();
-    verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
-    verticalScrollBar()->setPageStep(std::max(1, page));
     horizontalScrollBar()->setRange(0, std::max(0, left - viewport()->width()));
     horizontalScrollBar()->setPageStep(viewport()->width());
     horizontalScrollBar()->setSingleStep(40);
+    countRows();
+}
+
+void DataGrid::countRows() {
+    const int page = visibleRows();
+    verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
+    verticalScrollBar()->setPageStep(std::max(1, page));
     placeEditor();
     viewport()->update();
 }
@@ -248,6 +274,7 @@ void DataGrid::datasetReset() {
         closeEditor();
     selected_.clear();
     anchor_ = -1;
+    sortField_.clear(); // other rows, in the order of their query
     totalsStale_ = true;
     resolveColumns();
     showCell();
@@ -255,14 +282,14 @@ void DataGrid::datasetReset() {
 
 void DataGrid::rowInserted(int) {
     totalsStale_ = true;
-    layOut();
+    countRows();
 }
 
 void DataGrid::rowRemoved(int) {
     if (editor_ && rows_->positionOf(editedRow_) < 0)
         closeEditor();
     totalsStale_ = true;
-    layOut();
+    countRows();
 }
 
 void DataGrid::rowChanged(int) {
@@ -301,7 +328,7 @@ int DataGrid::columnAt(int x) const {
     if (x >= frozenWidth())
         x += horizontalScrollBar()->value();
     for (int i = x < frozenWidth() ? 0 : frozen_; i < columns_.size(); ++i)
-        if (!columns_[i].hidden && x >= columns_[i].left && x < columns_[i].left + columns_[i].is.width)
+        if (!columns_[i].hidden && x >= columns_[i].left && x < columns_[i].left + columns_[i].width)
             return i;
     return -1;
 }
@@ -315,7 +342,7 @@ int DataGrid::rowAt(int y) const {
 
 QRect DataGrid::rectOf(int position, int column) const {
     return {xOf(column), bodyTop() + (position - verticalScrollBar()->value()) * rowHeight_,
-            columns_[column].is.width, rowHeight_};
+            columns_[column].width, rowHeight_};
 }
 
 QRect DataGrid::cellRect(int position, const QString& field) const {
@@ -325,7 +352,7 @@ QRect DataGrid::cellRect(int position, const QString& field) const {
 
 QRect DataGrid::titleRect(const QString& field) const {
     const int column = indexOf(field);
-    return column < 0 ? QRect() : QRect(xOf(column), 0, columns_[column].is.width, titleHeight_);
+    return column < 0 ? QRect() : QRect(xOf(column), 0, columns_[column].width, titleHeight_);
 }
 
 int DataGrid::currentPosition() const {
@@ -349,8 +376,8 @@ void DataGrid::showCell() {
     const Shown& column = columns_[column_];
     if (column.left - along->value() < frozenWidth())
         along->setValue(column.left - frozenWidth());
-    else if (column.left + column.is.width - along->value() > viewport()->width())
-        along->setValue(column.left + column.is.width - viewport()->width());
+    else if (column.left + column.width - along->value() > viewport()->width())
+        along->setValue(column.left + column.width - viewport()->width());
 }
 
 void DataGrid::resizeEvent(QResizeEvent*) {
@@ -365,7 +392,7 @@ void DataGrid::scrollContentsBy(int, int) {
 void DataGrid::changeEvent(QEvent* event) {
     QAbstractScrollArea::changeEvent(event);
     if (event->type() == QEvent::FontChange)
-        layOut();
+        resolveColumns();
 }
 
 // --- moving
@@ -387,8 +414,11 @@ QString DataGrid::currentField() const {
 }
 
 void DataGrid::focusCell(const QString& field) {
-    closeEditor();
-    if (const int column = indexOf(field); column >= 0)
+    const int column = indexOf(field);
+    if (editor_ && column == editedColumn_ && rows_->current() == editedRow_)
+        return editor_->setFocus();
+    finishEntry();
+    if (column >= 0)
         column_ = column;
     if (rows_ && !rows_->current() && !rows_->isEmpty())
         rows_->setCurrent(rows_->at(0));
@@ -498,8 +528,13 @@ void DataGrid::openEditor(const QString* text) {
             box->setMaxLength(column.data.width);
         if (column.data.isNumber())
             box->setAlignment(Qt::AlignRight);
-        if (isDay)
-            static_cast<DateBox*>(box)->setDate(editedRow_.date(column.is.field));
+        if (auto* day = qobject_cast<DateBox*>(box)) {
+            day->setDate(editedRow_.date(column.is.field));
+            connect(day, &DateBox::dateChanged, this, [this, day] {
+                if (editor_ == day)
+                    finishEntry();
+            });
+        }
         box->setText(text ? *text : openedWith_);
         if (!text)
             box->selectAll();
@@ -536,8 +571,7 @@ void DataGrid::closeEditor() {
     QWidget* editor = std::exchange(editor_, nullptr);
     editor->blockSignals(true);
     editor->removeEventFilter(this);
-    const QWidget* focus = QApplication::focusWidget();
-    if (focus && (focus == editor || editor->isAncestorOf(focus)))
+    if (belongsTo(QApplication::focusWidget(), editor))
         setFocus();
     editor->hide();
     editor->deleteLater();
@@ -612,13 +646,12 @@ void DataGrid::enter() {
 
 // Keys in the open cell.
 bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
-    if (!editor_ || (watched != editor_ && !editor_->isAncestorOf(qobject_cast<QWidget*>(watched))))
+    if (!editor_ || !belongsTo(watched, editor_))
         return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::FocusOut) {
         const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-        const QWidget* focus = QApplication::focusWidget();
-        const bool leaves = !focus || !(focus == editor_ || editor_->isAncestorOf(focus));
-        if (leaves && reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
+        if (!belongsTo(QApplication::focusWidget(), editor_) && reason != Qt::PopupFocusReason &&
+            reason != Qt::ActiveWindowFocusReason)
             finishEntry();
         return false;
     }
@@ -647,9 +680,13 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
 }
 
 void DataGrid::keyPressEvent(QKeyEvent* event) {
-    if (editor_) { // the focus is here while the window isn't active
+    if (editor_) {
+        // Either the focus is still here, or the open cell had no use for the key: then the window gets it.
+        if (std::exchange(forwarding_, true))
+            return event->ignore();
         if (!eventFilter(editor_, event))
             QCoreApplication::sendEvent(editor_, event);
+        forwarding_ = false;
         return;
     }
     const int position = currentPosition();
@@ -801,7 +838,7 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
 void DataGrid::mouseMoveEvent(QMouseEvent* event) {
     const QPoint at = event->position().toPoint();
     if (resized_ >= 0) {
-        columns_[resized_].is.width = std::max(12, at.x() - xOf(resized_));
+        columns_[resized_].is.width = columns_[resized_].width = std::max(12, at.x() - xOf(resized_));
         layOut();
         return;
     }
@@ -818,9 +855,10 @@ void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
     const QString field = columns_[column].is.field;
     if (!rows_ || !rows_->has(field) || !sortable_.value_or(!anyEditable()))
         return;
-    descending_ = sortField_ == field && !descending_;
+    const bool descending = sortField_ == field && !descending_;
+    rows_->sort(field, descending);
     sortField_ = field;
-    rows_->sort(field, descending_);
+    descending_ = descending;
     viewport()->update();
 }
 
@@ -855,7 +893,7 @@ bool DataGrid::viewportEvent(QEvent* event) {
         const int position = rowAt(help->pos().y()), column = columnAt(help->pos().x());
         if (position >= 0 && column >= 0) {
             const QString text = cellText(position, columns_[column].is.field);
-            if (fontMetrics().horizontalAdvance(text) > columns_[column].is.width - 2 * margin) {
+            if (fontMetrics().horizontalAdvance(text) > columns_[column].width - 2 * margin) {
                 QToolTip::showText(help->globalPos(), text.toHtmlEscaped(), this);
                 return true;
             }
@@ -864,7 +902,7 @@ bool DataGrid::viewportEvent(QEvent* event) {
     return QAbstractScrollArea::viewportEvent(event);
 }
 
-// --- painting
+// --- texts
 
 QString DataGrid::cellText(int position, const QString& field) const {
     const int column = indexOf(field);
@@ -880,175 +918,4 @@ QString DataGrid::textOf(const RowView& row, const Shown& column) const {
             if (choice.value.compare(text, Qt::CaseInsensitive) == 0)
                 return choice.text;
     return text;
-}
-
-void DataGrid::paintEvent(QPaintEvent*) {
-    QPainter painter(viewport());
-    painter.fillRect(viewport()->rect(), palette().base());
-    updateTotals();
-    const int current = currentPosition();
-    for (const bool frozen : {false, true}) {
-        const int from = frozen ? 0 : frozenWidth(), to = frozen ? frozenWidth() : viewport()->width();
-        if (from >= to)
-            continue;
-        painter.setClipRect(from, 0, to - from, viewport()->height());
-        paintRows(painter, frozen, current);
-        paintTitles(painter, frozen);
-        if (hasFooter_)
-            paintFooter(painter, frozen);
-    }
-    painter.setClipping(false);
-    if (frozen_ > 0) {
-        painter.setPen(palette().color(QPalette::Dark));
-        painter.drawLine(frozenWidth() - 1, 0, frozenWidth() - 1, viewport()->height());
-    }
-}
-
-void DataGrid::paintTitles(QPainter& painter, bool frozen) {
-    const QColor line = palette().color(QPalette::Mid);
-    painter.fillRect(0, 0, viewport()->width(), titleHeight_, palette().button());
-    painter.setPen(line);
-    painter.drawLine(0, titleHeight_ - 1, viewport()->width(), titleHeight_ - 1);
-
-    const int first = frozen ? 0 : frozen_, behind = frozen ? frozen_ : int(columns_.size());
-    for (int i = first; i < behind; ++i) {
-        const Shown& column = columns_[i];
-        if (column.hidden)
-            continue;
-        QRect cell(xOf(i), 0, column.is.width, titleHeight_);
-        if (!column.upper.isEmpty()) {
-            // The first column of a group draws the title that its neighbours share.
-            int before = i - 1;
-            while (before >= first && columns_[before].hidden)
-                --before;
-            if (before < first || columns_[before].upper != column.upper) {
-                QRect group(cell.left(), 0, cell.width(), titleHeight_ / 2);
-                for (int j = i + 1; j < behind && (columns_[j].hidden || columns_[j].upper == column.upper);
-                     ++j)
-                    if (!columns_[j].hidden)
-                        group.setWidth(group.width() + columns_[j].is.width);
-                painter.setPen(line);
-                painter.drawLine(group.right(), 0, group.right(), group.bottom());
-                painter.drawLine(group.left(), group.bottom(), group.right(), group.bottom());
-                painter.setPen(palette().color(QPalette::ButtonText));
-                painter.drawText(group, Qt::AlignCenter | Qt::TextSingleLine, column.upper);
-            }
-            cell.setTop(titleHeight_ / 2);
-        }
-        painter.setPen(line);
-        painter.drawLine(cell.right(), cell.top(), cell.right(), cell.bottom());
-        if (sortField_ == column.is.field) {
-            const int x = cell.right() - 7, y = cell.center().y() + (descending_ ? 2 : -1);
-            const int up = descending_ ? -1 : 1;
-            const QPoint marker[] = {{x - 4, y + 2 * up}, {x + 4, y + 2 * up}, {x, y - 2 * up}};
-            painter.setBrush(palette().color(QPalette::Dark));
-            painter.setPen(Qt::NoPen);
-            painter.drawPolygon(marker, 3);
-            cell.setRight(x - 5);
-        }
-        painter.setPen(canEdit(i) ? palette().color(QPalette::Link) : palette().color(QPalette::ButtonText));
-        const bool right = column.data.isNumber() && column.is.kind != CellKind::Pick;
-        const int align = column.is.kind == CellKind::Check ? Qt::AlignHCenter
-                          : right                           ? Qt::AlignRight
-                                                            : Qt::AlignLeft;
-        painter.drawText(cell.adjusted(margin, 0, -margin, 0), align | Qt::AlignVCenter | Qt::TextSingleLine,
-                         fontMetrics().elidedText(column.lower, Qt::ElideRight, cell.width() - margin));
-    }
-}
-
-void DataGrid::paintRows(QPainter& painter, bool frozen, int current) {
-    if (!rows_)
-        return;
-    const int top = verticalScrollBar()->value();
-    const int behind = std::min(rows_->count(), top + visibleRows() + 2);
-    const int width = columns_.isEmpty()
-                          ? 0
-                          : columns_.last().left + (columns_.last().hidden ? 0 : columns_.last().is.width);
-    const QColor highlight = palette().color(QPalette::Highlight), base = palette().color(QPalette::Base);
-    const QColor chosen = mixed(base, highlight, hasFocus() || editor_ ? 0.26 : 0.16);
-    const int first = frozen ? 0 : frozen_, last = frozen ? frozen_ : int(columns_.size());
-
-    for (int position = top; position < behind; ++position) {
-        const RowView row = std::as_const(*rows_).at(position);
-        const bool marked = position == current || selected_.contains(row.id());
-        const int y = bodyTop() + (position - top) * rowHeight_;
-        const QColor back =
-            marked ? chosen : palette().color(position % 2 ? QPalette::AlternateBase : QPalette::Base);
-        painter.fillRect(0, y, std::min(width, viewport()->width()), rowHeight_, back);
-        for (int i = first; i < last; ++i) {
-            const Shown& column = columns_[i];
-            const QRect cell(xOf(i), y, column.is.width, rowHeight_);
-            if (column.hidden || cell.right() < 0 || cell.left() > viewport()->width())
-                continue;
-            if (cellColour)
-                if (const QColor own = cellColour(row, column.is.field); own.isValid())
-                    painter.fillRect(cell, marked ? mixed(own, highlight, 0.26) : own);
-            paintCell(painter, cell, row, column, position == current && i == column_);
-        }
-    }
-}
-
-void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& row, const Shown& column,
-                         bool current) {
-    painter.setPen(palette().color(QPalette::Midlight));
-    painter.drawLine(cell.right(), cell.top(), cell.right(), cell.bottom());
-    painter.drawLine(cell.left(), cell.bottom(), cell.right(), cell.bottom());
-
-    QRect room = cell.adjusted(margin, 0, -margin, 0);
-    if (column.is.kind == CellKind::Check) {
-        QStyleOptionButton box;
-        box.rect = QRect(0, 0, 14, 14);
-        box.rect.moveCenter(cell.center());
-        box.state =
-            QStyle::State_Enabled | (row.flag(column.is.field) ? QStyle::State_On : QStyle::State_Off);
-        box.palette = palette();
-        style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, &painter, this);
-    } else {
-        const bool isPick = column.is.kind == CellKind::Pick && column.is.editable;
-        if (!readOnly_ && (column.is.button == CellButton::Always ||
-                           (current && (column.is.button == CellButton::WhenCurrent || isPick)))) {
-            const QRect button(cell.right() - rowHeight_ + 2, cell.top() + 1, rowHeight_ - 3, rowHeight_ - 3);
-            painter.fillRect(button, palette().button());
-            painter.setPen(palette().color(QPalette::Mid));
-            painter.drawRect(button);
-            painter.setPen(palette().color(QPalette::ButtonText));
-            painter.drawText(button, Qt::AlignCenter, isPick ? "▾" : "…");
-            room.setRight(button.left() - 2);
-        }
-        const QString text = textOf(row, column);
-        if (!text.isEmpty()) {
-            const QColor own = textColour ? textColour(row, column.is.field) : QColor();
-            painter.setPen(own.isValid() ? own : palette().color(QPalette::Text));
-            const bool right = column.data.isNumber() && column.is.kind != CellKind::Pick;
-            painter.drawText(room,
-                             (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextSingleLine,
-                             fontMetrics().elidedText(text, Qt::ElideRight, room.width()));
-        }
-    }
-    if (current && hasFocus()) {
-        painter.setPen(QPen(palette().color(QPalette::Highlight), 2));
-        painter.setBrush(Qt::NoBrush);
-        painter.drawRect(cell.adjusted(1, 1, -1, -1));
-    }
-}
-
-void DataGrid::paintFooter(QPainter& painter, bool frozen) {
-    const QRect line(0, bodyBottom(), viewport()->width(), viewport()->height() - bodyBottom());
-    painter.fillRect(line, palette().button());
-    painter.setPen(palette().color(QPalette::Mid));
-    painter.drawLine(line.topLeft(), line.topRight());
-    painter.setPen(palette().color(QPalette::ButtonText));
-    for (int i = frozen ? 0 : frozen_; i < (frozen ? frozen_ : columns_.size()); ++i) {
-        const Shown& column = columns_[i];
-        if (column.hidden || column.total.isEmpty())
-            continue;
-        const bool right = column.data.isNumber();
-        // A total may be wider than its column; the neighbours' place is mostly empty.
-        QRect room(xOf(i), line.top() + 1, column.is.width, line.height() - 1);
-        room.adjust(margin, 0, -margin, 0);
-        painter.drawText(room,
-                         (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextDontClip |
-                             Qt::TextSingleLine,
-                         column.total);
-    }
 }

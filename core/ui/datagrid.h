@@ -44,8 +44,9 @@ public:
     void setDataset(Dataset* rows);
     Dataset* dataset() const { return rows_; }
     void setColumns(const QList<GridColumn>& columns);
-    QList<GridColumn> columns() const;
+    QList<GridColumn> columns() const; // with the widths they have now
     void changeColumn(const QString& field, const std::function<void(GridColumn&)>& change);
+    void changeColumns(const std::function<void(int index, GridColumn&)>& change);
     QString caption(const QString& field) const;
     bool isShown(const QString& field) const; // false for a hidden column and for cost the user may not see
 
@@ -82,7 +83,7 @@ public:
     bool moveToPreviousCell();
     void edit();        // opens the current cell
     bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
-    void pressButton(); // of the current cell
+    void pressButton(); // of the current cell; what is being typed there gives way to what is picked
 
     QString cellText(int position, const QString& field) const; // as shown
     QRect cellRect(int position, const QString& field) const;   // in the viewport
@@ -113,6 +114,7 @@ private:
         Column data;
         QString upper, lower; // titles
         int decimals = 2;
+        int width = 0;
         int left = 0; // within all columns
         bool hidden = false;
         QString total;
@@ -127,6 +129,7 @@ private:
 
     void resolveColumns();
     void layOut();
+    void countRows();
     void updateTotals();
     int indexOf(const QString& field) const;
     QString textOf(const RowView& row, const Shown& column) const;
@@ -160,6 +163,8 @@ private:
     void paintCell(QPainter& painter, const QRect& rect, const RowView& row, const Shown& column,
                    bool current);
 
+    static constexpr int margin = 4; // between a cell's text and its border
+
     Dataset* rows_ = nullptr;
     QList<Shown> columns_;
     int column_ = 0; // of the current cell
@@ -183,6 +188,7 @@ private:
     Row editedRow_;
     int editedColumn_ = 0;
     QString openedWith_;
+    bool forwarding_ = false;
     QTimer clickToEdit_; // waits for a possible second click
 
     int resized_ = -1; // column whose border is dragged

@@ -50,8 +50,9 @@ void DateBox::showCalendar() {
     calendar->setAttribute(Qt::WA_DeleteOnClose);
     calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
     calendar->setFirstDayOfWeek(Qt::Monday);
-    const QDate shown = readDate(text());
-    calendar->setSelectedDate(shown.isValid() ? shown : QDate::currentDate());
+    if (!readDate(text()).isValid())
+        setText(date_.toString(Qt::ISODate));
+    calendar->setSelectedDate(text().isEmpty() ? QDate::currentDate() : readDate(text()));
     const auto pick = [this, calendar](QDate day) {
         setText(day.toString(Qt::ISODate));
         calendar->close();

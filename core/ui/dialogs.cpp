@@ -1,6 +1,7 @@
 #include "core/ui/dialogs.h"
 
 #include "core/ui/busy.h"
+#include "core/ui/messages.h"
 
 #include <QAbstractButton>
 #include <QBoxLayout>
@@ -48,6 +49,10 @@ std::optional<QString> InputValue(QWidget* owner, const QString& caption, const 
 }
 
 void ShowLongMessage(QWidget* owner, const QString& caption, const QString& label, const QString& text) {
+    if (messageBoxHook) {
+        messageBoxHook(text, QMessageBox::Ok);
+        return;
+    }
     const NormalCursor cursor;
     QDialog dialog(owner);
     dialog.setObjectName("TFormShowMessage");

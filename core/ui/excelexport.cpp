@@ -9,7 +9,8 @@
 #include <QFileDialog>
 
 void ExportToExcel(QWidget* owner, const DataGrid& grid, const QString& title) {
-    const QString file = QFileDialog::getSaveFileName(owner, "另存为", title + ".xlsx", "Excel files (*.xlsx)");
+    const QString file =
+        QFileDialog::getSaveFileName(owner, "另存为", title + ".xlsx", "Excel files (*.xlsx)");
     if (file.isEmpty())
         return;
     QList<ExcelColumn> columns;

@@ -47,7 +47,8 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
     for (int line = 0; line < lines.size(); ++line) {
         int place = 0;
         for (const FieldBox& is : lines[line]) {
-            Box box{.is = is, .data = rows_->column(is.field), .caption = is.caption, .shown = {}};
+            Box box{
+                .is = is, .data = rows_->column(is.field), .caption = is.caption, .loaded = {}, .shown = {}};
             if (box.data.name.isEmpty())
                 box.data.name = is.field;
             if (box.caption.isEmpty())
@@ -70,7 +71,7 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
                     button->setObjectName(is.button);
                     button->setFocusPolicy(Qt::NoFocus);
                     connect(button, &QToolButton::clicked, this,
-                            [this, index = boxes_.size()] { press(boxes_[index]); });
+                            [this, field = is.field] { pressButton(field); });
                     row->addWidget(button);
                     box.button = button;
                 }
@@ -178,11 +179,13 @@ void FieldForm::datasetDestroyed() {
     rows_ = nullptr;
 }
 
-// A text that is being typed survives changes of its own row.
+// A text that is being typed survives changes of other fields.
 void FieldForm::refresh(bool otherRow) {
     for (Box& box : boxes_)
-        if (otherRow || textOf(box) == box.shown)
+        if (otherRow || textOf(box) == box.shown || rowText(box) != box.loaded)
             show(box);
+        else
+            showName(box);
     if (otherRow)
         updateLocks();
 }
@@ -190,8 +193,7 @@ void FieldForm::refresh(bool otherRow) {
 void FieldForm::show(Box& box) {
     if (box.is.widget)
         return;
-    const RowView row = std::as_const(*rows_).current();
-    const QString text = row && row.has(box.is.field) ? shownText(row, box.data, box.decimals) : QString();
+    const QString text = box.loaded = rowText(box);
     if (auto* edit = qobject_cast<DateBox*>(box.control))
         edit->setDate(readDate(text));
     else if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
@@ -206,8 +208,18 @@ void FieldForm::show(Box& box) {
     else if (auto* combo = qobject_cast<ChoiceBox*>(box.control))
         combo->setValue(text);
     box.shown = textOf(box);
+    showName(box);
+}
+
+void FieldForm::showName(Box& box) {
+    const RowView row = std::as_const(*rows_).current();
     if (box.name)
         box.name->setText(row && row.has(box.is.nameField) ? row.text(box.is.nameField) : QString());
+}
+
+QString FieldForm::rowText(const Box& box) const {
+    const RowView row = std::as_const(*rows_).current();
+    return row && row.has(box.is.field) ? shownText(row, box.data, box.decimals) : QString();
 }
 
 QString FieldForm::textOf(const Box& box) const {
@@ -230,6 +242,9 @@ void FieldForm::updateLocks() {
         if (box.is.widget)
             continue;
         const bool open = any && !box.is.readOnly;
+        if (box.open == open)
+            continue;
+        box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
             SetEditable(edit, open);
         } else {
@@ -315,9 +330,13 @@ bool FieldForm::store(Box& box) {
     return accepted;
 }
 
-void FieldForm::press(const Box& box) {
-    if (buttonPressed && box.button && box.button->isEnabled())
-        attempt(this, {}, [&] { buttonPressed(box.is.field); });
+void FieldForm::pressButton(const QString& field) {
+    for (Box& box : boxes_)
+        if (box.button && box.button->isEnabled() && box.is.field.compare(field, Qt::CaseInsensitive) == 0) {
+            show(box);
+            if (buttonPressed)
+                attempt(this, {}, [&] { buttonPressed(box.is.field); });
+        }
 }
 
 bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
@@ -336,7 +355,7 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     }
     const auto* key = static_cast<QKeyEvent*>(event);
     if (key->key() == Qt::Key_Down && key->modifiers() == Qt::AltModifier && found->button) {
-        press(*found);
+        pressButton(found->is.field);
         return true;
     }
     const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;

@@ -48,6 +48,7 @@ public:
     void setChoices(const QString& field, const QList<Choice>& choices);
     QWidget* box(const QString& field) const;
     void focusBox(const QString& field);
+    void pressButton(const QString& field); // what is being typed there gives way to what is picked
     bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
 
 protected:
@@ -62,7 +63,9 @@ private:
         QWidget* control = nullptr;
         QWidget* button = nullptr;
         class QLineEdit* name = nullptr;
-        QString shown; // the text the user found in the box
+        QString loaded; // the row's value
+        QString shown;  // the text the user found in the box
+        std::optional<bool> open = {};
     };
 
     void datasetReset() override { refresh(true); }
@@ -75,10 +78,11 @@ private:
     QWidget* makeControl(Box& box);
     void refresh(bool otherRow);
     void show(Box& box);
+    void showName(Box& box);
+    QString rowText(const Box& box) const;
     void updateLocks();
     QString textOf(const Box& box) const;
     bool store(Box& box);
-    void press(const Box& box);
 
     Dataset* rows_;
     std::vector<Box> boxes_;

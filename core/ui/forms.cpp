@@ -15,7 +15,7 @@ namespace {
 
 class EnterFilter : public QObject {
 public:
-    using QObject::QObject;
+    EnterFilter(QWidget* window, const QList<QWidget*>& except) : QObject(window), except_(except) {}
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
@@ -26,7 +26,7 @@ protected:
             return false;
         // The key comes here when the focused control had no use for it.
         QWidget* focus = QApplication::focusWidget();
-        if (!focus || focus == watched)
+        if (!focus || focus == watched || except_.contains(focus))
             return false;
         if (auto* button = qobject_cast<QAbstractButton*>(focus); button && !button->isCheckable()) {
             button->click();
@@ -36,12 +36,15 @@ protected:
         QCoreApplication::sendEvent(focus, &press);
         return true;
     }
+
+private:
+    const QList<QWidget*> except_;
 };
 
 } // namespace
 
-void EnterAsTab(QWidget* window) {
-    window->installEventFilter(new EnterFilter(window));
+void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {
+    window->installEventFilter(new EnterFilter(window, except));
 }
 
 bool finishEntry(QWidget* window) {

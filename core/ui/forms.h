@@ -1,9 +1,11 @@
 #pragma once
+#include <QList>
+
 class QWidget;
 
-// Enter goes to the next control of this window. Grids, buttons and FieldForm deal with Enter themselves; so
-// does every control that accepts the key.
-void EnterAsTab(QWidget* window);
+// Enter goes to the next control of this window, and presses a button. Grids and FieldForm deal with Enter
+// themselves; name the other boxes that do, such as one for bar codes.
+void EnterAsTab(QWidget* window, const QList<QWidget*>& except = {});
 
 // Stores what is being typed in this window, as leaving the box would. Toolbars and hot keys don't take the
 // focus, so every command begins with it. False when the entry was refused.

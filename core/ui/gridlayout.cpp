@@ -12,38 +12,30 @@
 
 void LoadGridLayout(DataGrid* grid, const QString& key, const QString& costColumns) {
     const QString cost = "[JJ][GZJ][CBJJ][KCJE][XSCB][XSML][XSMLL]" + costColumns;
-    QList<GridColumn> columns = grid->columns();
-    for (GridColumn& column : columns)
-        column.cost |= cost.contains("[" + column.field + "]", Qt::CaseInsensitive);
-
-    int frozen = grid->frozenColumns();
+    Dataset own;
+    QVariant frozen;
     if (!key.isEmpty()) {
         Database& database = *FormDM->MainConnection;
         const QVariantList owner = {FormDM->UserCode, key};
-        const Dataset own =
-            database.select("select XH, DisplayWidth, AllowDisplay, DisplayName_New from GG_TB_GS "
-                            "where CZYBM = ? and BBName = ?",
-                            owner, "GG_TB_GS");
-        for (int i = 0; i < own.count(); ++i) {
-            const RowView row = own.at(i);
-            const int number = row.integer("XH");
-            if (number < 1 || number > columns.size())
-                continue;
-            GridColumn& column = columns[number - 1];
-            column.visible = row.flag("AllowDisplay");
-            if (row.integer("DisplayWidth") > 0)
-                column.width = row.integer("DisplayWidth");
-            if (!row.isEmpty("DisplayName_New"))
-                column.caption = row.text("DisplayName_New");
-        }
-        const QVariant count =
-            database.value("select LS from GG_TB_LS where CZYBM = ? and BBName = ?", owner);
-        if (!count.isNull())
-            frozen = count.toInt();
+        own = database.select("select XH, DisplayWidth, AllowDisplay, DisplayName_New from GG_TB_GS "
+                              "where CZYBM = ? and BBName = ?",
+                              owner, "GG_TB_GS");
+        frozen = database.value("select LS from GG_TB_LS where CZYBM = ? and BBName = ?", owner);
     }
+    grid->changeColumns([&](int index, GridColumn& column) {
+        column.cost |= cost.contains("[" + column.field + "]", Qt::CaseInsensitive);
+        const RowView row = own.find({{"XH", index + 1}});
+        if (!row)
+            return;
+        column.visible = row.flag("AllowDisplay");
+        if (row.integer("DisplayWidth") > 0)
+            column.width = row.integer("DisplayWidth");
+        if (!row.isEmpty("DisplayName_New"))
+            column.caption = row.text("DisplayName_New");
+    });
     grid->layoutKey = key;
-    grid->setColumns(columns);
-    grid->setFrozenColumns(frozen);
+    if (!frozen.isNull())
+        grid->setFrozenColumns(frozen.toInt());
 }
 
 namespace {
@@ -52,6 +44,7 @@ class TFormSetDisplayStyle : public QDialog {
 public:
     explicit TFormSetDisplayStyle(DataGrid* grid)
         : QDialog(grid->window()), grid_(grid), rows_(Dataset::ofTable("GG_TB_GS")) {
+        setObjectName("TFormSetDisplayStyle");
         setWindowTitle("表栏设置");
         const QList<GridColumn> columns = grid->columns();
         for (int i = 0; i < columns.size(); ++i) {

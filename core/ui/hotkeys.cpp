@@ -210,7 +210,9 @@ bool HotKeys::eventFilter(QObject* watched, QEvent* event) {
     if (command == 0)
         return false;
     event->accept();
-    if (event->type() == QEvent::KeyPress && finishEntry(window_))
+    // What a picker brings takes the place of what is being typed; anything else needs it stored.
+    static const QSet<int> pickers = {401, 402, 403, 411, 412};
+    if (event->type() == QEvent::KeyPress && (pickers.contains(command) || finishEntry(window_)))
         attempt(window_, {}, [&] { run_(command); });
     return true;
 }

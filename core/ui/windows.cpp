@@ -58,7 +58,14 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
         if (entry.run)
             entry.run(owner);
         else if (host)
-            window = host->show(entry);
+            window = host->showWindow(entry);
+        else {
+            window = entry.create(owner);
+            window->setWindowFlag(Qt::Window);
+            window->setWindowModality(Qt::ApplicationModal);
+            window->setAttribute(Qt::WA_DeleteOnClose);
+            window->show();
+        }
     });
     return window;
 }

@@ -20,6 +20,10 @@ struct WindowEntry {
     // widget must then be a DocumentHolder.
     QString documents;
     bool separatorBefore = false;
+
+    QString icon;      // name in the icon theme
+    QString toolbar;   // caption of its button in the toolbar; empty: it has none
+    bool till = false; // a function of the till's launcher: in no menu, but with a right of its own
 };
 
 // What opens a document for somebody else: the finder, the ledgers, the approval centre.
@@ -43,7 +47,7 @@ class WindowHost {
 public:
     virtual ~WindowHost() = default;
     // Shows the entry's window, made when there is none yet.
-    virtual QWidget* show(const WindowEntry& entry) = 0;
+    virtual QWidget* showWindow(const WindowEntry& entry) = 0;
 };
 void setWindowHost(WindowHost* host);
 

@@ -1,11 +1,16 @@
+#include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/entry.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
 #include "core/ui/hotkeys.h"
+#include "core/ui/periodbar.h"
 #include "tests/core/ui_program.h"
 
+#include <QAbstractItemView>
 #include <QCheckBox>
+#include <QDialogButtonBox>
 #include <QPlainTextEdit>
 #include <QTest>
 #include <QToolButton>
@@ -118,6 +123,24 @@ TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
     EXPECT_EQ(log, QStringList());
 }
 
+TEST_F(Form, WhatIsPickedTakesThePlaceOfWhatIsTyped) {
+    form->buttonPressed = [this](const QString& field) {
+        head.current().set(field, "10023");
+        head.current().set("DWMC", "康健医药");
+    };
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "kj");
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Down, Qt::AltModifier);
+    EXPECT_TRUE(finishEntry(&*form));
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text() + find<QLineEdit>("DWMC")->text(), "10023康健医药");
+    EXPECT_EQ(log, QStringList());
+
+    QTest::keyClicks(find<QLineEdit>("XJS"), "8");
+    head.current().set("DWMC", "其它");
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "8") << "another field's change leaves it alone";
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "其它");
+}
+
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
     head.current().set("XJS", 5);
     form->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
@@ -158,6 +181,47 @@ TEST_F(Form, ALockedFormTakesNothing) {
     EXPECT_EQ(find<QLineEdit>("DWBM")->text().size(), head.column("DWBM").width);
 }
 
+TEST_F(UiProgram, APeriodIsChosenOrTyped) {
+    FormDM->BusinessDate = QDate(2026, 12, 26);
+    PeriodBar bar;
+    int changes = 0;
+    bar.changed = [&] { ++changes; };
+    show(bar);
+    EXPECT_EQ(bar.period(), (Period{QDate(2026, 12, 26), QDate(2026, 12, 26)}));
+    auto* names = bar.findChild<ChoiceBox*>("PeriodName");
+    names->setFocus();
+    names->showPopup();
+    QTest::keyClick(names->view(), Qt::Key_End);
+    QTest::keyClick(names->view(), Qt::Key_Return);
+    EXPECT_EQ(bar.period(), (Period{QDate(2025, 1, 1), QDate(2025, 12, 31)}));
+    auto* to = bar.findChild<DateBox*>("PeriodTo");
+    to->selectAll();
+    QTest::keyClicks(to, "250630");
+    QTest::keyClick(to, Qt::Key_Return);
+    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(names->value(), PeriodNames().first()) << "it is no longer last year";
+    const Condition condition = bar.condition("RQ");
+    EXPECT_EQ(condition.sql, "RQ >= ? and RQ < ?");
+    EXPECT_EQ(condition.values, QVariantList({QDate(2025, 1, 1), QDate(2025, 7, 1)}));
+}
+
+TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
+    QWidget window;
+    auto* layout = new QVBoxLayout(&window);
+    QLineEdit first, second;
+    EnterAsTab(&window);
+    QPushButton search("查询");
+    int searches = 0;
+    QObject::connect(&search, &QPushButton::clicked, [&] { ++searches; });
+    for (QWidget* control : std::initializer_list<QWidget*>{&first, &second, &search})
+        layout->addWidget(control);
+    show(window);
+    first.setFocus();
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(searches, 1);
+}
+
 TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
     QWidget window;
     QLineEdit box(&window);
@@ -172,6 +236,53 @@ TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
     EXPECT_EQ(box.text(), "e");
     EXPECT_GT(OpenHotKeys("XSD_POS").count(), 0);
     EXPECT_EQ(OpenHotKeys("XSD_PO").count(), 0);
+}
+
+TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
+    QTimer::singleShot(0, [this] {
+        QWidget* dialog = QApplication::activeModalWidget();
+        auto* list = dialog->findChild<DataGrid*>();
+        list->dataset()->setCurrent(list->dataset()->find({{"XH", 352}}));
+        QTest::keyClick(list, Qt::Key_F2);
+        EXPECT_EQ(boxes, QStringList("[F2]已经是[选择药品]的热键！"));
+        QTest::keyClick(list, Qt::Key_B, Qt::ControlModifier | Qt::AltModifier);
+        list->dataset()->setCurrent(list->dataset()->find({{"XH", 402}}));
+        QTest::keyClick(list, Qt::Key_Delete);
+        QTest::mouseClick(dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok),
+                          Qt::LeftButton);
+    });
+    QWidget window;
+    EXPECT_TRUE(EditHotKeys(&window, "RKD"));
+    const Dataset keys = OpenHotKeys("RKD");
+    const auto command = [&](int key, Qt::KeyboardModifiers modifiers) {
+        return LookupHotKey(QKeyEvent(QEvent::KeyPress, key, modifiers), keys);
+    };
+    EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier | Qt::AltModifier), 352);
+    EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier), 0);
+    EXPECT_EQ(command(Qt::Key_F2, {}), 0);
+}
+
+TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {
+    QWidget window;
+    EXPECT_FALSE(LacksRight(&window, "SEE_CB"));
+    run.becomeEmployee("0102", "'CG_RKD'", "'RKD1'");
+    EXPECT_FALSE(LacksMenuRight(&window, "CG_RKD", "采购入库单"));
+    EXPECT_FALSE(LacksDocumentRight(&window, "RKD", "See"));
+    EXPECT_TRUE(LacksRight(nullptr, "SEE_CB"));
+    EXPECT_EQ(boxes, QStringList()) << "without an owner it only answers";
+    EXPECT_TRUE(LacksRight(&window, "SEE_CB"));
+    EXPECT_TRUE(LacksMenuRight(&window, "CG_THD", "采购退货单"));
+    EXPECT_TRUE(LacksDocumentRight(&window, "RKD", "OK"));
+    EXPECT_TRUE(CheckFilled(&window, "", "部门"));
+    EXPECT_FALSE(CheckFilled(&window, " ", "部门"));
+    EXPECT_TRUE(CheckNotZero(&window, "数量", 0.00001));
+    EXPECT_FALSE(attempt(&window, "保存失败！", [] { throw Failure("库存不足"); }));
+    ASSERT_EQ(boxes.size(), 6);
+    EXPECT_TRUE(boxes[0].endsWith("]！\n\n请在[系统维护->权限设置->其它]中设置！")) << boxes[0].toStdString();
+    EXPECT_EQ(boxes[1], "对不起，您没有[采购退货单]操作权限！\n\n请在[系统维护->权限设置->菜单]中设置！");
+    EXPECT_EQ(boxes[2], "对不起，您没有该单据的[审核权]！\n\n请在[系统维护->权限设置->单据]中设置！");
+    EXPECT_EQ(boxes.mid(3),
+              QStringList({"请先填写[部门]！", "[数量]不能为零！", "保存失败！原因：库存不足"}));
 }
 
 } // namespace

@@ -1,7 +1,10 @@
 #include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
 #include "core/ui/gridlayout.h"
 #include "tests/core/ui_program.h"
 
+#include <QAbstractItemView>
+#include <QCalendarWidget>
 #include <QComboBox>
 #include <QTest>
 
@@ -125,6 +128,39 @@ TEST_F(Grid, LeavingTheGridStoresTheOpenCell) {
     grid.setParent(nullptr);
 }
 
+TEST_F(Grid, ListsAndCalendarsDropDownFromCells) {
+    grid.focusCell("CKBM");
+    QTest::keyClick(&grid, Qt::Key_Down, Qt::AltModifier);
+    auto* list = grid.findChild<QComboBox*>();
+    ASSERT_TRUE(list && list->view()->isVisible());
+    QTest::keyClick(list->view(), Qt::Key_Down);
+    QTest::keyClick(list->view(), Qt::Key_Return);
+
+    lines.current().set("YXQZ", QDate(2028, 2, 10));
+    grid.focusCell("YXQZ");
+    grid.edit();
+    QTest::keyClick(grid.findChild<DateBox*>(), Qt::Key_Down, Qt::AltModifier);
+    auto* calendar = grid.findChild<QCalendarWidget*>();
+    ASSERT_TRUE(calendar && calendar->isVisible());
+    emit calendar->clicked(QDate(2028, 2, 29));
+    EXPECT_EQ(log, QStringList({"CKBM=0102", "YXQZ=2028-02-29"}));
+    EXPECT_TRUE(grid.hasFocus());
+}
+
+TEST_F(Grid, KeysThatACellHasNoUseForReachTheWindow) {
+    struct Window : QWidget {
+        void keyPressEvent(QKeyEvent* event) override { key = event->key(); }
+        int key = 0;
+    } window;
+    grid.setParent(&window);
+    show(window);
+    grid.focusCell("SL");
+    grid.edit();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F5);
+    EXPECT_EQ(window.key, Qt::Key_F5);
+    grid.setParent(nullptr);
+}
+
 TEST_F(Grid, TotalsFollowEveryChange) {
     grid.setFooter("YPMC", {"SL"});
     EXPECT_EQ(grid.footerText("YPMC"), "合计(记录:3)");
@@ -197,6 +233,16 @@ TEST_F(Grid, EachUserKeepsHisOwnLayout) {
     EXPECT_EQ(reload(), "Drug 0 1 2 1");
     run.becomeEmployee("0102");
     EXPECT_EQ(reload(), "药品名称 1 0 0 0") << "without the right no cost is shown";
+}
+
+TEST_F(Grid, ColumnsFitWhatTheyShowLater) {
+    Dataset rows;
+    DataGrid report(&rows, {{.field = "RQ"}, {.field = "YPMC"}});
+    LoadGridLayout(&report, "BB");
+    const int before = report.columns().at(0).width;
+    rows = FormDM->MainConnection->select("select RQ, ID as YPMC from RKD_ZB", {}, "RKD_ZB");
+    EXPECT_GT(report.columns().at(0).width, before);
+    EXPECT_GE(report.columns().at(0).width, report.fontMetrics().horizontalAdvance("2026-12-31"));
 }
 
 TEST_F(Grid, ItsRowsMayDieFirst) {

@@ -42,7 +42,7 @@ TEST_P(Formats, WhatTheAdministratorSetsHoldsForAllWithoutFormatsOfTheirOwn) {
 
 TEST_P(Formats, AReportWithoutATemplateIsPrintedAsATable) {
     EXPECT_EQ(LoadPrintFormat("CG102").file, "");
-    EXPECT_EQ(LoadGspPrintFormat("YPYHJH").file, "");
+    EXPECT_EQ(LoadGspPrintFormat("YGPXJL").file, "");
     EXPECT_EQ(GetDocumentPrintFormat("nix").file, "");
     PrintFormats("BB", "CG102").choose({"表.html", "<p>表</p>", true, 7, 1});
     EXPECT_EQ(LoadPrintFormat("CG102").text, "<p>表</p>");

@@ -3,8 +3,6 @@
 #include "core/print/receipt.h"
 #include "tests/support/run.h"
 
-#include <QStringDecoder>
-
 namespace {
 
 struct Receipts : testing::Test {
@@ -36,23 +34,25 @@ TEST_F(Receipts, FieldsKeepTheirColumns) {
     report.lines.at(0).set("YPMC", "五个汉字长");
     while (report.lines.count() > 2)
         report.lines.remove(report.lines.at(2));
-    report.lines.at(1).set("YPMC", "A药");
+    report.lines.at(1).set("YPMC", "A药\x1bp");
 
     const Receipt receipt = receiptOf(layout, report);
     EXPECT_EQ(receipt.port, "COM3");
-    EXPECT_EQ(receipt.lines, QStringList({"    康民    |", "五个汉字|  10.00", "  12.50", "A药     |  10.00",
+    EXPECT_EQ(receipt.lines, QStringList({"    康民    |", "五个汉字|  10.00", "  12.50", "A药 p   |  10.00",
                                           "  12.50", "2"}))
         << "texts are cut to their columns, numbers never";
 }
 
 TEST_F(Receipts, ThePrinterGetsGbkAsOftenAsAsked) {
-    const PrintFormat format{"x.mbf", layout, false, 7, 2};
-    QList<QByteArray> printed;
-    PrintReceipt(format, sampleReport("XSD_POS"),
-                 [&](const Receipt& receipt) { printed.append(receipt.bytes()); });
-    ASSERT_EQ(printed.size(), 2);
-    EXPECT_TRUE(printed[0].contains("\xb0\xa2\xc4\xaa")) << "阿莫";
-    EXPECT_TRUE(printed[0].endsWith("9\r\n\r\n\r\n\x1dV\x01"));
+    const QString port = FormDM->DataFolder + "/paper";
+    PrintReceipt({"x.mbf", QString(layout).replace("COM3", "FILE:" + port), false, 7, 2},
+                 sampleReport("XSD_POS"));
+    QFile paper(port);
+    ASSERT_TRUE(paper.open(QIODevice::ReadOnly));
+    const QByteArray printed = paper.readAll();
+    EXPECT_EQ(printed.count("\x1b@"), 2);
+    EXPECT_TRUE(printed.contains("\xb0\xa2\xc4\xaa")) << "阿莫";
+    EXPECT_TRUE(printed.endsWith("9\r\n\r\n\r\n\x1dV\x01"));
 }
 
 // The layouts that the program brings: no line is wider than the paper.

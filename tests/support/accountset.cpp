@@ -33,7 +33,7 @@ QString serverTemplate() {
         if (server->value(QStringLiteral("select count(*) from pg_database where datname = ?"), {name})
                 .toInt() == 0) {
             server->execute(QStringLiteral("create database preparing template template0 encoding 'UTF8' "
-                                           "lc_collate 'C' lc_ctype 'C.UTF-8'"));
+                                           "lc_collate 'C' lc_ctype 'C'"));
             Catalogue::instance().create(*Database::openServer(serverFor(QStringLiteral("preparing"))));
             server->execute(QStringLiteral("alter database preparing rename to ") + name);
         }

@@ -3,6 +3,11 @@
 
 #include <gtest/gtest.h>
 
+// So that a failed comparison of texts can be read.
+inline void PrintTo(const QString& text, std::ostream* out) {
+    *out << '"' << text.toStdString() << '"';
+}
+
 // A new account set with the starting rows, gone again with the object.
 class TestAccountSet {
 public:

@@ -1,9 +1,13 @@
+#include "tests/support/worker.h"
+
 #include <gtest/gtest.h>
 
 int main(int argc, char** argv) {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
+    if (const auto result = Worker::runFrom(application.arguments()))
+        return *result;
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

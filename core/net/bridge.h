@@ -1,0 +1,45 @@
+#pragma once
+#include "core/data/dataset.h"
+
+#include <QJsonArray>
+#include <QJsonObject>
+
+#include <chrono>
+#include <optional>
+
+// The local service through which the national drug supervision platform is reached. No answer from it is a
+// Failure.
+
+bool IsSupervisionCode(const QString& text);
+
+// The address for a host as it is chosen in the settings, or for the one that is set; "" when there is no
+// bridge.
+QString BridgeBaseUrl(QString hostText = {});
+
+struct BridgeReply {
+    int code = 0;
+    QJsonValue message; // a text, or what was asked for
+};
+
+BridgeReply BridgeUpload(const QString& baseUrl, const QJsonObject& request);
+BridgeReply BridgeDownload(const QString& baseUrl, const QJsonObject& request,
+                           std::chrono::milliseconds timeout = std::chrono::seconds(15));
+
+// The upload answers the other way round than all queries, for which 0 is success.
+inline bool UploadAccepted(int code) {
+    return code != 0;
+}
+
+struct BridgeBatch {
+    QString batch;
+    QDate produced, expires;
+};
+
+// Nothing when there is no bridge. The platform's refusal is a Failure with its text.
+std::optional<BridgeBatch> BridgeGetBatchInfo(const QString& code, const QString& dataType);
+
+// Appends what an enterprise has sent in the period: LX, ID, RQ, InoutId, EntName, EntId.
+void BridgeGetUpstreamBills(const QDate& from, const QDate& to, const QString& enterpriseId, Dataset& bills);
+
+// One object for each code: code, prodName, produceBatchNo, produceDate, validEndDate.
+QJsonArray BridgeGetBillCodes(const QString& billType, const QString& billId, const QString& enterpriseId);

@@ -1,0 +1,60 @@
+#include "core/ui/periodbar.h"
+
+#include "core/rules/context.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/datebox.h"
+#include "core/ui/messages.h"
+
+#include <QBoxLayout>
+#include <QLabel>
+
+PeriodBar::PeriodBar(QWidget* parent)
+    : QWidget(parent), from_(new DateBox), to_(new DateBox), names_(new ChoiceBox) {
+    from_->setObjectName("PeriodFrom");
+    to_->setObjectName("PeriodTo");
+    names_->setObjectName("PeriodName");
+    names_->setChoices(choicesOf(PeriodNames()));
+    names_->setMinimumContentsLength(8);
+    setPeriod({FormDM->BusinessDate, FormDM->BusinessDate});
+
+    auto* layout = new QHBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(new QLabel("日期"));
+    layout->addWidget(from_);
+    layout->addWidget(new QLabel("至"));
+    layout->addWidget(to_);
+    layout->addWidget(names_);
+
+    const auto dayChanged = [this](DateBox* box) {
+        if (!box->date().isValid()) // a period has both ends
+            box->setDate(FormDM->BusinessDate);
+        names_->setValue(PeriodNames().first());
+        report();
+    };
+    connect(from_, &DateBox::dateChanged, this, [=, this] { dayChanged(from_); });
+    connect(to_, &DateBox::dateChanged, this, [=, this] { dayChanged(to_); });
+    connect(names_, &ChoiceBox::valueChanged, this, [this] {
+        choose(names_->value());
+        report();
+    });
+}
+
+Period PeriodBar::period() const {
+    return {from_->date(), to_->date()};
+}
+
+void PeriodBar::setPeriod(const Period& period) {
+    from_->setDate(period.from);
+    to_->setDate(period.to);
+    names_->setValue(PeriodNames().first());
+}
+
+void PeriodBar::choose(const QString& name) {
+    setPeriod(ApplyPeriod(name, FormDM->BusinessDate, period()));
+    names_->setValue(name);
+}
+
+void PeriodBar::report() {
+    if (changed)
+        attempt(this, {}, changed);
+}

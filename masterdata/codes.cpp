@@ -1,0 +1,128 @@
+#include "masterdata/codes.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "masterdata/lists.h"
+#include "masterdata/patterns.h"
+
+namespace {
+
+// "A099" gives "A100"; a tail of nines grows by one digit.
+QString countedUp(QString code) {
+    qsizetype i = code.size();
+    while (i > 0 && code[i - 1] >= u'0' && code[i - 1] <= u'9') {
+        --i;
+        if (code[i] != u'9') {
+            code[i] = QChar(code[i].unicode() + 1);
+            return code;
+        }
+        code[i] = u'0';
+    }
+    return code.insert(i, u'1');
+}
+
+bool isGreater(const QString& code, const QString& other) {
+    return code.size() != other.size() ? code.size() > other.size()
+                                       : code.compare(other, Qt::CaseInsensitive) > 0;
+}
+
+QStringList texts(const QString& sql, const QVariantList& values = {}) {
+    const Dataset found = FormDM->MainConnection->select(sql, values);
+    QStringList result;
+    for (int i = 0; i < found.count(); ++i)
+        result << found.at(i).value(found.columns().first().name).toString();
+    return result;
+}
+
+} // namespace
+
+QString NextCode(const CodeRequest& request) {
+    const TableInfo& table = knownTable(request.table, {"BM"});
+    QString sql = "select BM from " + table.name;
+    QVariantList values;
+    if (!request.column.isEmpty()) {
+        sql += " where " + knownTable(request.table, {request.column}).column(request.column)->name +
+               (request.beginning ? " like ? escape '!'" : " = ?");
+        values << (request.beginning ? beginningWith(request.value) : request.value);
+    }
+    // Longest first: after "9" and "10" comes "11".
+    QString last =
+        FormDM->MainConnection->value(sql + " order by length(BM) desc, BM desc limit 1", values).toString();
+    if (isGreater(request.after, last))
+        last = request.after;
+    const QString prefix = request.value == "*" ? QString() : request.value;
+    const QString next = last.isEmpty() ? prefix + request.firstSuffix : countedUp(last);
+    const bool fits = next.size() <= table.column("BM")->width;
+    return fits && !RecordExists(table.name, "BM", next) ? next : QString();
+}
+
+QString CodeExists(const QString& table, const QString& code) {
+    return RecordExists(table, "BM", code) ? "该编码已存在!" : QString();
+}
+
+QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption) {
+    for (const TableInfo& table : Catalogue::instance().tables()) {
+        const Column* found = table.column(column);
+        if (found && found->isText() && RecordExists(table.name, column, code))
+            return QString("该[%1]在[%2]中已使用，不能删除！").arg(caption, table.title);
+    }
+    return {};
+}
+
+Dataset LoadCodeChildren(const QString& table, const QString& parent, bool enabledOnly) {
+    const TableInfo& info = knownTable(table, {"BM", "MC", "FL", "QY_FLAG"});
+    return FormDM->MainConnection->select("select BM, MC from " + info.name + " where FL = ?" +
+                                              (enabledOnly ? " and QY_FLAG = 'T'" : "") + " order by BM",
+                                          {parent}, info.name);
+}
+
+Dataset LoadPartnerCategories(int partnerType, const QString& parent, bool enabledOnly) {
+    Database& database = *FormDM->MainConnection;
+    if (!database.value("select 1 from BM_DWLB where LX = ? limit 1", {partnerType}).isValid())
+        database.execute("insert into BM_DWLB (BM, MC, LX, FL, QY_FLAG) values (?, '第一类', ?, '*', 'T') "
+                         "on conflict do nothing",
+                         {QString::number(partnerType) + "01", partnerType});
+    return database.select(QString("select BM, MC from BM_DWLB where LX = ? and FL = ?") +
+                               (enabledOnly ? " and QY_FLAG = 'T'" : "") + " order by BM",
+                           {partnerType, parent}, "BM_DWLB");
+}
+
+QStringList UnknownDrugCategories() {
+    return texts("select distinct LB from BM_YP where LB <> '' and LB not in (select BM from BM_YPLB) "
+                 "order by LB");
+}
+
+QStringList UnknownPartnerCategories(int partnerType) {
+    return texts("select distinct LB from BM_WLDW where DWLX = ? and LB <> '' and LB not in "
+                 "(select BM from BM_DWLB where LX = ?) order by LB",
+                 {partnerType, partnerType});
+}
+
+QHash<QChar, QChar> PinyinReadings() {
+    const Dataset own = FormDM->MainConnection->select("select HZ, JP from GG_HZ", {}, "GG_HZ");
+    QHash<QChar, QChar> readings;
+    for (int i = 0; i < own.count(); ++i)
+        if (own.at(i).text("HZ").size() == 1 && own.at(i).text("JP").size() == 1)
+            readings.insert(own.at(i).text("HZ").front(), own.at(i).text("JP").front());
+    return readings;
+}
+
+void RegeneratePinyin(Dataset& rows, const QString& source, const QString& target) {
+    const QHash<QChar, QChar> readings = PinyinReadings();
+    const int width = rows.column(target).width;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.protect(rows);
+        for (int i = 0; i < rows.count(); ++i)
+            rows.at(i).set(target, PinyinInitials(rows.at(i).text(source), readings).left(width));
+        rows.apply(transaction);
+    });
+}
+
+QString FindAccountCodeByName(const QString& name) {
+    return FormDM->MainConnection
+        ->value("select KMBM from GG_KM where KMMC like ? escape '!' "
+                "order by case when KMMC = ? then 0 else 1 end, KMBM, KMMC limit 1",
+                {"%" + escapedPattern(name), name})
+        .toString();
+}

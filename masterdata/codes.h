@@ -1,0 +1,38 @@
+#pragma once
+#include "core/data/dataset.h"
+
+// Tables and columns may be named by data: what the catalogue doesn't know is a Failure.
+
+struct CodeRequest {
+    QString table;
+    QString firstSuffix; // of the first code: "01", "0001"
+    // Only codes of rows whose column has this value, or begins with it. It is the first code's prefix; "*",
+    // the top of a tree, gives none.
+    QString column, value;
+    bool beginning = false;
+    QString after; // the last code on the screen, which may be ahead of the table
+};
+// The code to propose for a new row: the greatest one counted up. "" when that is taken or too long.
+QString NextCode(const CodeRequest& request);
+
+// These answer "" or the refusal to show.
+QString CodeExists(const QString& table, const QString& code);
+// Before a record is deleted that others name in a column such as DWBM or YPBM; the caption is the record's.
+QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption);
+
+// BM and MC of what stands below a code in its tree; "*" is above the top.
+Dataset LoadCodeChildren(const QString& table, const QString& parent = "*", bool enabledOnly = true);
+// Partners have categories by their type, and each type has at least one.
+Dataset LoadPartnerCategories(int partnerType, const QString& parent = "*", bool enabledOnly = true);
+// Categories that drugs or partners bear and nobody has entered.
+QStringList UnknownDrugCategories();
+QStringList UnknownPartnerCategories(int partnerType);
+
+// The pharmacy's own readings of characters, for PinyinInitials.
+QHash<QChar, QChar> PinyinReadings();
+// Makes the initials of all rows anew and stores them.
+void RegeneratePinyin(Dataset& rows, const QString& source = "MC", const QString& target = "JP");
+
+// The account for postings under a name or, when there is none of that name, under one that ends with it. ""
+// when no account is set.
+QString FindAccountCodeByName(const QString& name);

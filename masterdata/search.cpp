@@ -1,0 +1,187 @@
+#include "masterdata/search.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "masterdata/patterns.h"
+
+namespace {
+
+using Fields = QList<std::pair<QString, QString>>; // caption and column
+
+const Fields drugFields = {{"编码", "BM"},       {"条码", "TM"},       {"名称", "MC"},
+                           {"简拼", "JP"},       {"规格", "GG"},       {"剂型", "JXMC"},
+                           {"通用名称", "TYMC"}, {"生产厂家", "SCCJ"}, {"货位编号", "HWBH"}};
+
+Fields partnerFields(PartnerSearchKind kind) {
+    Fields fields = {{"编码", "BM"}, {"名称", "MC"}, {"地址", "DZ"}, {"电话", "DH"},
+                     {"手机", "SJ"}, {"传真", "CZ"}, {"简拼", "JP"}};
+    if (kind == PartnerSearchKind::Cards)
+        fields << Fields{{"卡号", "CARD"}, {"状态", "STATE"}};
+    if (kind == PartnerSearchKind::Members)
+        fields << Fields{{"生日", "SR"}};
+    return fields;
+}
+
+QStringList captions(const Fields& fields) {
+    QStringList result = {"全部"};
+    for (const auto& [caption, column] : fields)
+        result << caption;
+    return result;
+}
+
+// The columns behind a caption; all of them for "全部".
+QStringList columnsOf(const Fields& fields, const QString& wanted) {
+    QStringList columns;
+    for (const auto& [caption, column] : fields)
+        if (wanted == caption || wanted == "全部")
+            columns << column;
+    return columns;
+}
+
+Condition anyContains(const QStringList& columns, const QString& text) {
+    Condition condition;
+    if (text.isEmpty())
+        return condition;
+    QStringList tests;
+    for (const QString& column : columns) {
+        tests << column + " like ? escape '!'";
+        condition.values << containing(text);
+    }
+    condition.sql = tests.join(" or ");
+    return condition;
+}
+
+Condition drugCondition(const QString& text, DrugSearch::By by) {
+    switch (by) {
+    case DrugSearch::Code:
+        return {"BM = ?", {text}};
+    case DrugSearch::SupervisionCode:
+        return {"ID like ? escape '!'", {containing(text.left(7))}};
+    case DrugSearch::BarCode:
+        if (FormDM->MainConnection->value("select 1 from YP_YPDM where YPTM = ? limit 1", {text}).isValid())
+            return {"BM in (select YPBM from YP_YPDM where YPTM = ?)", {text}};
+        [[fallthrough]];
+    case DrugSearch::Text:
+        break;
+    }
+    // A till can't wait for a look at every drug's initials when it has scanned a whole bar code.
+    static const QRegularExpression barCode("^\\d{12,}$");
+    if (barCode.match(text).hasMatch() &&
+        FormDM->MainConnection->value("select 1 from BM_YP where TM = ? and QY_FLAG = 'T' limit 1", {text})
+            .isValid())
+        return {"TM = ?", {text}};
+    return {"(TM = ? or BM = ? or JP like ? escape '!' or PZWH like ? escape '!')",
+            {text, text, containing(text), containing(text)}};
+}
+
+} // namespace
+
+Dataset FindDrugs(const QString& text, const DrugSearch& how) {
+    const bool limited = (how.offer == DrugSearch::InStock || how.offer == DrugSearch::InStockOrUnmanaged) &&
+                         !FormDM->AllowNegativeStock;
+    QString stock = "from KC_KCDTB K where K.YPBM = Y.BM and K.BMBM = ?";
+    QVariantList stockValues = {how.department};
+    if (!how.storehouse.isEmpty()) {
+        stock += " and K.CKBM = ?";
+        stockValues << how.storehouse;
+    }
+    if (limited)
+        stock += " and K.KYSL > 0"; // what is reserved for others must not hide what is there
+
+    QString columns = "Y.*";
+    QVariantList values;
+    if (!how.department.isEmpty()) {
+        columns += QString(", (select coalesce(sum(K.%1), 0) %2) as SL")
+                       .arg(how.offer == DrugSearch::Counted ? "KCSL" : "KYSL", stock);
+        values << stockValues;
+    }
+
+    Condition condition = drugCondition(text, how.by);
+    condition.sql += " and QY_FLAG = 'T'";
+    if (limited) {
+        const QString unmanaged = how.offer == DrugSearch::InStockOrUnmanaged ? "CB_FLAG = 'N' or " : "";
+        condition.sql += QString(" and (%1exists (select 1 %2))").arg(unmanaged, stock);
+        condition.values << stockValues;
+    } else if (how.offer == DrugSearch::Counted) {
+        condition.sql += " and CB_FLAG <> 'N'";
+    }
+    return FormDM->MainConnection->select(
+        QString("select %1 from BM_YP Y where BM in (select BM from BM_YP Y where %2 order by "
+                "case when BM = ? or TM = ? then 0 else 1 end, LB, BM limit 200) order by LB, BM")
+            .arg(columns, condition.sql),
+        values + condition.values + QVariantList{text, text}, "BM_YP");
+}
+
+Dataset FindPartners(const QString& text, const PartnerSearch& how) {
+    Condition condition{"BM = ?", {text}};
+    if (!how.exact && !text.isEmpty()) {
+        const Condition similar = anyContains({"JP", "DH", "SJ"}, text);
+        condition = {"(BM = ? or " + similar.sql + ")", condition.values + similar.values};
+    }
+    if (!how.disabled)
+        condition.sql += " and QY_FLAG = 'T'";
+    return FormDM->MainConnection->select("select * from BM_WLDW where " + condition.sql +
+                                              " order by case when BM = ? then 0 else 1 end, BM limit 200",
+                                          condition.values + QVariantList{text}, "BM_WLDW");
+}
+
+Dataset FirstSupplier() {
+    Database& database = *FormDM->MainConnection;
+    const QString first = "select * from BM_WLDW where DWLX = 1 order by BM limit 1";
+    const Dataset found = database.select(first, {}, "BM_WLDW");
+    if (!found.isEmpty())
+        return found;
+    database.execute(
+        "insert into BM_WLDW (BM, MC, JP, DWLX, QY_FLAG) values ('10001', '我的供货商', 'WDGHS', 1, "
+        "'T') on conflict do nothing");
+    return database.select(first, {}, "BM_WLDW");
+}
+
+QStringList DrugSearchFields() {
+    return captions(drugFields);
+}
+
+Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOnly) {
+    const Condition found = anyContains(columnsOf(drugFields, field), text);
+    QStringList tests;
+    if (!found.sql.isEmpty())
+        tests << "(" + found.sql + ")";
+    if (!otherRefusal("SEE_ALL_YP").isEmpty())
+        tests << "BJ <> '*'";
+    if (enabledOnly)
+        tests << "QY_FLAG = 'T'";
+    const QString where = tests.isEmpty() ? QString() : " where " + tests.join(" and ");
+    return FormDM->MainConnection->select("select * from BM_YP" + where + " order by BM limit 50",
+                                          found.values, "BM_YP");
+}
+
+std::function<bool(const RowView&)> DrugSearchFilter(const QString& field, const QString& text) {
+    if (text.isEmpty())
+        return {};
+    return [columns = columnsOf(drugFields, field), text](const RowView& row) {
+        return std::any_of(columns.begin(), columns.end(), [&](const QString& column) {
+            return row.text(column).contains(text, Qt::CaseInsensitive);
+        });
+    };
+}
+
+QStringList PartnerSearchFields(PartnerSearchKind kind) {
+    return captions(partnerFields(kind));
+}
+
+Condition PartnerSearchCondition(const QString& field, const QString& text, const QString& alias,
+                                 PartnerSearchKind kind) {
+    QStringList columns = columnsOf(partnerFields(kind), field);
+    for (QString& column : columns)
+        if (!alias.isEmpty() && column != "CARD" && column != "STATE")
+            column.prepend(alias + ".");
+    return anyContains(columns, text);
+}
+
+Dataset OpenPartnerSearch(const QString& field, const QString& text, int partnerType) {
+    const Condition found = PartnerSearchCondition(field, text);
+    return FormDM->MainConnection->select("select * from BM_WLDW where DWLX = ?" +
+                                              (found.sql.isEmpty() ? "" : " and (" + found.sql + ")") +
+                                              " order by BM",
+                                          QVariantList{partnerType} + found.values, "BM_WLDW");
+}

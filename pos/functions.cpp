@@ -1,0 +1,20 @@
+#include "pos/functions.h"
+
+#include "core/ui/windows.h"
+#include "pos/setupposcsform.h"
+#include "session/passwordforms.h"
+
+void registerTillFunctions() {
+    const auto add = [](const QString& key, const QString& caption,
+                        const std::function<void(QWidget*)>& run = {}) {
+        registerWindow({.key = key, .caption = caption, .run = run, .till = true});
+    };
+    add("QT_XS", "前台销售");
+    add("QT_TH", "前台退货");
+    add("QT_JB", "前台交班");
+    add("QT_XSMX", "销售明细");
+    add("QT_HYGL", "会员管理");
+    add("QT_XGMM", "修改密码", [](QWidget* owner) { TFormChangePass(owner).exec(); });
+    add("QT_SCXZ", "上传下载");
+    add("QT_CSPZ", "参数配置", [](QWidget* owner) { TFormSetupPosCS(owner).exec(); });
+}

@@ -1,0 +1,12 @@
+#include "core/ui/look.h"
+#include "pos/posmainform.h"
+#include "session/program.h"
+#include "shell/areas.h"
+
+int main(int argc, char** argv) {
+    Program program(argc, argv);
+    program.setApplicationName("Tillwell");
+    applyLook(program);
+    registerAreas();
+    return runProgram("前台", "-前台销售", [] { TFormPosMain().exec(); });
+}

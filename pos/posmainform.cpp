@@ -1,0 +1,215 @@
+#include "pos/posmainform.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lunar.h"
+#include "core/rules/rights.h"
+#include "core/rules/texts.h"
+#include "core/ui/messages.h"
+#include "core/ui/windows.h"
+#include "session/banner.h"
+#include "session/loginform.h"
+#include "session/passwordforms.h"
+#include "session/program.h"
+
+#include <QKeyEvent>
+#include <QLabel>
+#include <QMenu>
+#include <QPainter>
+#include <QShortcut>
+#include <QStatusBar>
+#include <QToolButton>
+
+namespace {
+
+struct Function {
+    int digit;
+    const char *caption, *icon, *key; // of its right
+};
+constexpr Function functions[] = {
+    {1, "1.前台销售", "view-financial-account-cash", "QT_XS"},
+    {2, "2.前台退货", "edit-undo", "QT_TH"},
+    {3, "3.前台交班", "system-switch-user", "QT_JB"},
+    {4, "4.销售明细", "view-list-details", "QT_XSMX"},
+    {5, "5.会员管理", "view-group", "QT_HYGL"},
+    {6, "6.修改密码", "document-encrypt", "QT_XGMM"},
+    {7, "7.上传下载", "document-swap", "QT_SCXZ"},
+    {8, "8.断网重连", "network-connect", ""},
+    {9, "9.参数配置", "configure", "QT_CSPZ"},
+    {0, "0.退出系统", "application-exit", ""},
+};
+
+} // namespace
+
+TFormPosMain::TFormPosMain() {
+    setWindowTitle(productInfo().title + "-前台销售 " + ProgramVersion);
+    setFixedSize(592, 366);
+
+    auto* buttons = new QGridLayout;
+    buttons->setSpacing(10);
+    for (int i = 0; i < 10; ++i) {
+        const Function& function = functions[i];
+        auto* button = new QToolButton;
+        button->setObjectName("BitBtn" + QString::number(function.digit));
+        button->setText(function.caption);
+        button->setIcon(QIcon::fromTheme(function.icon));
+        button->setIconSize({32, 32});
+        button->setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
+        button->setFixedSize(102, 78);
+        button->setFocusPolicy(Qt::StrongFocus);
+        button->setStyleSheet(
+            "QToolButton { background: #f4f8f9; border: 2px solid #f4f8f9;"
+            " border-radius: 8px; padding-top: 8px; }"
+            "QToolButton:hover, QToolButton:focus { background: white; border-color: #f0b34a; }"
+            "QToolButton:pressed { background: #d5e5e8; }");
+        connect(button, &QToolButton::clicked, this, [this, digit = function.digit] { press(digit); });
+        buttons->addWidget(button, i / 5, i % 5);
+    }
+
+    auto* information = new QGridLayout;
+    information->setVerticalSpacing(2);
+    int place = 0;
+    for (const auto& [label, name] : {std::pair(&lbCorp_, "lbCorp"), std::pair(&lbAddr_, "lbAddr"),
+                                      std::pair(&lbTele_, "lbTele"), std::pair(&lbWeb_, "lbWeb")}) {
+        *label = new QLabel;
+        (*label)->setObjectName(name);
+        (*label)->setAlignment(Qt::AlignCenter);
+        (*label)->setStyleSheet("color: #d8eaed; font-size: 12px");
+        information->addWidget(*label, place / 2, place % 2);
+        ++place;
+    }
+
+    auto* bar = new QStatusBar;
+    bar->setObjectName("StatusBar1");
+    bar->setSizeGripEnabled(false);
+    bar->setAutoFillBackground(true);
+    for (const int width : {90, 90, 90, 150}) {
+        auto* panel = new QLabel;
+        panel->setMinimumWidth(width);
+        panel->setIndent(6);
+        bar->addWidget(panel, width == 150 ? 1 : 0);
+        panels_ << panel;
+    }
+
+    auto* body = new QVBoxLayout;
+    body->setContentsMargins(24, 74, 24, 8);
+    body->addLayout(buttons);
+    body->addStretch();
+    body->addLayout(information);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(body, 1);
+    layout->addWidget(bar);
+
+    details_ = new QMenu(this);
+    details_->setObjectName("PopupMenu1");
+    for (const auto& [name, caption] :
+         {std::pair("MXB_DJ", "单据明细表(&D)"), std::pair("MXB_SP", "药品明细表(&S)")})
+        details_
+            ->addAction(caption, this,
+                        [this, caption = QString(caption).section('(', 0, 0)] { sayMissing(caption); })
+            ->setObjectName(name);
+
+    connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
+            [this] { TFormLockScreen(this).exec(); });
+    RefreshInfo();
+}
+
+void TFormPosMain::RefreshInfo() {
+    const ProductInfo product = productInfo();
+    for (const auto& [label, caption, text] :
+         {std::tuple(lbCorp_, "版权：", product.owner), std::tuple(lbAddr_, "地址：", product.address),
+          std::tuple(lbTele_, "电话：", product.phone), std::tuple(lbWeb_, "网址：", product.web)}) {
+        label->setText(caption + text);
+        label->setVisible(!text.isEmpty());
+    }
+    panels_[0]->setText(FormDM->AccountSetName);
+    panels_[1]->setText(FormDM->UserName);
+    panels_[2]->setText(FormDM->ComputerName);
+
+    const int days = TextToInt(FormDM->DefaultIni.text("Public", "Birthdy_Alert_Days", "0"), 0);
+    const QDate day = FormDM->BusinessDate.addDays(days);
+    // Members give their birthday in either calendar.
+    QString lunar = SolarToLunarDate(day).right(4);
+    if (lunar.isEmpty())
+        lunar = day.toString("MM-dd");
+    const QString members =
+        FormDM->MainConnection
+            ->value("select count(*) from BM_WLDW where DWLX = 3 and (SR like ? or SR like ?)",
+                    {"%" + lunar, "%" + day.toString("MM-dd")})
+            .toString();
+    panels_[3]->setText(days == 0 ? QString("今天共有[%1]位过生日的会员").arg(members)
+                                  : QString("[%1]天后将有[%2]位会员过生日").arg(days).arg(members));
+    WriteLog("进入[前台]");
+}
+
+bool TFormPosMain::CheckRight(const QString& key, const QString& caption) {
+    return WarnIf(this, !FormDM->IsAdministrator() && !holdsRight(FormDM->MenuRights, key),
+                  "对不起，您没有[" + caption + "]权！\n\n请在[系统维护->权限设置->菜单->前台]中设置！");
+}
+
+// Every button and digit comes here, so that both obey the same rights.
+void TFormPosMain::press(int digit) {
+    const Function& function =
+        *std::find_if(std::begin(functions), std::end(functions),
+                      [&](const Function& function) { return function.digit == digit; });
+    const WindowEntry* entry = windowEntry(function.key);
+    if (entry && CheckRight(entry->key, entry->caption))
+        return;
+    switch (digit) {
+    case 0:
+        close();
+        return;
+    case 4:
+        details_->popup(QCursor::pos());
+        return;
+    case 7:
+        if (WarnIf(this, FormDM->AccountSetType == 0, "您当前使用的是[总店帐套],禁止使用[上传下载]功能！"))
+            return;
+        break;
+    case 8:
+        changeAccountSet();
+        return;
+    }
+    if (!entry->run) {
+        sayMissing(entry->caption);
+        return;
+    }
+    const QString cashier = FormDM->UserCode;
+    attempt(this, {}, [&] { entry->run(this); });
+    if (FormDM->UserCode != cashier) // a shift was handed over
+        panels_[0]->setText("收银员：" + FormDM->UserCode);
+}
+
+void TFormPosMain::sayMissing(const QString& caption) {
+    MsgBox(this, "[" + caption + "]功能尚未提供！", "提示：", QMessageBox::Information);
+}
+
+void TFormPosMain::changeAccountSet() {
+    TFormChangeZT form(this);
+    form.exec();
+    if (form.Result() == 2)
+        RefreshInfo();
+    else if (form.Result() == 1)
+        close();
+}
+
+void TFormPosMain::keyPressEvent(QKeyEvent* event) {
+    const bool plain = !(event->modifiers() & ~Qt::KeypadModifier);
+    if (plain && event->key() >= Qt::Key_0 && event->key() <= Qt::Key_9 && !event->isAutoRepeat())
+        press(event->key() - Qt::Key_0);
+    else
+        QDialog::keyPressEvent(event);
+}
+
+void TFormPosMain::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    paintBackdrop(painter, rect());
+    painter.setPen(Qt::white);
+    QFont font = painter.font();
+    font.setPixelSize(22);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.drawText(QRect(24, 14, width() - 48, 44), Qt::AlignVCenter,
+                     painter.fontMetrics().elidedText(FormDM->CompanyName, Qt::ElideRight, width() - 48));
+}

@@ -1,0 +1,29 @@
+#pragma once
+#include <QDialog>
+
+class QLabel;
+class QMenu;
+
+// The launcher that the till shows for its whole run.
+class TFormPosMain : public QDialog {
+    Q_OBJECT
+public:
+    TFormPosMain();
+
+    void RefreshInfo();
+    // Answers true when the user may not, after having said so.
+    bool CheckRight(const QString& key, const QString& caption);
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void press(int digit);
+    void sayMissing(const QString& caption);
+    void changeAccountSet();
+
+    QLabel *lbCorp_, *lbAddr_, *lbTele_, *lbWeb_;
+    QList<QLabel*> panels_;
+    QMenu* details_;
+};

@@ -1,0 +1,157 @@
+#include "pos/setupposcsform.h"
+
+#include "core/device/cashdrawer.h"
+#include "core/rules/context.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+
+#include <QCheckBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QPushButton>
+
+namespace {
+
+struct Switch {
+    const char *name, *caption, *key;
+    bool preset;
+};
+constexpr Switch switches[] = {
+    {"CheckBox1", "自动新增单号", "DH", true},  {"CheckBox2", "自动弹出钱箱", "QX", false},
+    {"CheckBox3", "自动打印小票", "DY", false}, {"CheckBox4", "相同药品自动累加", "LJ", false},
+    {"CheckBox5", "营业员必选", "BX", false},
+};
+
+const QStringList ports = {"COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "COM7", "COM8"};
+const QStringList kicks = {"01:chr(27)+'p'+chr(7)",
+                           "02:Chr(27)+'p'+Chr(0)+Chr(17)+Chr(8)",
+                           "03:Chr(27)+'p'+Chr(0)+Chr(5)+Chr(255)",
+                           "04:Chr(27)+'p'+Chr(0)+Chr(50)+Chr(200)",
+                           "05:Chr(27)+'p'+Chr(0)+Chr(60)+Chr(255)",
+                           "06:Chr(27)+'p'+Chr(0)+Chr(60)+Chr(240)",
+                           "07:Chr(27)+'p'+Chr(0)+Chr(100)+Chr(150)"};
+
+} // namespace
+
+TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
+    setWindowTitle("参数配置");
+    const auto add = [this](QFormLayout* form, const QString& caption, const QString& name, const char* key,
+                            const QList<Choice>& choices, const QString& value) {
+        auto* box = new ChoiceBox;
+        box->setObjectName(name);
+        box->setEditable(true);
+        box->setChoices(choices);
+        box->setValue(value);
+        box->setMinimumWidth(150);
+        form->addRow(caption, box);
+        settings_ << Setting{key, box};
+        return box;
+    };
+    const auto group = [](const QString& caption) {
+        auto* group = new QGroupBox(caption);
+        auto* form = new QFormLayout(group);
+        form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+        return std::pair(group, form);
+    };
+    const IniFile& ini = FormDM->DefaultIni;
+
+    const auto [general, first] = group("常规配置");
+    add(first, "汉字输入法：", "ComboBox_srf", "SRF", {}, FormDM->InputMethodName);
+    const Dataset methods = FormDM->MainConnection->select(
+        "select BM, BM || ' ' || MC as MC from BM_JSFS where QY_FLAG = 'T' order by BM");
+    add(first, "结算方式：", "DBLookupComboboxEh_JSFS", "JSFS", choicesOf(methods),
+        FormDM->DefaultSettlementCode);
+    add(first, "医保接口类型：", "ComboBox_YB", "InterfaceType", choicesOf({"无", "银海"}),
+        FormDM->InterfaceType);
+
+    const auto [drawer, second] = group("钱箱配置");
+    add(second, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS",
+        choicesOf({"LPT1", "LPT2", "LPT3", "COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "USB1", "USB2",
+                   "USB3", "指令", "驱动"}),
+        FormDM->QXFS);
+    add(second, "波特率：", "ComboBox_QX_BTL", "QXBTL", choicesOf({"1800", "4800", "9600", "19200"}),
+        FormDM->QXBTL);
+    add(second, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR", choicesOf(kicks), FormDM->QXSTR);
+    auto* test = new QPushButton("测试钱箱");
+    test->setObjectName("BitBtn_Test");
+    test->setAutoDefault(false);
+    second->addRow({}, test);
+
+    const auto [display, third] = group("顾显配置");
+    add(third, "型号：", "ComboBox_GX_XH", "GXType",
+        choicesOf({"HK-VC110", "VT-LED8CV", "DIY PD-LED8", "LANPOS IC-851"}), FormDM->CustomerDisplayType);
+    add(third, "端口：", "ComboBox_GX_DK", "GXPort", choicesOf(ports), FormDM->CustomerDisplayPort);
+
+    const auto [reader, fourth] = group("磁卡.IC卡读写器配置");
+    add(fourth, "型号：", "ComboBox_Card_XH", "CardType",
+        choicesOf({"HCE300", "YLE300", "YLE4442", "JBC2900", "DKQ-116D", "DKQ-A16D", "URF-R330", "SURE_7AS"}),
+        ini.text("Public", "CardType"));
+    add(fourth, "端口：", "ComboBox_Card_DK", "CardPort", choicesOf(ports + QStringList("USB")),
+        ini.text("Public", "CardPort"));
+
+    auto* personal = new QGroupBox("个性配置");
+    auto* fifth = new QVBoxLayout(personal);
+    for (const Switch& wanted : switches) {
+        auto* check = new QCheckBox(wanted.caption);
+        check->setObjectName(wanted.name);
+        check->setChecked(ini.flag("POS", wanted.key, wanted.preset));
+        fifth->addWidget(check);
+        switches_ << check;
+    }
+    fifth->addStretch();
+
+    auto* save = new QPushButton("保存[&O]");
+    save->setObjectName("BitBtn1");
+    save->setAutoDefault(false);
+    auto* exit = new QPushButton("退出[&E]");
+    exit->setObjectName("BitBtn2");
+    exit->setAutoDefault(false);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(save);
+    buttons->addWidget(exit);
+
+    auto* layout = new QGridLayout(this);
+    layout->setContentsMargins(12, 12, 12, 12);
+    layout->setSpacing(10);
+    layout->addWidget(general, 0, 0);
+    layout->addWidget(drawer, 1, 0);
+    layout->addWidget(display, 0, 1);
+    layout->addWidget(reader, 1, 1);
+    layout->addWidget(personal, 0, 2, 2, 1);
+    layout->addLayout(buttons, 2, 0, 1, 3);
+    layout->setSizeConstraint(QLayout::SetFixedSize);
+    connect(save, &QPushButton::clicked, this, &TFormSetupPosCS::save);
+    connect(exit, &QPushButton::clicked, this, &TFormSetupPosCS::reject);
+    connect(test, &QPushButton::clicked, this, &TFormSetupPosCS::testDrawer);
+    EnterAsTab(this);
+}
+
+void TFormSetupPosCS::save() {
+    if (!attempt(this, "保存失败！", [&] {
+            IniFile& ini = FormDM->DefaultIni;
+            ini.begin();
+            for (const Setting& setting : std::as_const(settings_))
+                ini.set("Public", setting.key, setting.box->chosen());
+            for (int i = 0; i < switches_.size(); ++i)
+                ini.set("POS", switches[i].key, switches_[i]->isChecked());
+            ini.commit();
+        }))
+        return;
+    MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}
+
+// With what the boxes show, saved or not; closing loads the stored settings again.
+void TFormSetupPosCS::testDrawer() {
+    FormDM->QXFS = findChild<ChoiceBox*>("ComboBox_QX_FS")->chosen();
+    FormDM->QXSTR = findChild<ChoiceBox*>("ComboBox_QX_KZF")->chosen();
+    FormDM->QXBTL = findChild<ChoiceBox*>("ComboBox_QX_BTL")->chosen();
+    attempt(this, "弹出钱箱失败！", [] { OpenCashDrawer(); });
+}
+
+void TFormSetupPosCS::done(int result) {
+    attempt(this, {}, [] { FormDM->LoadOptions(); });
+    QDialog::done(result);
+}

@@ -1,0 +1,134 @@
+#include "session/accountsetform.h"
+
+#include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "session/connecting.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QSpinBox>
+
+namespace {
+
+QLineEdit* lineEdit(const QString& name, const QString& text = {}, bool secret = false) {
+    auto* edit = new QLineEdit(text);
+    edit->setObjectName(name);
+    if (secret)
+        edit->setEchoMode(QLineEdit::Password);
+    return edit;
+}
+
+QLabel* hint(const QString& text) {
+    auto* label = new QLabel(text);
+    label->setWordWrap(true);
+    label->setForegroundRole(QPalette::Dark);
+    return label;
+}
+
+} // namespace
+
+TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
+    setWindowTitle("新建帐套");
+    name_ = lineEdit("Edit_DWMC");
+    name_->setMaxLength(50);
+    type_ = new QComboBox;
+    type_->setObjectName("ComboBox_LX");
+    type_->addItems({"总店(单店)", "门店"});
+    auto* inFile = new QRadioButton("本机文件(一台电脑使用)");
+    inFile->setChecked(true);
+    onServer_ = new QRadioButton("PostgreSQL服务器(多台电脑共用)");
+    onServer_->setObjectName("RadioButton_Server");
+
+    host_ = lineEdit("Edit_Server");
+    port_ = new QSpinBox;
+    port_->setObjectName("SpinEdit_Port");
+    port_->setRange(1, 65535);
+    port_->setValue(5432);
+    port_->setButtonSymbols(QSpinBox::NoButtons);
+    database_ = lineEdit("Edit_Database", "ledgerwell");
+    user_ = lineEdit("Edit_User", "postgres");
+    serverPassword_ = lineEdit("Edit_Password", {}, true);
+    server_ = new QWidget;
+    auto* server = new QGridLayout(server_);
+    server->setContentsMargins(20, 0, 0, 0);
+    const auto add = [server](int row, int column, const QString& caption, QWidget* box) {
+        server->addWidget(new QLabel(caption), row, column, Qt::AlignRight);
+        server->addWidget(box, row, column + 1);
+    };
+    add(0, 0, "服务器：", host_);
+    add(0, 2, "端口：", port_);
+    add(1, 0, "数据库：", database_);
+    add(2, 0, "用户名：", user_);
+    add(2, 2, "密码：", serverPassword_);
+    server->addWidget(hint("数据库不存在时自动创建；其中已有帐套时直接加入，请填写该帐套的管理员密码。"), 3,
+                      0, 1, 4);
+    server_->setVisible(false);
+
+    password_ = lineEdit("Edit_MM1", {}, true);
+    repeated_ = lineEdit("Edit_MM2", {}, true);
+    demonstration_ = new QCheckBox("包含演示数据(药品、往来单位、会员、员工)");
+    demonstration_->setObjectName("CheckBox_Demo");
+
+    auto* form = new QFormLayout;
+    form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    form->addRow("单位名称：", name_);
+    form->addRow("帐套类型：", type_);
+    form->addRow("存放位置：", inFile);
+    form->addRow({}, onServer_);
+    form->addRow(server_);
+    form->addRow("管理员密码：", password_);
+    form->addRow("确认密码：", repeated_);
+    form->addRow({}, hint("管理员以“admin”登录，请牢记密码。"));
+    form->addRow({}, demonstration_);
+
+    buttons_ = okAndCancel(this, [this] { make(); });
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(18, 16, 18, 12);
+    layout->setSpacing(12);
+    layout->setSizeConstraint(QLayout::SetFixedSize);
+    layout->addLayout(form);
+    layout->addWidget(buttons_);
+    setMinimumWidth(440);
+    connect(onServer_, &QRadioButton::toggled, server_, &QWidget::setVisible);
+}
+
+void TFormZT_New::make() {
+    if (CheckFilled(this, name_->text().trimmed(), "单位名称") ||
+        (onServer_->isChecked() &&
+         (CheckFilled(this, host_->text(), "服务器") || CheckFilled(this, database_->text(), "数据库"))) ||
+        CheckFilled(this, password_->text(), "管理员密码") ||
+        WarnIf(this, password_->text() != repeated_->text(), "两次输入的密码不一致，请重新输入！"))
+        return;
+    NewAccountSet wanted{.companyName = name_->text().trimmed(),
+                         .type = type_->currentIndex(),
+                         .administratorPassword = password_->text(),
+                         .demonstration = demonstration_->isChecked()};
+    if (!onServer_->isChecked()) {
+        finish(wanted);
+        return;
+    }
+    wanted.engine = Database::Engine::Postgres;
+    wanted.server = {host_->text().trimmed(), port_->value(), database_->text().trimmed(), user_->text(),
+                     serverPassword_->text()};
+    ServerAddress maintenance = wanted.server;
+    maintenance.database = "postgres"; // the set's own may not exist yet
+    setEnabled(false);
+    tryServer(maintenance, this, [this, wanted](const QString& failure) {
+        setEnabled(true);
+        if (!WarnIf(this, !failure.isEmpty(), failure))
+            finish(wanted);
+    });
+}
+
+void TFormZT_New::finish(const NewAccountSet& wanted) {
+    if (attempt(this, "新建帐套失败！", [&] {
+            const WaitCursor cursor;
+            made_ = createAccountSet(wanted);
+        }))
+        accept();
+}

@@ -1,0 +1,143 @@
+#include "session/program.h"
+
+#include "core/data/failure.h"
+#include "core/rules/accountsets.h"
+#include "core/rules/context.h"
+#include "core/ui/messages.h"
+#include "session/banner.h"
+#include "session/loginform.h"
+
+#include <QLockFile>
+#include <QRandomGenerator>
+#include <QStandardPaths>
+#include <QTemporaryFile>
+
+#include <cstdio>
+
+namespace {
+
+bool canWriteTo(const QString& folder) {
+    return QDir().mkpath(folder) && QTemporaryFile(folder + "/try").open();
+}
+
+void reportLater(const QString& text) {
+    // Not from within the handler: it may have been painting. A handler that fails each time shows one box.
+    static bool reporting = false;
+    if (std::exchange(reporting, true))
+        return;
+    QTimer::singleShot(0, qApp, [text] {
+        MsgBox(QApplication::activeWindow(), text);
+        reporting = false;
+    });
+}
+
+QString drawPassword() {
+    const QString letters = "abcdefghjkmnpqrstuvwxyz23456789"; // none that look alike
+    QString password;
+    for (int i = 0; i < 10; ++i)
+        password += letters[QRandomGenerator::system()->bounded(int(letters.size()))];
+    return password;
+}
+
+// ./run asks for it, so that the first start needs no answers.
+void makeDemonstration() {
+    const QString password = drawPassword();
+    std::printf("Making the demonstration pharmacy ...\n");
+    std::fflush(stdout);
+    createAccountSet({.companyName = "康宁大药房", .administratorPassword = password, .demonstration = true});
+    rememberLogin("admin", accountSets().constFirst().id);
+    std::printf("\n    Login: admin    Password: %s\n\n", qPrintable(password));
+    std::fflush(stdout);
+}
+
+// The updater finds here where it has to ask.
+void writeUpdateSettings() {
+    IniFile& ini = FormDM->DefaultIni;
+    const QString address = productInfo().updateAddress;
+    ini.begin();
+    ini.set("Update1", "URL", address);
+    ini.set("Update1", "Path", ini.text("Update2", "Path"));
+    ini.set("Update2", "URL", address);
+    ini.commit();
+}
+
+void leave(const QString& part) {
+    WriteLog("退出[" + part + "]");
+    try {
+        writeUpdateSettings();
+    } catch (const Failure& failure) {
+        qWarning("%s", failure.what()); // nothing that should keep a program from closing
+    }
+    FormDM->MainConnection.reset();
+}
+
+int run(const QString& part, const QString& suffix, const std::function<void()>& mainWindow) {
+    const QString folder = dataFolder();
+    if (!canWriteTo(folder))
+        throw Failure("不能写入数据文件夹[" + QDir::toNativeSeparators(folder) +
+                      "]！\n请检查该文件夹的权限和磁盘的剩余空间。");
+    QLockFile instance(folder + "/" + QCoreApplication::applicationName() + ".lock");
+    instance.setStaleLockTime(0);
+    if (!instance.tryLock())
+        throw Failure(instance.error() == QLockFile::LockFailedError
+                          ? QString("程序已经运行!")
+                          : "不能写入数据文件夹[" + QDir::toNativeSeparators(folder) + "]！");
+
+    QApplication::setWindowIcon(productIcon());
+    TFormDM context(folder);
+    if (qEnvironmentVariableIsSet("LEDGERWELL_DEMO") && accountSets().isEmpty())
+        makeDemonstration();
+    {
+        TFormLogin login(suffix);
+        if (login.exec() != QDialog::Accepted)
+            return 0;
+    }
+    mainWindow();
+    leave(part);
+    return 0;
+}
+
+} // namespace
+
+bool Program::notify(QObject* receiver, QEvent* event) {
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (const Failure& failure) {
+        reportLater(failure.text());
+    } catch (const std::exception& error) {
+        reportLater("程序发生错误：" + QString::fromLocal8Bit(error.what()));
+    }
+    return false;
+}
+
+ProductInfo productInfo() {
+    const IniFile& ini = FormDM->DefaultIni;
+    return {.title = ini.text("Public", "ProductTitle", "Ledgerwell 药房管理系统"),
+            .owner = ini.text("Public", "ProductOwner", "Ledgerwell"),
+            .address = ini.text("Public", "ProductAddress"),
+            .phone = ini.text("Public", "ProductPhone"),
+            .web = ini.text("Public", "ProductWeb"),
+            .updateAddress = ini.text("Public", "ProductUpdate")};
+}
+
+QString dataFolder() {
+    if (const QString given = qEnvironmentVariable("LEDGERWELL_DATA"); !given.isEmpty())
+        return QDir(given).absolutePath();
+    const QString beside = QCoreApplication::applicationDirPath() + "/data";
+    return canWriteTo(beside)
+               ? beside
+               : QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/ledgerwell";
+}
+
+int runProgram(const QString& part, const QString& suffix, const std::function<void()>& mainWindow) {
+    QString reason;
+    try {
+        return run(part, suffix, mainWindow);
+    } catch (const Failure& failure) {
+        reason = failure.text();
+    } catch (const std::exception& error) {
+        reason = QString::fromLocal8Bit(error.what());
+    }
+    MsgBox(nullptr, reason);
+    return 1;
+}

@@ -1,0 +1,31 @@
+#include "shell/areas.h"
+
+#include "core/ui/windows.h"
+#include "pos/functions.h"
+#include "shell/optionsform.h"
+#include "shell/rightsform.h"
+
+namespace {
+
+void registerSystemWindows() {
+    const QString menu = "系统维护(&X)";
+    registerWindow({.key = "ZT_Option",
+                    .caption = "帐套选项(&O)",
+                    .menu = menu,
+                    .code = 9901,
+                    .run = [](QWidget* owner) { TFormZT_Option(owner).exec(); },
+                    .icon = "configure"});
+    registerWindow({.key = "SetupQX",
+                    .caption = "权限设置(&Q)",
+                    .menu = menu,
+                    .code = 9902,
+                    .run = [](QWidget* owner) { TFormSetupQX(owner).exec(); },
+                    .icon = "user-group-properties"});
+}
+
+} // namespace
+
+void registerAreas() {
+    registerSystemWindows();
+    registerTillFunctions();
+}

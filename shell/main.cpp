@@ -1,0 +1,16 @@
+#include "core/ui/look.h"
+#include "session/program.h"
+#include "shell/areas.h"
+#include "shell/mainform.h"
+
+int main(int argc, char** argv) {
+    Program program(argc, argv);
+    program.setApplicationName("Ledgerwell");
+    applyLook(program);
+    registerAreas();
+    return runProgram("后台", {}, [] {
+        TFormMain form;
+        form.showMaximized();
+        QApplication::exec();
+    });
+}

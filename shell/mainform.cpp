@@ -1,0 +1,286 @@
+#include "shell/mainform.h"
+
+#include "core/data/failure.h"
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/ui/busy.h"
+#include "core/ui/messages.h"
+#include "session/loginform.h"
+#include "session/passwordforms.h"
+#include "session/program.h"
+#include "shell/navigator.h"
+
+#include <QCloseEvent>
+#include <QLabel>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QMenuBar>
+#include <QStatusBar>
+#include <QTabBar>
+#include <QToolBar>
+
+namespace {
+
+constexpr char systemMenu[] = "系统维护(&X)";
+
+// The order of the top menus; one without entries isn't shown.
+QStringList topMenus() {
+    QStringList menus = {"基础资料(&B)", "采购管理(&P)", "库存管理(&K)", "销售管理(&S)", "结算管理(&J)",
+                         "辅助管理(&F)", "业务报表(&R)", "帐务管理(&Z)", "GSP管理(&G)",  "外部数据(&W)"};
+    for (const WindowEntry& entry : windowEntries())
+        if (const QString menu = entry.menu.section('/', 0, 0);
+            !entry.till && menu != systemMenu && !menus.contains(menu))
+            menus << menu;
+    return menus << systemMenu;
+}
+
+bool mayOpen(const QString& key) {
+    return menuRefusal(key, {}).isEmpty();
+}
+
+void backUp() {
+    const WaitCursor cursor;
+    QString name = FormDM->AccountSetName;
+    name.replace(QRegularExpression("[^\\w.-]", QRegularExpression::UseUnicodePropertiesOption), "_");
+    const QString file =
+        QString("%1/Backup/%2-%3.db")
+            .arg(FormDM->DataFolder, name, QDateTime::currentDateTime().toString("yyyyMMdd-HHmmss"));
+    const QString unfinished = file + ".part";
+    if (!QDir().mkpath(QFileInfo(file).path()))
+        throw Failure("不能建立备份文件夹！");
+    try {
+        // Unlike a copied file this holds what other programs are writing at this moment either whole or not.
+        FormDM->MainConnection->execute("vacuum into ?", {unfinished});
+    } catch (...) {
+        QFile::remove(unfinished);
+        throw;
+    }
+    if (!QFile::rename(unfinished, file))
+        throw Failure("不能保存备份文件[" + file + "]！");
+}
+
+} // namespace
+
+TFormMain::TFormMain() {
+    setWindowTitle(productInfo().title);
+    resize(1200, 780);
+
+    area_ = new QMdiArea;
+    area_->setViewMode(QMdiArea::TabbedView);
+    area_->setDocumentMode(true);
+    area_->setTabsClosable(true);
+    setCentralWidget(area_);
+    navigator_ = new Navigator([this](const QString& link) { followLink(link); });
+    QMdiSubWindow* page = area_->addSubWindow(navigator_);
+    page->showMaximized();
+    if (auto* tabs = area_->findChild<QTabBar*>()) {
+        tabs->setExpanding(false);
+        for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide})
+            tabs->setTabButton(0, side, nullptr);
+    }
+
+    changeAccountSet_ = new QAction(QIcon::fromTheme("system-switch-user"), "帐套切换(断网重连)(&R)", this);
+    changePassword_ = new QAction(QIcon::fromTheme("document-encrypt"), "登录密码修改(&P)", this);
+    lock_ = new QAction(QIcon::fromTheme("system-lock-screen"), "屏幕锁定(&L)", this);
+    lock_->setShortcut(QKeySequence("Ctrl+Alt+L"));
+    exit_ = new QAction(QIcon::fromTheme("application-exit"), "退出系统(&E)", this);
+    connect(changeAccountSet_, &QAction::triggered, this, &TFormMain::changeAccountSet);
+    connect(changePassword_, &QAction::triggered, this, [this] { TFormChangePass(this).exec(); });
+    connect(lock_, &QAction::triggered, this, &TFormMain::lock);
+    connect(exit_, &QAction::triggered, this, &TFormMain::close);
+
+    buildMenus();
+    buildToolbar();
+    for (QLabel** panel : {&accountSet_, &user_, &computer_, &date_}) {
+        *panel = new QLabel;
+        (*panel)->setMinimumWidth(130);
+        (*panel)->setIndent(6);
+        statusBar()->addWidget(*panel);
+    }
+    user_->setObjectName("StatusPanel2");
+    showUser();
+
+    setWindowHost(this);
+    WriteLog("进入[后台]");
+    QTimer::singleShot(100, this, &TFormMain::remindOfQualityWork);
+}
+
+TFormMain::~TFormMain() {
+    setWindowHost(nullptr);
+}
+
+void TFormMain::buildMenus() {
+    for (const QString& top : topMenus()) {
+        QHash<QString, QMenu*> menus; // by their path
+        const std::function<QMenu*(const QString&)> menuOf = [&](const QString& path) {
+            QMenu*& menu = menus[path];
+            if (!menu)
+                menu = path.contains('/') ? menuOf(path.section('/', 0, -2))->addMenu(path.section('/', -1))
+                                          : menuBar()->addMenu(path);
+            return menu;
+        };
+        for (const WindowEntry& entry : windowEntries()) {
+            if (entry.till || entry.menu.section('/', 0, 0) != top)
+                continue;
+            QMenu* menu = menuOf(entry.menu);
+            if (entry.separatorBefore)
+                menu->addSeparator();
+            QAction* action = menu->addAction(QIcon::fromTheme(entry.icon), entry.caption);
+            action->setObjectName(entry.key);
+            action->setData(entry.key);
+            connect(action, &QAction::triggered, this, [this, key = entry.key] { open(key); });
+            actions_ << action;
+        }
+        if (top == systemMenu) {
+            QMenu* menu = menuOf(top);
+            menu->addSeparator();
+            menu->addActions({changeAccountSet_, changePassword_, lock_});
+            menu->addSeparator();
+            menu->addAction(exit_);
+        }
+    }
+    windows_ = menuBar()->addMenu("窗口(&N)");
+    connect(windows_, &QMenu::aboutToShow, this, &TFormMain::listWindows);
+}
+
+void TFormMain::buildToolbar() {
+    QToolBar* bar = addToolBar("工具栏");
+    bar->setObjectName("ToolBar1");
+    bar->setMovable(false);
+    bar->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    bar->setContextMenuPolicy(Qt::PreventContextMenu);
+    for (QAction* action : std::as_const(actions_)) {
+        const WindowEntry* entry = windowEntry(action->data().toString());
+        if (entry->toolbar.isEmpty())
+            continue;
+        action->setIconText(entry->toolbar);
+        bar->addAction(action);
+        bar->widgetForAction(action)->setObjectName("TB_" + entry->key.section('_', -1));
+    }
+    if (!bar->actions().isEmpty())
+        bar->addSeparator();
+    changeAccountSet_->setIconText("切换帐套");
+    lock_->setIconText("锁屏");
+    exit_->setIconText("退出");
+    bar->addActions({changeAccountSet_, lock_, exit_});
+}
+
+void TFormMain::listWindows() {
+    windows_->clear();
+    QMdiSubWindow* active = area_->activeSubWindow();
+    windows_->addAction("关闭当前窗口(&C)", this, [active] { active->close(); })
+        ->setEnabled(active && active->widget() != navigator_);
+    windows_->addAction("关闭全部窗口(&A)", this, &TFormMain::closeWindows)
+        ->setEnabled(area_->subWindowList().size() > 1);
+    windows_->addSeparator();
+    for (QMdiSubWindow* window : area_->subWindowList()) {
+        QAction* action = windows_->addAction(window->windowTitle(), this,
+                                              [this, window] { area_->setActiveSubWindow(window); });
+        action->setCheckable(true);
+        action->setChecked(window == active);
+    }
+}
+
+void TFormMain::open(const QString& key) {
+    if (!openWindow(this, *windowEntry(key)))
+        showUser(); // a dialog may have changed options, rights or, at a shift handover, the user
+}
+
+QWidget* TFormMain::showWindow(const WindowEntry& entry) {
+    QPointer<QMdiSubWindow>& child = open_[entry.key];
+    if (!child) {
+        const WaitCursor cursor;
+        QWidget* window = entry.create(this);
+        child = area_->addSubWindow(window);
+        child->setAttribute(Qt::WA_DeleteOnClose);
+        child->setWindowIcon(QIcon::fromTheme(entry.icon));
+        connect(window, &QObject::destroyed, child, &QObject::deleteLater);
+        child->showMaximized();
+    }
+    area_->setActiveSubWindow(child);
+    return child->widget();
+}
+
+void TFormMain::followLink(const QString& link) {
+    static const QRegularExpression form("ShowForm(\\d{4})");
+    const WindowEntry* entry = windowEntry(form.match(link).captured(1).toInt());
+    if (entry)
+        open(entry->key);
+}
+
+void TFormMain::showUser() {
+    for (QAction* action : std::as_const(actions_))
+        action->setEnabled(mayOpen(action->data().toString()));
+    accountSet_->setText(FormDM->AccountSetName);
+    user_->setText("操作员:" + FormDM->UserName);
+    computer_->setText(FormDM->ComputerName);
+    date_->setText("业务日期:" + FormDM->BusinessDate.toString("yyyy-MM-dd"));
+    navigator_->refresh();
+}
+
+bool TFormMain::closeWindows() {
+    area_->closeAllSubWindows();
+    return area_->subWindowList().size() == 1; // the navigator stays
+}
+
+void TFormMain::lock() {
+    TFormLockScreen(this).exec();
+}
+
+void TFormMain::changeAccountSet() {
+    // Their rows belong to the present account set and user.
+    if (!closeWindows())
+        return;
+    TFormChangeZT form(this);
+    form.exec();
+    if (form.Result() == 2) {
+        showUser();
+        WriteLog("进入[后台]");
+    } else if (form.Result() == 1) {
+        leaving_ = true;
+        close();
+    }
+}
+
+void TFormMain::closeEvent(QCloseEvent* event) {
+    if (leaving_)
+        return;
+    event->ignore();
+    bool withBackup = false;
+    if (FormDM->MainConnection->engine() == Database::Engine::Sqlite) {
+        const auto answer = MsgBox(
+            this, "退出时备份数据吗(是-备份；否-不备份；取消-不退出)?", "提示：", QMessageBox::Question,
+            QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
+        if (answer != QMessageBox::Yes && answer != QMessageBox::No)
+            return;
+        withBackup = answer == QMessageBox::Yes;
+    } else if (!Confirm(this, "您确认要退出系统吗?", true)) {
+        return;
+    }
+    if (!closeWindows() || (withBackup && !attempt(this, "备份失败！", backUp)))
+        return;
+    event->accept();
+}
+
+// Days of the month on which quality work is due; the questions come only when their windows exist.
+void TFormMain::remindOfQualityWork() {
+    struct Reminder {
+        const char *flag, *day;
+        int preset;
+        const char *key, *question;
+    };
+    static constexpr Reminder reminders[] = {
+        {"ExecuteRepairPlan", "RepairPlan_Alert_Days", 1, "GSP_YHJH",
+         "今天该制作养护计划了，您打算现在开始制作吗?"},
+        {"ExecuteRepair", "Repair_Alert_Days", 15, "GSP_YHJL", "今天该做药品养护了，您打算现在开始养护吗?"},
+        {"ExecuteCheckPlan", "CheckPlan_Alert_Days", 1, "GSP_JCJH",
+         "今天该制作陈列药品检查计划了，您打算现在开始制作吗?"},
+        {"ExecuteCheck", "Check_Alert_Days", 15, "GSP_JCJL", "今天该做陈列药品检查了，您打算现在开始检查吗?"},
+    };
+    for (const Reminder& reminder : reminders)
+        if (windowEntry(reminder.key) && mayOpen(reminder.key) &&
+            FormDM->DefaultIni.flag("GSP", reminder.flag, false) &&
+            FormDM->DefaultIni.integer("GSP", reminder.day, reminder.preset) == FormDM->BusinessDate.day() &&
+            Confirm(this, reminder.question))
+            open(reminder.key);
+}

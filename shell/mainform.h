@@ -1,0 +1,48 @@
+#pragma once
+#include "core/ui/windows.h"
+
+#include <QMainWindow>
+#include <QPointer>
+
+class Navigator;
+class QLabel;
+class QMdiArea;
+class QMdiSubWindow;
+
+// The back office: menus, toolbar and navigator over the windows that are open.
+class TFormMain : public QMainWindow, private WindowHost {
+    Q_OBJECT
+public:
+    TFormMain();
+    ~TFormMain() override;
+
+    // Opens the window of a navigator link, "ShowForm" and its code.
+    void followLink(const QString& link);
+    void lock();
+    void changeAccountSet();
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    QWidget* showWindow(const WindowEntry& entry) override;
+    void buildMenus();
+    void buildToolbar();
+    void listWindows();
+    void open(const QString& key);
+    void showUser(); // what depends on who has logged in, and where
+    bool closeWindows();
+    void remindOfQualityWork();
+
+    QMdiArea* area_;
+    Navigator* navigator_;
+    QMenu* windows_ = nullptr;
+    QList<QAction*> actions_; // one for each entry in the menus, its key as data
+    QAction* changeAccountSet_;
+    QAction* changePassword_;
+    QAction* lock_;
+    QAction* exit_;
+    QLabel *accountSet_, *user_, *computer_, *date_;
+    QHash<QString, QPointer<QMdiSubWindow>> open_; // by the entry's key
+    bool leaving_ = false;                         // nothing is asked any more
+};

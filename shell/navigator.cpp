@@ -1,0 +1,112 @@
+#include "shell/navigator.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/ui/windows.h"
+#include "session/banner.h"
+
+#include <QCloseEvent>
+#include <QGridLayout>
+#include <QLabel>
+#include <QLocale>
+
+namespace {
+
+constexpr int cardWidth = 250;
+
+QString plain(QString caption) {
+    return caption.remove(QRegularExpression("\\(?&.\\)?"));
+}
+
+} // namespace
+
+Navigator::Navigator(std::function<void(const QString&)> follow) : follow_(std::move(follow)) {
+    setWindowTitle("业务导航");
+    setFrameShape(NoFrame);
+    setWidgetResizable(true);
+    banner_ = new Banner({}, {});
+    page_ = new QWidget;
+    page_->setObjectName("page");
+    setWidget(page_);
+}
+
+void Navigator::closeEvent(QCloseEvent* event) {
+    event->ignore();
+}
+
+void Navigator::refresh() {
+    banner_->setTexts(
+        FormDM->CompanyName,
+        QString("%1，您好！今天是 %2")
+            .arg(FormDM->UserName,
+                 QLocale(QLocale::Chinese).toString(FormDM->BusinessDate, "yyyy年M月d日 dddd")));
+    qDeleteAll(cards_);
+    cards_.clear();
+    QStringList menus;
+    for (const WindowEntry& entry : windowEntries())
+        if (const QString menu = entry.menu.section('/', 0, 0);
+            entry.code && !entry.till && !menus.contains(menu))
+            menus << menu;
+    for (const QString& menu : std::as_const(menus)) {
+        QStringList links;
+        for (const WindowEntry& entry : windowEntries())
+            if (entry.code && !entry.till && entry.menu.section('/', 0, 0) == menu &&
+                menuRefusal(entry.key, {}).isEmpty())
+                links << QString("<a href='ShowForm%1' style='text-decoration:none'>%2</a>")
+                             .arg(entry.code, 4, 10, QChar('0'))
+                             .arg(plain(entry.caption).toHtmlEscaped());
+        if (links.isEmpty())
+            continue;
+        auto* card = new QFrame;
+        card->setStyleSheet("QFrame { background: palette(base); border: 1px solid palette(midlight);"
+                            " border-radius: 6px; } QLabel { border: none; }");
+        auto* title = new QLabel("<b>" + plain(menu) + "</b>");
+        auto* list = new QLabel(links.join("<br>"));
+        list->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+        // Later, because what it opens may end with a refresh, and that deletes this list.
+        connect(list, &QLabel::linkActivated, this, follow_, Qt::QueuedConnection);
+        auto* layout = new QVBoxLayout(card);
+        layout->setContentsMargins(16, 12, 16, 12);
+        layout->addWidget(title);
+        layout->addWidget(list);
+        cards_ << card;
+    }
+    columns_ = 0;
+    arrange();
+}
+
+void Navigator::resizeEvent(QResizeEvent* event) {
+    QScrollArea::resizeEvent(event);
+    arrange();
+}
+
+// As many columns as fit; each card goes under the shortest one.
+void Navigator::arrange() {
+    const int columns = std::max(1, (viewport()->width() - 24) / (cardWidth + 12));
+    if (columns == columns_)
+        return;
+    columns_ = columns;
+    delete page_->layout();
+    auto* layout = new QGridLayout(page_);
+    layout->setContentsMargins(0, 0, 0, 12);
+    layout->addWidget(banner_, 0, 0, 1, columns + 2);
+    std::vector<std::pair<int, QVBoxLayout*>> heights;
+    for (int i = 0; i < columns; ++i) {
+        auto* column = new QVBoxLayout;
+        column->setSpacing(12);
+        layout->addLayout(column, 1, i + 1);
+        layout->setColumnMinimumWidth(i + 1, cardWidth);
+        heights.emplace_back(0, column);
+    }
+    for (QWidget* card : std::as_const(cards_)) {
+        const auto shortest = std::min_element(
+            heights.begin(), heights.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+        shortest->second->addWidget(card);
+        shortest->first += card->sizeHint().height();
+    }
+    for (const auto& [height, column] : heights)
+        column->addStretch();
+    layout->setHorizontalSpacing(12);
+    layout->setVerticalSpacing(14);
+    layout->setColumnStretch(columns + 1, 1);
+}

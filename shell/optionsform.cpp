@@ -1,0 +1,390 @@
+#include "shell/optionsform.h"
+
+#include "core/data/failure.h"
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "core/ui/windows.h"
+
+#include <QCheckBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QStackedWidget>
+
+enum class OptionKind { Text, Memo, Check, Integer, Decimal, List, Partner };
+
+struct Option {
+    const char* page;
+    const char* caption;
+    // "GG_XTBL DWMC" is a column of the account set's options; "[Public] JD" a key of the settings file;
+    // "GG_KM 现金" the account of that name; "GG_TB_XS 数量" the decimals of those fields.
+    const char* key;
+    OptionKind kind;
+    // Keys of the windows that read it. It is offered once one of them exists; empty: always.
+    const char* readers;
+    const char* preset = "";  // of a key that the settings file lacks
+    const char* choices = ""; // "value=text|value=text"; "select …" takes them from the account set
+};
+
+namespace {
+
+using enum OptionKind;
+
+constexpr char company[] = "单位信息";
+constexpr char business[] = "业务规则";
+constexpr char prices[] = "价格与小数";
+constexpr char counter[] = "前台销售";
+constexpr char lists[] = "列表分页";
+constexpr char periods[] = "会计期间";
+constexpr char accounts[] = "记帐科目";
+constexpr char reminders[] = "GSP";
+constexpr char workstation[] = "其它";
+constexpr char devices[] = "外部设备";
+
+constexpr char purchases[] = "CG_DHD,CG_SHD,CG_YSD,CG_RKD,CG_THD";
+constexpr char sales[] = "XS_XSD,XS_THD,XS_DHD,QT_XS,QT_TH";
+constexpr char documents[] =
+    "CG_DHD,CG_SHD,CG_YSD,CG_RKD,CG_THD,XS_XSD,XS_THD,XS_DHD,QT_XS,KC_DBD,KC_PDD,JS_SKD";
+constexpr char vouchers[] = "ZW_JZPZ,ZW_MakeJzpz,ZW_JZ,KC_ZZD,JS_SKD,JS_FKD,JS_ZZD";
+
+constexpr char trackedPrices[] = "DJ=单价|DJ_HS=含税单价|YJ=原价|YJ_HS=含税原价";
+constexpr char priceNames[] =
+    "成本价=成本价|批发价=批发价|零售价=零售价|会员价=会员价|售价一=售价一|售价二=售价二|"
+    "售价三=售价三|售价四=售价四|售价五=售价五";
+constexpr char ports[] =
+    "=无|COM1=COM1|COM2=COM2|COM3=COM3|COM4=COM4|COM5=COM5|COM6=COM6|COM7=COM7|COM8=COM8";
+
+// Each area adds its options here.
+constexpr Option options[] = {
+    {company, "单位名称", "GG_XTBL DWMC", Text, ""},
+    {company, "单位简称", "GG_XTBL DWJC", Text, ""},
+    {company, "单位地址", "GG_XTBL DZ", Text, ""},
+    {company, "单位电话", "GG_XTBL DH", Text, ""},
+    {company, "经营范围", "GG_XTBL JYFW", Memo, purchases},
+
+    {business, "默认供货商", "GG_XTBL DEFAULT_GHS", Partner, purchases},
+    {business, "默认客户", "GG_XTBL DEFAULT_KH", Partner, sales},
+    {business, "允许负库存", "GG_XTBL ALLOW_FKC", Check, documents},
+    {business, "调拨单需确认收货", "GG_XTBL QR_DBD", Check, "KC_DRSH"},
+    {business, "必须录入监管码", "GG_XTBL JG_NEED", Check, "CG_RKD,XS_XSD,QT_XS"},
+    {business, "处方药必须凭处方", "GG_XTBL CF_NEED", Check, "XS_XSD,QT_XS"},
+    {business, "低于成本价销售时提示", "GG_XTBL TS_AUTO", Check, "XS_XSD,QT_XS"},
+    {business, "按供货商限制药品", "GG_XTBL LIMIT_GHS", Check, purchases},
+    {business, "按部门限制员工", "GG_XTBL Limit_YG", Check, documents},
+    {business, "按岗位限制员工", "GG_XTBL Limit_GW", Check, documents},
+    {business, "自动弹出生产批号选择窗口", "[Public] PH_Auto", Check, documents},
+    {business, "消费多少元积一分", "GG_XTBL JF", Decimal, "FZ_HY,XS_XSD,QT_XS"},
+    {business, "多少积分兑现一元", "GG_XTBL DX", Decimal, "FZ_HY,XS_XSD,QT_XS"},
+
+    {prices, "默认税率(%)", "GG_XTBL RT", Decimal, documents},
+    {prices, "进价跟踪方式", "GG_XTBL JJ_GZFS", List, purchases, "", trackedPrices},
+    {prices, "售价跟踪方式", "GG_XTBL SJ_GZFS", List, sales, "", trackedPrices},
+    {prices, "入库审核时按加价率更新售价", "GG_XTBL JG_AUTO", Check, "CG_RKD"},
+    {prices, "盘点价格", "GG_XTBL DJ_PDD", List, "KC_PDD", "", priceNames},
+    {prices, "数量小数位数", "GG_TB_XS 数量", Integer, ""},
+    {prices, "单价小数位数", "GG_TB_XS 单价", Integer, ""},
+    {prices, "积分小数位数", "GG_TB_XS 积分", Integer, ""},
+    {prices, "销售金额小数位数", "[Public] JD", Integer, sales, "2"},
+
+    {counter, "自动新增单号", "[POS] DH", Check, "QT_XS", "1"},
+    {counter, "自动弹出钱箱", "[POS] QX", Check, "QT_XS"},
+    {counter, "自动打印小票", "[POS] DY", Check, "QT_XS"},
+    {counter, "相同药品自动累加", "[POS] LJ", Check, "QT_XS"},
+    {counter, "营业员必选", "[POS] BX", Check, "QT_XS"},
+    {counter, "广告语", "GG_XTBL Adv_Word", Text, "QT_XS"},
+    {counter, "广告语字体", "GG_XTBL Adv_FontName", Text, "QT_XS"},
+    {counter, "广告语字号", "GG_XTBL Adv_FontSize", Integer, "QT_XS"},
+    {counter, "广告语颜色", "GG_XTBL Adv_FontColor", Text, "QT_XS"},
+    {counter, "通知信息", "GG_XTBL MSG", Memo, "QT_XS"},
+
+    {lists, "强制分页", "GG_XTBL ForcePage", Check, "FZ_HY,FZ_SendSMS"},
+    {lists, "会员每页行数", "GG_XTBL PageSize5", Integer, "FZ_HY"},
+    {lists, "会员卡每页行数", "GG_XTBL PageSize6", Integer, "FZ_HY"},
+    {lists, "短信群发每页行数", "GG_XTBL PageSize7", Integer, "FZ_SendSMS"},
+
+    {periods, "启用会计期间", "GG_XTBL QYBJ", Check, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "会计年度", "GG_XTBL QYND", Integer, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "启用月份", "GG_XTBL QYYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "当前会计期间", "GG_XTBL DQYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
+
+    {accounts, "现金", "GG_KM 现金", Text, vouchers},
+    {accounts, "银行存款", "GG_KM 银行存款", Text, vouchers},
+    {accounts, "应收账款", "GG_KM 应收账款", Text, vouchers},
+    {accounts, "预付账款", "GG_KM 预付账款", Text, vouchers},
+    {accounts, "原材料", "GG_KM 原材料", Text, vouchers},
+    {accounts, "库存商品", "GG_KM 库存商品", Text, vouchers},
+    {accounts, "待摊费用", "GG_KM 待摊费用", Text, vouchers},
+    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", Text, vouchers},
+    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", Text, vouchers},
+    {accounts, "应付账款", "GG_KM 应付账款", Text, vouchers},
+    {accounts, "预收账款", "GG_KM 预收账款", Text, vouchers},
+    {accounts, "应付工资", "GG_KM 应付工资", Text, vouchers},
+    {accounts, "应交税金", "GG_KM 应交税金", Text, vouchers},
+    {accounts, "增值税", "GG_KM 增值税", Text, vouchers},
+    {accounts, "进项税额", "GG_KM 进项税额", Text, vouchers},
+    {accounts, "销项税额", "GG_KM 销项税额", Text, vouchers},
+    {accounts, "个人所得税", "GG_KM 个人所得税", Text, vouchers},
+    {accounts, "其它应付款", "GG_KM 其它应付款", Text, vouchers},
+    {accounts, "组装费用", "GG_KM 组装费用", Text, vouchers},
+    {accounts, "本年利润", "GG_KM 本年利润", Text, vouchers},
+    {accounts, "生产成本", "GG_KM 生产成本", Text, vouchers},
+    {accounts, "主营业务收入", "GG_KM 主营业务收入", Text, vouchers},
+    {accounts, "商品销售收入", "GG_KM 商品销售收入", Text, vouchers},
+    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", Text, vouchers},
+    {accounts, "主营业务成本", "GG_KM 主营业务成本", Text, vouchers},
+    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", Text, vouchers},
+    {accounts, "营业费用", "GG_KM 营业费用", Text, vouchers},
+    {accounts, "销售人员工资", "GG_KM 销售人员工资", Text, vouchers},
+    {accounts, "管理费用", "GG_KM 管理费用", Text, vouchers},
+    {accounts, "管理人员工资", "GG_KM 管理人员工资", Text, vouchers},
+    {accounts, "财务费用", "GG_KM 财务费用", Text, vouchers},
+    {accounts, "现金折扣", "GG_KM 现金折扣", Text, vouchers},
+
+    {reminders, "提醒制作养护计划", "[GSP] ExecuteRepairPlan", Check, "GSP_YHJH"},
+    {reminders, "每月几日", "[GSP] RepairPlan_Alert_Days", Integer, "GSP_YHJH", "1"},
+    {reminders, "提醒药品养护", "[GSP] ExecuteRepair", Check, "GSP_YHJL"},
+    {reminders, "每月几日", "[GSP] Repair_Alert_Days", Integer, "GSP_YHJL", "15"},
+    {reminders, "提醒制作陈列药品检查计划", "[GSP] ExecuteCheckPlan", Check, "GSP_JCJH"},
+    {reminders, "每月几日", "[GSP] CheckPlan_Alert_Days", Integer, "GSP_JCJH", "1"},
+    {reminders, "提醒陈列药品检查", "[GSP] ExecuteCheck", Check, "GSP_JCJL"},
+    {reminders, "每月几日", "[GSP] Check_Alert_Days", Integer, "GSP_JCJL", "15"},
+    {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "GSP_ZJGQTX", "30"},
+    {reminders, "入库审核时生成订货单", "[GSP] GenerateDHD", Check, "CG_RKD"},
+    {reminders, "订货单提前天数", "[GSP] GenerateDHD_Days", Integer, "CG_RKD", "0"},
+    {reminders, "入库审核时生成收货单", "[GSP] GenerateSHD", Check, "CG_RKD"},
+    {reminders, "入库审核时生成验收单", "[GSP] GenerateYSD", Check, "CG_RKD"},
+    {reminders, "后台零售时生成处方", "[GSP] GenerateCFD_HT", Check, "XS_XSD"},
+    {reminders, "前台零售时生成处方", "[GSP] GenerateCFD_QT", Check, "QT_XS"},
+
+    {workstation, "会员生日提前提醒天数", "[Public] Birthdy_Alert_Days", Integer, "", "0"},
+    {workstation, "默认结算方式", "[Public] JSFS", List, documents, "",
+     "select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM"},
+    {workstation, "提成率来源", "[Public] TC", List, "XS_TC", "0", "0=员工资料|1=药品资料"},
+    {workstation, "药品图片保存在", "[Public] FS", List, "ZL_YP", "0", "0=数据库|1=图片文件夹"},
+    {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无=无|银海=银海"},
+
+    {devices, "钱箱弹出方式(端口)", "[Public] QXFS", List, "QT_XS,XS_XSD", "",
+     "=无|LPT1=LPT1|LPT2=LPT2|LPT3=LPT3|COM1=COM1|COM2=COM2|COM3=COM3|COM4=COM4|COM5=COM5|COM6=COM6|USB1="
+     "USB1|"
+     "USB2=USB2|USB3=USB3|指令=指令|驱动=驱动"},
+    {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600",
+     "1800=1800|4800=4800|9600=9600|19200=19200"},
+    {devices, "顾客显示屏型号", "[Public] GXType", List, "QT_XS", "",
+     "=无|HK-VC110=HK-VC110|VT-LED8CV=VT-LED8CV|DIY PD-LED8=DIY PD-LED8|LANPOS IC-851=LANPOS IC-851"},
+    {devices, "顾客显示屏端口", "[Public] GXPort", List, "QT_XS", "", ports},
+    {devices, "读卡器型号", "[Public] CardType", List, "FZ_HY,QT_XS", "",
+     "=无|HCE300=HCE300|YLE300=YLE300|YLE4442=YLE4442|JBC2900=JBC2900|DKQ-116D=DKQ-116D|DKQ-A16D=DKQ-A16D|"
+     "URF-R330=URF-R330|SURE_7AS=SURE_7AS"},
+    {devices, "读卡器端口", "[Public] CardPort", List, "FZ_HY,QT_XS", "",
+     "=无|COM1=COM1|COM2=COM2|COM3=COM3|COM4=COM4|COM5=COM5|COM6=COM6|COM7=COM7|COM8=COM8|USB=USB"},
+    {devices, "摄像头", "[Public] CaptureDevice", List, "FZ_HY,ZL_YP,XS_CF_BDCF", "普通摄像头",
+     "普通摄像头=普通摄像头|远程审方专用高拍仪(1)=远程审方专用高拍仪(1)|"
+     "远程审方专用高拍仪(2)=远程审方专用高拍仪(2)|远程审方专用高拍仪(3)=远程审方专用高拍仪(3)"},
+    {devices, "指纹仪", "[Public] Fingerprint", List, "ZL_YG,XS_CF_Manager", "",
+     "=无|设备(1)=设备(1)|设备(2)=设备(2)"},
+};
+
+bool isOffered(const Option& option) {
+    const QStringList readers = QString(option.readers).split(',', Qt::SkipEmptyParts);
+    return readers.isEmpty() || std::any_of(readers.begin(), readers.end(), [](const QString& key) {
+               const WindowEntry* entry = windowEntry(key);
+               return entry && (entry->create || entry->run);
+           });
+}
+
+struct Key {
+    explicit Key(const Option& option)
+        : place(QString(option.key).section(' ', 0, 0)), name(QString(option.key).section(' ', 1)) {}
+    bool inFile() const { return place.startsWith('['); }
+    QString section() const { return place.mid(1, place.size() - 2); }
+    QString place, name;
+};
+
+QList<Choice> choicesOf(const Option& option) {
+    const QString text = option.choices;
+    if (text.startsWith("select")) {
+        QList<Choice> choices = choicesOf(FormDM->MainConnection->select(text));
+        choices.prepend({"", "无"});
+        return choices;
+    }
+    QList<Choice> choices;
+    for (const QString& choice : text.split('|'))
+        choices << Choice{choice.section('=', 0, 0), choice.section('=', 1)};
+    return choices;
+}
+
+QString valueOf(const QWidget* control) {
+    if (const auto* check = qobject_cast<const QCheckBox*>(control))
+        return check->isChecked() ? "T" : "F";
+    if (const auto* choice = qobject_cast<const ChoiceBox*>(control))
+        return choice->chosen();
+    if (const auto* memo = qobject_cast<const QPlainTextEdit*>(control))
+        return memo->toPlainText();
+    return qobject_cast<const QLineEdit*>(control)->text().trimmed();
+}
+
+QString refusalOf(const Option& option, const QString& value) {
+    switch (option.kind) {
+    case Integer:
+        return CheckIntegerText(value, option.caption);
+    case Decimal:
+        return CheckDecimalText(value, option.caption);
+    case Partner:
+        return value.isEmpty() ||
+                       FormDM->MainConnection->value("select BM from BM_WLDW where BM = ?", {value}).isValid()
+                   ? QString()
+                   : QString("[%1]的编码[%2]不存在！").arg(option.caption, value);
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
+    setWindowTitle("帐套选项");
+    options_.open(*FormDM->MainConnection, "GG_XTBL", "ID = 1");
+    if (options_.isEmpty())
+        throw Failure("帐套选项表中没有数据！");
+
+    auto* pages = new QListWidget;
+    pages->setObjectName("pages");
+    pages->setFixedWidth(130);
+    auto* stack = new QStackedWidget;
+    QHash<QString, QFormLayout*> forms;
+    for (const Option& option : options) {
+        if (!isOffered(option))
+            continue;
+        QFormLayout*& form = forms[option.page];
+        if (!form) {
+            pages->addItem(option.page);
+            auto* page = new QWidget;
+            form = new QFormLayout(page);
+            form->setContentsMargins(14, 10, 14, 10);
+            form->setVerticalSpacing(8);
+            form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+            auto* area = new QScrollArea;
+            area->setWidgetResizable(true);
+            area->setFrameShape(QFrame::NoFrame);
+            area->setWidget(page);
+            stack->addWidget(area);
+        }
+        const QString value = read(option);
+        QWidget* control = makeControl(option, value);
+        control->setObjectName(option.key);
+        boxes_.push_back({&option, control, value});
+        form->addRow(option.kind == Check ? QString() : QString(option.caption) + "：", control);
+    }
+    connect(pages, &QListWidget::currentRowChanged, stack, &QStackedWidget::setCurrentIndex);
+    pages->setCurrentRow(0);
+
+    auto* middle = new QHBoxLayout;
+    middle->addWidget(pages);
+    middle->addWidget(stack, 1);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(10, 10, 10, 10);
+    layout->setSpacing(10);
+    layout->addLayout(middle);
+    layout->addWidget(okAndCancel(this, [this] { save(); }));
+    resize(620, 440);
+}
+
+QString TFormZT_Option::read(const Option& option) {
+    const Key key(option);
+    if (key.inFile()) {
+        const QString value = FormDM->DefaultIni.text(key.section(), key.name, option.preset);
+        if (option.kind == Check)
+            return value.isEmpty() || value == "0" ? "F" : "T";
+        return key.name == "GXType" && value == "无顾显" ? QString() : value;
+    }
+    if (key.place == "GG_XTBL") {
+        const RowView row = options_.at(0);
+        if (option.kind == Check)
+            return row.flag(key.name) ? "T" : "F";
+        return option.kind == Decimal && !row.isEmpty(key.name) ? QString::number(row.number(key.name))
+                                                                : row.text(key.name);
+    }
+    const bool account = key.place == "GG_KM";
+    return FormDM->MainConnection
+        ->value(account ? "select KMBM from GG_KM where KMMC = ?" : "select XSW from GG_TB_XS where MC = ?",
+                {key.name})
+        .toString();
+}
+
+QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value) {
+    if (option.kind == Check) {
+        auto* check = new QCheckBox(option.caption);
+        check->setChecked(value == "T");
+        return check;
+    }
+    if (option.kind == List) {
+        auto* choice = new ChoiceBox;
+        choice->setChoices(choicesOf(option));
+        choice->setValue(value);
+        choice->setMinimumWidth(180);
+        choice->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+        return choice;
+    }
+    if (option.kind == Memo) {
+        auto* memo = new QPlainTextEdit(value);
+        memo->setTabChangesFocus(true);
+        memo->setMaximumHeight(96);
+        return memo;
+    }
+    auto* edit = new QLineEdit(value);
+    const Key key(option);
+    if (option.kind != Text)
+        edit->setFixedWidth(option.kind == Partner ? 140 : 80);
+    if (key.place == "GG_XTBL" && option.kind == Text)
+        edit->setMaxLength(options_.column(key.name).width);
+    else if (key.place == "GG_KM")
+        edit->setMaxLength(40);
+    return edit;
+}
+
+void TFormZT_Option::save() {
+    for (const Box& box : boxes_)
+        if (const QString refusal = refusalOf(*box.option, valueOf(box.control)); !refusal.isEmpty()) {
+            MsgBox(this, refusal);
+            box.control->setFocus();
+            return;
+        }
+    // Only what was changed is written: another workstation may have changed the rest.
+    if (attempt(this, "保存失败！", [&] {
+            FormDM->MainConnection->write([&](Transaction& transaction) {
+                transaction.protect(options_);
+                for (const Box& box : boxes_)
+                    if (const QString value = valueOf(box.control); value != box.stored)
+                        write(transaction, *box.option, value);
+                options_.apply(transaction);
+            });
+            FormDM->DefaultIni.begin();
+            for (const Box& box : boxes_)
+                if (const QString value = valueOf(box.control);
+                    value != box.stored && Key(*box.option).inFile())
+                    FormDM->DefaultIni.set(Key(*box.option).section(), Key(*box.option).name,
+                                           box.option->kind == Check ? (value == "T" ? "1" : "0") : value);
+            FormDM->DefaultIni.commit();
+            FormDM->LoadOptions();
+        }))
+        accept();
+}
+
+void TFormZT_Option::write(Transaction& transaction, const Option& option, const QString& value) {
+    const Key key(option);
+    if (key.place == "GG_XTBL") {
+        const bool number = option.kind == Integer || option.kind == Decimal;
+        options_.at(0).set(key.name, number && value.isEmpty() ? QVariant() : QVariant(value));
+    } else if (key.place == "GG_KM") {
+        transaction.database().execute("insert into GG_KM (KMMC, KMBM) values (?, ?) "
+                                       "on conflict (KMMC) do update set KMBM = excluded.KMBM",
+                                       {key.name, value});
+    } else if (key.place == "GG_TB_XS") {
+        transaction.database().execute("update GG_TB_XS set XSW = ? where MC = ?", {value.toInt(), key.name});
+    }
+}

@@ -1,0 +1,397 @@
+#include "shell/rightsform.h"
+
+#include "core/data/failure.h"
+#include "core/rules/context.h"
+#include "core/rules/login.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "core/ui/windows.h"
+
+#include <QHeaderView>
+#include <QListWidget>
+#include <QMenu>
+#include <QPushButton>
+#include <QTabWidget>
+#include <QTreeWidget>
+
+namespace {
+
+constexpr int keyRole = Qt::UserRole;
+constexpr const char* columns[] = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
+
+struct DocumentRight {
+    const char *key, *title;
+};
+constexpr DocumentRight documentRights[] = {
+    {"DHD", "采购订货单"},
+    {"SHD", "采购收货单"},
+    {"YSD", "采购验收单"},
+    {"RKD", "采购入库单"},
+    {"THD", "采购退货单"},
+    {"DBD", "调拨单"},
+    {"TZD", "库存成本差额调整单"},
+    {"BSD", "报损单"},
+    {"BYD", "报溢单"},
+    {"ORD", "其它入库单"},
+    {"OCD", "其它出库单"},
+    {"PDD", "盘点单"},
+    {"CLD", "拆零单"},
+    {"ASS", "组装单"},
+    {"TJD", "调价单"},
+    {"CXD", "促销单"},
+    {"QCKCD", "期初库存单"},
+    {"QCWLD", "期初往来余额单"},
+    {"QCKMD", "期初会计科目余额单"},
+    {"XDD", "销售订货单"},
+    {"XSD", "销售出库单(含前台销售)"},
+    {"XTD", "销售退货单(含前台退货)"},
+    {"BHD", "销售补货单"},
+    {"SKD", "收款单"},
+    {"FKD", "付款单"},
+    {"ZZD", "取现、存款、转帐单"},
+    {"SRD", "收入单"},
+    {"ZCD", "支出单"},
+    {"HXD", "核销单"},
+    {"FSD", "待摊费用发生单"},
+    {"TXD", "待摊费用摊销单"},
+    {"CZD", "充值单"},
+    {"DFD", "兑现积分单"},
+    {"JBD", "交(接)班单"},
+    {"JZPZ", "记帐凭证"},
+    {"SYQYSPB", "首营企业审批表"},
+    {"SYPZSPB", "首营品种审批表"},
+    {"GHFZZSPB", "购货方资质审批表"},
+    {"TSTZD", "药品停售通知单"},
+    {"JTTZD", "药品解除停售通知单"},
+    {"YPYSD", "药品运输单"},
+};
+const QStringList actions = {"查看", "新增", "删除", "导出", "打印", "审核", "反审"};
+
+QStringList keysOf(const QString& text) {
+    static const QRegularExpression quoted("'([^']+)'");
+    QStringList keys;
+    for (auto match = quoted.globalMatch(text); match.hasNext();)
+        keys << match.next().captured(1);
+    return keys;
+}
+
+QString textOf(const QStringList& keys) {
+    return keys.isEmpty() ? QString() : "'" + keys.join("','") + "'";
+}
+
+QString plain(QString caption) {
+    return caption.remove(QRegularExpression("\\(?&.\\)?"));
+}
+
+// Calls `visit` with each cell that holds a right.
+void forEachRight(QTreeWidget* tree, const std::function<void(QTreeWidgetItem*, int column)>& visit) {
+    for (QTreeWidgetItemIterator item(tree); *item; ++item)
+        for (int column = 0; column < tree->columnCount(); ++column)
+            if ((*item)->data(column, keyRole).isValid())
+                visit(*item, column);
+}
+
+void setKeys(QTreeWidget* tree, QStringList& keys) {
+    forEachRight(tree, [&](QTreeWidgetItem* item, int column) {
+        const bool held = keys.removeAll(item->data(column, keyRole).toString()) > 0;
+        item->setCheckState(column, held ? Qt::Checked : Qt::Unchecked);
+    });
+}
+
+QStringList keys(QTreeWidget* tree) {
+    QStringList keys;
+    forEachRight(tree, [&](QTreeWidgetItem* item, int column) {
+        if (item->checkState(column) == Qt::Checked)
+            keys << item->data(column, keyRole).toString();
+    });
+    return keys;
+}
+
+void setKeys(QListWidget* list, QStringList& keys) {
+    for (int i = 0; i < list->count(); ++i) {
+        const bool held = keys.removeAll(list->item(i)->data(keyRole).toString()) > 0;
+        list->item(i)->setCheckState(held ? Qt::Checked : Qt::Unchecked);
+    }
+}
+
+QStringList keys(QListWidget* list) {
+    QStringList keys;
+    for (int i = 0; i < list->count(); ++i)
+        if (list->item(i)->checkState() == Qt::Checked)
+            keys << list->item(i)->data(keyRole).toString();
+    return keys;
+}
+
+void addItem(QListWidget* list, const QString& key, const QString& text) {
+    auto* item = new QListWidgetItem(text, list);
+    item->setData(keyRole, key);
+    item->setCheckState(Qt::Unchecked);
+}
+
+QTreeWidget* menuTree() {
+    auto* tree = new QTreeWidget;
+    tree->setHeaderHidden(true);
+    QHash<QString, QTreeWidgetItem*> branches;
+    const std::function<QTreeWidgetItem*(const QString&)> branchOf = [&](const QString& path) {
+        QTreeWidgetItem*& branch = branches[path];
+        if (!branch) {
+            QTreeWidgetItem* above = path.contains('/') ? branchOf(path.section('/', 0, -2)) : nullptr;
+            branch = above ? new QTreeWidgetItem(above) : new QTreeWidgetItem(tree);
+            branch->setText(0, plain(path.section('/', -1)));
+            branch->setFlags(branch->flags() | Qt::ItemIsAutoTristate | Qt::ItemIsUserCheckable);
+        }
+        return branch;
+    };
+    for (const WindowEntry& entry : windowEntries()) {
+        auto* item = new QTreeWidgetItem(branchOf(entry.till ? QString("前台") : entry.menu));
+        item->setText(0, plain(entry.caption));
+        item->setData(0, keyRole, entry.key);
+        item->setCheckState(0, Qt::Unchecked);
+    }
+    tree->expandAll();
+    return tree;
+}
+
+QTreeWidget* documentTree() {
+    auto* tree = new QTreeWidget;
+    tree->setHeaderLabels(QStringList("单据") + actions);
+    tree->setRootIsDecorated(false);
+    tree->setAlternatingRowColors(true);
+    for (const DocumentRight& document : documentRights) {
+        auto* item = new QTreeWidgetItem(tree, {document.title});
+        for (int action = 1; action <= actions.size(); ++action) {
+            item->setData(action, keyRole, document.key + QString::number(action));
+            item->setCheckState(action, Qt::Unchecked);
+        }
+    }
+    tree->header()->setStretchLastSection(false);
+    tree->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+    for (int action = 1; action <= actions.size(); ++action)
+        tree->setColumnWidth(action, 48);
+    return tree;
+}
+
+} // namespace
+
+TFormSetupQX::TFormSetupQX(QWidget* parent) : QDialog(parent) {
+    setWindowTitle("权限设置");
+    holders_ = new QTreeWidget;
+    holders_->setObjectName("holders");
+    holders_->setHeaderHidden(true);
+    holders_->setFixedWidth(200);
+    menus_ = menuTree();
+    menus_->setObjectName("menus");
+    documents_ = documentTree();
+    documents_->setObjectName("documents");
+    departments_ = new QListWidget;
+    departments_->setObjectName("departments");
+    others_ = new QListWidget;
+    others_->setObjectName("others");
+    const Dataset departments =
+        FormDM->MainConnection->select("select BM, MC, CC from BM_BM where QY_FLAG = 'T' order by BM");
+    for (int i = 0; i < departments.count(); ++i) {
+        const RowView row = departments.at(i);
+        addItem(departments_, row.text("BM"), QString(4 * row.integer("CC"), ' ') + row.text("MC"));
+    }
+    const Dataset others = FormDM->MainConnection->select("select ZJF, MC from GG_QX order by XH");
+    for (int i = 0; i < others.count(); ++i)
+        addItem(others_, others.at(i).text("ZJF"), others.at(i).text("MC"));
+
+    pages_ = new QTabWidget;
+    pages_->addTab(menus_, "菜单");
+    pages_->addTab(documents_, "单据");
+    pages_->addTab(departments_, "部门");
+    pages_->addTab(others_, "其它");
+
+    const auto button = [this](const QString& text, auto run) {
+        auto* button = new QPushButton(text);
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, run);
+        return button;
+    };
+    const auto tickAll = [this](bool ticked) {
+        const Qt::CheckState state = ticked ? Qt::Checked : Qt::Unchecked;
+        if (auto* tree = qobject_cast<QTreeWidget*>(pages_->currentWidget()))
+            forEachRight(tree,
+                         [state](QTreeWidgetItem* item, int column) { item->setCheckState(column, state); });
+        else if (auto* list = qobject_cast<QListWidget*>(pages_->currentWidget()))
+            for (int i = 0; i < list->count(); ++i)
+                list->item(i)->setCheckState(state);
+    };
+    auto* left = new QVBoxLayout;
+    left->addWidget(holders_);
+    auto* groups = new QHBoxLayout;
+    groups->addWidget(button("新增组(&N)…", [this] { addGroup(); }));
+    groups->addWidget(deleteGroup_ = button("删除组(&D)", [this] { deleteGroup(); }));
+    left->addLayout(groups);
+    auto* right = new QVBoxLayout;
+    right->addWidget(pages_);
+    auto* commands = new QHBoxLayout;
+    commands->addWidget(button("全选(&A)", [tickAll] { tickAll(true); }));
+    commands->addWidget(button("全撤(&C)", [tickAll] { tickAll(false); }));
+    commands->addWidget(takeFromGroup_ = button("取自权限组(&G)…", [this] { takeFromGroup(); }));
+    commands->addStretch();
+    QPushButton* save = button("保存(&S)", [this] {
+        if (this->save())
+            MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+    });
+    save->setObjectName("btSave");
+    commands->addWidget(save);
+    commands->addWidget(button("退出(&E)", [this] { reject(); }));
+    right->addLayout(commands);
+    auto* layout = new QHBoxLayout(this);
+    layout->setContentsMargins(10, 10, 10, 10);
+    layout->setSpacing(10);
+    layout->addLayout(left);
+    layout->addLayout(right, 1);
+    resize(820, 560);
+
+    connect(holders_, &QTreeWidget::currentItemChanged, this,
+            [this](QTreeWidgetItem* item) { choose(item); });
+    listHolders({}, {});
+}
+
+void TFormSetupQX::listHolders(const QString& table, const QString& code) {
+    const QSignalBlocker blocker(holders_);
+    holders_->clear();
+    QTreeWidgetItem* chosen = nullptr;
+    for (const auto& [caption, from, sql] :
+         {std::tuple("员工", "BM_YG",
+                     "select BM, MC from BM_YG where QY_FLAG = 'T' and BM <> '0000' order by BMBM, BM"),
+          std::tuple("权限组", "GG_QXZ", "select BM, MC from GG_QXZ where QY_FLAG = 'T' order by BM")}) {
+        auto* branch = new QTreeWidgetItem(holders_, {caption});
+        branch->setFlags(Qt::ItemIsEnabled);
+        const Dataset rows = FormDM->MainConnection->select(sql);
+        for (int i = 0; i < rows.count(); ++i) {
+            const QString bm = rows.at(i).text("BM");
+            auto* item = new QTreeWidgetItem(branch, {rows.at(i).text("MC") + "  " + bm});
+            item->setData(0, keyRole, QStringList{from, bm});
+            if (!chosen || (table == from && code == bm))
+                chosen = item;
+        }
+    }
+    holders_->expandAll();
+    table_.clear();
+    holders_->setCurrentItem(chosen);
+    choose(chosen);
+}
+
+void TFormSetupQX::choose(QTreeWidgetItem* holder) {
+    const QStringList key = holder ? holder->data(0, keyRole).toStringList() : QStringList();
+    if (key == QStringList{table_, code_})
+        return;
+    if (!mayLeave()) {
+        // The list has moved on already; back to whose changes still wait.
+        for (QTreeWidgetItemIterator item(holders_); *item; ++item)
+            if ((*item)->data(0, keyRole).toStringList() == QStringList{table_, code_})
+                QTimer::singleShot(0, this, [this, back = *item] { holders_->setCurrentItem(back); });
+        return;
+    }
+    table_ = key.value(0);
+    code_ = key.value(1);
+    pages_->setEnabled(!key.isEmpty());
+    deleteGroup_->setEnabled(table_ == "GG_QXZ");
+    takeFromGroup_->setEnabled(table_ == "BM_YG");
+    QStringList texts = {"", "", "", ""};
+    if (!key.isEmpty()) {
+        const Dataset rows = FormDM->MainConnection->select(
+            "select QX_CD, QX_DJ, QX_BM, QX_QT from " + table_ + " where BM = ?", {code_});
+        for (int i = 0; i < texts.size() && !rows.isEmpty(); ++i)
+            texts[i] = rows.at(0).text(columns[i]);
+    }
+    showRights(texts);
+    opened_ = rights();
+}
+
+void TFormSetupQX::showRights(const QStringList& texts) {
+    given_.clear();
+    const auto show = [&](auto* page, const QString& text) {
+        QStringList keys = keysOf(text);
+        setKeys(page, keys);
+        keys.removeAll("-"); // stands for "none"
+        given_ << textOf(keys);
+    };
+    show(menus_, texts[0]);
+    show(documents_, texts[1]);
+    show(departments_, texts[2]);
+    show(others_, texts[3]);
+}
+
+QStringList TFormSetupQX::rights() const {
+    const QStringList ticked[] = {keys(menus_), keys(documents_), keys(departments_), keys(others_)};
+    QStringList texts;
+    for (int i = 0; i < 4; ++i)
+        texts << textOf(ticked[i] + keysOf(given_.value(i)));
+    if (texts[0].isEmpty())
+        texts[0] = "'-'"; // an empty text opens every menu
+    return texts;
+}
+
+bool TFormSetupQX::save() {
+    if (table_.isEmpty())
+        return false;
+    const QStringList texts = rights();
+    const bool saved = attempt(this, "保存失败！", [&] {
+        FormDM->MainConnection->execute("update " + table_ +
+                                            " set QX_CD = ?, QX_DJ = ?, QX_BM = ?, QX_QT = ? where BM = ?",
+                                        {texts[0], texts[1], texts[2], texts[3], code_});
+        if (table_ == "BM_YG" && code_ == FormDM->UserCode)
+            becomeUser(code_); // one's own rights hold at once
+    });
+    if (saved)
+        opened_ = texts;
+    return saved;
+}
+
+bool TFormSetupQX::mayLeave() {
+    if (table_.isEmpty() || rights() == opened_)
+        return true;
+    const auto answer = MsgBox(this, "权限已修改，保存吗?", "提示：", QMessageBox::Question,
+                               QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
+    return answer == QMessageBox::No || (answer == QMessageBox::Yes && save());
+}
+
+void TFormSetupQX::reject() {
+    if (mayLeave())
+        QDialog::reject();
+}
+
+void TFormSetupQX::addGroup() {
+    if (!mayLeave())
+        return;
+    const auto name = InputValue(this, "新增权限组", "权限组名称：");
+    if (!name || name->trimmed().isEmpty())
+        return;
+    attempt(this, "新增失败！", [&] {
+        const int last = FormDM->MainConnection->value("select max(BM) from GG_QXZ").toInt();
+        const QString code = QString("%1").arg(last + 1, 2, 10, QChar('0'));
+        FormDM->MainConnection->execute("insert into GG_QXZ (BM, MC, QX_CD, QY_FLAG) values (?, ?, ?, 'T')",
+                                        {code, name->trimmed().left(50), "'-'"});
+        listHolders("GG_QXZ", code);
+    });
+}
+
+void TFormSetupQX::deleteGroup() {
+    if (!Confirm(this, "您确信要删除该权限组吗？\n已取得这些权限的员工不受影响。"))
+        return;
+    attempt(this, "删除失败！", [&] {
+        FormDM->MainConnection->execute("delete from GG_QXZ where BM = ?", {code_});
+        listHolders({}, {});
+    });
+}
+
+void TFormSetupQX::takeFromGroup() {
+    const Dataset groups =
+        FormDM->MainConnection->select("select * from GG_QXZ where QY_FLAG = 'T' order by BM", {}, "GG_QXZ");
+    QMenu menu;
+    for (int i = 0; i < groups.count(); ++i)
+        menu.addAction(groups.at(i).text("MC"))->setData(i);
+    const QAction* chosen = menu.exec(takeFromGroup_->mapToGlobal(QPoint(0, takeFromGroup_->height())));
+    if (!chosen)
+        return;
+    const RowView group = groups.at(chosen->data().toInt());
+    QStringList texts;
+    for (const char* column : columns)
+        texts << group.text(column);
+    showRights(texts);
+}

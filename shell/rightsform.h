@@ -1,0 +1,39 @@
+#pragma once
+#include <QDialog>
+#include <QStringList>
+
+class QListWidget;
+class QTabWidget;
+class QTreeWidget;
+class QTreeWidgetItem;
+
+// Rights of an employee or of a permission group. A group is a pattern whose rights employees can be given.
+class TFormSetupQX : public QDialog {
+    Q_OBJECT
+public:
+    explicit TFormSetupQX(QWidget* parent = nullptr);
+    void reject() override;
+
+private:
+    void listHolders(const QString& table, const QString& code);
+    void choose(QTreeWidgetItem* holder);
+    void showRights(const QStringList& texts);
+    QStringList rights() const; // as the pages show them, in the order of the columns
+    bool save();
+    bool mayLeave(); // the changes are saved or given up
+    void addGroup();
+    void deleteGroup();
+    void takeFromGroup();
+
+    QTreeWidget* holders_;
+    QTabWidget* pages_;
+    QTreeWidget* menus_;
+    QTreeWidget* documents_;
+    QListWidget* departments_;
+    QListWidget* others_;
+    QPushButton *deleteGroup_, *takeFromGroup_;
+
+    QString table_, code_; // whose rights are shown
+    QStringList given_;    // keys that no page offers: they stay as they are
+    QStringList opened_;   // the rights when they were shown
+};

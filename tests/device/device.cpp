@@ -1,0 +1,110 @@
+#include "core/device/cashdrawer.h"
+#include "core/device/port.h"
+#include "core/device/printer.h"
+
+#include <gtest/gtest.h>
+
+#include <fcntl.h>
+#include <pty.h>
+#include <unistd.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+QByteArray contentOf(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+QString failureOf(const std::function<void()>& action) {
+    try {
+        action();
+    } catch (const Failure& failure) {
+        return failure.text();
+    }
+    return {};
+}
+
+// A serial line with the test at its other end.
+struct SerialLine {
+    SerialLine() {
+        char name[100];
+        EXPECT_EQ(openpty(&device, &computer, name, nullptr, nullptr), 0);
+        path = name;
+    }
+    ~SerialLine() {
+        close(device);
+        close(computer);
+    }
+    int device, computer;
+    QString path;
+};
+
+TEST(CashDrawer, KickSequencesAreRead) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"01:chr(27)+'p'+chr(7)", "1b7007"},
+        {"02:Chr(27)+'p'+Chr(0)+Chr(17)+Chr(8)", "1b70001108"},
+        {"03:Chr(27)+'p'+Chr(0)+Chr(5)+Chr(255)", "1b700005ff"},
+        {" CHR( 16 ) + 'a+b' ", "10612b62"},
+    };
+    for (const auto& [text, bytes] : cases)
+        EXPECT_EQ(kickBytes(text).toHex(), bytes) << text;
+    for (const char* text : {"", "01:", "Chr(27)+", "Chr(256)", "Chr(27)'p'", "Chr(27)+p", "Chr(27)+'p"})
+        EXPECT_THROW(kickBytes(text), Failure) << text;
+}
+
+TEST(CashDrawer, OpensThroughAPortAndThroughTheSystemsPrinter) {
+    QTemporaryDir folder;
+    const QString port = folder.filePath("port");
+    for (int i = 0; i < 2; ++i)
+        OpenCashDrawer({"FILE:" + port, "9600", "01:chr(27)+'p'+chr(7)"});
+    EXPECT_EQ(contentOf(port), "\x1bp\7\x1bp\7");
+
+    // The system's print command, replaced by one that keeps what it gets.
+    const QByteArray usualPath = qgetenv("PATH");
+    qputenv("PATH", folder.path().toUtf8() + ':' + usualPath);
+    QFile command(folder.filePath("lp"));
+    ASSERT_TRUE(command.open(QIODevice::WriteOnly));
+    command.write(
+        "#!/bin/sh\ncd " + folder.path().toUtf8() +
+        "\necho \"$@\" > arguments\ncat > bytes\n[ \"$5\" != missing ] || { echo gone >&2; exit 1; }\n");
+    command.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    command.close();
+    OpenCashDrawer({"驱动", "", "01:chr(27)+'p'+chr(7)"});
+    EXPECT_EQ(contentOf(folder.filePath("bytes")), "\x1bp\7");
+    SendToPrinter("", "XP-58 小票", "abc");
+    EXPECT_EQ(contentOf(folder.filePath("arguments")), "-s -o raw -d XP-58 小票\n");
+    EXPECT_TRUE(failureOf([] { SendToPrinter("", "missing", "abc"); }).contains("gone"));
+    qputenv("PATH", usualPath);
+}
+
+TEST(DevicePort, SendsAllBytesAtTheRate) {
+    SerialLine line;
+    QByteArray bytes;
+    for (int i = 0; i < 256; ++i)
+        bytes += char(i); // a terminal would change some of them
+    DevicePort(line.path, 2400).write(bytes);
+    QByteArray received(1000, '\0');
+    received.resize(std::max<ssize_t>(0, read(line.device, received.data(), size_t(received.size()))));
+    EXPECT_EQ(received, bytes);
+    termios settings;
+    tcgetattr(line.computer, &settings);
+    EXPECT_EQ(cfgetospeed(&settings), speed_t(B2400));
+}
+
+TEST(DevicePort, TroubleIsToldSoon) {
+    for (const char* name : {"LPT3", "COM6", "USB3", "COM0", "abc", "", "/dev/missing"})
+        EXPECT_THROW(DevicePort(name).write("a"), Failure) << name;
+    EXPECT_THROW(DevicePort("FILE:/tmp/x", 1234), Failure);
+
+    SerialLine line; // nobody takes anything
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_TRUE(failureOf([&] {
+                    DevicePort(line.path).write(QByteArray(1'000'000, 'a'), 200ms);
+                }).contains("没有响应"));
+    EXPECT_LT(timer.elapsed(), 2000);
+}
+
+} // namespace

@@ -1,0 +1,205 @@
+#include "purchase/goodsreceipt.h"
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct Receipt : DocumentTest {
+    // A receipt with one line, ready to be saved.
+    void fill(GoodsReceipt& receipt, const QString& drug, const QString& batch, double quantity,
+              double price) {
+        receipt.startNew();
+        receipt.enterSupplier("10002", false, asker);
+        receipt.head().set("JSFSBM", "01");
+        receipt.fieldChanged("JSFSBM");
+        addLine(receipt, drug, batch, quantity, price);
+    }
+    Row addLine(GoodsReceipt& receipt, const QString& drug, const QString& batch, double quantity,
+                double price) {
+        receipt.enterDrug(drug, DrugEntry::Scanned, asker);
+        const Row line = receipt.lines.current();
+        type(receipt, line, "SCPH", batch);
+        type(receipt, line, "SCRQ", "2026-01-01");
+        type(receipt, line, "YXQZ", FormDM->BusinessDate.addYears(1).toString(Qt::ISODate));
+        type(receipt, line, "SL", QString::number(quantity));
+        type(receipt, line, "DJ", QString::number(price));
+        return line;
+    }
+};
+INSTANTIATE_ON_BOTH(Receipt);
+
+TEST_P(Receipt, AuditPutsTheBatchesOnTheShelfAndUnauditTakesThemBack) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
+                 "values ('01', '0101', 'A1', 'B1', 1, 1, 2, 2)");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 3, 10.0 / 3);
+    addLine(receipt, "A1", "b2", 2, 4);
+    addLine(receipt, "A1", "B2", 1, 5);
+    addLine(receipt, "N1", "", 1, 3);
+    EXPECT_EQ(receipt.head().number("ZHJ"), 25.99);
+    receipt.head().set("TJE", 0.99);
+    receipt.fieldChanged("TJE");
+    receipt.head().set("XJS", 5);
+    receipt.fieldChanged("XJS");
+    EXPECT_EQ(receipt.head().number("WJS"), 20);
+    EXPECT_EQ(receipt.settlement.at(0).number("JSJE"), 5);
+
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 4);
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 11.99);
+    EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 3);
+    EXPECT_EQ(stock("A1", "B1").text("DWMC"), "华康医药");
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 3) << "two lines of one batch, codes regardless of case";
+    EXPECT_FALSE(stock("N1", "")) << "not kept in stock";
+    EXPECT_EQ(run->value("select YINFYE from BM_WLDW where BM = '10002'").toDouble(), 20);
+    EXPECT_EQ(run->value("select WLYE from BM_WLDW where BM = '10002'").toDouble(), -20);
+    EXPECT_EQ(run->value("select JJ from BM_YP where BM = 'A1'").toDouble(), 3.33)
+        << "the first line's price stays";
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 12)
+        << "nobody touched selling prices";
+
+    GoodsReceipt later;
+    later.open(receipt.number());
+    EXPECT_TRUE(later.isAudited());
+    EXPECT_THROW(later.save(SaveMode::Button), Failure);
+    EXPECT_THROW(later.remove(), Failure);
+    ASSERT_EQ(unaudit(later), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 1);
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 2);
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 0);
+    EXPECT_EQ(run->value("select YINFYE from BM_WLDW where BM = '10002'").toDouble(), 0);
+    later.remove();
+    EXPECT_EQ(run->value("select count(*) from RKD_MX").toInt() +
+                  run->value("select count(*) from RKD_JS").toInt(),
+              0);
+}
+
+TEST_P(Receipt, WhatWasSoldMeanwhileCannotBeTakenBack) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 6, 8);
+    ASSERT_EQ(audit(receipt), "");
+    run->execute("update KC_KCDTB set KYSL = 1, KCSL = 1");
+    EXPECT_EQ(unaudit(receipt), "取消审核后，当前行药品的可用库存数量(1)将为负数！");
+    EXPECT_TRUE(receipt.isAudited());
+    run->execute("update RKD_ZB set EJS = 3");
+    EXPECT_EQ(unaudit(receipt), "取消审核后，当前行药品的可用库存数量(1)将为负数！");
+    run->execute("update KC_KCDTB set KYSL = 6, KCSL = 6");
+    EXPECT_EQ(unaudit(receipt), "该单已有其它相关结算记录，不能取消审核！")
+        << "settled after this window opened it";
+    run->execute("update RKD_ZB set PZH = '记-1'");
+    EXPECT_EQ(unaudit(receipt), "该单已记帐，取消审核前，请先反记帐(编制)！");
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
+}
+
+TEST_P(Receipt, AFailedPostingLeavesWhatWasSaved) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 6, 8);
+    run->execute("delete from BM_WLDW where BM = '10002'");
+    EXPECT_EQ(audit(receipt), "供货商[华康医药]已不存在！");
+    EXPECT_FALSE(receipt.isAudited());
+    EXPECT_FALSE(receipt.hasUnsavedChanges()) << "saved before the posting";
+    EXPECT_FALSE(stock("A1", "B1"));
+    EXPECT_EQ(run->value("select GHSBM from BM_YP where BM = 'A1'").toString(), "");
+}
+
+TEST_P(Receipt, ChecksNameTheLastFaultOfTheFirstBadLine) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "", 0, 8);
+    receipt.appendLine();
+    EXPECT_EQ(audit(receipt), "当前行的[生产批号]还没有填写呢！");
+    type(receipt, receipt.lines.at(0), "SCPH", "B1");
+    EXPECT_EQ(audit(receipt), "当前行的[数量]还没有填写呢！");
+    type(receipt, receipt.lines.at(0), "SL", "2");
+    type(receipt, receipt.lines.at(0), "YXQZ", "2020-01-01");
+    EXPECT_EQ(receipt.save(SaveMode::Button), "") << "expired goods can be written down";
+    EXPECT_EQ(receipt.lines.count(), 1) << "empty lines are left out";
+    EXPECT_EQ(receipt.head().text("ZY"), "采购入库[阿莫西林胶囊]");
+    EXPECT_EQ(audit(receipt), "当前行的药品已过期！！");
+    receipt.lines.removeAll();
+    EXPECT_EQ(audit(receipt), "还没有填写药品明细呢！");
+}
+
+TEST_P(Receipt, EntryFollowsTheBarCodeBox) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1, 8);
+    receipt.enterScan("6902", asker);
+    EXPECT_EQ(receipt.lines.count(), 2);
+    EXPECT_EQ(receipt.lines.current().text("YPMC"), "布洛芬片");
+    receipt.enterScan("+25", asker);
+    receipt.enterScan("12.5", asker);
+    EXPECT_EQ(receipt.lines.current().number("JE"), 312.5);
+    receipt.enterScan("02", asker);
+    EXPECT_EQ(receipt.settlement.at(0).text("MC"), "存款");
+    receipt.enterScan("6999", asker);
+    EXPECT_EQ(receipt.lines.current().text("YPBM"), "A1") << "a further bar code";
+    type(receipt, receipt.lines.current(), "JS", "2");
+    type(receipt, receipt.lines.current(), "SS", "5");
+    EXPECT_EQ(receipt.lines.current().number("SL"), 25);
+    asker.yes = false;
+    receipt.enterScan("nothing", asker);
+    EXPECT_EQ(asker.questions, QStringList{"无符合条件的药品,您打算现在添加吗?"});
+    FormDM->CompanyScope = "中成药";
+    EXPECT_THROW(receipt.enterScan("6901", asker), Failure);
+    EXPECT_EQ(receipt.lines.count(), 3);
+}
+
+TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
+    FormDM->JG_AUTO = true;
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1, 8);
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
+    GoodsReceipt gift;
+    fill(gift, "A1", "B1", 1, 0);
+    ASSERT_EQ(audit(gift), "");
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
+}
+
+// --- several workstations
+
+const Worker auditWorker("audit", [](const QStringList& words) {
+    const WorkerRun run(words);
+    GoodsReceipt receipt;
+    receipt.open(words[2]);
+    try {
+        receipt.post(Posting::Audit, [](const QString&) { return true; });
+        return QString("done");
+    } catch (const Failure& failure) {
+        return failure.text();
+    }
+});
+
+TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 6, 8);
+    receipt.save(SaveMode::Button);
+    std::vector<std::unique_ptr<QProcess>> stations;
+    for (int i = 0; i < 4; ++i)
+        stations.push_back(auditWorker.start(addressOf(run->set) << receipt.number()));
+    int done = 0;
+    for (const auto& station : stations)
+        done += Worker::resultOf(*station) == "done";
+    EXPECT_EQ(done, 1);
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
+}
+
+TEST_P(Receipt, ANumberTakenMeanwhileGivesWayToTheNext) {
+    GoodsReceipt mine, theirs;
+    fill(mine, "A1", "B1", 1, 8);
+    fill(theirs, "A1", "B2", 1, 8);
+    EXPECT_EQ(mine.number(), theirs.number());
+    EXPECT_EQ(theirs.save(SaveMode::Button), "");
+    EXPECT_TRUE(mine.save(SaveMode::Button).contains("已被使用"));
+    EXPECT_NE(mine.number(), theirs.number());
+    EXPECT_EQ(run->value("select count(*) from RKD_MX where ID = ?", {mine.number()}).toInt(), 1);
+
+    // What somebody else audited meanwhile is not written over.
+    GoodsReceipt other;
+    other.open(mine.number());
+    ASSERT_EQ(audit(other), "");
+    type(mine, mine.lines.at(0), "SL", "9");
+    EXPECT_THROW(mine.save(SaveMode::Button), Failure);
+    EXPECT_TRUE(mine.hasUnsavedChanges());
+    EXPECT_EQ(run->value("select SL from RKD_MX where ID = ?", {mine.number()}).toDouble(), 1);
+}
+
+} // namespace

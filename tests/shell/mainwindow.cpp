@@ -1,0 +1,133 @@
+#include "core/rules/login.h"
+#include "core/ui/windows.h"
+#include "shell/mainform.h"
+#include "shell/optionsform.h"
+#include "shell/rightsform.h"
+#include "tests/shell/program.h"
+
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QTabBar>
+#include <QTreeWidget>
+
+namespace {
+
+// A window that stays open and may refuse to close.
+struct Stock : QWidget {
+    Stock() { setWindowTitle("库存"); }
+    void closeEvent(QCloseEvent* event) override { event->setAccepted(!hasEdits); }
+    static inline bool hasEdits = false;
+};
+
+struct MainWindow : LoggedIn {
+    static void SetUpTestSuite() {
+        if (!windowEntry("TEST_Stock"))
+            registerWindow({.key = "TEST_Stock",
+                            .caption = "库存(&K)",
+                            .menu = "库存管理(&K)/明细",
+                            .code = 1234,
+                            .create = [](QWidget*) { return new Stock; },
+                            .toolbar = "库存"});
+    }
+};
+
+int openWindows(TFormMain& form) {
+    return int(form.findChild<QMdiArea*>()->subWindowList().size());
+}
+
+TEST_F(MainWindow, WindowsOpenOnceAndKeepTheirTab) {
+    TFormMain form;
+    form.show();
+    auto* tabs = form.findChild<QMdiArea*>()->findChild<QTabBar*>();
+    EXPECT_EQ(tabs->tabText(0), "业务导航");
+    form.findChild<QAction*>("TEST_Stock")->trigger();
+    form.followLink("http://x/ShowForm1234");
+    ASSERT_EQ(openWindows(form), 2);
+    auto* stock = form.findChild<QMdiArea*>()->activeSubWindow();
+    stock->widget()->setWindowTitle("库存 - 01");
+    EXPECT_EQ(tabs->tabText(1), "库存 - 01");
+
+    Stock::hasEdits = true;
+    form.changeAccountSet(); // not while a window holds on to its rows
+    EXPECT_EQ(openWindows(form), 2);
+    Stock::hasEdits = false;
+    stock->close();
+    EXPECT_EQ(openWindows(form), 1);
+    form.findChild<QMdiArea*>()->closeAllSubWindows();
+    EXPECT_EQ(openWindows(form), 1) << "the navigator stays";
+}
+
+TEST_F(MainWindow, WithoutARightNothingOpens) {
+    become("'QT_XS'");
+    TFormMain form;
+    form.show();
+    EXPECT_FALSE(form.findChild<QAction*>("TEST_Stock")->isEnabled());
+    EXPECT_FALSE(form.findChild<QAction*>("SetupQX")->isEnabled());
+    for (const QLabel* label : form.findChildren<QLabel*>())
+        EXPECT_FALSE(label->text().contains("ShowForm"));
+    form.followLink("ShowForm1234");
+    EXPECT_EQ(openWindows(form), 1);
+    EXPECT_TRUE(boxes.value(0).startsWith("对不起，您没有[库存]操作权限！"));
+    EXPECT_EQ(find<QLabel>(form, "StatusPanel2").text(), "操作员:李梅");
+}
+
+TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
+    const auto save = [](TFormZT_Option& form) {
+        form.show();
+        QTest::keyClick(&form, Qt::Key_Return);
+    };
+    {
+        TFormZT_Option form;
+        EXPECT_FALSE(form.findChild<QWidget*>("GG_XTBL GspCheck"));
+        EXPECT_FALSE(form.findChild<QWidget*>("GG_XTBL JG_AUTO")) << "nothing reads it yet";
+        type(form, "GG_XTBL DZ", "和平路1号");
+        type(form, "GG_TB_XS 数量", "many");
+        save(form);
+        EXPECT_EQ(boxes.size(), 1);
+        EXPECT_EQ(FormDM->CompanyAddress, "") << "all or nothing";
+        type(form, "GG_TB_XS 数量", "3");
+        type(form, "[Public] Birthdy_Alert_Days", "5");
+        // Meanwhile somebody else changes another option.
+        Database::openFile(path("set0.db"))->execute("update GG_XTBL set DH = '123'");
+        save(form);
+    }
+    EXPECT_EQ(FormDM->CompanyAddress, "和平路1号");
+    EXPECT_EQ(FormDM->CompanyPhone, "123");
+    EXPECT_EQ(FormDM->QtyDecimals, 3);
+    EXPECT_EQ(IniFile(path("Default.ini")).text("Public", "Birthdy_Alert_Days"), "5");
+    TFormZT_Option again;
+    EXPECT_EQ(find<QLineEdit>(again, "GG_XTBL DZ").text(), "和平路1号");
+}
+
+TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
+    const auto stored = [](const char* column) {
+        return FormDM->MainConnection->value(QString("select %1 from BM_YG where BM = '0001'").arg(column))
+            .toString();
+    };
+    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XS'',''LATER''', QX_QT = '''SEE_CB'''");
+    {
+        TFormSetupQX form;
+        auto& menus = find<QTreeWidget>(form, "menus");
+        const auto tick = [&](const QString& caption, Qt::CheckState state) {
+            const auto items = menus.findItems(caption, Qt::MatchExactly | Qt::MatchRecursive);
+            ASSERT_EQ(items.size(), 1);
+            items[0]->setCheckState(0, state);
+        };
+        tick("前台销售", Qt::Unchecked);
+        tick("前台退货", Qt::Checked);
+        find<QTreeWidget>(form, "documents").topLevelItem(3)->setCheckState(6, Qt::Checked);
+        click(form, "btSave");
+        EXPECT_EQ(stored("QX_CD"), "'QT_TH','LATER'");
+        EXPECT_EQ(stored("QX_DJ"), "'RKD6'");
+        EXPECT_EQ(stored("QX_QT"), "'SEE_CB'");
+    }
+    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XS'''");
+    TFormSetupQX form;
+    find<QTreeWidget>(form, "menus")
+        .findItems("前台销售", Qt::MatchRecursive)[0]
+        ->setCheckState(0, Qt::Unchecked);
+    click(form, "btSave");
+    EXPECT_EQ(stored("QX_CD"), "'-'") << "an empty text would open every menu";
+}
+
+} // namespace

@@ -1,0 +1,147 @@
+#include "core/data/failure.h"
+#include "pos/posmainform.h"
+#include "session/accountsetform.h"
+#include "session/loginform.h"
+#include "shell/mainform.h"
+#include "tests/shell/program.h"
+
+#include <QLockFile>
+#include <QTcpServer>
+
+namespace {
+
+using Start = Workstation;
+
+void logIn(TFormLogin& login, const QString& user, const QString& password) {
+    type(login, "ComboBox_CZY", user);
+    type(login, "Edit_MM", password);
+    click(login, "BitBtn_OK");
+}
+
+TEST_F(Start, TheTillLogsInOpensItsLauncherAndLeaves) {
+    // Whatever closes the launcher, the run ends in the same way, once.
+    const QList<std::function<void(TFormPosMain&)>> ways = {
+        [](TFormPosMain& launcher) { QTest::keyClick(&launcher, Qt::Key_Escape); },
+        [](TFormPosMain& launcher) { QTest::keyClick(&launcher, Qt::Key_0); },
+        [](TFormPosMain& launcher) { click(launcher, "BitBtn0"); },
+        [](TFormPosMain& launcher) { launcher.close(); },
+    };
+    IniFile(path("Default.ini")).set("Update2", "Path", "files");
+    QStringList expected;
+    for (const auto& close : ways) {
+        Script user({
+            in<TFormLogin>([&](TFormLogin& login) {
+                EXPECT_EQ(login.windowTitle(), "Ledgerwell 药房管理系统-前台销售 Ver16.0928");
+                logIn(login, "li", "wrong");
+                EXPECT_EQ(boxes, QStringList("用户名或密码错误，请重新输入！"));
+                EXPECT_TRUE(login.isVisible());
+                logIn(login, "li", "secret");
+            }),
+            in<TFormPosMain>(close),
+        });
+        EXPECT_EQ(runProgram("前台", "-前台销售", [] { TFormPosMain().exec(); }), 0);
+        expected << "进入[前台]"
+                 << "退出[前台]";
+        EXPECT_EQ(log(), expected);
+        boxes.clear();
+    }
+    EXPECT_EQ(IniFile(path("Default.ini")).text("Update1", "Path"), "files");
+}
+
+TEST_F(Start, TheBackOfficeAsksForABackupWhenItCloses) {
+    const auto run = [&](const QMessageBox::StandardButton closing) {
+        Script user({in<TFormLogin>([](TFormLogin& login) { logIn(login, "admin", "secret"); })});
+        return runProgram("后台", {}, [&] {
+            TFormMain form;
+            form.show();
+            answer = QMessageBox::Cancel;
+            EXPECT_FALSE(form.close());
+            answer = closing;
+            QTimer::singleShot(0, &form, &QWidget::close);
+            QApplication::exec();
+        });
+    };
+    const QDir backups(path("Backup"));
+    EXPECT_EQ(run(QMessageBox::No), 0);
+    EXPECT_EQ(log(), QStringList({"进入[后台]", "退出[后台]"}));
+    EXPECT_FALSE(backups.exists());
+
+    EXPECT_EQ(run(QMessageBox::Yes), 0);
+    const QStringList files = backups.entryList(QDir::Files);
+    ASSERT_EQ(files.size(), 1) << files.join(" ").toStdString();
+    EXPECT_EQ(Database::openFile(backups.filePath(files[0]))->value("select DWMC from GG_XTBL").toString(),
+              "测试药房");
+}
+
+TEST_F(Start, SaysWhatKeepsItFromStarting) {
+    const auto expectRefusal = [&](const QString& text) {
+        boxes.clear();
+        EXPECT_EQ(runProgram("后台", {}, [] { FAIL(); }), 1);
+        EXPECT_TRUE(boxes.join("").contains(text)) << boxes.join("").toStdString();
+    };
+    {
+        QLockFile other(path(QCoreApplication::applicationName() + ".lock"));
+        ASSERT_TRUE(other.lock());
+        expectRefusal("程序已经运行!");
+    }
+    QFile settings(path("Default.ini"));
+    ASSERT_TRUE(settings.open(QIODevice::WriteOnly));
+    settings.write(QByteArray(64, '\0'));
+    settings.close();
+    expectRefusal("已损坏");
+
+    qputenv("LEDGERWELL_DATA", settings.fileName().toUtf8()); // a file where the folder should be
+    expectRefusal("不能写入数据文件夹");
+}
+
+TEST_F(Start, AServerThatDoesNotAnswerLeavesTheLoginAlive) {
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    Database::openFile(path("zt.db"))
+        ->execute("update GG_ZT set DBType = 1, DBServer = ?, DBName = 'x', DBUser = 'x'",
+                  {QString("127.0.0.1,%1").arg(silent.serverPort())});
+    QElapsedTimer clock;
+    int beats = 0;
+    QTimer heart;
+    QObject::connect(&heart, &QTimer::timeout, [&] { ++beats; });
+    heart.start(50);
+    Script user({
+        in<TFormLogin>([&](TFormLogin& login) {
+            clock.start();
+            logIn(login, "admin", "secret");
+            QTest::keyClick(&login, Qt::Key_Escape); // gives the attempt up, not the login
+            EXPECT_TRUE(login.isVisible());
+            logIn(login, "admin", "secret");
+        }),
+        [&] { return !boxes.isEmpty(); },
+        in<TFormLogin>([&](TFormLogin& login) {
+            EXPECT_LT(clock.elapsed(), 10000);
+            EXPECT_GT(beats, 60) << "the window was frozen";
+            click(login, "BitBtn_Cancel");
+        }),
+    });
+    EXPECT_EQ(runProgram("后台", {}, [] { FAIL(); }), 0);
+    EXPECT_EQ(boxes.size(), 1);
+}
+
+TEST_F(Start, WithoutAnAccountSetTheLoginMakesOne) {
+    QFile::remove(path("zt.db"));
+    QFile::remove(path("set0.db"));
+    Script user({
+        in<TFormZT_New>([&](TFormZT_New& form) {
+            type(form, "Edit_DWMC", "新药房");
+            type(form, "Edit_MM1", "first");
+            type(form, "Edit_MM2", "other");
+            QTest::keyClick(&form, Qt::Key_Return);
+            EXPECT_EQ(boxes, QStringList("两次输入的密码不一致，请重新输入！"));
+            type(form, "Edit_MM2", "first");
+            QTest::keyClick(&form, Qt::Key_Return);
+        }),
+        in<TFormLogin>([](TFormLogin& login) { logIn(login, "admin", "first"); }),
+    });
+    QString company;
+    EXPECT_EQ(runProgram("后台", {}, [&] { company = FormDM->CompanyName; }), 0);
+    EXPECT_EQ(company, "新药房");
+}
+
+} // namespace

@@ -1,0 +1,179 @@
+#include "stock/simplestock.h"
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct SimpleStock : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        addStock("A1", "B1", 4, 2.5, FormDM->BusinessDate.addDays(40));
+        addStock("A1", "B2", 10, 3, FormDM->BusinessDate.addDays(90));
+    }
+    void addStock(const QString& drug, const QString& batch, double quantity, double cost,
+                  const QDate& expiry = {}) {
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '默认仓库', ?, ?, ?, ?, ?, ?, 730, ?)",
+            {drug, batch, quantity, quantity, quantity * cost, cost, expiry});
+    }
+    void open(SimpleStockDocument& document) {
+        document.startNew();
+        if (document.is.isLoan())
+            document.enterPartner("10002", false, asker);
+        document.head().set("CKBM", "0101");
+        document.fieldChanged("CKBM");
+    }
+};
+INSTANTIATE_ON_BOTH(SimpleStock);
+
+TEST_P(SimpleStock, ALossTakesTheEarliestExpiryFirst) {
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    EXPECT_EQ(loss.head().text("CKMC"), "默认仓库") << "the only storehouse";
+    loss.enterScan("6901", asker);
+    EXPECT_EQ(loss.lines.current().text("SCPH"), "B1");
+    EXPECT_EQ(loss.lines.current().number("DJ"), 2.5);
+    type(loss, loss.lines.at(0), "BSYY", "破损");
+    loss.enterScan("+7", asker);
+    ASSERT_EQ(loss.lines.count(), 2);
+    EXPECT_EQ(loss.lines.at(0).number("SL"), 4);
+    EXPECT_EQ(loss.lines.at(1).text("SCPH"), "B2");
+    EXPECT_EQ(loss.lines.at(1).number("JE"), 9);
+    EXPECT_EQ(loss.lines.at(1).text("BSYY"), "破损");
+    EXPECT_EQ(loss.head().number("ZJE"), 19);
+    type(loss, loss.lines.at(1), "SL", "8");
+    EXPECT_EQ(loss.lines.count(), 2) << "the line's own batch has enough";
+
+    ASSERT_EQ(audit(loss), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 0);
+    EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 2.5) << "an empty row keeps its last cost";
+    EXPECT_EQ(stock("A1", "B2").number("KCJE"), 6);
+    ASSERT_EQ(unaudit(loss), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 10);
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
+}
+
+TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    loss.enterScan("6901", asker);
+    loss.enterScan("+15", asker);
+    ASSERT_EQ(loss.lines.count(), 3);
+    EXPECT_EQ(loss.lines.at(2).number("SL"), 1);
+    EXPECT_EQ(loss.lines.at(2).number("DJ"), 8) << "the purchase price";
+    EXPECT_EQ(audit(loss), "当前行的[生产批号]还没有填写呢！");
+    type(loss, loss.lines.at(2), "SCPH", "B2");
+    type(loss, loss.lines.at(2), "YXQZ", "2027-01-01");
+    EXPECT_EQ(audit(loss), "审核通过后，当前行药品的可用库存数量(9)将为负数！")
+        << "posted from the last line: one of B2 is gone when its ten are asked for";
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
+    EXPECT_THROW(loss.enterScan("6902", asker), Failure) << "nothing of it in stock";
+}
+
+TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
+    addStock("A2", "OLD", 3, 0, FormDM->BusinessDate.addDays(-1));
+    addStock("A2", "TODAY", 3, 1, FormDM->BusinessDate);
+    addStock("A2", "NONE", 3, 1);
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    loss.addExpiredBatches();
+    ASSERT_EQ(loss.lines.count(), 1);
+    EXPECT_EQ(loss.lines.at(0).text("SCPH"), "OLD");
+    EXPECT_EQ(loss.lines.at(0).text("BSYY"), "过期");
+    EXPECT_EQ(loss.lines.at(0).number("JE"), 15) << "without a cost, the purchase price";
+}
+
+TEST_P(SimpleStock, AnOverageBringsItsBatchAlong) {
+    SimpleStockDocument found(overageKind);
+    open(found);
+    found.enterScan("6902", asker);
+    const Row line = found.lines.current();
+    EXPECT_EQ(line.number("DJ"), 5);
+    type(found, line, "SCPH", "NEW");
+    type(found, line, "SL", "3");
+    type(found, line, "HWBH", "A-1");
+    found.enterScan("6901", asker);
+    type(found, found.lines.current(), "SCPH", "B1");
+    EXPECT_EQ(found.lines.current().number("DJ"), 2.5) << "a known batch has its cost";
+    ASSERT_EQ(audit(found), "");
+    EXPECT_EQ(stock("A2", "NEW").number("KCJE"), 15);
+    EXPECT_EQ(stock("A2", "NEW").text("HWBH"), "A-1");
+    EXPECT_EQ(stock("A2", "NEW").date("RKRQ"), FormDM->BusinessDate);
+    ASSERT_EQ(unaudit(found), "");
+    EXPECT_EQ(stock("A2", "NEW").number("KYSL"), 0);
+}
+
+TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
+    struct Case {
+        const SimpleStockKind& kind;
+        const char* type;
+        double available, lent, borrowed;
+    };
+    for (const Case& c : std::initializer_list<Case>{{otherInKind, "0", 3, 0, 3},
+                                                     {otherInKind, "1", 3, -3, 0},
+                                                     {otherOutKind, "0", -3, 3, 0},
+                                                     {otherOutKind, "1", -3, 0, -3}}) {
+        SimpleStockDocument loan(c.kind);
+        open(loan);
+        loan.head().set("LX", c.type);
+        loan.enterScan("6901", asker);
+        type(loan, loan.lines.current(), "SCPH", "B2");
+        type(loan, loan.lines.current(), "YXQZ", "2027-06-01");
+        loan.enterScan("+3", asker);
+        ASSERT_EQ(audit(loan), "") << c.kind.code.toStdString() << c.type;
+        const RowView row = stock("A1", "B2");
+        EXPECT_EQ(row.number("KYSL"), 10 + c.available);
+        EXPECT_EQ(row.number("JCSL"), c.lent);
+        EXPECT_EQ(row.number("JRSL"), c.borrowed);
+        EXPECT_EQ(row.number("KCSL"), 10) << "what is on hand stays";
+        EXPECT_EQ(row.number("KCJE"), 30);
+        EXPECT_TRUE(loan.head().text("ZY").contains(c.kind.types[QString(c.type).toInt()]));
+        ASSERT_EQ(unaudit(loan), "");
+        EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
+        EXPECT_EQ(stock("A1", "B2").number("JCSL") + stock("A1", "B2").number("JRSL"), 0);
+    }
+}
+
+const Worker lossWorker("loss", [](const QStringList& words) {
+    const WorkerRun run(words);
+    ScriptedAsker asker;
+    int done = 0;
+    for (int i = 0; i < 10; ++i) {
+        try {
+            SimpleStockDocument loss(lossKind);
+            loss.startNew();
+            loss.enterScan("6901", asker);
+            loss.lines.current().set("SCPH", i % 2 ? "B1" : "B2");
+            const Row second = loss.appendLine();
+            second.copyFrom(loss.lines.at(0));
+            second.set("SCPH", i % 2 ? "B2" : "B1");
+            done += loss.post(Posting::Audit, [](const QString&) { return true; });
+        } catch (const Failure& failure) {
+            if (!failure.text().contains("将为负数") && failure.text() != "无符合条件的药品！")
+                return failure.text();
+        }
+    }
+    return QString::number(done);
+});
+
+TEST_P(SimpleStock, NoQuantityIsLostBetweenWorkstations) {
+    run->execute("update KC_KCDTB set KCSL = 25, KYSL = 25, KCJE = 100");
+    std::vector<std::unique_ptr<QProcess>> stations;
+    for (int i = 0; i < 4; ++i)
+        stations.push_back(lossWorker.start(addressOf(run->set)));
+    int done = 0;
+    for (const auto& station : stations) {
+        const QString result = Worker::resultOf(*station);
+        bool isNumber = false;
+        done += result.toInt(&isNumber);
+        EXPECT_TRUE(isNumber) << result.toStdString();
+    }
+    EXPECT_EQ(done, 25) << "forty were tried";
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 0);
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 0);
+    EXPECT_EQ(run->value("select count(*) from BSD_ZB where SH = 'T'").toInt(), 25);
+}
+
+} // namespace

@@ -1,0 +1,49 @@
+#pragma once
+#include "documents/document.h"
+#include "tests/support/run.h"
+#include "tests/support/worker.h"
+
+// Takes the row with the wanted code out of every list and says Yes, unless told otherwise.
+struct ScriptedAsker : Asker {
+    QString wanted;
+    bool yes = true;
+    QStringList questions;
+
+    bool confirm(const QString& question) override {
+        questions << question;
+        return yes;
+    }
+    RowView pickDrug(const Dataset& found) override { return found.find({{"BM", wanted}}); }
+    RowView pickPartner(const Dataset& found) override { return found.find({{"BM", wanted}}); }
+    RowView pickBatch(const Dataset& found) override { return found.find({{"SCPH", wanted}}); }
+    QString pickName(const QString&, const QString&, const QString&) override { return wanted; }
+    QString addDrug() override { return {}; }
+};
+
+// A pharmacy with a few drugs and suppliers, on both databases.
+class DocumentTest : public RunOnBothDatabases {
+protected:
+    void SetUp() override;
+    // Types into a cell as the user would.
+    static void type(Document& document, const Row& line, const QString& field, const QString& text);
+    static bool yes(const QString&) { return true; }
+    QString audit(Document& document); // "" or the refusal
+    QString unaudit(Document& document);
+    RowView stock(const QString& drug, const QString& batch);
+
+    ScriptedAsker asker;
+
+private:
+    Dataset stock_;
+};
+
+// The account set as another process opens it, and back.
+QStringList addressOf(const TestAccountSet& set);
+class WorkerRun {
+public:
+    explicit WorkerRun(const QStringList& address);
+
+private:
+    QTemporaryDir folder_;
+    TFormDM context_;
+};

@@ -1,0 +1,22 @@
+#pragma once
+#include <QProcess>
+#include <QStringList>
+
+#include <functional>
+#include <memory>
+
+// Work for a process of its own, as another workstation would do it. It gets the words it was started with
+// and answers what it prints.
+class Worker {
+public:
+    using Work = std::function<QString(const QStringList& words)>;
+    Worker(const QString& name, Work work);
+
+    std::unique_ptr<QProcess> start(const QStringList& words) const;
+    static QString resultOf(QProcess& process);
+    // Runs the named work when the program was started for it.
+    static std::optional<int> runFrom(const QStringList& arguments);
+
+private:
+    QString name_;
+};
