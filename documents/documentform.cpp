@@ -306,16 +306,23 @@ void DocumentForm::exportLines() {
     ExportToExcel(this, *grid_, FormDM->CompanyName + layout_.caption);
 }
 
+Report DocumentForm::report() {
+    Report report{.title = layout_.caption,
+                  .header = document_->header,
+                  .lines = document_->lines,
+                  .costColumns = layout_.costColumns};
+    report.amount = document_->head().number(layout_.amountField);
+    completeReport(report);
+    return report;
+}
+
 void DocumentForm::print() {
     if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Print") ||
         !perform("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
     refresh();
-    Report report{.title = layout_.caption, .header = document_->header, .lines = document_->lines};
-    report.amount = document_->head().number(layout_.amountField);
-    completeReport(report);
     perform("打印失败！", [&] {
-        if (printReport(this, GetDocumentPrintFormat(document_->kind.code), report))
+        if (printReport(this, GetDocumentPrintFormat(document_->kind.code), report()))
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
     });
 }
@@ -356,7 +363,10 @@ bool DocumentForm::runCommand(int command) {
         number_->selectAll();
         return true;
     case 421:
-        perform({}, [&] { DesignPrintFormat(this, "DJ", document_->kind.code); });
+        perform({}, [&] {
+            const Report open = document_->isOpen() ? report() : Report();
+            DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
+        });
         return true;
     case 701:
     case 702:

@@ -69,6 +69,7 @@ private:
     void removeDocument();
     void exportLines();
     void print();
+    Report report();
     void deleteLine();
     void enterScan();
     void focusOn(const CheckFailure& failure);

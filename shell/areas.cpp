@@ -1,9 +1,12 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "masterdata/windows.h"
 #include "pos/functions.h"
+#include "purchase/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
+#include "stock/windows.h"
 
 namespace {
 
@@ -26,6 +29,9 @@ void registerSystemWindows() {
 } // namespace
 
 void registerAreas() {
+    registerMasterdataWindows();
+    registerPurchaseWindows();
+    registerStockWindows();
     registerSystemWindows();
     registerTillFunctions();
 }

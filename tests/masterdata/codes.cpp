@@ -5,10 +5,10 @@
 
 namespace {
 
-struct Codes : RunOnBothDatabases {};
-INSTANTIATE_ON_BOTH(Codes);
+struct CodeRules : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(CodeRules);
 
-TEST_P(Codes, TheNextCodeCountsUpTheGreatest) {
+TEST_P(CodeRules, TheNextCodeCountsUpTheGreatest) {
     const auto category = [](const QString& parent) {
         return NextCode({.table = "BM_YPLB", .firstSuffix = "01", .column = "FL", .value = parent});
     };
@@ -37,7 +37,7 @@ TEST_P(Codes, TheNextCodeCountsUpTheGreatest) {
     EXPECT_THROW(NextCode({.table = "BM_HYJB", .column = "1 = 1 or BM"}), Failure);
 }
 
-TEST_P(Codes, OneInUseIsNotDeleted) {
+TEST_P(CodeRules, OneInUseIsNotDeleted) {
     EXPECT_EQ(CheckCodeInUse("DWBM", "S1", "供货商"), "");
     run->execute("insert into RKD_ZB (ID, DWBM) values ('1', 'S1')");
     EXPECT_EQ(CheckCodeInUse("DWBM", "S1", "供货商"), "该[供货商]在[采购入库单主表]中已使用，不能删除！");
@@ -45,7 +45,7 @@ TEST_P(Codes, OneInUseIsNotDeleted) {
     EXPECT_EQ(CodeExists("BM_BM", "77"), "");
 }
 
-TEST_P(Codes, TreesAndWhatTheyLack) {
+TEST_P(CodeRules, TreesAndWhatTheyLack) {
     run->execute("delete from BM_YPLB");
     run->execute("insert into BM_YPLB (BM, MC, FL, QY_FLAG) values ('02', '中药', '*', 'T'), "
                  "('01', '西药', '*', 'T'), ('03', '旧类', '*', 'F'), ('0101', '抗生素', '01', 'T')");
@@ -62,7 +62,7 @@ TEST_P(Codes, TreesAndWhatTheyLack) {
     EXPECT_EQ(UnknownPartnerCategories(3), QStringList("309"));
 }
 
-TEST_P(Codes, InitialsFollowThePharmacysReadings) {
+TEST_P(CodeRules, InitialsFollowThePharmacysReadings) {
     run->execute("insert into BM_YP (BM, MC, JP) values ('1', '阿莫西林', 'X'), ('2', '阿胶', '')");
     run->execute("insert into GG_HZ (HZ, JP) values ('阿', 'E')");
     Dataset drugs;
@@ -73,7 +73,7 @@ TEST_P(Codes, InitialsFollowThePharmacysReadings) {
     EXPECT_FALSE(drugs.hasChanges());
 }
 
-TEST_P(Codes, AccountsAreFoundByNameThenByItsEnd) {
+TEST_P(CodeRules, AccountsAreFoundByNameThenByItsEnd) {
     run->execute("delete from GG_KM");
     run->execute("insert into GG_KM (KMMC, KMBM) values ('库存现金', '1000'), ('现金', '1001'), "
                  "('销售人员工资', '5502'), ('管理人员工资', '5501')");
