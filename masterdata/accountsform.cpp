@@ -1,13 +1,17 @@
 #include "masterdata/accountsform.h"
 
+#include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/codetableform.h"
 #include "masterdata/commandbar.h"
+#include "masterdata/patterns.h"
+#include "masterdata/picker.h"
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QTreeWidget>
 
 namespace {
 
@@ -120,4 +124,53 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     dialog.resize(900, 560);
     dialog.exec();
     return chosen;
+}
+
+std::optional<CodeName> ChooseLeafAccount(QWidget* owner, const QString& accountClass, const QString& name) {
+    PickerList list{.name = "TFormChoiceKM",
+                    .caption = "<<会计科目>>选择",
+                    .columns = {{.field = "BM", .width = 150}, {.field = "QC", .width = 380}},
+                    .search = name,
+                    .categories = FormDM->MainConnection->select(
+                        "select BM, MC, FL from BM_KM where FL = '*' order by BM", {}, "BM_KM"),
+                    .width = 760};
+    list.find = [](const PickerSearch& search) {
+        return FormDM->MainConnection->select(
+            QString(
+                "select BM, MC, QC from BM_KM where FL <> '*' and QY_FLAG = 'T' and BM like ? escape '!' and "
+                "(BM like ? escape '!' or QC like ? escape '!') order by BM limit %1")
+                .arg(pickerLimit),
+            {beginningWith(search.category), beginningWith(search.text), containing(search.text)}, "BM_KM");
+    };
+    Picker picker(owner, std::move(list));
+    auto* classes = picker.findChild<QTreeWidget*>();
+    for (QTreeWidgetItemIterator item(classes); *item; ++item)
+        if ((*item)->data(0, Qt::UserRole).toString() == accountClass)
+            classes->setCurrentItem(*item);
+    if (!picker.choose())
+        return std::nullopt;
+    return CodeName{picker.row().text("BM"), picker.row().text("QC")};
+}
+
+std::optional<CodeName> ChooseAuxItem(QWidget* owner, const QString& kind, const QString& current) {
+    const QString table = kind == "DW" ? "BM_WLDW" : kind == "BM" ? "BM_BM" : "BM_YG";
+    PickerList list{.name = "TFormChoiceFzhs",
+                    .caption = "辅助核算",
+                    .columns = {{.field = "BM", .width = 120}, {.field = "MC", .width = 320}},
+                    .search = current,
+                    .width = 520};
+    list.find = [table](const PickerSearch& search) {
+        const QString initials = table == "BM_WLDW" ? " or JP like ? escape '!'" : "";
+        return FormDM->MainConnection->select(
+            QString("select BM, MC from %1 where QY_FLAG = 'T' and (BM like ? escape '!' or MC like ? escape "
+                    "'!'%2) "
+                    "order by BM limit %3")
+                .arg(table, initials)
+                .arg(pickerLimit),
+            QVariantList(initials.isEmpty() ? 2 : 3, containing(search.text)), table);
+    };
+    Picker picker(owner, std::move(list));
+    if (!picker.choose())
+        return std::nullopt;
+    return CodeName{picker.row().text("BM"), picker.row().text("MC")};
 }

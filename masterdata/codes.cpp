@@ -8,6 +8,16 @@
 
 namespace {
 
+QStringList texts(const QString& sql, const QVariantList& values = {}) {
+    const Dataset found = FormDM->MainConnection->select(sql, values);
+    QStringList result;
+    for (int i = 0; i < found.count(); ++i)
+        result << found.at(i).value(found.columns().first().name).toString();
+    return result;
+}
+
+} // namespace
+
 // "A099" gives "A100"; a tail of nines grows by one digit.
 QString countedUp(QString code) {
     qsizetype i = code.size();
@@ -22,20 +32,10 @@ QString countedUp(QString code) {
     return code.insert(i, u'1');
 }
 
-bool isGreater(const QString& code, const QString& other) {
+bool isGreaterCode(const QString& code, const QString& other) {
     return code.size() != other.size() ? code.size() > other.size()
                                        : code.compare(other, Qt::CaseInsensitive) > 0;
 }
-
-QStringList texts(const QString& sql, const QVariantList& values = {}) {
-    const Dataset found = FormDM->MainConnection->select(sql, values);
-    QStringList result;
-    for (int i = 0; i < found.count(); ++i)
-        result << found.at(i).value(found.columns().first().name).toString();
-    return result;
-}
-
-} // namespace
 
 QString NextCode(const CodeRequest& request) {
     const TableInfo& table = knownTable(request.table, {"BM"});
@@ -49,7 +49,7 @@ QString NextCode(const CodeRequest& request) {
     // Longest first: after "9" and "10" comes "11".
     QString last =
         FormDM->MainConnection->value(sql + " order by length(BM) desc, BM desc limit 1", values).toString();
-    if (isGreater(request.after, last))
+    if (isGreaterCode(request.after, last))
         last = request.after;
     const QString prefix = request.value == "*" ? QString() : request.value;
     const QString next = last.isEmpty() ? prefix + request.firstSuffix : countedUp(last);
@@ -61,13 +61,33 @@ QString CodeExists(const QString& table, const QString& code) {
     return RecordExists(table, "BM", code) ? "该编码已存在!" : QString();
 }
 
-QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption) {
-    for (const TableInfo& table : Catalogue::instance().tables()) {
-        const Column* found = table.column(column);
-        if (found && found->isText() && RecordExists(table.name, column, code))
-            return QString("该[%1]在[%2]中已使用，不能删除！").arg(caption, table.title);
+QString tableUsing(const QList<CodeUse>& uses, const QString& code, const QString& name,
+                   const QStringList& leftOut) {
+    for (const CodeUse& use : uses) {
+        const QString value = use.isName ? name : code;
+        if (value.isEmpty())
+            continue;
+        for (const TableInfo& table : Catalogue::instance().tables()) {
+            const Column* column = table.column(use.column);
+            const bool isWanted =
+                use.table.isEmpty() || use.table.compare(table.name, Qt::CaseInsensitive) == 0;
+            if (!column || !isWanted || leftOut.contains(table.name + "." + use.column, Qt::CaseInsensitive))
+                continue;
+            const QString test = use.isList ? "',' || %2 || ',' like ?" : "%2 = ?";
+            if (FormDM->MainConnection
+                    ->value(
+                        QString("select 1 from %1 where " + test + " limit 1").arg(table.name, column->name),
+                        {use.isList ? "%," + value + ",%" : value})
+                    .isValid())
+                return table.title;
+        }
     }
     return {};
+}
+
+QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption) {
+    const QString table = tableUsing({{column}}, code);
+    return table.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用，不能删除！").arg(caption, table);
 }
 
 Dataset LoadCodeChildren(const QString& table, const QString& parent, bool enabledOnly) {

@@ -14,9 +14,23 @@ struct CodeRequest {
 };
 // The code to propose for a new row: the greatest one counted up. "" when that is taken or too long.
 QString NextCode(const CodeRequest& request);
+QString countedUp(QString code);                               // "A099" gives "A100"
+bool isGreaterCode(const QString& code, const QString& other); // "10" is greater than "9"
 
 // These answer "" or the refusal to show.
 QString CodeExists(const QString& table, const QString& code);
+
+// A column by which other records name a code.
+struct CodeUse {
+    QString column;
+    QString table = {};  // empty: in every table that has the column
+    bool isName = false; // holds the name, not the code
+    bool isList = false; // holds several, joined by commas
+};
+// The title of a table in which the code is used, "" when none is. What is left out, as "YP_KB.YPBM", belongs
+// to the record itself.
+QString tableUsing(const QList<CodeUse>& uses, const QString& code, const QString& name = {},
+                   const QStringList& leftOut = {});
 // Before a record is deleted that others name in a column such as DWBM or YPBM; the caption is the record's.
 QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption);
 

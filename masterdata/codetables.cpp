@@ -1,7 +1,8 @@
 #include "masterdata/codetables.h"
 
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "masterdata/lists.h"
 
 CodeRows::CodeRows(CodeTable table) : is(std::move(table)) {
     open(isTree() ? is.roots.first() : CodeNode());
@@ -46,18 +47,14 @@ QList<CodeNode> CodeRows::children(const CodeNode& parent) const {
     return nodes;
 }
 
-// The greatest code of the level, typed or stored, with its last digits raised by one.
+// The greatest code of the level, stored or not, counted up.
 QString CodeRows::nextCode() const {
     QString last;
     for (int i = 0; i < rows.count(); ++i)
-        if (const QString code = rows.at(i).text("BM");
-            code.startsWith(parent_.code, Qt::CaseInsensitive) && code.compare(last, Qt::CaseInsensitive) > 0)
-            last = code;
-    const QString next = codeAfter(last, parent_.code, is.firstCode);
-    const bool isTaken =
-        next.size() > rows.column("BM").width ||
-        FormDM->MainConnection->value("select 1 from " + is.table + " where BM = ?", {next}).isValid();
-    return isTaken ? QString() : next;
+        if (isGreaterCode(rows.at(i).text("BM"), last))
+            last = rows.at(i).text("BM");
+    const QString next = last.isEmpty() ? parent_.code + is.firstCode : countedUp(last);
+    return next.size() > rows.column("BM").width || RecordExists(is.table, "BM", next) ? QString() : next;
 }
 
 void CodeRows::takeCommon(const Row& row) const {
@@ -120,19 +117,16 @@ QVariant CodeRows::enter(const Row& row, const QString& field, const QString& te
     if (!row.isNew())
         if (const QString use = useOf(row); !use.isEmpty())
             throw Failure(use + "，不能修改编码！");
-    const RowView other = std::as_const(rows).find({{"BM", code}});
     const bool isOwn = !row.isNew() && row.stored("BM").toString().compare(code, Qt::CaseInsensitive) == 0;
-    if (!code.isEmpty() &&
-        (other ||
-         (!isOwn &&
-          FormDM->MainConnection->value("select 1 from " + is.table + " where BM = ?", {code}).isValid())))
+    const bool isOnScreen = !code.isEmpty() && std::as_const(rows).find({{"BM", code}});
+    if (isOnScreen || (!isOwn && RecordExists(is.table, "BM", code)))
         throw Failure("该编码已存在!");
     return code;
 }
 
 void CodeRows::changed(const Row& row, const QString& field) {
     if (field == "MC" && row.has("JP"))
-        row.set("JP", initialsOf(row.text("MC")).left(rows.column("JP").width));
+        row.set("JP", PinyinInitials(row.text("MC"), PinyinReadings()).left(rows.column("JP").width));
 }
 
 QString CodeRows::fault(const RowView& row) const {

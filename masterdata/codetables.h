@@ -1,6 +1,6 @@
 #pragma once
 #include "core/data/database.h"
-#include "masterdata/uses.h"
+#include "masterdata/codes.h"
 
 // A place in a tree of codes, and what the rows below it have in common.
 struct CodeNode {

@@ -8,6 +8,8 @@
 #include "masterdata/recordform.h"
 #include "masterdata/recordwindows.h"
 
+std::function<void(QWidget*, const QString&)> showDrugSplit;
+
 namespace {
 
 QList<Choice> namesOf(const QString& table) {
@@ -169,7 +171,6 @@ bool showDrug(QWidget* owner, DrugRecord& record) {
         if (!supplier)
             return;
         record.head().set("GHSBM", supplier->code);
-        record.head().set("GHSMC", supplier->name);
         record.changed("GHSBM");
     };
     form.cellButtonPressed = [&](const QString& side, const Row& row, const QString& field) {
@@ -245,5 +246,17 @@ QWidget* drugList(QWidget* parent) {
         .pageCap = "PageSize1",
     };
     addRecordCommands<DrugRecord>(kind, showDrug);
-    return new RecordList(kind, parent);
+    auto* list = new RecordList(kind, parent);
+    const auto add = [list](const char* name, const char* icon, const char* text, auto show) {
+        list->commands()->add(name, icon, text, [list, show] {
+            if (list->current())
+                show(list, list->current().text("BM"));
+        });
+    };
+    list->commands()->addSeparator();
+    add("tbPicture", "view-preview", "图片[&T]",
+        [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); });
+    if (showDrugSplit)
+        add("tbSplit", "edit-cut", "拆零[&L]", showDrugSplit);
+    return list;
 }

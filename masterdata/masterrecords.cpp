@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "masterdata/lists.h"
 
 namespace {
 
@@ -80,6 +81,8 @@ void DrugRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "LB")
         proposeCode();
+    if (field == "GHSBM")
+        head().set("GHSMC", LookupName("BM_WLDW", head().text("GHSBM")));
     insuranceCodeTyped_ |= field == "YBBM";
 }
 

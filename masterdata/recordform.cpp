@@ -31,6 +31,7 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(pages_, 1);
     layout->addLayout(commands_);
+    setMinimumWidth(560);
     EnterAsTab(this);
     boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
 }

@@ -1,7 +1,7 @@
 #include "masterdata/records.h"
 
 #include "core/rules/context.h"
-#include "masterdata/patterns.h"
+#include "core/rules/texts.h"
 
 Record::Record(Kind kind) : kind(std::move(kind)), rows(Dataset::ofTable(this->kind.table)) {
     for (const Side& side : this->kind.sides)
@@ -54,21 +54,10 @@ void Record::copy() {
 void Record::proposeCode() {
     if (!head().isNew() || (!head().isEmpty("BM") && head().text("BM") != proposed_))
         return;
-    Database& database = *FormDM->MainConnection;
-    const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
-    const QString prefix = group == "*" ? QString() : group;
-    QString sql = "select max(BM) from " + kind.table + " where BM like ? escape '!'";
-    QVariantList values = {beginningWith(prefix)};
-    if (!kind.groupedBy.isEmpty()) {
-        sql += " and " + kind.groupedBy + " = ?";
-        values << group;
-    }
-    QString code = database.value(sql, values).toString();
-    do
-        code = codeAfter(code, prefix, kind.firstCode);
-    while (!code.isEmpty() && code.size() <= rows.column("BM").width &&
-           database.value("select 1 from " + kind.table + " where BM = ?", {code}).isValid());
-    proposed_ = code.size() <= rows.column("BM").width ? code : QString();
+    proposed_ = NextCode({.table = kind.table,
+                          .firstSuffix = kind.firstCode,
+                          .column = kind.groupedBy,
+                          .value = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy)});
     head().set("BM", proposed_);
 }
 
@@ -76,16 +65,15 @@ QVariant Record::enter(const QString& field, const QString& text) {
     if (field != "BM")
         return text;
     const QString code = text.trimmed();
-    if (!code.isEmpty() &&
-        FormDM->MainConnection->value("select 1 from " + kind.table + " where BM = ?", {code}).isValid())
-        throw Failure("该编码已存在!");
+    if (const QString refusal = CodeExists(kind.table, code); !refusal.isEmpty())
+        throw Failure(refusal);
     return code;
 }
 
 void Record::changed(const QString& field) {
     touched_ = true;
     if (field == "MC" && rows.has("JP"))
-        head().set("JP", initialsOf(head().text("MC")).left(rows.column("JP").width));
+        head().set("JP", PinyinInitials(head().text("MC"), PinyinReadings()).left(rows.column("JP").width));
 }
 
 Row Record::appendSide(const QString& table) {

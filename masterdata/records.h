@@ -1,6 +1,6 @@
 #pragma once
 #include "core/data/database.h"
-#include "masterdata/uses.h"
+#include "masterdata/codes.h"
 
 #include <map>
 

@@ -11,19 +11,10 @@
 
 namespace {
 
-struct Codes : RunOnBothDatabases {};
-INSTANTIATE_ON_BOTH(Codes);
+struct CodeTables : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(CodeTables);
 
-TEST_P(Codes, TheNextCodeKeepsItsForm) {
-    const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
-        {"", "", "01", "01"},       {"09", "", "01", "10"},  {"0109", "01", "01", "0110"},
-        {"01", "01", "01", "0101"}, {"A9", "", "01", "A10"}, {"YP", "", "01", ""},
-    };
-    for (const auto& [greatest, prefix, first, next] : cases)
-        EXPECT_EQ(codeAfter(greatest, prefix, first), next);
-}
-
-TEST_P(Codes, RowsAreCheckedAndSavedTogether) {
+TEST_P(CodeTables, RowsAreCheckedAndSavedTogether) {
     CodeRows forms(
         {.table = "BM_JX", .title = "剂型", .uses = {{.column = "JXMC", .table = "BM_YP", .isName = true}}});
     const int before = forms.rows.count();
@@ -46,7 +37,7 @@ TEST_P(Codes, RowsAreCheckedAndSavedTogether) {
     EXPECT_EQ(run->value("select count(*) from BM_JX").toInt(), before);
 }
 
-TEST_P(Codes, PostsAreFoundAmongTheOthersOfAnEmployee) {
+TEST_P(CodeTables, PostsAreFoundAmongTheOthersOfAnEmployee) {
     const QList<CodeUse> use = {{.column = "GW", .table = "BM_YG", .isName = true, .isList = true}};
     EXPECT_EQ(tableUsing(use, "01", "库管岗"), "员工");
     EXPECT_EQ(tableUsing(use, "01", "管岗"), "");

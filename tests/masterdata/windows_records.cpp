@@ -209,11 +209,11 @@ TEST_F(DrugWindow, EditsInADialogAndGoesToTheRecord) {
     EXPECT_EQ(boxes.takeLast(), "请先填写[单位]！");
     press("tbCopy");
     dialogHook = nullptr;
-    EXPECT_EQ(list->current().text("BM"), "020001");
+    EXPECT_EQ(list->current().text("BM"), "0106");
     EXPECT_EQ(list->current().text("JP"), "New");
     press("tbEnable");
     EXPECT_EQ(shown(), "45");
-    EXPECT_EQ(run.value("select QY_FLAG from BM_YP where BM = '020001'").toString(), "F");
+    EXPECT_EQ(run.value("select QY_FLAG from BM_YP where BM = '0106'").toString(), "F");
 }
 
 } // namespace

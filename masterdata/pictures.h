@@ -1,0 +1,27 @@
+#pragma once
+#include <QByteArray>
+#include <QImage>
+#include <QString>
+
+// The pictures of one drug, numbered 1 to 5. They lie in the account set, or as files in the folder of
+// pictures when the workstation keeps them there.
+class DrugPictures {
+public:
+    static constexpr int most = 5;
+
+    explicit DrugPictures(QString drug) : drug_(std::move(drug)) {}
+
+    bool has(int number) const;
+    QImage picture(int number) const; // null when there is none
+    void store(int number, const QByteArray& jpeg);
+    void remove(int number);
+
+private:
+    QString fileOf(int number) const;
+
+    QString drug_;
+};
+
+QByteArray jpegOf(const QImage& picture);
+// What a chosen file holds, as JPEG. A Failure when it is no picture.
+QByteArray readPicture(const QString& file);
