@@ -272,6 +272,7 @@ void DocumentForm::post(Posting posting) {
     });
     number_->setText(document_->number());
     refresh();
+    grid_->setFocus(); // the pressed button is disabled now
     if (posted && FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
 }
@@ -404,11 +405,8 @@ bool DocumentForm::runCommand(int command) {
         grid_->focusCell("YPBM");
         return true;
     case 401:
-        if (header_->box("DWBM")) {
-            header_->focusBox("DWBM");
-            perform({}, [&] { headerButton("DWBM"); });
-            refresh();
-        }
+        if (header_->box("DWBM"))
+            header_->pressButton("DWBM");
         return true;
     case 501:
         pressAudit();

@@ -9,6 +9,27 @@
 
 CommandBar::CommandBar(QWidget* window) : QToolBar(window), window_(window) {
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    qApp->installEventFilter(this);
+}
+
+// A window's Alt keys go before those of the main menu, which has some of the same.
+bool CommandBar::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride)
+        return false;
+    const auto* key = static_cast<QKeyEvent*>(event);
+    auto* widget = qobject_cast<QWidget*>(watched);
+    if (key->modifiers() != Qt::AltModifier || !widget ||
+        (widget != window_ && !window_->isAncestorOf(widget)))
+        return false;
+    for (QAction* action : actions()) {
+        if (action->shortcut() != QKeySequence(key->keyCombination()))
+            continue;
+        event->accept();
+        if (event->type() == QEvent::KeyPress)
+            action->trigger(); // does nothing when it is disabled
+        return true;
+    }
+    return false;
 }
 
 QAction* CommandBar::add(const QString& name, const QString& icon, const QString& text,

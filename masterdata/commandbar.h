@@ -14,6 +14,9 @@ public:
     QAction* addIcon(const QString& name, const QString& icon, const QString& text,
                      std::function<void()> run);
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     QWidget* window_;
 };

@@ -154,6 +154,36 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
 }
 
+// What a large delivery may take; the limits leave room for a busy machine.
+TEST_P(Receipt, FiveHundredLinesAreNoWait) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B0", 1, 8);
+    for (int i = 1; i < 500; ++i) {
+        const Row line = receipt.appendLine();
+        const QVariant order = line.value("XH");
+        line.copyFrom(receipt.lines.at(0));
+        line.set("XH", order);
+        line.set("SCPH", "B" + QString::number(i));
+    }
+    QElapsedTimer timer;
+    auto took = [&](const char* what, int limit) {
+        const qint64 passed = timer.restart();
+        std::cout << what << ": " << passed << " ms" << std::endl;
+        EXPECT_LT(passed, limit) << what;
+    };
+    timer.start();
+    type(receipt, receipt.lines.at(0), "SL", "3");
+    took("typed cell", 50);
+    receipt.save(SaveMode::Button);
+    took("save", 1000);
+    ASSERT_EQ(audit(receipt), "");
+    took("audit", 1000);
+    GoodsReceipt later;
+    later.open(receipt.number());
+    took("open", 1000);
+    EXPECT_EQ(later.lines.count(), 500);
+}
+
 // --- several workstations
 
 const Worker auditWorker("audit", [](const QStringList& words) {
