@@ -162,6 +162,7 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
 
 void TFormCG_RKD::refresh() {
     DocumentForm::refresh();
+    assign_->setEnabled(canEdit() && receipt().method() && receipt().method().integer("LX") == 9);
     if (!receipt().isOpen()) {
         balances_->clear();
         balancesOf_.clear();
@@ -175,8 +176,6 @@ void TFormCG_RKD::refresh() {
     const bool byLine = receipt().isAudited() || !receipt().hasStorehouse();
     for (const char* field : {"CKBM", "CKMC"})
         grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
-    const RowView method = receipt().method();
-    assign_->setEnabled(method && method.integer("LX") == 9);
     showBalances();
 }
 

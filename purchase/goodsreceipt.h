@@ -16,7 +16,7 @@ public:
     // Without a storehouse that serves all lines, each line names its own.
     bool hasStorehouse() const { return !storehouse_.code.isEmpty(); }
     const Dataset& methods() const { return methods_; }
-    RowView method() const { return methods_.find({{"BM", head().text("JSFSBM")}}); }
+    RowView method() const { return isOpen() ? methods_.find({{"BM", head().text("JSFSBM")}}) : RowView(); }
 
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     void fieldChanged(const QString& field) override;

@@ -16,31 +16,34 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
     const CellButton picker = CellButton::WhenCurrent;
 
     DocumentLayout layout{.name = name, .caption = caption};
-    QList<FieldBox> partner;
+    const FieldBox day{.field = "RQ", .caption = "日期："};
+    QList<FieldBox> place{{.field = "BMBM",
+                           .caption = "部门：",
+                           .kind = FieldKind::Combo,
+                           .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+                          {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
+                          {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo},
+                          {.field = "BZ", .caption = "备注："}};
     if (kind.isLoan()) {
         QList<Choice> types;
         for (const QString& type : kind.types)
             types << Choice{QString::number(types.size()), type};
-        partner << FieldBox{.field = "DWBM",
-                            .caption = "往来单位：",
-                            .name = "DBEdit_DW",
-                            .button = "btTS",
-                            .nameField = "DWMC"}
-                << FieldBox{.field = "LX",
-                            .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
-                            .kind = FieldKind::Combo,
-                            .name = "RadioGroup1",
-                            .choices = types};
+        layout.header << QList<FieldBox>{{.field = "DWBM",
+                                          .caption = "往来单位：",
+                                          .name = "DBEdit_DW",
+                                          .span = 2,
+                                          .button = "btTS",
+                                          .nameField = "DWMC"},
+                                         {.field = "LX",
+                                          .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
+                                          .kind = FieldKind::Combo,
+                                          .name = "RadioGroup1",
+                                          .choices = types},
+                                         day};
+    } else {
+        place.prepend(day);
     }
-    partner << FieldBox{.field = "RQ", .caption = "日期："};
-    layout.header = {partner,
-                     {{.field = "BMBM",
-                       .caption = "部门：",
-                       .kind = FieldKind::Combo,
-                       .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-                      {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
-                      {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo},
-                      {.field = "BZ", .caption = "备注："}}};
+    layout.header << place;
 
     layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
                       {.field = "YPTM"}, {.field = "YPMC"},

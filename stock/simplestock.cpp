@@ -159,7 +159,8 @@ void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
     if (field == "YPBM") {
-        return !text.isEmpty() && enterDrug(text, DrugEntry::Typed, asker) ? Entry(line.text("YPBM")) : Entry();
+        return !text.isEmpty() && enterDrug(text, DrugEntry::Typed, asker) ? Entry(line.text("YPBM"))
+                                                                           : Entry();
     }
     if (field == "SCPH") {
         requireDrug(line);
