@@ -214,4 +214,5 @@ TFormChangeZT::TFormChangeZT(QWidget* parent) : TFormLogin({}, parent) {
     setWindowTitle("帐套切换(断网重连)");
     // Making one needs the context that the running program works with.
     findChild<QPushButton*>("BitBtn_New")->hide();
+    findChild<QPushButton*>("BitBtn_Cancel")->setText("取消(&C)");
 }

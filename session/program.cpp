@@ -74,15 +74,14 @@ void leave(const QString& part) {
 
 int run(const QString& part, const QString& suffix, const std::function<void()>& mainWindow) {
     const QString folder = dataFolder();
+    const Failure unwritable("不能写入数据文件夹[" + QDir::toNativeSeparators(folder) +
+                             "]！\n请检查该文件夹的权限和磁盘的剩余空间。");
     if (!canWriteTo(folder))
-        throw Failure("不能写入数据文件夹[" + QDir::toNativeSeparators(folder) +
-                      "]！\n请检查该文件夹的权限和磁盘的剩余空间。");
+        throw unwritable;
     QLockFile instance(folder + "/" + QCoreApplication::applicationName() + ".lock");
     instance.setStaleLockTime(0);
     if (!instance.tryLock())
-        throw Failure(instance.error() == QLockFile::LockFailedError
-                          ? QString("程序已经运行!")
-                          : "不能写入数据文件夹[" + QDir::toNativeSeparators(folder) + "]！");
+        throw instance.error() == QLockFile::LockFailedError ? Failure("程序已经运行!") : unwritable;
 
     QApplication::setWindowIcon(productIcon());
     TFormDM context(folder);

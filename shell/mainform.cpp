@@ -2,12 +2,12 @@
 
 #include "core/data/failure.h"
 #include "core/rules/context.h"
-#include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
 #include "session/loginform.h"
 #include "session/passwordforms.h"
 #include "session/program.h"
+#include "shell/menus.h"
 #include "shell/navigator.h"
 
 #include <QCloseEvent>
@@ -20,23 +20,6 @@
 #include <QToolBar>
 
 namespace {
-
-constexpr char systemMenu[] = "系统维护(&X)";
-
-// The order of the top menus; one without entries isn't shown.
-QStringList topMenus() {
-    QStringList menus = {"基础资料(&B)", "采购管理(&P)", "库存管理(&K)", "销售管理(&S)", "结算管理(&J)",
-                         "辅助管理(&F)", "业务报表(&R)", "帐务管理(&Z)", "GSP管理(&G)",  "外部数据(&W)"};
-    for (const WindowEntry& entry : windowEntries())
-        if (const QString menu = entry.menu.section('/', 0, 0);
-            !entry.till && menu != systemMenu && !menus.contains(menu))
-            menus << menu;
-    return menus << systemMenu;
-}
-
-bool mayOpen(const QString& key) {
-    return menuRefusal(key, {}).isEmpty();
-}
 
 void backUp() {
     const WaitCursor cursor;
@@ -110,7 +93,8 @@ TFormMain::~TFormMain() {
 }
 
 void TFormMain::buildMenus() {
-    for (const QString& top : topMenus()) {
+    const QStringList tops = topMenus();
+    for (const QString& top : tops) {
         QHash<QString, QMenu*> menus; // by their path
         const std::function<QMenu*(const QString&)> menuOf = [&](const QString& path) {
             QMenu*& menu = menus[path];
@@ -131,7 +115,7 @@ void TFormMain::buildMenus() {
             connect(action, &QAction::triggered, this, [this, key = entry.key] { open(key); });
             actions_ << action;
         }
-        if (top == systemMenu) {
+        if (top == tops.last()) {
             QMenu* menu = menuOf(top);
             menu->addSeparator();
             menu->addActions({changeAccountSet_, changePassword_, lock_});

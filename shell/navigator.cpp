@@ -1,9 +1,9 @@
 #include "shell/navigator.h"
 
 #include "core/rules/context.h"
-#include "core/rules/rights.h"
 #include "core/ui/windows.h"
 #include "session/banner.h"
+#include "shell/menus.h"
 
 #include <QCloseEvent>
 #include <QGridLayout>
@@ -13,10 +13,6 @@
 namespace {
 
 constexpr int cardWidth = 250;
-
-QString plain(QString caption) {
-    return caption.remove(QRegularExpression("\\(?&.\\)?"));
-}
 
 } // namespace
 
@@ -42,25 +38,24 @@ void Navigator::refresh() {
                  QLocale(QLocale::Chinese).toString(FormDM->BusinessDate, "yyyy年M月d日 dddd")));
     qDeleteAll(cards_);
     cards_.clear();
-    QStringList menus;
-    for (const WindowEntry& entry : windowEntries())
-        if (const QString menu = entry.menu.section('/', 0, 0);
-            entry.code && !entry.till && !menus.contains(menu))
-            menus << menu;
+    QStringList menus; // a submenu has a card of its own
+    for (const QString& top : topMenus())
+        for (const WindowEntry& entry : windowEntries())
+            if (entry.menu.section('/', 0, 0) == top && !menus.contains(entry.menu))
+                menus << entry.menu;
     for (const QString& menu : std::as_const(menus)) {
         QStringList links;
         for (const WindowEntry& entry : windowEntries())
-            if (entry.code && !entry.till && entry.menu.section('/', 0, 0) == menu &&
-                menuRefusal(entry.key, {}).isEmpty())
+            if (entry.menu == menu && entry.code && mayOpen(entry.key))
                 links << QString("<a href='ShowForm%1' style='text-decoration:none'>%2</a>")
                              .arg(entry.code, 4, 10, QChar('0'))
-                             .arg(plain(entry.caption).toHtmlEscaped());
+                             .arg(plainCaption(entry.caption).toHtmlEscaped());
         if (links.isEmpty())
             continue;
         auto* card = new QFrame;
         card->setStyleSheet("QFrame { background: palette(base); border: 1px solid palette(midlight);"
                             " border-radius: 6px; } QLabel { border: none; }");
-        auto* title = new QLabel("<b>" + plain(menu) + "</b>");
+        auto* title = new QLabel("<b>" + plainCaption(menu).replace("/", " · ") + "</b>");
         auto* list = new QLabel(links.join("<br>"));
         list->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
         // Later, because what it opens may end with a refresh, and that deletes this list.

@@ -6,6 +6,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
+#include "shell/menus.h"
 
 #include <QHeaderView>
 #include <QListWidget>
@@ -79,10 +80,6 @@ QString textOf(const QStringList& keys) {
     return keys.isEmpty() ? QString() : "'" + keys.join("','") + "'";
 }
 
-QString plain(QString caption) {
-    return caption.remove(QRegularExpression("\\(?&.\\)?"));
-}
-
 // Calls `visit` with each cell that holds a right.
 void forEachRight(QTreeWidget* tree, const std::function<void(QTreeWidgetItem*, int column)>& visit) {
     for (QTreeWidgetItemIterator item(tree); *item; ++item)
@@ -137,17 +134,21 @@ QTreeWidget* menuTree() {
         if (!branch) {
             QTreeWidgetItem* above = path.contains('/') ? branchOf(path.section('/', 0, -2)) : nullptr;
             branch = above ? new QTreeWidgetItem(above) : new QTreeWidgetItem(tree);
-            branch->setText(0, plain(path.section('/', -1)));
+            branch->setText(0, plainCaption(path.section('/', -1)));
             branch->setFlags(branch->flags() | Qt::ItemIsAutoTristate | Qt::ItemIsUserCheckable);
         }
         return branch;
     };
-    for (const WindowEntry& entry : windowEntries()) {
-        auto* item = new QTreeWidgetItem(branchOf(entry.till ? QString("前台") : entry.menu));
-        item->setText(0, plain(entry.caption));
-        item->setData(0, keyRole, entry.key);
-        item->setCheckState(0, Qt::Unchecked);
-    }
+    for (const QString& top : topMenus() + QStringList("前台"))
+        for (const WindowEntry& entry : windowEntries()) {
+            const QString menu = entry.till ? QString("前台") : entry.menu;
+            if (menu.section('/', 0, 0) != top)
+                continue;
+            auto* item = new QTreeWidgetItem(branchOf(menu));
+            item->setText(0, plainCaption(entry.caption));
+            item->setData(0, keyRole, entry.key);
+            item->setCheckState(0, Qt::Unchecked);
+        }
     tree->expandAll();
     return tree;
 }

@@ -67,10 +67,8 @@ Script::~Script() {
 }
 
 void Script::next() {
-    if (steps_.isEmpty())
-        return;
     if (waiting_.elapsed() > 15000) { // nobody would ever close what blocks
-        ADD_FAILURE() << "a step waits for a window that doesn't open";
+        ADD_FAILURE() << "a window blocks and " << steps_.size() << " steps are left";
         timer_.stop();
         QApplication::closeAllWindows();
         for (QWidget* window : QApplication::topLevelWidgets())
@@ -79,6 +77,8 @@ void Script::next() {
         QApplication::quit();
         return;
     }
+    if (steps_.isEmpty())
+        return;
     // Taken out first: the step may open a window that blocks, in which the next ones run.
     const auto step = steps_.takeFirst();
     if (step())

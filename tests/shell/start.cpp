@@ -125,23 +125,46 @@ TEST_F(Start, AServerThatDoesNotAnswerLeavesTheLoginAlive) {
 }
 
 TEST_F(Start, WithoutAnAccountSetTheLoginMakesOne) {
-    QFile::remove(path("zt.db"));
-    QFile::remove(path("set0.db"));
-    Script user({
-        in<TFormZT_New>([&](TFormZT_New& form) {
-            type(form, "Edit_DWMC", "新药房");
-            type(form, "Edit_MM1", "first");
-            type(form, "Edit_MM2", "other");
-            QTest::keyClick(&form, Qt::Key_Return);
-            EXPECT_EQ(boxes, QStringList("两次输入的密码不一致，请重新输入！"));
-            type(form, "Edit_MM2", "first");
-            QTest::keyClick(&form, Qt::Key_Return);
-        }),
-        in<TFormLogin>([](TFormLogin& login) { logIn(login, "admin", "first"); }),
-    });
-    QString company;
-    EXPECT_EQ(runProgram("后台", {}, [&] { company = FormDM->CompanyName; }), 0);
-    EXPECT_EQ(company, "新药房");
+    const auto start = [&](bool onServer, const QString& name) {
+        QFile::remove(path("zt.db"));
+        boxes.clear();
+        Script user({
+            in<TFormZT_New>([&](TFormZT_New& form) {
+                type(form, "Edit_DWMC", name);
+                if (onServer) {
+                    find<QRadioButton>(form, "RadioButton_Server").setChecked(true);
+                    type(form, "Edit_Server", qEnvironmentVariable("PGHOST"));
+                    find<QSpinBox>(form, "SpinEdit_Port").setValue(qEnvironmentVariableIntValue("PGPORT"));
+                    type(form, "Edit_Database", "shell_start");
+                    type(form, "Edit_User", qEnvironmentVariable("PGUSER"));
+                    type(form, "Edit_Password", qEnvironmentVariable("PGPASSWORD"));
+                }
+                type(form, "Edit_MM1", "first");
+                type(form, "Edit_MM2", "other");
+                QTest::keyClick(&form, Qt::Key_Return);
+                EXPECT_EQ(boxes, QStringList("两次输入的密码不一致，请重新输入！"));
+                type(form, "Edit_MM2", "first");
+                QTest::keyClick(&form, Qt::Key_Return);
+            }),
+            [] { // the login has taken the new one into its list
+                auto* login = qobject_cast<TFormLogin*>(QApplication::activeModalWidget());
+                if (!login || find<QComboBox>(*login, "ComboBox_ZT").count() == 0)
+                    return false;
+                logIn(*login, "admin", "first");
+                return true;
+            },
+        });
+        QString company;
+        EXPECT_EQ(runProgram("后台", {}, [&] { company = FormDM->CompanyName; }), 0)
+            << boxes.join("; ").toStdString();
+        EXPECT_EQ(boxes.size(), 1) << boxes.join("; ").toStdString();
+        return company;
+    };
+    EXPECT_EQ(start(false, "新药房"), "新药房");
+    if (qEnvironmentVariableIsSet("PGHOST")) {
+        EXPECT_EQ(start(true, "新药房"), "新药房");
+        EXPECT_EQ(start(true, "第二台电脑"), "新药房") << "another workstation joins";
+    }
 }
 
 } // namespace
