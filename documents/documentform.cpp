@@ -23,8 +23,7 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     setWindowTitle(layout.caption);
     setAttribute(Qt::WA_DeleteOnClose);
     auto* column = new QVBoxLayout(this);
-    buildCommands();
-    column->addLayout(commands_);
+    column->addLayout(buildCommands());
 
     header_ = new FieldForm(&document_->header, layout.header, this);
     column->addWidget(header_);
@@ -89,12 +88,13 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     };
     grid_->changed = [this](Row line, const QString& field) {
         perform({}, [&] { document_->cellChanged(line, field); });
+        showCurrentDrug();
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
         perform({}, [&] { lineButton(line, field); });
     };
     grid_->activated = [this](Row line, const QString&) { ShowDrugPictures(this, line.text("YPBM")); };
-    grid_->moved = [this] { refresh(); };
+    grid_->moved = [this] { showCurrentDrug(); };
     grid_->pastEnd = [this] {
         if (!canEdit())
             return;
@@ -106,52 +106,38 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
     connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
     hotKeys_ = new HotKeys(this, document_->kind.code, [this](int command) { runCommand(command); });
-    EnterAsTab(this);
+    EnterAsTab(this, {barCode_}); // scan after scan, without a hand on the mouse
     refresh();
 }
 
-void DocumentForm::buildCommands() {
-    commands_ = new QHBoxLayout;
-    addCommand("新增[&A]", "tbADD", [this] { startNew(); });
-    addCommand("保存[&S]", "tbSave", [this] { save(); });
-    addCommand("删除[&D]", "tbDelete", [this] { removeDocument(); });
-    addCommand("导出[&O]", "tbDC", [this] { exportLines(); });
-    addCommand("打印[&P]", "tbPrint", [this] { print(); });
-    addCommand("表栏[&B]", "tbSZBL", [this] { EditGridLayout(grid_); });
-    addCommand("热键[&H]", "tbHotKey", [this] { hotKeys_->edit(); });
-    addCommand("退出[&E]", "tbExit", [this] { close(); });
+QLayout* DocumentForm::buildCommands() {
+    commands_ = new CommandBar(this);
+    commands_->add("tbADD", "document-new", "新增[&A]", [this] { startNew(); });
+    commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
+    commands_->add("tbDelete", "edit-delete", "删除[&D]", [this] { removeDocument(); });
+    commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
+    commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+    commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
+    commands_->add("tbHotKey", "input-keyboard", "热键[&H]", [this] { hotKeys_->edit(); });
+    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+
     number_ = new QLineEdit(this);
     number_->setObjectName("Edit_ID");
     number_->setMaxLength(16);
-    number_->setMaximumWidth(150);
+    number_->setFixedWidth(170);
     auto* caption = new QLabel("单号：", this);
     caption->setBuddy(number_);
-    commands_->addStretch(1);
-    commands_->addWidget(caption);
-    commands_->addWidget(number_);
     connect(number_, &QLineEdit::textEdited, this, [this] {
         document_->close();
         refresh();
     });
     connect(number_, &QLineEdit::editingFinished, this, &DocumentForm::leaveNumberBox);
-}
 
-QPushButton* DocumentForm::addCommand(const QString& text, const QString& name,
-                                      const std::function<void()>& run) {
-    auto* button = new QPushButton(text, this);
-    button->setObjectName(name);
-    button->setFlat(true);
-    button->setFocusPolicy(Qt::NoFocus);
-    // Before the stretch and the number box, once these are there.
-    commands_->insertWidget(commands_->count() < 3 || !findChild<QLineEdit*>("Edit_ID")
-                                ? commands_->count()
-                                : commands_->count() - 4,
-                            button);
-    connect(button, &QPushButton::clicked, this, [this, run] {
-        if (finishEntry(this))
-            run();
-    });
-    return button;
+    auto* row = new QHBoxLayout;
+    row->addWidget(commands_, 1);
+    row->addWidget(caption);
+    row->addWidget(number_);
+    return row;
 }
 
 QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
@@ -204,6 +190,10 @@ void DocumentForm::refresh() {
     unaudit_->setEnabled(document_->isAudited());
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
+    showCurrentDrug();
+}
+
+void DocumentForm::showCurrentDrug() {
     const RowView line = document_->lines.current();
     drugName_->setText(line ? line.text("YPMC") : QString());
 }

@@ -4,6 +4,7 @@
 #include "core/ui/fieldform.h"
 #include "core/ui/windows.h"
 #include "documents/document.h"
+#include "masterdata/commandbar.h"
 
 class QHBoxLayout;
 class QLabel;
@@ -47,20 +48,20 @@ protected:
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
-    QPushButton* addCommand(const QString& text, const QString& name, const std::function<void()>& run);
+    CommandBar* commands() { return commands_; }
     QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
-    QString settingsSection() const { return document_->kind.code; }
     // Takes codes from a picker for the current line and those after it.
     void enterPickedDrugs(const QStringList& drugs);
 
     void closeEvent(QCloseEvent* event) override;
 
 private:
-    void buildCommands();
+    QLayout* buildCommands();
+    void showCurrentDrug();
     void leaveNumberBox();
     void startNew();
     void browse(bool back);
@@ -77,7 +78,7 @@ private:
     std::unique_ptr<Document> document_;
     DocumentLayout layout_;
     QLineEdit* number_;
-    QHBoxLayout* commands_;
+    CommandBar* commands_;
     QHBoxLayout* lineTools_;
     QHBoxLayout* auditButtons_;
     FieldForm* header_;

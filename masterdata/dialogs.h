@@ -96,8 +96,13 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber);                 
 
 // Spreads the amount paid now over several settlement methods. Changes header and settlement rows; false
 // leaves them as they were.
-bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement,
-                      const Dataset& methods); // TFormAssignJE1
+struct SettlementLimits {
+    bool upToDue = false; // the counter pays nobody back more than is due
+    double insured = 0;   // what the insurance gets back: fixed on the line of the insurance card
+    std::function<bool()> accepted = {}; // runs before the dialog closes; false keeps it open
+};
+bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement, const Dataset& methods,
+                      const SettlementLimits& limits = {}); // TFormAssignJE1
 
 // Entry of supervision codes of one line; shows them read-only when the document is audited.
 void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString& dataType,
@@ -115,7 +120,27 @@ struct ImportField {
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
                Dataset& rows); // TFormImportData
 
-// Moves to the line of a drug; with quantities, a counted one is entered too.
-void SearchInDocument(QWidget* owner, Dataset& lines, bool withQuantity = false);
+// Moves to the line of a drug. With `count`, the counted quantity is asked for too and handed to it.
+void SearchInDocument(QWidget* owner, Dataset& lines,
+                      const std::function<void(const Row& line, double counted)>& count = {});
+
+// The password of somebody who holds a post in a department ("库管岗"), which signs for him.
+std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post); // TFormSign
+
+// What happened to a drug since the beginning of the year, and where it lies.
+enum class DrugRecords {
+    Receipts,     // TFormCX_RKJL
+    Sales,        // TFormCX_XSJL
+    Borrowed,     // TFormKc103
+    Lent,         // TFormKc104
+    Distribution, // TFormKc006
+};
+struct DrugScope {
+    QString drug, drugName;
+    QString department = "%", departmentName = "全部"; // "%" is any
+    QString storehouse = "%", storehouseName = "全部";
+    QString batch = "%";
+};
+void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope);
 
 void ShowDrugPictures(QWidget* owner, const QString& drug, const QString& department = {});

@@ -96,13 +96,11 @@ Condition drugCondition(const PickerSearch& search) {
         where.values << beginningWith(search.category);
     }
     if (!search.text.isEmpty()) {
-        QStringList tests;
-        for (const QString& column :
-             columns.contains(search.field) ? QStringList(columns[search.field]) : columns.values()) {
-            tests << column + " like ? escape '!'";
-            where.values << containing(search.text);
-        }
-        where.sql += " and (" + tests.join(" or ") + ")";
+        // One comparison for all columns: on PostgreSQL nine of them take half a second over 50,000 drugs.
+        const QStringList searched =
+            columns.contains(search.field) ? QStringList(columns[search.field]) : columns.values();
+        where.sql += " and upper(" + searched.join("||'|'||") + ") like ? escape '!'";
+        where.values << containing(search.text.toUpper());
     }
     return where;
 }

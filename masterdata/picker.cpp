@@ -135,6 +135,8 @@ Picker::Picker(QWidget* owner, PickerList list)
     button("btCancel", "取消[&C]", [this] { reject(); });
 
     auto* layout = new QVBoxLayout(this);
+    if (list_.filters)
+        layout->addWidget(list_.filters);
     layout->addLayout(top);
     layout->addWidget(middle, 1);
     layout->addLayout(bottom);

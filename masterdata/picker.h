@@ -38,6 +38,7 @@ struct PickerList {
     QStringList ticked = {};             // at the beginning
     bool currentCounts = true;           // without any tick, the current row is taken
     QString okText = "选中[&O]";
+    QWidget* filters = nullptr;    // shown above the list; what they say is known to `find`
     int width = 940;
 };
 
@@ -49,6 +50,7 @@ public:
     Picker(QWidget* owner, PickerList list);
 
     bool choose(); // false when cancelled
+    void search(); // anew, after a filter has changed
     RowView row() const { return rows_.current(); }
     QStringList keys() const { return ticked_; } // in the order of choosing
 
@@ -61,7 +63,6 @@ protected:
 
 private:
     QWidget* makeTree();
-    void search();
     void accept() override;
     void tick(const Row& row, bool on);
     void showCount();

@@ -23,7 +23,7 @@ DocumentLayout describe() {
     layout.name = "TFormCG_RKD";
     layout.caption = "采购入库单";
     layout.header = {
-        {{.field = "DWBM", .caption = "供货商：", .name = "DBEdit_DW", .button = "btTS", .nameField = "DWMC"},
+        {{.field = "DWBM", .caption = "供货商：", .name = "DBEdit_DW", .span = 2, .button = "btTS", .nameField = "DWMC"},
          {.field = "RQ", .caption = "日期："},
          {.field = "PJLX",
           .caption = "票据类型：",
@@ -86,7 +86,9 @@ DocumentLayout describe() {
     layout.sums = {"SL", "JE", "SE", "HJ", "ZKJE", "JS", "SS"};
     layout.costColumns = "[YJ][YJ_HS][ZK][DJ][DJ_HS][JE][HJ]";
     const bool seesAmounts = !FormDM->HideCost();
-    layout.footer = {{{.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}}};
+    auto* assign = new QPushButton("结算金额分配(&F)");
+    assign->setObjectName("btAssignJE");
+    layout.footer = {{{.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}, {.widget = assign}}};
     if (seesAmounts)
         layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
                          << FieldBox{.field = "YJS", .caption = "应付：", .readOnly = true};
@@ -113,7 +115,7 @@ const QList<ImportField> importFields = {
 TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     : DocumentForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
     WriteLog("进入[" + windowTitle() + "]");
-    addCommand("导入[&I]", "tbImport", [this] { import(); });
+    commands()->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
     addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1",
                    &GoodsReceipt::lastSupplierPrices);
     // With markups the selling prices follow from the purchase price.
@@ -122,13 +124,11 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     balances_ = new QLabel(this);
     lineTools()->addWidget(balances_);
 
-    assign_ = new QPushButton("结算金额分配(&F)", this);
-    assign_->setObjectName("btAssignJE");
+    assign_ = findChild<QPushButton*>("btAssignJE");
     connect(assign_, &QPushButton::clicked, this, [this] {
         if (AssignSettlement(this, receipt().head(), receipt().settlement, receipt().methods()))
             refresh();
     });
-    footerForm()->layout()->addWidget(assign_);
     addAuditButton("结算历程(&H)", "btJSLC",
                    [this] { ShowSettlementHistory(this, receipt().head(), "RKD"); });
     addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { ShowVoucher(this, receipt().head().text("PZH")); });

@@ -104,9 +104,8 @@ void GoodsReceipt::departmentChanged() {
 Document::Entry GoodsReceipt::enterField(const QString& field, const QString& text, Asker& asker) {
     if (field != "DWBM")
         return text;
-    // The lookup writes the supplier itself, with all that follows from it.
-    enterSupplier(text, true, asker);
-    return {};
+    // The lookup has written the supplier, with all that follows from it.
+    return enterSupplier(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
 }
 
 void GoodsReceipt::fieldChanged(const QString& field) {
@@ -323,11 +322,9 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
             return {};
         if (!line.isEmpty("UID"))
             throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
-        if (IsSupervisionCode(text))
-            enterSupervisionCode(text, asker);
-        else
-            enterDrug(text, DrugEntry::Typed, asker);
-        return {};
+        const bool entered = IsSupervisionCode(text) ? enterSupervisionCode(text, asker)
+                                                     : enterDrug(text, DrugEntry::Typed, asker);
+        return entered ? Entry(line.text("YPBM")) : Entry();
     }
     if (field == "SCPH")
         return line.text("CB") == "A" ? Entry(text) : Entry();
@@ -347,7 +344,7 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
         if (found.isEmpty())
             throw Failure("没有该仓库，请从列表中选择！");
         enterStorehouse(line, {found.at(0).text("BM"), found.at(0).text("MC")});
-        return {};
+        return line.text("CKBM");
     }
     return text;
 }

@@ -79,8 +79,7 @@ bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& a
 Document::Entry SimpleStockDocument::enterField(const QString& field, const QString& text, Asker& asker) {
     if (field != "DWBM")
         return text;
-    enterPartner(text, true, asker);
-    return {};
+    return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
 }
 
 void SimpleStockDocument::fieldChanged(const QString& field) {
@@ -160,9 +159,7 @@ void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
     if (field == "YPBM") {
-        if (!text.isEmpty())
-            enterDrug(text, DrugEntry::Typed, asker);
-        return {};
+        return !text.isEmpty() && enterDrug(text, DrugEntry::Typed, asker) ? Entry(line.text("YPBM")) : Entry();
     }
     if (field == "SCPH") {
         requireDrug(line);
@@ -183,7 +180,7 @@ Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& f
         }
         line.set("DJ", costOr(line.number("DJ"), line.text("YPBM")));
         cellChanged(line, "DJ");
-        return {};
+        return line.value("SCPH");
     }
     if (field == "BSYY" && !text.isEmpty()) {
         const Dataset found = FormDM->MainConnection->select(
@@ -204,7 +201,7 @@ Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& f
         if (quantity <= 0) // a loss may be taken back by a negative one
             return is.isLoan() ? Entry() : Entry(text);
         enterQuantity(line, quantity);
-        return {};
+        return line.value("SL");
     }
     return text;
 }

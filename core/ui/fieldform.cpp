@@ -79,6 +79,7 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
                     box.name = new QLineEdit;
                     box.name->setObjectName(is.nameField);
                     box.name->setFocusPolicy(Qt::ClickFocus);
+                    box.name->setMinimumWidth(16 * fontMetrics().horizontalAdvance('0'));
                     SetEditable(box.name, false);
                     row->addWidget(box.name, 3);
                 }
@@ -90,7 +91,9 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
                 grid->addWidget(caption, line, 2 * place);
             }
             grid->addWidget(shown, line, 2 * place + 1, 1, 2 * is.span - 1);
-            grid->setColumnStretch(2 * place + 1, 1);
+            // Names need the room that is left; codes, days and numbers don't.
+            const int share = is.span > 1 ? 1 : !is.nameField.isEmpty() ? 5 : box.data.width > 50 ? 3 : 2;
+            grid->setColumnStretch(2 * place + 1, std::max(share, grid->columnStretch(2 * place + 1)));
             place += is.span;
             boxes_.push_back(std::move(box));
         }
@@ -213,8 +216,10 @@ void FieldForm::show(Box& box) {
 
 void FieldForm::showName(Box& box) {
     const RowView row = std::as_const(*rows_).current();
-    if (box.name)
-        box.name->setText(row && row.has(box.is.nameField) ? row.text(box.is.nameField) : QString());
+    if (!box.name)
+        return;
+    box.name->setText(row && row.has(box.is.nameField) ? row.text(box.is.nameField) : QString());
+    box.name->setCursorPosition(0);
 }
 
 QString FieldForm::rowText(const Box& box) const {
