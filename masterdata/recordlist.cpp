@@ -268,19 +268,21 @@ void RecordList::goToPage(int page) {
     const WaitCursor cursor;
     const Condition where = condition();
     const int size = pageSize_->value();
-    int records = 0;
-    pages_ = 1;
-    if (size > 0) {
-        records = FormDM->MainConnection
-                      ->value("select count(*) from " + kind_.table +
-                                  (where.sql.isEmpty() ? QString() : " where " + where.sql),
-                              where.values)
-                      .toInt();
-        pages_ = std::max(1, (records + size - 1) / size);
-    }
+    const auto count = [&] {
+        return FormDM->MainConnection
+            ->value("select count(*) from " + kind_.table +
+                        (where.sql.isEmpty() ? QString() : " where " + where.sql),
+                    where.values)
+            .toInt();
+    };
+    // A first page that isn't full needs no second look at all rows.
+    Dataset rows = read(where, size, 0);
+    const int records = size == 0 || rows.count() < size ? rows.count() : count();
+    pages_ = size == 0 ? 1 : std::max(1, (records + size - 1) / size);
     page_ = std::clamp(page, 1, pages_);
+    if (page_ > 1)
+        rows = read(where, size, (page_ - 1) * size);
     const QString key = current() ? current().text(kind_.key) : QString();
-    Dataset rows = read(where, size, (page_ - 1) * size);
     if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
         rows.setCurrent(same);
     else if (!rows.isEmpty())
