@@ -1,4 +1,5 @@
 #include "core/data/failure.h"
+#include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -75,7 +76,8 @@ private:
             header_.set("EJS", sum);
             header_.set("WJS", due - sum);
         }
-        sum_->setText(QString("应结算 %1    未结算 %2").arg(shownNumber(due, 2), shownNumber(due - sum, 2)));
+        sum_->setText(QString("应结算 %1    未结算 %2")
+                          .arg(FormatNumber(2, due, true), FormatNumber(2, due - sum, true)));
     }
 
     void finish() {
