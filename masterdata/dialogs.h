@@ -1,5 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
+#include "core/rules/periods.h"
 
 #include <QStringList>
 
@@ -111,14 +112,24 @@ void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString&
 void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView& header, const Row& line,
                               Dataset& lines, Dataset& codes); // TFormInputJGBM2
 
-// Appends one row for each good row of a workbook, by the kept mapping of the definition's name. Answers how
-// many; none after a cancel.
+// Appends one row for each good row of a workbook, by the kept mapping of the definition's name, and lists
+// the others with their reasons. Answers how many were added; none after a cancel.
 struct ImportField {
     QString field, caption;
     bool required = false;
+    QString table = {}; // the value must be a code of this table
 };
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
                Dataset& rows); // TFormImportData
+
+// What the user asks of a list or report besides its own filters: a condition in parentheses, with its
+// values, or an empty one.
+struct ConditionRequest {
+    QString list;                  // offers the fields that GG_CXXM has for it and keeps the user's choice
+    const Dataset* rows = nullptr; // without a list: offers the public fields that these rows show
+    QHash<QString, QString> columns = {}; // columns of the caller's query where fields are called otherwise
+};
+std::optional<Condition> ChooseConditions(QWidget* owner, const ConditionRequest& request); // TFormCX_TJ
 
 // Moves to the line of a drug. With `count`, the counted quantity is asked for too and handed to it.
 void SearchInDocument(QWidget* owner, Dataset& lines,

@@ -61,6 +61,8 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
                                          new QLabel("部门"), department, held, unused})
         line->addWidget(part);
     line->addStretch();
+    from->setFixedWidth(130);
+    to->setFixedWidth(130);
     held->setVisible(canHold);
     unused->setVisible(canMark);
 

@@ -49,8 +49,10 @@ public:
             top->addWidget(to_);
             top->addStretch();
             layout->addLayout(top);
-            for (DateBox* box : {from_, to_})
+            for (DateBox* box : {from_, to_}) {
+                box->setFixedWidth(130);
                 connect(box, &DateBox::dateChanged, this, [this] { load(); });
+            }
         }
         load();
         grid_ = new DataGrid(&rows_, list_.columns);
@@ -62,7 +64,7 @@ public:
         connect(close, &QPushButton::clicked, this, &QDialog::reject);
         layout->addWidget(grid_, 1);
         layout->addWidget(close, 0, Qt::AlignRight);
-        resize(900, 460);
+        resize(960, 460);
         grid_->setFocus();
     }
 
@@ -121,7 +123,8 @@ Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const 
         }
         parts << sql + source.where;
     }
-    return database().select("select * from (" + parts.join(" union all ") + ") R order by RQ, ID", values);
+    return database().select("select * from (" + parts.join(" union all ") + ") R order by RQ, ID", values,
+                             "RKD_ZB");
 }
 
 const QString loanColumns = "'%1' as DJMC, Z.DWMC, M.SCPH, M.YXQZ, %2.CKMC, %3 as SL, Z.%4 as ZDR";
@@ -136,8 +139,8 @@ Source openingLoan(const QString& column) {
             "QCKCD_ZB Z join QCKCD_MX M on M.ID = Z.ID", "M", " and M." + column + " <> 0"};
 }
 
-const QList<GridColumn> documentColumns = {{.field = "RQ"},
-                                           {.field = "ID", .width = 150},
+const QList<GridColumn> documentColumns = {{.field = "RQ", .caption = "日期", .width = 85},
+                                           {.field = "ID", .caption = "单据编号", .width = 135},
                                            {.field = "DWMC", .width = 180},
                                            {.field = "SCPH", .width = 90},
                                            {.field = "YXQZ"}};
@@ -155,23 +158,23 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
     const auto from = [&](const QList<Source>& sources) {
         return [sources, scope](const Period& period) { return drugRecords(sources, scope, period); };
     };
-    const QList<GridColumn> loans = {{.field = "RQ"},
-                                     {.field = "ID", .width = 150},
+    const QList<GridColumn> loans = {{.field = "RQ", .caption = "日期", .width = 85},
+                                     {.field = "ID", .caption = "单据编号", .width = 135},
                                      {.field = "DJMC", .caption = "类型", .width = 100},
                                      {.field = "DWMC", .caption = "往来单位", .width = 180},
                                      {.field = "SCPH", .width = 90},
                                      {.field = "CKMC", .width = 90},
-                                     {.field = "SL"},
+                                     {.field = "SL", .caption = "数量"},
                                      {.field = "ZDR", .caption = "经手人"}};
     switch (records) {
     case DrugRecords::Receipts:
         return show(owner, {.name = "TFormCX_RKJL",
                             .caption = "药品采购入库记录" + title,
                             .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
-                                                              {.field = "SL"},
+                                                              {.field = "SL", .caption = "数量"},
                                                               {.field = "DJ_HS", .cost = true},
                                                               {.field = "HJ", .cost = true},
-                                                              {.field = "JBRMC"}}),
+                                                              {.field = "JBRMC", .caption = "经办人"}}),
                             .countField = "ID",
                             .sums = {"SL", "HJ"},
                             .rows = from({{"Z.DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
@@ -180,10 +183,10 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
         return show(owner, {.name = "TFormCX_XSJL",
                             .caption = "药品销售出库记录" + title,
                             .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
-                                                              {.field = "SL"},
+                                                              {.field = "SL", .caption = "数量"},
                                                               {.field = "DJ_HS"},
                                                               {.field = "HJ"},
-                                                              {.field = "JBRMC"}}),
+                                                              {.field = "JBRMC", .caption = "经办人"}}),
                             .countField = "ID",
                             .sums = {"SL", "HJ"},
                             .rows = from({{"Z.DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
@@ -253,7 +256,7 @@ void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString&
         "union all select Z.RQ, '核销单' as DJMC, Z.ID as ID, M.XJS, Z.JBRMC, Z.BZ "
         "from HXD_ZB Z join HXD_MX M on M.ID = Z.ID "
         "where Z.SH = 'T' and M.DJLX = ? and M.DJID = ?) R order by RQ, ID",
-        {kind, number, kind, number, kind, number});
+        {kind, number, kind, number, kind, number}, "SKD_ZB");
     if (!QStringList{"DHD", "XDD", "SKD", "FKD"}.contains(kind)) {
         const Row now = rows.insert(0);
         now.copyFrom(header, {"RQ", "ID", "XJS", "JBRMC", "BZ"});
@@ -265,7 +268,7 @@ void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString&
     total.set("XJS", sum);
     show(owner, {.name = "TFormCX_JSLC",
                  .caption = "结算历程",
-                 .columns = {{.field = "RQ", .caption = "日期"},
+                 .columns = {{.field = "RQ", .caption = "日期", .width = 85},
                              {.field = "DJMC", .caption = "类型", .width = 80},
                              {.field = "ID", .caption = "单据编号", .width = 150},
                              {.field = "XJS", .caption = "金额", .width = 90},

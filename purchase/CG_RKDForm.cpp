@@ -102,13 +102,28 @@ DocumentLayout describe() {
 }
 
 // What a workbook may bring for a line.
-const QList<ImportField> importFields = {
-    {"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"YPMC", "药品名称"}, {"YPGG", "规格"},
-    {"SCPH", "生产批号"}, {"SCRQ", "生产日期"}, {"YXQZ", "有效期至"}, {"SL", "数量", true},
-    {"JS", "件数"},       {"SS", "散数"},       {"DJ", "单价"},       {"DJ_HS", "含税单价"},
-    {"JE", "金额"},       {"RT", "税率"},       {"SE", "税额"},       {"HJ", "价税合计"},
-    {"PFJ", "批发价"},    {"LSJ", "零售价"},    {"HYJ", "会员价"},    {"CKBM", "仓库编码"},
-    {"HWBH", "货位编号"}, {"BZ", "备注"}};
+const QList<ImportField> importFields = {{"YPBM", "药品编码", false, "BM_YP"},
+                                         {"YPTM", "药品条码"},
+                                         {"YPMC", "药品名称"},
+                                         {"YPGG", "规格"},
+                                         {"SCPH", "生产批号"},
+                                         {"SCRQ", "生产日期"},
+                                         {"YXQZ", "有效期至"},
+                                         {"SL", "数量", true},
+                                         {"JS", "件数"},
+                                         {"SS", "散数"},
+                                         {"DJ", "单价"},
+                                         {"DJ_HS", "含税单价"},
+                                         {"JE", "金额"},
+                                         {"RT", "税率"},
+                                         {"SE", "税额"},
+                                         {"HJ", "价税合计"},
+                                         {"PFJ", "批发价"},
+                                         {"LSJ", "零售价"},
+                                         {"HYJ", "会员价"},
+                                         {"CKBM", "仓库编码"},
+                                         {"HWBH", "货位编号"},
+                                         {"BZ", "备注"}};
 
 } // namespace
 

@@ -1,0 +1,15 @@
+#pragma once
+#include "masterdata/dialogs.h"
+
+struct ImportColumn {
+    ImportField field;
+    int cell; // of each row of the sheet, from 0
+};
+struct ImportResult {
+    int added = 0;
+    QList<std::pair<int, QString>> refused; // line of the sheet, counted from 1, and the reason
+};
+// Adds the good rows of a sheet. Nothing is added once `step`, called before each row, answers false.
+std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
+                                       const QList<ImportColumn>& columns, Dataset& rows,
+                                       const std::function<bool()>& step);
