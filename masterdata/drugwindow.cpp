@@ -1,7 +1,6 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
-#include "masterdata/commandbar.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/masterrecords.h"
@@ -47,6 +46,10 @@ GridColumn drugColumn(const char* field) {
     return {.field = field, .width = 130, .editable = true, .button = CellButton::Always};
 }
 
+bool seesSuppliers() {
+    return otherRefusal("SEE_GHS").isEmpty();
+}
+
 QList<RecordPage> drugPages() {
     const bool seesCost = !FormDM->HideCost();
     QList<QList<FieldBox>> prices;
@@ -68,6 +71,10 @@ QList<RecordPage> drugPages() {
                               {.field = "TCL_LR", .caption = "按毛利提成(%)"},
                               {.field = "JFGZ"}};
     prices << QList<FieldBox>{{.field = "XGSL"}, check("DZ_FLAG"), check("JF_FLAG"), check("ZP_FLAG")};
+
+    QList<FieldBox> supplier;
+    if (seesSuppliers())
+        supplier << FieldBox{.field = "GHSBM", .span = 2, .button = "btGHS", .nameField = "GHSMC"};
 
     const QList<Choice> storehouses = choicesOf(FormDM->MainConnection->select(
         "select BM, MC from BM_CK where QY_FLAG = 'T' order by BM", {}, "BM_CK"));
@@ -102,7 +109,7 @@ QList<RecordPage> drugPages() {
                      .choices = {{"A", "按批号(先进先出)"}, {"M", "移动平均"}, {"N", "不管理库存"}}},
                     {.field = "HWBH"}},
                    {{.field = "MIN_KC"}, {.field = "MAX_KC"}},
-                   {{.field = "GHSBM", .span = 2, .button = "btGHS", .nameField = "GHSMC"}},
+                   supplier,
                    {{.field = "FY"},
                     {.field = "BJ",
                      .caption = "显示",
@@ -227,7 +234,6 @@ QWidget* drugList(QWidget* parent) {
                     {.field = "YPLX", .width = 100},
                     {.field = "CCTJ", .width = 70},
                     {.field = "HWBH", .width = 80},
-                    {.field = "GHSMC", .width = 180, .cost = false},
                     {.field = "QY_FLAG", .kind = CellKind::Check}},
         .search = {{"BM", "编码"},
                    {"TM", "条码"},
@@ -245,18 +251,13 @@ QWidget* drugList(QWidget* parent) {
             },
         .pageCap = "PageSize1",
     };
+    if (seesSuppliers())
+        kind.columns << GridColumn{.field = "GHSMC", .width = 180};
     addRecordCommands<DrugRecord>(kind, showDrug);
-    auto* list = new RecordList(kind, parent);
-    const auto add = [list](const char* name, const char* icon, const char* text, auto show) {
-        list->commands()->add(name, icon, text, [list, show] {
-            if (list->current())
-                show(list, list->current().text("BM"));
-        });
-    };
-    list->commands()->addSeparator();
-    add("tbPicture", "view-preview", "图片[&T]",
-        [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); });
+    kind.commands << RecordCommand{
+        "tbPicture", "view-preview", "图片[&T]",
+        [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); }};
     if (showDrugSplit)
-        add("tbSplit", "edit-cut", "拆零[&L]", showDrugSplit);
-    return list;
+        kind.commands << RecordCommand{"tbSplit", "edit-cut", "拆零[&L]", showDrugSplit};
+    return new RecordList(kind, parent);
 }

@@ -68,6 +68,11 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
             kind_.enable(keyOfRow(), !current().flag("QY_FLAG"));
             refresh(keyOfRow());
         });
+    for (const RecordCommand& command : kind_.commands)
+        commands_->add(command.name, command.icon, command.text, [=, this] {
+            if (current())
+                command.run(this, keyOfRow());
+        });
     commands_->addSeparator();
     commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [=, this] {
         if (tree_)

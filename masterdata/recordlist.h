@@ -20,6 +20,12 @@ struct RecordGroup {
     Condition rows;
 };
 
+// What else can be done with the current record.
+struct RecordCommand {
+    QString name, icon, text;
+    std::function<void(QWidget* owner, const QString& key)> run;
+};
+
 // What a list of records shows and what can be done from it.
 struct RecordListKind {
     QString name;    // of the window, for its settings and layout
@@ -38,6 +44,7 @@ struct RecordListKind {
     std::function<QString(QWidget*owner, const QString&key)> edit = {}, copy = {};
     std::function<void(const QString& key)> remove = {};
     std::function<void(const QString& key, bool enabled)> enable = {};
+    QList<RecordCommand> commands = {};
 };
 
 // The records of one kind: tree of groups, search, pages, and the commands of the kind.

@@ -98,11 +98,10 @@ void Record::sideChanged(const QString&, const Row&, const QString&) {
     touched_ = true;
 }
 
-// Begun, but never filled in.
+// Never filled in, or emptied by the user: no row any more.
 static bool isBlank(const Record::Side& side, const RowView& row) {
-    return row.isNew() && std::all_of(side.required.begin(), side.required.end(), [&](const QString& field) {
-               return row.text(field).trimmed().isEmpty();
-           });
+    return std::all_of(side.required.begin(), side.required.end(),
+                       [&](const QString& field) { return row.text(field).trimmed().isEmpty(); });
 }
 
 void Record::checkSide(const Side& side) {

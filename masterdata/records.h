@@ -12,7 +12,7 @@ public:
         QString table;
         QString link; // names the record
         QString title = {};
-        QStringList required = {}; // a new row without any of them is dropped
+        QStringList required = {}; // a row without any of them is none
         QStringList unique = {};   // what may not come twice
     };
     struct Kind {

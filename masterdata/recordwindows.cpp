@@ -6,7 +6,6 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
-#include "masterdata/commandbar.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/masterrecords.h"
@@ -268,11 +267,11 @@ QWidget* staffList(QWidget* parent) {
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
     };
     addRecordCommands<StaffRecord>(kind, showEmployee);
-    auto* list = new RecordList(kind, parent);
     if (const WindowEntry* rights = windowEntry("SetupQX"))
-        list->commands()->add("tbRights", "document-encrypt", "权限[&X]",
-                              [list, rights] { openWindow(list, *rights); });
-    return list;
+        kind.commands << RecordCommand{
+            "tbRights", rights->icon, "权限[&X]",
+            [](QWidget* owner, const QString&) { openWindow(owner, *windowEntry("SetupQX")); }};
+    return new RecordList(kind, parent);
 }
 
 QWidget* departmentList(QWidget* parent) {

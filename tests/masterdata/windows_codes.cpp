@@ -6,6 +6,8 @@
 #include "tests/core/ui_program.h"
 #include "tests/masterdata/windows_refusal.h"
 
+#include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QTest>
 #include <QTreeWidget>
 
@@ -80,6 +82,21 @@ TEST_F(CodeWindow, LeavingAPlaceSavesUnderIt) {
     type("Other");
     form.close();
     EXPECT_EQ(boxes.takeLast(), "数据还没有保存，您确信要退出吗？");
+}
+
+TEST_F(CodeWindow, ExitTakesItsTabAlong) {
+    QMdiArea area;
+    area.setViewMode(QMdiArea::TabbedView);
+    auto* window = new CodeTableForm(std::make_unique<CodeRows>(CodeTable{.table = "BM_ZY", .title = "摘要"}),
+                                     {{.field = "BM", .editable = true}}, "ZL_ZY");
+    const QPointer<QMdiSubWindow> tab = area.addSubWindow(window);
+    tab->setAttribute(Qt::WA_DeleteOnClose);
+    show(area);
+    window->add();
+    window->commands()->findChild<QAction*>("tbExit")->trigger();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(boxes, QStringList("数据还没有保存，您确信要退出吗？"));
+    EXPECT_FALSE(tab);
 }
 
 TEST_F(CodeWindow, EveryTableOpens) {

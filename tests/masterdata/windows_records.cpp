@@ -54,6 +54,9 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     EXPECT_EQ(again.side("YP_Price").count(), 1);
     EXPECT_EQ(again.side("YP_KB").at(0).text("DRUG_MC"), "血糖试纸");
     EXPECT_EQ(again.side("YP_FB").at(0).text("YT"), "家用");
+    again.side("YP_FB").at(0).set("YT", "");
+    again.save();
+    EXPECT_EQ(run->value("select count(*) from YP_FB").toInt(), 0);
     again.copy();
     EXPECT_EQ(again.head().text("BM") + again.head().text("MC"), "040003血糖仪");
 
@@ -214,6 +217,21 @@ TEST_F(DrugWindow, EditsInADialogAndGoesToTheRecord) {
     press("tbEnable");
     EXPECT_EQ(shown(), "45");
     EXPECT_EQ(run.value("select QY_FLAG from BM_YP where BM = '0106'").toString(), "F");
+}
+
+TEST_F(DrugWindow, ADrugThatIsMissingIsMadeOnTheWay) {
+    dialogHook = [](QDialog& dialog) {
+        auto& form = static_cast<RecordForm&>(dialog);
+        auto* unit = form.boxesWith("JLDW")->box("JLDW");
+        unit->setFocus();
+        QTest::keyClicks(unit, "Box");
+        form.save();
+    };
+    EXPECT_EQ(addDrug(nullptr, "6901234567892"), "");
+    EXPECT_EQ(boxes, QStringList("请先填写[药品名称]！")) << "digits are a bar code";
+    const QString code = addDrug(nullptr, "阿司匹林");
+    dialogHook = nullptr;
+    EXPECT_EQ(run.value("select JP || JLDW from BM_YP where BM = ?", {code}).toString(), "ASPLBox");
 }
 
 } // namespace
