@@ -280,6 +280,8 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
 void Document::remove() {
     if (isAudited())
         throw Failure("该单已审核通过，不能删除！");
+    if (isNew()) // somebody else may have saved another one under its number
+        return close();
     const QString removed = number();
     FormDM->MainConnection->write([&](Transaction& transaction) {
         const Dataset stored = lockedHeader(transaction);

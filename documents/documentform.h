@@ -1,10 +1,10 @@
 #pragma once
 #include "core/print/report.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/windows.h"
 #include "documents/document.h"
-#include "masterdata/commandbar.h"
 
 class QHBoxLayout;
 class QLabel;

@@ -2,10 +2,10 @@
 
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/codetableform.h"
-#include "masterdata/commandbar.h"
 #include "masterdata/patterns.h"
 #include "masterdata/picker.h"
 
