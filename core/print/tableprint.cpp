@@ -27,11 +27,11 @@ double roughWidth(const QString& text) {
     return width;
 }
 
-// Bar codes are hard to read in two lines.
+// Bar codes and telephone numbers are hard to read in two lines.
 QString longestNumber(const QString& text) {
     qsizetype first = 0, longest = 0;
     for (qsizetype from = 0, to = 0; to <= text.size(); ++to)
-        if (to == text.size() || !text[to].isDigit()) {
+        if (to == text.size() || (!text[to].isDigit() && text[to] != u'-')) {
             if (to - from > longest) {
                 first = from;
                 longest = to - from;
@@ -103,7 +103,7 @@ QString TablePages::text(int row, int column) const {
     const QVariant value = rows_.at(row).value(shown.name);
     QString text = printedText(value, shown.name);
     if (shown.width == 1 && (text == u"T" || text == u"F"))
-        text = text == u"T" ? "√" : "";
+        text = text == u"T" ? "✓" : "";
     return text;
 }
 
@@ -272,7 +272,9 @@ void TablePages::paint(QPainter& painter, int page) const {
         for (int i = 0; i < columns_.size(); x += widths_[i++])
             drawCell(painter, QRectF(x, y, widths_[i], height),
                      columns_[i].isText() ? linesOf(text(row, i), i) : QStringList{text(row, i)},
-                     columns_[i].isNumber() ? Qt::AlignRight : Qt::AlignLeft);
+                     columns_[i].isNumber()   ? Qt::AlignRight
+                     : columns_[i].width == 1 ? Qt::AlignHCenter // ticks
+                                              : Qt::AlignLeft);
         y += height;
     }
     painter.restore();
