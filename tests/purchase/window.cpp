@@ -102,38 +102,36 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
 
 // What a large delivery may take; the limits leave room for a busy machine.
 TEST_P(ReceiptWindow, FiveHundredLinesAreNoWait) {
-    GoodsReceipt receipt;
-    receipt.startNew();
-    receipt.enterSupplier("10002", false, asker);
+    press(Qt::Key_A, Qt::AltModifier);
+    Document& receipt = form->document();
     receipt.head().set("JSFSBM", "01");
-    receipt.enterDrug("A1", DrugEntry::Scanned, asker);
+    receipt.enterDrug("A1", DrugEntry::Picked, asker);
     receipt.lines.current().set("YXQZ", FormDM->BusinessDate.addYears(1));
+    const Row pattern = receipt.lines.current();
     for (int i = 1; i < 500; ++i) {
         const Row line = receipt.appendLine();
-        const QVariant order = line.value("XH");
-        line.copyFrom(receipt.lines.at(0));
-        line.set("XH", order);
+        line.copyFrom(pattern);
+        line.set("SCPH", "B" + QString::number(i));
     }
-    for (int i = 0; i < 500; ++i)
-        receipt.lines.at(i).set("SCPH", "B" + QString::number(i));
-    receipt.save(SaveMode::Button);
+    pattern.set("SCPH", "B0");
 
-    QElapsedTimer timer;
     auto measure = [&](const char* what, int limit, const std::function<void()>& act) {
+        QElapsedTimer timer;
         timer.start();
         act();
         QCoreApplication::processEvents();
-        std::cout << what << ": " << timer.elapsed() << " ms" << std::endl;
-        EXPECT_LT(timer.elapsed(), limit) << what;
+        const qint64 took = timer.elapsed();
+        std::cout << what << ": " << took << " ms" << std::endl;
+        EXPECT_LT(took, limit) << what;
     };
-    measure("open", 1000, [&] { form->showDocument(receipt.number()); });
-    EXPECT_EQ(form->document().lines.count(), 500);
     form->findChild<DataGrid*>()->focusCell("SL");
     measure("typed cell", 50, [] { enter("3"); });
     measure("save", 1000, [] { press(Qt::Key_S, Qt::AltModifier); });
     EXPECT_EQ(lastSaid(), "保存成功！");
     measure("audit", 1000, [] { press(Qt::Key_F9); });
     EXPECT_EQ(lastSaid(), "审核通过成功！");
+    measure("open", 1000, [&] { form->showDocument(receipt.number()); });
+    EXPECT_EQ(receipt.lines.count(), 500);
 }
 
 } // namespace
