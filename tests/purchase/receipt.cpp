@@ -166,7 +166,8 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     second.set("DJ", 7);
     second.set("LSJ", 13);
     second.set("CKBM", "elsewhere");
-    receipt.completeImported(1);
+    receipt.appendLine().set("YPTM", "unknown");
+    EXPECT_THROW(receipt.completeImported(1), Failure) << "the rest is complete all the same";
     EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
     EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
     EXPECT_EQ(first.number("SS"), 3);
