@@ -279,8 +279,10 @@ void DocumentForm::post(Posting posting) {
         WindowAsker asker(this);
         posted = document_->post(posting, [&](const QString& question) { return asker.confirm(question); });
     });
+    if (!posted)
+        return;
     grid_->setFocus(); // the pressed button is disabled now
-    if (posted && FormDM->ShowSuccessMessage)
+    if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
 }
 

@@ -174,6 +174,7 @@ void DataGrid::resolveColumns() {
         column.width = std::max(title, characters * digit + button) + 2 * margin;
     }
     titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
+    totalsStale_ = true; // hidden columns have none
     layOut();
 }
 

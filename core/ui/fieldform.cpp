@@ -327,7 +327,7 @@ bool FieldForm::store(Box& box) {
     bool accepted = false;
     const Row row = rows_->current();
     attempt(this, {}, [&] {
-        const QString read = readEntry(box.data, box.decimals, box.caption, text);
+        const QString read = readEntry(box.data, box.decimals, QString(box.caption).remove("："), text);
         const EntryResult value = entryRule ? entryRule(row, box.is.field, read) : EntryResult(read);
         if (!value)
             return;
