@@ -60,8 +60,8 @@ QSet<QString> codesOf(const QString& table) {
 class TFormImportData : public QDialog {
 public:
     TFormImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
-                    Dataset& rows)
-        : QDialog(owner), definition_(definition), fields_(fields), rows_(rows),
+                    Dataset& rows, const std::function<void(const Row&)>& complete)
+        : QDialog(owner), definition_(definition), fields_(fields), rows_(rows), complete_(complete),
           mapping_({{"MC", FieldType::Text, 50, "字段"},
                     {"LM", FieldType::Text, 50, "外部列"},
                     {"YL", FieldType::Text, 0, "首行数据"}}),
@@ -258,8 +258,8 @@ private:
         keepMapping();
 
         Progress progress(this, "正在导入……", sheet().size());
-        const auto result =
-            importRows(sheet(), titleRow_->value(), columns, rows_, [&] { return progress.step(); });
+        const auto result = importRows(
+            sheet(), titleRow_->value(), columns, rows_, [&] { return progress.step(); }, complete_);
         if (!result) {
             message_->setText("已取消，没有导入任何数据");
             return;
@@ -299,6 +299,7 @@ private:
     const QString definition_;
     const QList<ImportField>& fields_;
     Dataset& rows_;
+    const std::function<void(const Row&)>& complete_;
     QList<ExcelSheet> sheets_;
     QHash<QString, int> columns_; // by title, else by letter
     Dataset mapping_, refused_;
@@ -316,7 +317,8 @@ private:
 
 std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
                                        const QList<ImportColumn>& columns, Dataset& rows,
-                                       const std::function<bool()>& step) {
+                                       const std::function<bool()>& step,
+                                       const std::function<void(const Row&)>& complete) {
     QList<QSet<QString>> codes;
     for (const ImportColumn& column : columns)
         codes << codesOf(column.field.table);
@@ -332,6 +334,7 @@ std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int fir
             values << cellText(sheet[i].value(column.cell));
         if (values.join("").isEmpty())
             continue;
+        Row row;
         try {
             for (int k = 0; k < columns.size(); ++k) {
                 const ImportField& field = columns[k].field;
@@ -341,22 +344,26 @@ std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int fir
                 if (!field.table.isEmpty() && !values[k].isEmpty() && !codes[k].contains(values[k].toUpper()))
                     throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, values[k]));
             }
+            row = all.append();
+            for (int k = 0; k < columns.size(); ++k)
+                if (!values[k].isEmpty())
+                    row.set(columns[k].field.field, values[k]);
+            if (complete)
+                complete(row);
+            ++result.added;
         } catch (const Failure& failure) {
+            if (row)
+                all.remove(row);
             result.refused.append({i + 1, failure.text()});
-            continue;
         }
-        const Row row = all.append();
-        for (int k = 0; k < columns.size(); ++k)
-            if (!values[k].isEmpty())
-                row.set(columns[k].field.field, values[k]);
-        ++result.added;
     }
     rows = all;
     return result;
 }
 
-int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows) {
-    TFormImportData dialog(owner, definition, fields, rows);
+int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
+               const std::function<void(const Row&)>& complete) {
+    TFormImportData dialog(owner, definition, fields, rows, complete);
     runDialog(dialog);
     return dialog.imported;
 }

@@ -12,4 +12,5 @@ struct ImportResult {
 // Adds the good rows of a sheet. Nothing is added once `step`, called before each row, answers false.
 std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
                                        const QList<ImportColumn>& columns, Dataset& rows,
-                                       const std::function<bool()>& step);
+                                       const std::function<bool()>& step,
+                                       const std::function<void(const Row&)>& complete = {});
