@@ -3,6 +3,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
@@ -66,6 +67,7 @@ public:
         layout->addWidget(close, 0, Qt::AlignRight);
         resize(sizeHint().width(), 460);
         grid_->setFocus();
+        EnterAsTab(this);
     }
 
 private:

@@ -63,6 +63,7 @@ protected:
 private:
     QWidget* makeTree();
     void accept() override;
+    bool catchUp(); // with what was typed; answers whether the rows are others now
     void tick(const Row& row, bool on);
     void showCount();
 

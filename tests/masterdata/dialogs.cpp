@@ -42,9 +42,8 @@ protected:
 TEST_P(Dialogs, DrugsAreTickedOverSeveralSearchesFromTheKeyboard) {
     dialogHook = [](QDialog& dialog) {
         EXPECT_EQ(listed(dialog), QStringList({"0101", "0102", "0201", "0202"}));
-        QTest::keyClicks(box(dialog), "blf");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return listed(dialog) == QStringList("0201"); }));
-        QTest::keyClick(box(dialog), Qt::Key_Space);
+        QTest::keyClicks(box(dialog), "blf ");
+        EXPECT_EQ(listed(dialog), QStringList("0201")) << "the space waits for the list";
         box(dialog)->insert("阿"); // takes the place of "blf"
         EXPECT_TRUE(QTest::qWaitFor([&] { return listed(dialog) == QStringList({"0101", "0102"}); }));
         QTest::keyClick(box(dialog), Qt::Key_Down);
