@@ -1,7 +1,6 @@
 #include "masterdata/accountsform.h"
 
 #include "core/rules/context.h"
-#include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/codetableform.h"
@@ -97,7 +96,6 @@ QWidget* chartOfAccounts(QWidget* parent) {
 }
 
 std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass) {
-    const NormalCursor cursor;
     ChartDialog dialog(owner);
     dialog.setObjectName("ChooseAccount");
     dialog.setWindowTitle("会计科目");
@@ -122,7 +120,7 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     layout->addWidget(form, 1);
     layout->addWidget(okAndCancel(&dialog, take));
     dialog.resize(900, 560);
-    dialog.exec();
+    runDialog(dialog);
     return chosen;
 }
 

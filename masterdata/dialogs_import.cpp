@@ -194,6 +194,7 @@ private:
         const QSignalBlocker blocker(titleRow_);
         titleRow_->setValue(title);
         offerColumns();
+        import_->setFocus();
     }
 
     int fieldOf(const QString& title) const {
@@ -233,7 +234,6 @@ private:
         message_->setText(
             QString("共%1行数据").arg(std::max<qsizetype>(0, sheet().size() - titleRow_->value())));
         import_->setEnabled(true);
-        import_->setFocus();
     }
 
     void showExample() {

@@ -59,7 +59,9 @@ public:
         grid_ = new DataGrid(&rows_, list_.columns);
         grid_->setObjectName("DBGridEh1");
         LoadGridLayout(grid_, list_.name);
-        if (!list_.sums.isEmpty())
+        if (list_.sums.isEmpty())
+            grid_->setSortable(false); // the total is its last row
+        else
             grid_->setFooter(list_.countField, list_.sums);
         auto* close = new QPushButton("关闭[&C]");
         connect(close, &QPushButton::clicked, this, &QDialog::reject);
