@@ -10,6 +10,7 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QShortcut>
 #include <QTreeWidget>
 
 namespace {
@@ -115,10 +116,16 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     };
     form->grid()->activated = [&](const Row&, const QString&) { take(); };
 
+    // Enter moves through the cells, as it does in the window of accounts.
+    QObject::connect(new QShortcut(Qt::CTRL | Qt::Key_Return, &dialog), &QShortcut::activated, take);
+
+    auto* buttons = okAndCancel(&dialog, take);
+    buttons->setContentsMargins(0, 0, 6, 0);
     auto* layout = new QVBoxLayout(&dialog);
     layout->setContentsMargins(0, 0, 0, 6);
     layout->addWidget(form, 1);
-    layout->addWidget(okAndCancel(&dialog, take));
+    layout->addWidget(buttons);
+    form->grid()->setFocus();
     dialog.resize(900, 560);
     runDialog(dialog);
     return chosen;
