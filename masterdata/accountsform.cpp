@@ -1,10 +1,10 @@
 #include "masterdata/accountsform.h"
 
 #include "core/rules/context.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/codetableform.h"
-#include "masterdata/commandbar.h"
 #include "masterdata/patterns.h"
 #include "masterdata/picker.h"
 
