@@ -91,16 +91,7 @@ FieldType typeOf(const QVariant& value) {
 } // namespace
 
 Database::Database(Engine engine, QSqlDatabase connection)
-    : engine_(engine), connection_(std::move(connection)) {
-    try {
-        open();
-    } catch (...) {
-        const QString name = connection_.connectionName();
-        connection_ = QSqlDatabase();
-        QSqlDatabase::removeDatabase(name);
-        throw;
-    }
-}
+    : engine_(engine), connection_(std::move(connection)) {}
 
 Database::~Database() {
     broken_.clear();
@@ -112,14 +103,18 @@ Database::~Database() {
 }
 
 std::unique_ptr<Database> Database::openFile(const QString& path) {
-    QSqlDatabase connection = QSqlDatabase::addDatabase(QStringLiteral("QSQLITE"), nextConnectionName());
-    connection.setDatabaseName(path);
-    connection.setConnectOptions(QStringLiteral("QSQLITE_BUSY_TIMEOUT=5000"));
-    return std::unique_ptr<Database>(new Database(Engine::Sqlite, std::move(connection)));
+    std::unique_ptr<Database> database(new Database(
+        Engine::Sqlite, QSqlDatabase::addDatabase(QStringLiteral("QSQLITE"), nextConnectionName())));
+    database->connection_.setDatabaseName(path);
+    database->connection_.setConnectOptions(QStringLiteral("QSQLITE_BUSY_TIMEOUT=5000"));
+    database->open();
+    return database;
 }
 
 std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
-    QSqlDatabase connection = QSqlDatabase::addDatabase(QStringLiteral("QPSQL"), nextConnectionName());
+    std::unique_ptr<Database> database(new Database(
+        Engine::Postgres, QSqlDatabase::addDatabase(QStringLiteral("QPSQL"), nextConnectionName())));
+    QSqlDatabase& connection = database->connection_;
     connection.setHostName(address.host);
     connection.setPort(address.port);
     connection.setDatabaseName(address.database);
@@ -128,7 +123,8 @@ std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
     // A pulled cable is noticed in seconds, not in the hours that TCP would wait.
     connection.setConnectOptions(QStringLiteral("connect_timeout=8;tcp_user_timeout=8000;keepalives_idle=5;"
                                                 "keepalives_interval=2;keepalives_count=3"));
-    return std::unique_ptr<Database>(new Database(Engine::Postgres, std::move(connection)));
+    database->open();
+    return database;
 }
 
 void Database::open() {
