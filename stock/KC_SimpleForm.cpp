@@ -77,12 +77,12 @@ SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& nam
                                  QWidget* parent)
     : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
     if (kind.code == lossKind.code) {
-        auto* expired = new QPushButton("提取已过期药品", this);
-        expired->setObjectName("BitBtn1");
-        lineTools()->addWidget(expired);
-        connect(expired, &QPushButton::clicked, this, [this] {
-            if (canEdit())
-                perform({}, [&] { stock().addExpiredBatches(); });
+        expired_ = new QPushButton("提取已过期药品", this);
+        expired_->setObjectName("BitBtn1");
+        lineTools()->addWidget(expired_);
+        connect(expired_, &QPushButton::clicked, this, [this] {
+            perform({}, [&] { stock().addExpiredBatches(); });
+            refresh();
         });
     }
     if (!kind.isLoan())
@@ -92,6 +92,8 @@ SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& nam
 
 void SimpleStockForm::refresh() {
     DocumentForm::refresh();
+    if (expired_)
+        expired_->setEnabled(canEdit());
     const QString department = stock().isOpen() ? stock().head().text("BMBM") : QString();
     if (department == listsOf_)
         return;

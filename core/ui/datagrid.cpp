@@ -190,6 +190,13 @@ void DataGrid::layOut() {
     countRows();
 }
 
+QSize DataGrid::sizeHint() const {
+    int width = 2 * frameWidth() + verticalScrollBar()->sizeHint().width();
+    for (const Shown& column : columns_)
+        width += column.hidden ? 0 : column.width;
+    return {std::clamp(width, 300, 1100), 240};
+}
+
 void DataGrid::countRows() {
     const int page = visibleRows();
     verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));

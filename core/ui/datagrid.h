@@ -89,7 +89,7 @@ public:
     QString cellText(int position, const QString& field) const; // as shown
     QRect cellRect(int position, const QString& field) const;   // in the viewport
     QRect titleRect(const QString& field) const;
-    QSize sizeHint() const override { return {600, 240}; }
+    QSize sizeHint() const override; // all columns side by side, as far as a screen allows
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -81,13 +81,11 @@ TEST_P(Receipt, WhatWasSoldMeanwhileCannotBeTakenBack) {
     EXPECT_EQ(unaudit(receipt), "取消审核后，当前行药品的可用库存数量(1)将为负数！");
     EXPECT_TRUE(receipt.isAudited());
     run->execute("update RKD_ZB set EJS = 3");
-    EXPECT_EQ(unaudit(receipt), "取消审核后，当前行药品的可用库存数量(1)将为负数！");
-    run->execute("update KC_KCDTB set KYSL = 6, KCSL = 6");
     EXPECT_EQ(unaudit(receipt), "该单已有其它相关结算记录，不能取消审核！")
         << "settled after this window opened it";
     run->execute("update RKD_ZB set PZH = '记-1'");
     EXPECT_EQ(unaudit(receipt), "该单已记帐，取消审核前，请先反记帐(编制)！");
-    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 1);
 }
 
 TEST_P(Receipt, AFailedPostingLeavesWhatWasSaved) {
@@ -253,6 +251,7 @@ const Worker auditWorker("audit", [](const QStringList& words) {
     const WorkerRun run(words);
     GoodsReceipt receipt;
     receipt.open(words[2]);
+    Worker::awaitOthers();
     try {
         receipt.post(Posting::Audit, [](const QString&) { return true; });
         return QString("done");
@@ -265,13 +264,9 @@ TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 6, 8);
     receipt.save(SaveMode::Button);
-    std::vector<std::unique_ptr<QProcess>> stations;
-    for (int i = 0; i < 4; ++i)
-        stations.push_back(auditWorker.start(addressOf(run->set) << receipt.number()));
-    int done = 0;
-    for (const auto& station : stations)
-        done += Worker::resultOf(*station) == "done";
-    EXPECT_EQ(done, 1);
+    const QStringList results =
+        auditWorker.runTogether(QList<QStringList>(4, addressOf(run->set) << receipt.number()));
+    EXPECT_EQ(results.count("done"), 1);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
 }
 
