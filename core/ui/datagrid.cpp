@@ -541,9 +541,7 @@ void DataGrid::openEditor(const QString* text) {
         auto* box = isDay ? new DateBox(viewport()) : new QLineEdit(viewport());
         box->setFrame(false);
         box->setTextMargins(margin - 2, 0, margin - 2, 0);
-        if (isDay)
-            box->setMinimumWidth(0);
-        else if (column.data.isText() && column.data.width > 0)
+        if (column.data.isText() && column.data.width > 0)
             box->setMaxLength(column.data.width);
         if (column.data.isNumber())
             box->setAlignment(Qt::AlignRight);
@@ -571,9 +569,13 @@ void DataGrid::openEditor(const QString* text) {
 void DataGrid::placeEditor() {
     if (!editor_ || !rows_)
         return;
-    const QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
+    QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
     const bool visible = cell.top() >= bodyTop() && cell.bottom() < bodyBottom() &&
                          (editedColumn_ < frozen_ || cell.left() >= frozenWidth());
+    if (cell.width() < editor_->minimumWidth()) { // a day with its calendar button: over the neighbour
+        cell.setWidth(editor_->minimumWidth());
+        cell.moveRight(std::min(cell.right(), viewport()->width() - 1));
+    }
     editor_->setGeometry(visible ? cell : cell.translated(0, -10000)); // hidden, it would lose the focus
 }
 
