@@ -134,6 +134,11 @@ QWidget* FieldForm::makeControl(Box& box) {
         connect(combo, &ChoiceBox::valueChanged, this, commit);
         return combo;
     }
+    if (is.kind == FieldKind::Radio) {
+        auto* row = new ChoiceRow(is.choices);
+        connect(row, &ChoiceRow::valueChanged, this, commit);
+        return row;
+    }
     if (is.kind == FieldKind::Memo) {
         auto* memo = new QPlainTextEdit;
         memo->setTabChangesFocus(true);
@@ -208,6 +213,8 @@ void FieldForm::show(Box& box) {
             memo->setPlainText(text);
     } else if (auto* check = qobject_cast<QCheckBox*>(box.control))
         check->setChecked(text == "T");
+    else if (auto* row = qobject_cast<ChoiceRow*>(box.control))
+        row->setValue(text);
     else if (auto* combo = qobject_cast<ChoiceBox*>(box.control))
         combo->setValue(text);
     box.shown = textOf(box);
@@ -236,6 +243,8 @@ QString FieldForm::textOf(const Box& box) const {
         return memo->toPlainText();
     if (const auto* check = qobject_cast<const QCheckBox*>(box.control))
         return check->isChecked() ? "T" : "F";
+    if (const auto* row = qobject_cast<const ChoiceRow*>(box.control))
+        return row->value();
     return static_cast<const ChoiceBox*>(box.control)->chosen();
 }
 
@@ -252,6 +261,7 @@ void FieldForm::updateLocks() {
         box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
             SetEditable(edit, open);
+            edit->setFocusPolicy(open ? Qt::StrongFocus : Qt::ClickFocus); // Enter passes it by
         } else {
             if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control))
                 memo->setReadOnly(!open);
@@ -288,10 +298,16 @@ QWidget* FieldForm::box(const QString& field) const {
     return nullptr;
 }
 
+// Lists and buttons show that they have the focus only after Tab, unless they are told.
+void FieldForm::frameFocus() {
+    window()->setAttribute(Qt::WA_KeyboardFocusChange);
+}
+
 void FieldForm::focusBox(const QString& field) {
     QWidget* control = box(field);
     if (!control)
         return;
+    frameFocus();
     control->setFocus();
     if (auto* edit = qobject_cast<QLineEdit*>(control))
         edit->selectAll();
@@ -364,9 +380,16 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
+    auto* memo = qobject_cast<QPlainTextEdit*>(found->control);
+    if (enter && memo && key->modifiers() & Qt::ControlModifier) {
+        if (!memo->isReadOnly())
+            memo->insertPlainText("\n");
+        return true;
+    }
     if (!enter || (key->modifiers() & ~Qt::KeypadModifier))
         return false;
     const QWidget* focus = QApplication::focusWidget();
+    frameFocus();
     if (store(*found) && QApplication::focusWidget() == focus)
         focusNextChild();
     return true;
