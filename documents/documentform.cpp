@@ -326,7 +326,8 @@ void DocumentForm::deleteLine() {
 void DocumentForm::enterScan() {
     const QString text = barCode_->text().trimmed();
     if (text.isEmpty()) {
-        focusNextChild();
+        // Later, or the key that is still on its way would move on from there.
+        QTimer::singleShot(0, this, [this] { focusNextChild(); });
         return;
     }
     if (canEdit())
