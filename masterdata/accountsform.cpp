@@ -2,10 +2,10 @@
 
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/codetableform.h"
-#include "masterdata/commandbar.h"
 #include "masterdata/patterns.h"
 #include "masterdata/picker.h"
 
@@ -132,8 +132,7 @@ std::optional<CodeName> ChooseLeafAccount(QWidget* owner, const QString& account
                     .columns = {{.field = "BM", .width = 150}, {.field = "QC", .width = 380}},
                     .search = name,
                     .categories = FormDM->MainConnection->select(
-                        "select BM, MC, FL from BM_KM where FL = '*' order by BM", {}, "BM_KM"),
-                    .width = 760};
+                        "select BM, MC, FL from BM_KM where FL = '*' order by BM", {}, "BM_KM")};
     list.find = [](const PickerSearch& search) {
         return FormDM->MainConnection->select(
             QString(
@@ -157,8 +156,7 @@ std::optional<CodeName> ChooseAuxItem(QWidget* owner, const QString& kind, const
     PickerList list{.name = "TFormChoiceFzhs",
                     .caption = "辅助核算",
                     .columns = {{.field = "BM", .width = 120}, {.field = "MC", .width = 320}},
-                    .search = current,
-                    .width = 520};
+                    .search = current};
     list.find = [table](const PickerSearch& search) {
         const QString initials = table == "BM_WLDW" ? " or JP like ? escape '!'" : "";
         return FormDM->MainConnection->select(

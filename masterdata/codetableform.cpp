@@ -1,11 +1,11 @@
 #include "masterdata/codetableform.h"
 
+#include "core/ui/commandbar.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
-#include "masterdata/commandbar.h"
 
 #include <QBoxLayout>
 #include <QKeyEvent>

@@ -120,7 +120,7 @@ public:
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid_, 1);
         layout->addLayout(bottom);
-        resize(580, 400);
+        resize(sizeHint().width(), 400);
         grid_->focusCell("Z1");
     }
 

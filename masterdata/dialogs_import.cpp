@@ -137,7 +137,7 @@ public:
         layout->addWidget(grid_, 1);
         layout->addWidget(refusals_, 1);
         layout->addLayout(bottom);
-        resize(660, 520);
+        resize(sizeHint().width(), 520);
         browse->setFocus();
     }
 

@@ -64,7 +64,7 @@ public:
         connect(close, &QPushButton::clicked, this, &QDialog::reject);
         layout->addWidget(grid_, 1);
         layout->addWidget(close, 0, Qt::AlignRight);
-        resize(960, 460);
+        resize(sizeHint().width(), 460);
         grid_->setFocus();
     }
 

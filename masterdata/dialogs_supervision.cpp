@@ -66,7 +66,7 @@ public:
         layout->addWidget(scan_);
         layout->addWidget(grid_, 1);
         layout->addLayout(buttons);
-        resize(520, 440);
+        resize(sizeHint().width(), 440);
         scan_->setFocus();
         showCodes();
     }
@@ -150,8 +150,7 @@ private:
                                     {.field = "SJ", .caption = "入库时间", .width = 150}},
                         .prompt = "电子监管码",
                         .key = "CODE",
-                        .several = true,
-                        .width = 480};
+                        .several = true};
         // In stock is what came in more often than it went out.
         list.all = FormDM->MainConnection->select(
             "select CODE, max(SJ) as SJ from JG_JGDTB where YPBM = ? and SCPH = ? and BMBM in (?, ?) and SH "

@@ -20,6 +20,8 @@
 
 std::function<void(QDialog&)> dialogHook;
 
+static constexpr int treeWidth = 170;
+
 bool runDialog(QDialog& dialog) {
     if (dialogHook) {
         dialog.show();
@@ -102,7 +104,7 @@ Picker::Picker(QWidget* owner, PickerList list)
         splitter->addWidget(makeTree());
         splitter->addWidget(grid_);
         splitter->setStretchFactor(1, 1);
-        splitter->setSizes({170, list_.width - 170});
+        splitter->setSizes({treeWidth, treeWidth}); // the list takes the rest
         middle = splitter;
     }
 
@@ -140,7 +142,6 @@ Picker::Picker(QWidget* owner, PickerList list)
     layout->addLayout(top);
     layout->addWidget(middle, 1);
     layout->addLayout(bottom);
-    resize(list_.width, list_.find ? 520 : std::clamp(160 + 21 * list_.all.count(), 300, 520));
     text_->setFocus();
 }
 
@@ -175,6 +176,10 @@ bool Picker::choose() {
     // Only now the types of the columns are known, by which they get their widths.
     grid_->setColumns(list_.columns);
     LoadGridLayout(grid_, list_.name);
+    const QMargins margins = layout()->contentsMargins();
+    const int beside = tree_ ? treeWidth + style()->pixelMetric(QStyle::PM_SplitterWidth) : 0;
+    resize(grid_->sizeHint().width() + beside + margins.left() + margins.right(),
+           list_.find ? 520 : std::clamp(160 + 21 * list_.all.count(), 300, 520));
     return runDialog(*this);
 }
 

@@ -39,7 +39,6 @@ struct PickerList {
     bool currentCounts = true;           // without any tick, the current row is taken
     QString okText = "选中[&O]";
     QWidget* filters = nullptr;    // shown above the list; what they say is known to `find`
-    int width = 940;
 };
 
 // Lets the user choose rows of a list. The keyboard stays in the search box: arrows move in the list, Space

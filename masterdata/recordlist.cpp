@@ -3,12 +3,12 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
-#include "masterdata/commandbar.h"
 #include "masterdata/patterns.h"
 
 #include <QBoxLayout>

@@ -146,8 +146,7 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
                               .several = true,
                               .ticked = record.head().text("GW").split(',', Qt::SkipEmptyParts),
                               .currentCounts = false,
-                              .okText = "确定[&O]",
-                              .width = 460});
+                              .okText = "确定[&O]"});
         if (picker.choose()) {
             record.head().set("GW", picker.keys().join(","));
             record.changed("GW");

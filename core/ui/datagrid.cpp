@@ -189,6 +189,13 @@ void DataGrid::layOut() {
     countRows();
 }
 
+QSize DataGrid::sizeHint() const {
+    int width = 2 * frameWidth() + verticalScrollBar()->sizeHint().width();
+    for (const Shown& column : columns_)
+        width += column.hidden ? 0 : column.width;
+    return {std::clamp(width, 300, 1100), 240};
+}
+
 void DataGrid::countRows() {
     const int page = visibleRows();
     verticalScrollBar()->setRange(0, std::max(0, (rows_ ? rows_->count() : 0) - page));
@@ -257,8 +264,19 @@ void DataGrid::updateTotals() {
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
-                                        rows_->sum(column.is.field), true);
+                                        sumOf(column), true);
     }
+}
+
+double DataGrid::sumOf(const Shown& column) const {
+    if (column.is.times.isEmpty())
+        return rows_->sum(column.is.field);
+    double sum = 0;
+    for (int i = 0; i < rows_->count(); ++i) {
+        const RowView row = rows_->at(i);
+        sum += RoundDecimals(column.decimals, row.number(column.is.field) * row.number(column.is.times));
+    }
+    return snapped(sum);
 }
 
 QString DataGrid::footerText(const QString& field) const {
@@ -374,8 +392,8 @@ void DataGrid::showCell() {
         return;
     QScrollBar* along = horizontalScrollBar();
     const Shown& column = columns_[column_];
-    if (column.left - along->value() < frozenWidth())
-        along->setValue(column.left - frozenWidth());
+    if (column.left - along->value() < frozenWidth()) // back to the beginning, when that shows the cell too
+        along->setValue(column.left + column.width <= viewport()->width() ? 0 : column.left - frozenWidth());
     else if (column.left + column.width - along->value() > viewport()->width())
         along->setValue(column.left + column.width - viewport()->width());
 }

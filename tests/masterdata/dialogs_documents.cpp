@@ -5,6 +5,7 @@
 #include "masterdata/supervision.h"
 #include "tests/support/run.h"
 
+#include <QComboBox>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QLineEdit>
@@ -269,6 +270,10 @@ TEST_P(DocumentDialogs, OnlyTheRightPersonSigns) {
                  "('0012', '李明', '01', '销售岗', '', 'T')",
                  {hashPassword("secret")});
     dialogHook = [&](QDialog& dialog) {
+        auto* people = dialog.findChild<QComboBox*>("ComboBox1");
+        EXPECT_EQ(people->currentText(), "管理员") << "the user, as he holds the post";
+        EXPECT_LT(people->findText("李明"), 0);
+        people->setCurrentText("张红");
         dialog.findChild<QLineEdit*>("Edit1")->setText("wrong");
         pressOk(dialog);
         EXPECT_TRUE(dialog.isVisible());

@@ -1,8 +1,8 @@
 #include "masterdata/codetableform.h"
 #include "masterdata/codewindows.h"
 
+#include "core/ui/commandbar.h"
 #include "core/ui/windows.h"
-#include "masterdata/commandbar.h"
 #include "tests/core/ui_program.h"
 #include "tests/masterdata/windows_refusal.h"
 

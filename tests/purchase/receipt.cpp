@@ -213,14 +213,18 @@ TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
 }
 
 TEST_P(Receipt, ANumberTakenMeanwhileGivesWayToTheNext) {
-    GoodsReceipt mine, theirs;
+    GoodsReceipt mine, theirs, dropped;
     fill(mine, "A1", "B1", 1, 8);
     fill(theirs, "A1", "B2", 1, 8);
+    dropped.startNew();
     EXPECT_EQ(mine.number(), theirs.number());
     EXPECT_EQ(theirs.save(SaveMode::Button), "");
+    EXPECT_EQ(dropped.number(), theirs.number());
+    dropped.remove();
     EXPECT_TRUE(mine.save(SaveMode::Button).contains("已被使用"));
     EXPECT_NE(mine.number(), theirs.number());
-    EXPECT_EQ(run->value("select count(*) from RKD_MX where ID = ?", {mine.number()}).toInt(), 1);
+    for (const GoodsReceipt* receipt : {&mine, &theirs})
+        EXPECT_EQ(run->value("select count(*) from RKD_MX where ID = ?", {receipt->number()}).toInt(), 1);
 
     // What somebody else audited meanwhile is not written over.
     GoodsReceipt other;
