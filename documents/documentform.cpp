@@ -150,7 +150,7 @@ QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& na
     button->setObjectName(name);
     auditButtons_->addWidget(button);
     whenAudited_ << button;
-    connect(button, &QPushButton::clicked, this, run);
+    connect(button, &QPushButton::clicked, this, [this, run] { perform({}, run); });
     return button;
 }
 

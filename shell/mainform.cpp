@@ -42,13 +42,24 @@ void backUp() {
         throw Failure("不能保存备份文件[" + file + "]！");
 }
 
+// Ctrl+Tab in a dialog turns the dialog's pages, not those behind it.
+class WindowArea : public QMdiArea {
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const auto* widget = qobject_cast<QWidget*>(watched);
+        if (widget && widget->window() != window())
+            return false;
+        return QMdiArea::eventFilter(watched, event);
+    }
+};
+
 } // namespace
 
 TFormMain::TFormMain() {
     setWindowTitle(productInfo().title);
     resize(1200, 780);
 
-    area_ = new QMdiArea;
+    area_ = new WindowArea;
     area_->setViewMode(QMdiArea::TabbedView);
     area_->setDocumentMode(true);
     area_->setTabsClosable(true);

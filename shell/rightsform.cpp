@@ -175,7 +175,7 @@ QTreeWidget* documentTree() {
 
 } // namespace
 
-TFormSetupQX::TFormSetupQX(QWidget* parent) : QDialog(parent) {
+TFormSetupQX::TFormSetupQX(QWidget* parent, const QString& employee) : QDialog(parent) {
     setWindowTitle("权限设置");
     holders_ = new QTreeWidget;
     holders_->setObjectName("holders");
@@ -250,7 +250,7 @@ TFormSetupQX::TFormSetupQX(QWidget* parent) : QDialog(parent) {
 
     connect(holders_, &QTreeWidget::currentItemChanged, this,
             [this](QTreeWidgetItem* item) { choose(item); });
-    listHolders({}, {});
+    listHolders("BM_YG", employee);
 }
 
 void TFormSetupQX::listHolders(const QString& table, const QString& code) {
