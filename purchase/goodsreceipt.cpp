@@ -214,7 +214,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     if (found.isEmpty()) {
         if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
             return false;
-        const QString added = asker.addDrug();
+        const QString added = asker.addDrug(entry == DrugEntry::Scanned ? text : QString());
         if (!added.isEmpty())
             enterDrug(added, DrugEntry::Picked, asker);
         return false;
