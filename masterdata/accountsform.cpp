@@ -102,7 +102,7 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     dialog.setWindowTitle("会计科目");
     CodeTableForm* form = dialog.form;
     form->openRoot(std::clamp(accountClass.toInt(), 1, 5) - 1);
-    for (const char* name : {"tbExport", "tbPrint", "tbExit"})
+    for (const char* name : {"tbImport", "tbExport", "tbPrint", "tbExit"})
         form->findChild<QAction*>(name)->setVisible(false);
 
     std::optional<Account> chosen;
