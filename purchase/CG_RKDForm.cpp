@@ -257,9 +257,13 @@ void TFormCG_RKD::import() {
         return;
     perform({}, [&] {
         requireFilled(receipt().head(), "BMBM", "部门");
-        const int before = receipt().lines.count();
-        if (ImportData(this, "RKD", importFields, receipt().lines) > 0)
-            receipt().completeImported(before);
+        Dataset& lines = receipt().lines;
+        if (ImportData(this, "RKD", importFields, lines,
+                       [this](const Row& line) { receipt().completeImported(line); }) == 0)
+            return;
+        for (int i = 0; i < lines.count(); ++i)
+            lines.at(i).set("XH", i + 1);
+        receipt().recalculateTotals();
     });
     refresh();
 }
