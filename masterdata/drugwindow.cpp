@@ -255,7 +255,13 @@ QWidget* drugList(QWidget* parent) {
                    {"TYMC", "通用名称"},
                    {"SCCJ", "生产厂家"},
                    {"HWBH", "货位编号"}},
-        .groups = [] { return groupsOf("BM_YPLB", "LB"); },
+        .groups =
+            [] {
+                QList<RecordGroup> groups = groupsOf("BM_YPLB", "LB");
+                for (const QString& category : UnknownDrugCategories())
+                    groups << unknownCategory(category);
+                return groups;
+            },
         .always =
             [] {
                 return otherRefusal("SEE_ALL_YP").isEmpty() ? Condition{} : Condition{"BJ <> '*'", {}};

@@ -113,6 +113,13 @@ void DrugRecord::sideChanged(const QString& table, const Row& row, const QString
     Record::sideChanged(table, row, field);
     if (field == "KBBM")
         head().set("KB_FLAG", true);
+    if (field == "CKBM")
+        if (const QVariant department =
+                FormDM->MainConnection->value("select BMBM from BM_CK where BM = ?", {row.text("CKBM")});
+            department.isValid())
+            row.set("BMBM", department);
+    if (field == "BMBM" && row.has("BMMC"))
+        row.set("BMMC", LookupName("BM_BM", row.text("BMBM")));
 }
 
 void DrugRecord::store(Transaction& transaction) {
