@@ -158,6 +158,7 @@ QTreeWidget* documentTree() {
     tree->setHeaderLabels(QStringList("单据") + actions);
     tree->setRootIsDecorated(false);
     tree->setAlternatingRowColors(true);
+    tree->setSelectionBehavior(QAbstractItemView::SelectItems); // the arrow keys reach every right
     for (const DocumentRight& document : documentRights) {
         auto* item = new QTreeWidgetItem(tree, {document.title});
         for (int action = 1; action <= actions.size(); ++action) {

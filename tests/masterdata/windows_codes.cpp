@@ -46,7 +46,7 @@ TEST_P(CodeTables, AWorkbookAddsToTheRowsThatWait) {
     units.append().set("MC", "板");
     const auto result = importRows(
         {{{}, "联"}, {"01", "箱"}, {"X7", "听"}, {"x7", "桶"}, {"88", {}}}, 0,
-        {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, [] { return true; }, units.completion());
+        {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, units.completion(), [] { return true; });
     EXPECT_EQ(result->added, 2);
     EXPECT_EQ(result->refused, (QList<std::pair<int, QString>>{
                                    {2, "该编码已存在!"}, {4, "该编码已存在!"}, {5, "请先填写[名称]！"}}));

@@ -80,8 +80,7 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
         for (const QString& field : fields)
             columns.append({{field, field}, int(columns.size())});
         Dataset rows = Dataset::ofTable(record.kind.table);
-        importRows(
-            sheet, 0, columns, rows, [] { return true; }, record.completion(fields));
+        importRows(sheet, 0, columns, rows, record.completion(fields), [] { return true; });
         return rows;
     };
     FormDM->DefaultTaxRate = 13;
