@@ -242,6 +242,7 @@ QWidget* drugList(QWidget* parent) {
                     {.field = "PZWH", .width = 140},
                     {.field = "TM", .caption = "条码", .width = 120},
                     {.field = "JP", .width = 80},
+                    {.field = "LB", .width = 70},
                     {.field = "YPLX", .width = 100},
                     {.field = "CCTJ", .width = 70},
                     {.field = "HWBH", .width = 80},

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/rights.h"
 #include "masterdata/lists.h"
 
 namespace {
@@ -145,7 +146,8 @@ PartnerRecord::PartnerRecord()
               .required = {"BM", "MC", "LB"}}) {}
 
 void PartnerRecord::fillNew(const QString& category) {
-    const int kind = category.isEmpty() ? 1 : category.left(1).toInt();
+    const int usual = otherRefusal("SEE_GHS").isEmpty() ? 1 : 2;
+    const int kind = category.isEmpty() ? usual : category.left(1).toInt();
     head().set("DWLX", kind);
     head().set("LB", category.size() > 1
                          ? category
