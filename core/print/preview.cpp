@@ -162,6 +162,7 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title) {
         QObject::connect(added, &QAction::triggered, &dialog, [attempt, action] { attempt(action); });
     };
     add("Print", "document-print", "打印[&P]", QKeySequence("Ctrl+P"), [&] {
+        awaitPrinters();
         QPrinter printer(QPrinter::HighResolution);
         printer.setPageLayout(pages.layout());
         QPrintDialog choice(&printer, &dialog);

@@ -186,6 +186,19 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     EXPECT_EQ(PageValues(report, 0).text("JE", report.lines.at(0)), QString("5.00"));
 }
 
+// Turned by a quarter, a needle or label printer would write them sideways.
+TEST_F(PagesTest, FormsAndLabelsRunThroughThePrinterAsTheyAre) {
+    const std::unique_ptr<Pages> both[] = {
+        layOutHtml("<style>@page { size: 241mm 140mm }</style>", reportOf({1})),
+        layOutLabels("<svg xmlns='http://www.w3.org/2000/svg' width='241mm' height='140mm'/>",
+                     reportOf({1}))};
+    for (const auto& pages : both) {
+        EXPECT_EQ(pages->layout().orientation(), QPageLayout::Portrait);
+        EXPECT_EQ(pages->layout().pageSize().size(QPageSize::Millimeter), QSizeF(241, 140));
+    }
+    EXPECT_THROW(savePdf(*both[0], FormDM->DataFolder + "/nowhere/a.pdf"), Failure);
+}
+
 TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
     const Report report = reportOf({1});
     for (const auto& [file, text] : {std::pair("a.frf", "x"),
