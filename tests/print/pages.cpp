@@ -64,7 +64,10 @@ TEST_F(PagesTest, NamedColumnsBecomeATableWithItsSums) {
     run.becomeEmployee("0001"); // may not see costs
     report.costColumns = "[HJ]";
     EXPECT_EQ(PaintedText::of(*layOutHtml(text, report, 2), 1), "NO NAME 3 药");
-    EXPECT_THROW(layOutHtml("<lines><column name=\"XH\">NO</column>", report), Failure);
+    for (const char* broken :
+         {"<lines><column name='XH'>NO</column>", "<column name='XH'>NO</column></lines>",
+          "<lines><column name='XH'>NO</lines>"})
+        EXPECT_THROW(layOutHtml(broken, report), Failure) << broken;
 }
 
 // However long the texts are: every line is printed once, whole, and the sums are those of the lines above
