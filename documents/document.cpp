@@ -192,6 +192,7 @@ void Document::save(SaveMode mode) {
             return;
         throw Failure("该单已审核通过，不能修改！");
     }
+    requireFilled(head(), "RQ", "日期");
     checkHeader();
     checkLines(mode);
 
@@ -226,6 +227,14 @@ void Document::checkUnaudit(const RowView& storedHeader) const {
         throw CheckFailure("该单已有其它相关结算记录，不能取消审核！", {});
 }
 
+void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
+    const bool audit = posting == Posting::Audit;
+    if (storedHeader.isEmpty() || storedHeader.at(0).flag("SH") == audit)
+        throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
+    if (!audit)
+        checkUnaudit(storedHeader.at(0));
+}
+
 bool Document::post(Posting posting, const std::function<bool(const QString&)>& ask) {
     const bool audit = posting == Posting::Audit;
     const QString action = actionText(posting);
@@ -239,7 +248,15 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
         for (StockMove& move : moves)
             move = move.reversed();
     Database& database = *FormDM->MainConnection;
-    for (const QString& question : planStock(database, moves, action))
+    QStringList questions;
+    try {
+        questions = planStock(database, moves, action);
+    } catch (const Failure&) {
+        // The goods may be gone because another workstation has just posted this very document.
+        checkStored(keyedRows(database, header.table(), {{number()}}), posting);
+        throw;
+    }
+    for (const QString& question : std::as_const(questions))
         if (!ask(question))
             return false;
 
@@ -249,10 +266,7 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
             for (Dataset* part : parts())
                 transaction.protect(*part);
             const Dataset stored = lockedHeader(transaction);
-            if (stored.isEmpty() || stored.at(0).flag("SH") == audit)
-                throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
-            if (!audit)
-                checkUnaudit(stored.at(0));
+            checkStored(stored, posting);
             // What is posted must be what is stored: another window may have saved this document since.
             Dataset storedLines;
             storedLines.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");

@@ -111,6 +111,7 @@ private:
     void begin(const QString& number);
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
+    void checkStored(const Dataset& storedHeader, Posting posting) const;
     void renumber(const QString& number);
     QList<Dataset*> parts();
 };

@@ -6,15 +6,22 @@
 
 namespace {
 
-QVariantList keyOf(const StockMove& move) {
-    return {move.department, move.storehouse, move.drug, move.batch};
-}
-
 QList<QVariantList> keysOf(const QList<StockMove>& moves) {
     QList<QVariantList> keys;
     for (const StockMove& move : moves)
-        keys << keyOf(move);
+        keys << QVariantList{move.department, move.storehouse, move.drug, move.batch};
     return keys;
+}
+
+// What tells one stock row from another, regardless of case.
+QString joined(const QStringList& key) {
+    return key.join(QChar(0x1f)).toLower();
+}
+QString keyText(const StockMove& move) {
+    return joined({move.department, move.storehouse, move.drug, move.batch});
+}
+QString keyText(const RowView& row) {
+    return joined({row.text("BMBM"), row.text("CKBM"), row.text("YPBM"), row.text("SCPH")});
 }
 
 void begin(const Row& row, const StockMove& move) {
@@ -28,12 +35,10 @@ class StockRows {
 public:
     explicit StockRows(Dataset& rows) : rows_(rows) {
         for (int i = 0; i < rows.count(); ++i)
-            byKey_.insert(text({rows.at(i).text("BMBM"), rows.at(i).text("CKBM"), rows.at(i).text("YPBM"),
-                                rows.at(i).text("SCPH")}),
-                          rows.at(i));
+            byKey_.insert(keyText(rows.at(i)), rows.at(i));
     }
     Row of(const StockMove& move) {
-        Row& row = byKey_[text({move.department, move.storehouse, move.drug, move.batch})];
+        Row& row = byKey_[keyText(move)];
         if (!row) {
             row = rows_.append();
             row.set("BMBM", move.department);
@@ -46,7 +51,6 @@ public:
     }
 
 private:
-    static QString text(const QStringList& key) { return key.join(QChar(0x1f)).toLower(); }
     Dataset& rows_;
     QHash<QString, Row> byKey_;
 };
@@ -103,13 +107,12 @@ QStringList planStock(Database& database, const QList<StockMove>& moves, const Q
 }
 
 void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action) {
-    Dataset rows = lockedRows(transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
-        begin(row, *std::find_if(moves.begin(), moves.end(), [&](const StockMove& move) {
-                  return move.drug.compare(row.text("YPBM"), Qt::CaseInsensitive) == 0 &&
-                         move.batch.compare(row.text("SCPH"), Qt::CaseInsensitive) == 0 &&
-                         move.storehouse.compare(row.text("CKBM"), Qt::CaseInsensitive) == 0;
-              }));
-    });
+    QHash<QString, const StockMove*> first;
+    for (const StockMove& move : moves)
+        if (const StockMove*& known = first[keyText(move)]; !known)
+            known = &move;
+    Dataset rows = lockedRows(transaction, "KC_KCDTB", keysOf(moves),
+                              [&](const Row& row) { begin(row, *first.value(keyText(row))); });
     StockRows stock(rows);
     for (const StockMove& move : moves)
         PostBatchStockLine(stock.of(move), move, action);

@@ -115,7 +115,8 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
 Dataset FindPartners(const QString& text, const PartnerSearch& how) {
     Condition condition{"BM = ?", {text}};
     if (!how.exact && !text.isEmpty()) {
-        const Condition similar = anyContains({"JP", "DH", "SJ"}, text);
+        const Condition similar =
+            anyContains(how.phones ? QStringList{"JP", "DH", "SJ"} : QStringList{"JP"}, text);
         condition = {"(BM = ? or " + similar.sql + ")", condition.values + similar.values};
     }
     if (!how.disabled)

@@ -26,8 +26,9 @@ struct DrugSearch {
 Dataset FindDrugs(const QString& text, const DrugSearch& how = {});
 
 struct PartnerSearch {
-    bool exact = false;    // a code chosen before; typed texts also find initials and phone numbers
+    bool exact = false;    // a code chosen before; typed texts also find initials
     bool disabled = false; // also partners that are out of use, as reports want them
+    bool phones = true;    // typed texts find phone numbers too
 };
 Dataset FindPartners(const QString& text, const PartnerSearch& how = {});
 // For documents whose default supplier doesn't exist. An account set without any gets one; no row when its

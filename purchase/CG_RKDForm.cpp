@@ -109,7 +109,7 @@ const QList<ImportField> importFields = {{"YPBM", "药品编码", false, "BM_YP"
                                          {"SCPH", "生产批号"},
                                          {"SCRQ", "生产日期"},
                                          {"YXQZ", "有效期至"},
-                                         {"SL", "数量", true},
+                                         {"SL", "数量"},
                                          {"JS", "件数"},
                                          {"SS", "散数"},
                                          {"DJ", "单价"},
@@ -232,8 +232,7 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
             receipt().enterStorehouse(line, *storehouse);
     } else if (field == "SL" && line.flag("JG")) {
         const double before = line.number("SL");
-        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().lines,
-                                receipt().codes);
+        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().codes);
         if (line.number("SL") != before)
             receipt().cellChanged(line, "SL");
     }
@@ -256,7 +255,7 @@ bool TFormCG_RKD::runCommand(int command) {
 void TFormCG_RKD::import() {
     if (!canEdit())
         return;
-    perform("导入失败！", [&] {
+    perform({}, [&] {
         requireFilled(receipt().head(), "BMBM", "部门");
         const int before = receipt().lines.count();
         if (ImportData(this, "RKD", importFields, receipt().lines) > 0)

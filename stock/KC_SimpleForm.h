@@ -17,5 +17,6 @@ protected:
 private:
     SimpleStockDocument& stock() { return static_cast<SimpleStockDocument&>(document()); }
 
+    QPushButton* expired_ = nullptr;
     QString listsOf_;
 };

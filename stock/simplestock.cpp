@@ -16,6 +16,18 @@ const SimpleStockKind overageKind{"BYD", "库管员", false};
 const SimpleStockKind otherInKind{"ORD", "借入人", false, {"借入药品", "收到借出药品"}};
 const SimpleStockKind otherOutKind{"OCD", "借出人", true, {"借出药品", "归还借入药品"}};
 
+namespace {
+
+// Answers "" or the refusal to show for an amount that got too large; it is 0 then.
+QString calculateAmount(const Row& line) {
+    const double amount = RoundMoney(line.number("SL") * line.number("DJ"));
+    const QString refusal = rangeRefusal("金额", amount);
+    line.set("JE", refusal.isEmpty() ? amount : 0);
+    return refusal;
+}
+
+} // namespace
+
 SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
     : Document({.code = kind.code, .hasVoucher = !kind.isLoan()}), is(kind) {}
 
@@ -23,7 +35,7 @@ SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
 
 void SimpleStockDocument::fillNewHeader(const Row& header) {
     if (is.isLoan()) {
-        header.set("LX", "0");
+        header.set("LX", loanType_);
         return;
     }
     header.set("BMBM", FormDM->UserDeptCode);
@@ -33,8 +45,9 @@ void SimpleStockDocument::fillNewHeader(const Row& header) {
 }
 
 void SimpleStockDocument::opened() {
-    lastReason_.clear();
     stockDepartment_ = OwningDeptCode(head().text("BMBM"));
+    if (is.isLoan())
+        loanType_ = head().text("LX");
 }
 
 void SimpleStockDocument::fillNewLine(const Row& line) {
@@ -49,15 +62,19 @@ void SimpleStockDocument::departmentChanged() {
     header.set("JBRMC", "");
     stockDepartment_ = OwningDeptCode(header.text("BMBM"));
     const Dataset storehouses = LoadStorehouseList(stockDepartment_);
-    const RowView only = storehouses.count() == 1 ? storehouses.at(0) : RowView();
-    header.set("CKBM", only ? only.text("BM") : QString());
-    header.set("CKMC", only ? only.text("MC") : QString());
+    takeStorehouse(storehouses.count() == 1 ? storehouses.at(0)
+                                            : storehouses.find({{"BM", header.text("CKBM")}}));
+}
+
+void SimpleStockDocument::takeStorehouse(const RowView& storehouse) {
+    head().set("CKBM", storehouse ? storehouse.text("BM") : QString());
+    head().set("CKMC", storehouse ? storehouse.text("MC") : QString());
 }
 
 bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (text.isEmpty())
         return false;
-    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true});
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
     const RowView partner = found.count() > 1 ? asker.pickPartner(found)
                             : found.isEmpty() ? RowView()
                                               : found.at(0);
@@ -87,9 +104,11 @@ void SimpleStockDocument::fieldChanged(const QString& field) {
     if (field == "BMBM")
         departmentChanged();
     else if (field == "CKBM")
-        header.set("CKMC", LookupName("BM_CK", header.text("CKBM")));
+        takeStorehouse(LoadStorehouseList(stockDepartment_).find({{"BM", header.text("CKBM")}}));
     else if (field == "JBRBM")
         header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    else if (field == "LX")
+        loanType_ = header.text("LX");
 }
 
 // --- lines
@@ -237,7 +256,7 @@ void SimpleStockDocument::enterQuantity(const Row& line, double quantity) {
             target.set("SCPH", "");
             target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
         }
-        target.set("JE", RoundMoney(target.number("SL") * target.number("DJ")));
+        calculateAmount(target);
         target = Row();
     }
     lines.setCurrent(line);
@@ -245,14 +264,15 @@ void SimpleStockDocument::enterQuantity(const Row& line, double quantity) {
 }
 
 void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
-    if (field == "SL" || field == "DJ")
-        line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
-    if (field == "SCRQ" || field == "YXQZ")
+    if (field == "SCRQ" || field == "YXQZ") {
         CompleteExpiryDates(line, field);
-    else if (field == "BSYY")
+    } else if (field == "BSYY") {
         lastReason_ = line.text("BSYY");
-    else if (field == "SL" || field == "DJ" || field == "JE")
+    } else if (field == "SL" || field == "DJ" || field == "JE") {
+        const QString refusal = field == "JE" ? QString() : calculateAmount(line);
         recalculateTotals();
+        refuse(refusal);
+    }
 }
 
 void SimpleStockDocument::recalculateTotals() {
@@ -290,10 +310,12 @@ void SimpleStockDocument::addExpiredBatches() {
         line.set("SL", expired.at(i).value("KYSL"));
         if (line.number("DJ") <= 0)
             line.set("DJ", drug.value("JJ"));
-        line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
+        calculateAmount(line);
         line.set("BSYY", "过期");
         lastReason_ = "过期";
     }
+    if (!lines.isEmpty())
+        lines.setCurrent(lines.at(0));
     recalculateTotals();
 }
 

@@ -45,10 +45,13 @@ protected:
 
 private:
     void departmentChanged();
+    void takeStorehouse(const RowView& storehouse);
     void takeBatch(const Row& line, const RowView& stock); // with its dates, cost and shelf
     void enterQuantity(const Row& line, double quantity);
     double costOr(double cost, const QString& drug) const;
 
     QString stockDepartment_;
+    // New lines and documents begin with what the user chose last.
     QString lastReason_;
+    QString loanType_ = "0";
 };

@@ -113,7 +113,8 @@ std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
 void Database::open() {
     if (!connection_.open())
         throw DatabaseFailure(DatabaseFailure::ConnectionLost,
-                              QStringLiteral("连接数据库失败！\n") + connection_.lastError().text());
+                              QStringLiteral("连接数据库失败！\n") +
+                                  connection_.lastError().databaseText().simplified());
     if (engine_ == Engine::Sqlite) {
         runDirect(QStringLiteral("pragma journal_mode = wal"));
         runDirect(QStringLiteral("pragma synchronous = full"));
@@ -129,7 +130,11 @@ void Database::reopen() {
     broken_.clear();
     prepared_.clear();
     connection_.close();
-    open();
+    try {
+        open();
+    } catch (const DatabaseFailure& failure) {
+        throw DatabaseFailure(failure.kind, QStringLiteral("重连数据库发生错误：\n") + failure.text());
+    }
 }
 
 void Database::runDirect(const QString& sql) {

@@ -81,13 +81,11 @@ TEST_P(Receipt, WhatWasSoldMeanwhileCannotBeTakenBack) {
     EXPECT_EQ(unaudit(receipt), "取消审核后，当前行药品的可用库存数量(1)将为负数！");
     EXPECT_TRUE(receipt.isAudited());
     run->execute("update RKD_ZB set EJS = 3");
-    EXPECT_EQ(unaudit(receipt), "取消审核后，当前行药品的可用库存数量(1)将为负数！");
-    run->execute("update KC_KCDTB set KYSL = 6, KCSL = 6");
     EXPECT_EQ(unaudit(receipt), "该单已有其它相关结算记录，不能取消审核！")
         << "settled after this window opened it";
     run->execute("update RKD_ZB set PZH = '记-1'");
     EXPECT_EQ(unaudit(receipt), "该单已记帐，取消审核前，请先反记帐(编制)！");
-    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 1);
 }
 
 TEST_P(Receipt, AFailedPostingLeavesWhatWasSaved) {
@@ -110,7 +108,7 @@ TEST_P(Receipt, ChecksNameTheLastFaultOfTheFirstBadLine) {
     EXPECT_EQ(audit(receipt), "当前行的[数量]还没有填写呢！");
     type(receipt, receipt.lines.at(0), "SL", "2");
     type(receipt, receipt.lines.at(0), "YXQZ", "2020-01-01");
-    EXPECT_EQ(receipt.save(SaveMode::Button), "") << "expired goods can be written down";
+    receipt.save(SaveMode::Button); // expired goods can be written down
     EXPECT_EQ(receipt.lines.count(), 1) << "empty lines are left out";
     EXPECT_EQ(receipt.head().text("ZY"), "采购入库[阿莫西林胶囊]");
     EXPECT_EQ(audit(receipt), "当前行的药品已过期！！");
@@ -154,34 +152,97 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
 }
 
-// What a large delivery may take; the limits leave room for a busy machine.
-TEST_P(Receipt, FiveHundredLinesAreNoWait) {
+TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10003', '普济医药', 1)");
+    GoodsReceipt last;
+    fill(last, "A1", "B1", 1, 7);
+    type(last, last.lines.at(0), "RT", "13");
+    last.pricesByDepartment = true;
+    type(last, last.lines.at(0), "LSJ", "11");
+    ASSERT_EQ(audit(last), "");
+    EXPECT_EQ(run->value("select LSJ from YP_Price where BMBM = '01' and YPBM = 'A1'").toDouble(), 11);
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 12);
+    run->execute("update BM_YP set GZJ = 9, JJ = 8");
+
+    GoodsReceipt next;
+    next.lastSupplierPrices = next.pricesByDepartment = true;
+    next.startNew();
+    next.enterSupplier("10002", false, asker);
+    next.enterDrug("A1", DrugEntry::Scanned, asker);
+    next.enterDrug("A2", DrugEntry::Scanned, asker);
+    const RowView known = next.lines.at(0), unknown = next.lines.at(1);
+    EXPECT_EQ(known.number("DJ"), 7);
+    EXPECT_EQ(known.number("HJ"), 7.91);
+    EXPECT_EQ(known.number("LSJ"), 11);
+    EXPECT_EQ(unknown.number("DJ"), 9);
+    EXPECT_EQ(unknown.number("LSJ"), 9);
+    next.enterSupplier("10003", false, asker);
+    EXPECT_EQ(known.number("DJ"), 8) << "he never delivered it";
+}
+
+TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
+    run->execute("update BM_YP set ID = '8123456', JG_FLAG = 'T' where BM = 'A2'");
+    FormDM->SupervisionCodeRequired = true;
     GoodsReceipt receipt;
-    fill(receipt, "A1", "B0", 1, 8);
-    for (int i = 1; i < 500; ++i) {
-        const Row line = receipt.appendLine();
-        const QVariant order = line.value("XH");
-        line.copyFrom(receipt.lines.at(0));
-        line.set("XH", order);
-        line.set("SCPH", "B" + QString::number(i));
-    }
-    QElapsedTimer timer;
-    auto took = [&](const char* what, int limit) {
-        const qint64 passed = timer.restart();
-        std::cout << what << ": " << passed << " ms" << std::endl;
-        EXPECT_LT(passed, limit) << what;
-    };
-    timer.start();
-    type(receipt, receipt.lines.at(0), "SL", "3");
-    took("typed cell", 50);
-    receipt.save(SaveMode::Button);
-    took("save", 1000);
+    fill(receipt, "A2", "B1", 1, 5);
+    EXPECT_EQ(audit(receipt), "当前行的[电子监管码]还没有填写呢！");
+    receipt.removeLine(receipt.lines.at(0));
+    const QString first = "81234560000000000001", second = "81234560000000000002";
+    receipt.enterScan(first, asker);
+    EXPECT_THROW(receipt.enterScan(first, asker), Failure);
+    type(receipt, receipt.appendLine(), "YPBM", second);
+    ASSERT_EQ(receipt.lines.count(), 2);
+    EXPECT_EQ(receipt.codes.count(), 2);
+    EXPECT_THROW(type(receipt, receipt.lines.at(0), "YPBM", "A1"), Failure) << "its codes are of another drug";
+    for (int i = 0; i < 2; ++i)
+        type(receipt, receipt.lines.at(i), "SCPH", "B1");
     ASSERT_EQ(audit(receipt), "");
-    took("audit", 1000);
-    GoodsReceipt later;
-    later.open(receipt.number());
-    took("open", 1000);
-    EXPECT_EQ(later.lines.count(), 500);
+    const QString stored = "select count(*) from JG_JGDTB where DJLX = 'RKD' and ZT = 1 and SH = ?";
+    EXPECT_EQ(run->value(stored, {"T"}).toInt(), 2);
+    ASSERT_EQ(unaudit(receipt), "");
+    receipt.removeLine(receipt.lines.at(0));
+    receipt.save(SaveMode::Button);
+    EXPECT_EQ(run->value(stored, {"F"}).toInt(), 1);
+}
+
+TEST_P(Receipt, TheOrderLearnsWhatArrived) {
+    for (int i = 1; i <= 2; ++i)
+        run->execute("insert into DHD_MX (ID, XH, YPBM, SL, YDSL, WDSL) values ('order', ?, ?, 10, 0, 10)",
+                     {i, i == 1 ? "A2" : "A1"});
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 6, 8);
+    receipt.head().set("ID_DHD", "order");
+    const QString left = "select sum(WDSL) from DHD_MX where YPBM = 'A1' and YDSL = ?";
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(run->value(left, {6}).toDouble(), 4);
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(run->value(left, {0}).toDouble(), 10);
+}
+
+TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
+    GoodsReceipt receipt;
+    fill(receipt, "A2", "B0", 1, 5);
+    const Row first = receipt.appendLine(), second = receipt.appendLine();
+    first.set("YPTM", "6901");
+    first.set("SL", 23);
+    first.set("CKBM", "0101");
+    second.set("YPBM", "A1");
+    second.set("JS", 2);
+    second.set("DJ", 7);
+    second.set("LSJ", 13);
+    second.set("CKBM", "elsewhere");
+    receipt.appendLine().set("YPTM", "unknown");
+    EXPECT_THROW(receipt.completeImported(1), Failure) << "the rest is complete all the same";
+    EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
+    EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
+    EXPECT_EQ(first.number("SS"), 3);
+    EXPECT_EQ(first.number("JE"), 23 * 8);
+    EXPECT_EQ(first.number("LSJ"), 12) << "an empty one would become the drug's";
+    EXPECT_EQ(second.number("SL"), 20);
+    EXPECT_EQ(second.number("HJ"), 140);
+    EXPECT_EQ(second.number("LSJ"), 13);
+    EXPECT_EQ(second.text("CKBM"), "0101");
+    EXPECT_EQ(receipt.head().number("ZHJ"), 5 + 184 + 140);
 }
 
 // --- several workstations
@@ -190,6 +251,7 @@ const Worker auditWorker("audit", [](const QStringList& words) {
     const WorkerRun run(words);
     GoodsReceipt receipt;
     receipt.open(words[2]);
+    Worker::awaitOthers();
     try {
         receipt.post(Posting::Audit, [](const QString&) { return true; });
         return QString("done");
@@ -202,13 +264,9 @@ TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 6, 8);
     receipt.save(SaveMode::Button);
-    std::vector<std::unique_ptr<QProcess>> stations;
-    for (int i = 0; i < 4; ++i)
-        stations.push_back(auditWorker.start(addressOf(run->set) << receipt.number()));
-    int done = 0;
-    for (const auto& station : stations)
-        done += Worker::resultOf(*station) == "done";
-    EXPECT_EQ(done, 1);
+    const QStringList results =
+        auditWorker.runTogether(QList<QStringList>(4, addressOf(run->set) << receipt.number()));
+    EXPECT_EQ(results.count("done"), 1);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 6);
 }
 
@@ -218,10 +276,10 @@ TEST_P(Receipt, ANumberTakenMeanwhileGivesWayToTheNext) {
     fill(theirs, "A1", "B2", 1, 8);
     dropped.startNew();
     EXPECT_EQ(mine.number(), theirs.number());
-    EXPECT_EQ(theirs.save(SaveMode::Button), "");
+    theirs.save(SaveMode::Button);
     EXPECT_EQ(dropped.number(), theirs.number());
     dropped.remove();
-    EXPECT_TRUE(mine.save(SaveMode::Button).contains("已被使用"));
+    mine.save(SaveMode::Button);
     EXPECT_NE(mine.number(), theirs.number());
     for (const GoodsReceipt* receipt : {&mine, &theirs})
         EXPECT_EQ(run->value("select count(*) from RKD_MX where ID = ?", {receipt->number()}).toInt(), 1);

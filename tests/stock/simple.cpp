@@ -136,43 +136,70 @@ TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
     }
 }
 
-const Worker lossWorker("loss", [](const QStringList& words) {
+// --- several workstations
+
+// Opens the documents and waits for the others before it audits ("1") or unaudits ("0") them.
+const Worker postWorker("post", [](const QStringList& words) {
     const WorkerRun run(words);
-    ScriptedAsker asker;
-    int done = 0;
-    for (int i = 0; i < 10; ++i) {
+    std::vector<std::unique_ptr<SimpleStockDocument>> documents;
+    for (const QString& number : words.mid(3)) {
+        documents.push_back(std::make_unique<SimpleStockDocument>(lossKind));
+        documents.back()->open(number);
+    }
+    Worker::awaitOthers();
+    QStringList results;
+    for (const auto& document : documents) {
         try {
-            SimpleStockDocument loss(lossKind);
-            loss.startNew();
-            loss.enterScan("6901", asker);
-            loss.lines.current().set("SCPH", i % 2 ? "B1" : "B2");
-            const Row second = loss.appendLine();
-            second.copyFrom(loss.lines.at(0));
-            second.set("SCPH", i % 2 ? "B2" : "B1");
-            done += loss.post(Posting::Audit, [](const QString&) { return true; });
+            document->post(Posting(words[2].toInt()), [](const QString&) { return true; });
+            results << "done";
         } catch (const Failure& failure) {
-            if (!failure.text().contains("将为负数") && failure.text() != "无符合条件的药品！")
-                return failure.text();
+            results << failure.text();
         }
     }
-    return QString::number(done);
+    return results.join("\n");
 });
 
-TEST_P(SimpleStock, NoQuantityIsLostBetweenWorkstations) {
-    run->execute("update KC_KCDTB set KCSL = 25, KYSL = 25, KCJE = 100");
-    std::vector<std::unique_ptr<QProcess>> stations;
-    for (int i = 0; i < 4; ++i)
-        stations.push_back(lossWorker.start(addressOf(run->set)));
-    int done = 0;
-    for (const auto& station : stations) {
-        const QString result = Worker::resultOf(*station);
-        bool isNumber = false;
-        done += result.toInt(&isNumber);
-        EXPECT_TRUE(isNumber) << result.toStdString();
+TEST_P(SimpleStock, OneOfSeveralWorkstationsPostsADocument) {
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    loss.enterScan("6901", asker);
+    loss.enterScan("+7", asker);
+    loss.save(SaveMode::Button);
+    for (const char* posting : {"1", "0", "1"}) {
+        QStringList told =
+            postWorker.runTogether(QList<QStringList>(4, addressOf(run->set) << posting << loss.number()));
+        EXPECT_EQ(told.removeAll("done"), 1);
+        for (const QString& refusal : std::as_const(told))
+            EXPECT_TRUE(refusal.contains("请重新打开")) << refusal.toStdString();
+        const bool audited = *posting == '1';
+        EXPECT_EQ(stock("A1", "B1").number("KCSL"), audited ? 0 : 4);
+        EXPECT_EQ(stock("A1", "B1").number("KCJE"), audited ? 0 : 10);
+        EXPECT_EQ(stock("A1", "B2").number("KYSL"), audited ? 7 : 10);
+        EXPECT_EQ(stock("A1", "B2").number("KCJE"), audited ? 21 : 30);
     }
-    EXPECT_EQ(done, 25) << "forty were tried";
+}
+
+TEST_P(SimpleStock, NoQuantityIsLostBetweenWorkstations) {
+    QList<QStringList> stations;
+    for (int station = 0; station < 4; ++station) {
+        stations << (addressOf(run->set) << "1");
+        for (int i = 0; i < 10; ++i) {
+            SimpleStockDocument loss(lossKind);
+            open(loss);
+            loss.enterScan("6901", asker);
+            loss.enterScan("6901", asker);
+            // Whoever locked them line by line would wait in a circle.
+            type(loss, loss.lines.at(i % 2), "SCPH", "B2");
+            loss.save(SaveMode::Button);
+            stations.last() << loss.number();
+        }
+    }
+    run->execute("update KC_KCDTB set KCSL = 25, KYSL = 25, KCJE = 100");
+    const QStringList results = postWorker.runTogether(stations).join("\n").split("\n");
+    EXPECT_EQ(results.count("done"), 25);
+    EXPECT_EQ(results.count("审核通过后，当前行药品的可用库存数量(0)将为负数！"), 15);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 0);
-    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 0);
+    EXPECT_EQ(stock("A1", "B2").number("KCSL"), 0);
     EXPECT_EQ(run->value("select count(*) from BSD_ZB where SH = 'T'").toInt(), 25);
 }
 
