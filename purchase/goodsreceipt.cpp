@@ -390,36 +390,25 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     }
 }
 
-void GoodsReceipt::completeImported(int first) {
-    QStringList unknown;
-    for (int i = first; i < lines.count(); ++i) {
-        const Row line = lines.at(i);
-        line.set("XH", i + 1);
-        const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
-        const Dataset found = FormDM->MainConnection->select(
-            QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
-            {line.text("YP" + key)}, "BM_YP");
-        if (found.isEmpty()) {
-            unknown << line.text("XH");
-            continue;
-        }
-        const RowView drug = found.at(0);
-        completeFromDrug(line, drug);
-        const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
-        line.set("CKBM", storehouse.code);
-        line.set("CKMC", storehouse.name);
-        place(line, drug);
-        const bool hasPackages = line.number("JS") + line.number("SS") > 0;
-        if (line.number("SL") > 0 && !hasPackages)
-            CalcLinePackages("SL", line);
-        else if (line.number("SL") == 0 && hasPackages)
-            CalcLinePackages("SS", line);
-        priceImported(line, drug);
-    }
-    recalculateTotals();
-    if (!unknown.isEmpty())
-        throw Failure("以下各行在[药品资料]中没有对应的药品，请补填[药品编码]，否则不会保存。\n序号：" +
-                      unknown.join("、"));
+void GoodsReceipt::completeImported(const Row& line) {
+    const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
+    const Dataset found = FormDM->MainConnection->select(
+        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
+        {line.text("YP" + key)}, "BM_YP");
+    if (found.isEmpty())
+        throw Failure("[药品资料]中没有该药品！");
+    const RowView drug = found.at(0);
+    completeFromDrug(line, drug);
+    const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
+    line.set("CKBM", storehouse.code);
+    line.set("CKMC", storehouse.name);
+    place(line, drug);
+    const bool hasPackages = line.number("JS") + line.number("SS") > 0;
+    if (line.number("SL") > 0 && !hasPackages)
+        CalcLinePackages("SL", line);
+    else if (line.number("SL") == 0 && hasPackages)
+        CalcLinePackages("SS", line);
+    priceImported(line, drug);
 }
 
 void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {

@@ -231,8 +231,9 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     second.set("DJ", 7);
     second.set("LSJ", 13);
     second.set("CKBM", "elsewhere");
-    receipt.appendLine().set("YPTM", "unknown");
-    EXPECT_THROW(receipt.completeImported(1), Failure) << "the rest is complete all the same";
+    receipt.completeImported(first);
+    receipt.completeImported(second);
+    receipt.recalculateTotals();
     EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
     EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
     EXPECT_EQ(first.number("SS"), 3);
@@ -243,6 +244,9 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     EXPECT_EQ(second.number("LSJ"), 13);
     EXPECT_EQ(second.text("CKBM"), "0101");
     EXPECT_EQ(receipt.head().number("ZHJ"), 5 + 184 + 140);
+    const Row unknown = receipt.appendLine();
+    unknown.set("YPTM", "nowhere");
+    EXPECT_THROW(receipt.completeImported(unknown), Failure);
 }
 
 // --- several workstations
