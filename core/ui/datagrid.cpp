@@ -265,7 +265,7 @@ void DataGrid::updateTotals() {
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
-                                        sumOf(column), true);
+                                        sumOf(column));
     }
 }
 
@@ -899,13 +899,24 @@ void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
         edit();
 }
 
+void DataGrid::offerLayoutEditor(const QPoint& at) {
+    QMenu menu(this);
+    menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
+    menu.exec(at);
+}
+
+void DataGrid::contextMenuEvent(QContextMenuEvent* event) {
+    if (event->reason() == QContextMenuEvent::Keyboard && !layoutKey.isEmpty())
+        offerLayoutEditor(viewport()->mapToGlobal(titleRect(currentField()).bottomLeft()));
+    else
+        event->ignore();
+}
+
 bool DataGrid::viewportEvent(QEvent* event) {
     if (event->type() == QEvent::ContextMenu && !layoutKey.isEmpty()) {
         const auto* where = static_cast<QContextMenuEvent*>(event);
         if (where->pos().y() < bodyTop() && where->reason() == QContextMenuEvent::Mouse) {
-            QMenu menu(this);
-            menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
-            menu.exec(where->globalPos());
+            offerLayoutEditor(where->globalPos());
             return true;
         }
     }
