@@ -107,6 +107,16 @@ Row Document::appendLine() {
     return line;
 }
 
+void Document::tidyLines() {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (lines.at(i).isEmpty("YPBM"))
+            lines.remove(lines.at(i));
+    for (int i = 0; i < lines.count(); ++i) {
+        lines.at(i).set("ID", number());
+        lines.at(i).set("XH", i + 1);
+    }
+}
+
 void Document::removeLine(const Row& line) {
     if (isAudited() || !line)
         return;
@@ -142,16 +152,11 @@ void Document::enterScan(const QString& text, Asker& asker) {
 }
 
 void Document::checkLines(SaveMode mode) {
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).isEmpty("YPBM"))
-            lines.remove(lines.at(i));
+    tidyLines();
     if (lines.isEmpty())
         throw CheckFailure("还没有填写药品明细呢！", "YPBM");
-    for (int i = 0; i < lines.count(); ++i) {
+    for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
-        lines.at(i).set("XH", i + 1);
-        lines.at(i).set("ID", number());
-    }
     FillDocumentSummary(kind.code, head(), summaryDetail(lines.at(0)));
 }
 

@@ -257,13 +257,11 @@ void TFormCG_RKD::import() {
         return;
     perform({}, [&] {
         requireFilled(receipt().head(), "BMBM", "部门");
-        Dataset& lines = receipt().lines;
-        if (ImportData(this, "RKD", importFields, lines,
-                       [this](const Row& line) { receipt().completeImported(line); }) == 0)
-            return;
-        for (int i = 0; i < lines.count(); ++i)
-            lines.at(i).set("XH", i + 1);
-        receipt().recalculateTotals();
+        const auto complete = [this](const Row& line) { receipt().completeImported(line); };
+        if (ImportData(this, "RKD", importFields, receipt().lines, complete) > 0) {
+            receipt().tidyLines();
+            receipt().recalculateTotals();
+        }
     });
     refresh();
 }

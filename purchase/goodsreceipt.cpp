@@ -17,6 +17,11 @@ namespace {
 
 const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
 
+// What the drug cost last, or should cost.
+double expectedPrice(const RowView& drug) {
+    return drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ");
+}
+
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
@@ -245,7 +250,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     line.set("SS", 1);
     fillSellingPrices(line, drug);
     place(line, drug);
-    priceLine(line, drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+    priceLine(line, expectedPrice(drug));
     recalculateTotals();
     if (entry == DrugEntry::SupervisionCode)
         AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
@@ -396,7 +401,7 @@ void GoodsReceipt::completeImported(const Row& line) {
         QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
         {line.text("YP" + key)}, "BM_YP");
     if (found.isEmpty())
-        throw Failure("在[药品资料]中没有对应的药品！");
+        throw Failure("[药品资料]中没有该药品！");
     const RowView drug = found.at(0);
     completeFromDrug(line, drug);
     const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
@@ -425,16 +430,25 @@ void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {
             line.set(field, complete.value(field));
 }
 
+// All prices follow from the one that the workbook has, or from the drug's.
 void GoodsReceipt::priceImported(const Row& line, const RowView& drug) {
-    const LineDefaults defaults{FormDM->DefaultTaxRate, head().number("ZDZK")};
-    if (line.number(rules_.purchasePriceField) == 0) {
-        line.set(rules_.purchasePriceField, drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
-        refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
-    }
-    if (line.number("JE") == 0)
-        refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
-    else if (line.number("HJ") == 0)
-        line.set("HJ", RoundMoney(line.number("JE") + line.number("SE")));
+    const double amount = line.number("JE"), tax = line.number("SE"), total = line.number("HJ");
+    QString known = rules_.purchasePriceField;
+    for (const char* other : {"DJ", "DJ_HS"})
+        if (line.number(known) == 0 && line.number(other) != 0)
+            known = other;
+    if (line.number(known) == 0)
+        line.set(known, expectedPrice(drug));
+    line.set("ZK", head().number("ZDZK"));
+    if (line.number("RT") == 0)
+        line.set("RT", FormDM->DefaultTaxRate);
+    refuse(CalcPurchaseLineAmounts(known, line, rules_));
+    if (amount == 0)
+        return;
+    // The invoice's own amounts stay, however they were rounded.
+    line.set("JE", amount);
+    line.set("SE", tax != 0 ? tax : total != 0 ? total - amount : line.number("SE"));
+    line.set("HJ", total != 0 ? total : RoundMoney(amount + line.number("SE")));
 }
 
 // --- checks

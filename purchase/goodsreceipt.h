@@ -30,7 +30,7 @@ public:
     // A supplier as a typed text or an exact code means it. False when the user cancelled.
     bool enterSupplier(const QString& text, bool typed, Asker& asker);
     void enterStorehouse(const Row& line, const CodeName& storehouse);
-    // Completes a line that an import brings. A Failure when there is no such drug.
+    // Gives a line from a workbook what that doesn't say. Refused when it names no drug.
     void completeImported(const Row& line);
 
 protected:
