@@ -346,7 +346,8 @@ void DocumentForm::showPictures() {
 void DocumentForm::enterScan() {
     const QString text = barCode_->text().trimmed();
     if (text.isEmpty()) {
-        focusNextChild();
+        // Later, or the key that is still on its way would move on from there.
+        QTimer::singleShot(0, this, [this] { focusNextChild(); });
         return;
     }
     if (canEdit())

@@ -265,7 +265,7 @@ void DataGrid::updateTotals() {
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
-                                        sumOf(column), true);
+                                        sumOf(column));
     }
 }
 
