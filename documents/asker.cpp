@@ -2,7 +2,6 @@
 
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
-#include "masterdata/dialogs.h"
 
 bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;
@@ -16,6 +15,9 @@ RowView WindowAsker::pickPartner(const Dataset& found) {
 }
 RowView WindowAsker::pickBatch(const Dataset& found) {
     return PickBatchFromResults(owner_, found);
+}
+std::optional<CodeName> WindowAsker::pickStorehouse(const QString& department) {
+    return ChooseStorehouse(owner_, department);
 }
 QString WindowAsker::pickName(const QString& caption, const QString& table, const QString& text) {
     return ChooseCode(owner_, caption, table, text).value_or(CodeName()).name;

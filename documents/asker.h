@@ -1,4 +1,5 @@
 #pragma once
+#include "masterdata/dialogs.h"
 #include "masterdata/search.h"
 
 #include <QStringList>
@@ -15,6 +16,7 @@ public:
     virtual RowView pickDrug(const Dataset& found) = 0;
     virtual RowView pickPartner(const Dataset& found) = 0;
     virtual RowView pickBatch(const Dataset& found) = 0;
+    virtual std::optional<CodeName> pickStorehouse(const QString& department) = 0;
     // One of the names in a table of codes that a text may mean; "" when the user cancels.
     virtual QString pickName(const QString& caption, const QString& table, const QString& text) = 0;
     // The code of a drug that the user adds now, "" when he doesn't.
@@ -28,6 +30,7 @@ public:
     RowView pickDrug(const Dataset& found) override;
     RowView pickPartner(const Dataset& found) override;
     RowView pickBatch(const Dataset& found) override;
+    std::optional<CodeName> pickStorehouse(const QString& department) override;
     QString pickName(const QString& caption, const QString& table, const QString& text) override;
     QString addDrug() override;
 

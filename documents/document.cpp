@@ -184,18 +184,17 @@ void Document::renumber(const QString& number) {
         codes.at(i).set("DJID", number);
 }
 
-QString Document::save(SaveMode mode) {
+void Document::save(SaveMode mode) {
     if (!isOpen())
-        return {};
+        return;
     if (isAudited()) {
         if (mode == SaveMode::BeforeOutput) // nothing to check or to store
-            return {};
+            return;
         throw Failure("该单已审核通过，不能修改！");
     }
     checkHeader();
     checkLines(mode);
 
-    const QString wanted = number();
     const bool isFirst = isNew();
     for (int tries = 1;; ++tries) {
         try {
@@ -210,7 +209,7 @@ QString Document::save(SaveMode mode) {
                 if (isFirst)
                     SaveDocumentNumber(transaction, kind.code, number());
             });
-            break;
+            return;
         } catch (const DatabaseFailure& failure) {
             // Another workstation took the same number: this document gets the next one.
             if (!isFirst || failure.kind != DatabaseFailure::Duplicate || tries == 5)
@@ -218,15 +217,13 @@ QString Document::save(SaveMode mode) {
             renumber(NextDocumentNumber(kind.code));
         }
     }
-    return number() == wanted ? QString()
-                              : QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number());
 }
 
 void Document::checkUnaudit(const RowView& storedHeader) const {
     if (kind.hasVoucher && !storedHeader.isEmpty("PZH"))
-        throw Failure("该单已记帐，取消审核前，请先反记帐(编制)！");
+        throw CheckFailure("该单已记帐，取消审核前，请先反记帐(编制)！", {});
     if (kind.settles && storedHeader.number("EJS") != storedHeader.number("XJS"))
-        throw Failure("该单已有其它相关结算记录，不能取消审核！");
+        throw CheckFailure("该单已有其它相关结算记录，不能取消审核！", {});
 }
 
 void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
@@ -242,6 +239,8 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
     const QString action = actionText(posting);
     if (audit)
         save(SaveMode::BeforeAudit);
+    else
+        checkUnaudit(head());
 
     QList<StockMove> moves = stockMoves();
     if (!audit)
@@ -294,6 +293,8 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
 void Document::remove() {
     if (isAudited())
         throw Failure("该单已审核通过，不能删除！");
+    if (isNew()) // somebody else may have saved another one under its number
+        return close();
     const QString removed = number();
     FormDM->MainConnection->write([&](Transaction& transaction) {
         const Dataset stored = lockedHeader(transaction);

@@ -60,8 +60,8 @@ public:
         return isOpen() && !isAudited() && (header.hasChanges() || lines.hasChanges());
     }
 
-    // Checks and stores. Answers what the user should know besides: that another number was taken.
-    QString save(SaveMode mode);
+    // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
+    void save(SaveMode mode);
     // Saves (an audit), plans, asks, writes. False when the user answered a question with No.
     bool post(Posting posting, const std::function<bool(const QString& question)>& ask);
     void remove();
@@ -70,6 +70,7 @@ public:
     void removeLine(const Row& line);
     virtual void recalculateTotals() = 0;
     void requireDrug(const RowView& line) const;
+    virtual QString stockDepartment() const = 0; // whose stock and staff the document uses
 
     // --- what the user enters. The first step accepts, replaces or refuses a value and may do more, such as
     // adding lines; the second follows once the value is stored.

@@ -60,13 +60,15 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     column->addLayout(bottom);
 
     for (FieldForm* form : {header_, footer_}) {
-        form->entryRule = [this](Row, const QString& field, const QString& text) {
+        form->entryRule = [this, form](Row, const QString& field, const QString& text) {
             EntryResult result;
             perform({}, [&] {
                 WindowAsker asker(this);
                 result = document_->enterField(field, text, asker);
             });
             refresh();
+            if (!result && !text.isEmpty())
+                form->focusBox(field); // to try another text
             return result;
         };
         form->changed = [this](const QString& field) {
@@ -93,12 +95,14 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     grid_->buttonPressed = [this](Row line, const QString& field) {
         perform({}, [&] { lineButton(line, field); });
     };
-    grid_->activated = [this](Row line, const QString&) { ShowDrugPictures(this, line.text("YPBM")); };
+    grid_->activated = [this](Row, const QString&) { showPictures(); };
+    grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
     grid_->moved = [this] { showCurrentDrug(); };
     grid_->pastEnd = [this] {
         if (!canEdit())
             return;
-        if (RowView last = document_->lines.at(document_->lines.count() - 1); !last.isEmpty("YPBM"))
+        const Dataset& lines = document_->lines;
+        if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty("YPBM"))
             document_->appendLine();
         grid_->focusCell("YPBM");
     };
@@ -146,7 +150,7 @@ QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& na
     button->setObjectName(name);
     auditButtons_->addWidget(button);
     whenAudited_ << button;
-    connect(button, &QPushButton::clicked, this, run);
+    connect(button, &QPushButton::clicked, this, [this, run] { perform({}, run); });
     return button;
 }
 
@@ -161,6 +165,18 @@ bool DocumentForm::perform(const QString& failurePrefix, const std::function<voi
             focusOn(failure);
         }
     });
+    return done;
+}
+
+bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {
+    const QString wanted = document_->number();
+    const bool done = perform(failurePrefix, action);
+    const QString number = document_->number();
+    number_->setText(number);
+    refresh();
+    if (!number.isEmpty() && number != wanted)
+        MsgBox(this, QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number), "提示：",
+               QMessageBox::Information);
     return done;
 }
 
@@ -241,15 +257,8 @@ void DocumentForm::browse(bool back) {
 // --- what is done with it
 
 void DocumentForm::save() {
-    if (!document_->isOpen() || document_->isAudited())
-        return;
-    QString notice;
-    if (!perform("保存失败！", [&] { notice = document_->save(SaveMode::Button); }))
-        return;
-    number_->setText(document_->number());
-    refresh();
-    MsgBox(this, "保存成功！" + (notice.isEmpty() ? QString() : "\n\n" + notice), "提示：",
-           QMessageBox::Information);
+    if (canEdit() && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
+        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 
 void DocumentForm::pressAudit() {
@@ -265,16 +274,21 @@ void DocumentForm::post(Posting posting) {
         return;
     const QString action = actionText(posting);
     bool posted = false;
-    perform(action + "失败！", [&] {
+    performSave(action + "失败！", [&] {
         const WaitCursor wait;
         WindowAsker asker(this);
         posted = document_->post(posting, [&](const QString& question) { return asker.confirm(question); });
     });
-    number_->setText(document_->number());
-    refresh();
+    if (!posted)
+        return;
     grid_->setFocus(); // the pressed button is disabled now
-    if (posted && FormDM->ShowSuccessMessage)
+    if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+}
+
+void DocumentForm::focusAudit() {
+    if (audit_->isEnabled())
+        audit_->setFocus();
 }
 
 void DocumentForm::removeDocument() {
@@ -291,9 +305,8 @@ void DocumentForm::removeDocument() {
 
 void DocumentForm::exportLines() {
     if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Export") ||
-        !perform("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
+        !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
-    refresh();
     ExportToExcel(this, *grid_, FormDM->CompanyName + layout_.caption);
 }
 
@@ -309,9 +322,8 @@ Report DocumentForm::report() {
 
 void DocumentForm::print() {
     if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Print") ||
-        !perform("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
+        !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
-    refresh();
     perform("打印失败！", [&] {
         if (printReport(this, GetDocumentPrintFormat(document_->kind.code), report()))
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
@@ -319,8 +331,16 @@ void DocumentForm::print() {
 }
 
 void DocumentForm::deleteLine() {
-    if (canEdit())
-        perform({}, [&] { document_->removeLine(document_->lines.current()); });
+    if (!canEdit())
+        return;
+    perform({}, [&] { document_->removeLine(document_->lines.current()); });
+    if (document_->lines.isEmpty()) // there is always one to type into
+        document_->appendLine();
+}
+
+void DocumentForm::showPictures() {
+    if (const RowView line = document_->lines.current())
+        ShowDrugPictures(this, line.text("YPBM"), document_->stockDepartment());
 }
 
 void DocumentForm::enterScan() {
@@ -342,9 +362,9 @@ void DocumentForm::enterScan() {
 void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
     WindowAsker asker(this);
     for (qsizetype i = 0; i < drugs.size(); ++i) {
-        if (i > 0)
+        if (i > 0 && !document_->lines.current().isEmpty("YPBM"))
             document_->appendLine();
-        document_->enterDrug(drugs[i], DrugEntry::Picked, asker);
+        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker); }); // one refusal stops no other
     }
 }
 
@@ -368,8 +388,7 @@ bool DocumentForm::runCommand(int command) {
     if (!document_->isOpen())
         return false;
     if (command == 404) {
-        if (const RowView line = document_->lines.current())
-            ShowDrugPictures(this, line.text("YPBM"));
+        showPictures();
         return true;
     }
     if (command == 409) {
@@ -420,6 +439,7 @@ bool DocumentForm::runCommand(int command) {
 }
 
 void DocumentForm::closeEvent(QCloseEvent* event) {
+    finishEntry(this); // what is being typed is a change, too
     if (document_->hasUnsavedChanges() && !Confirm(this, "数据还没有保存，您确信要退出吗？"))
         event->ignore();
     else

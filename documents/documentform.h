@@ -1,10 +1,10 @@
 #pragma once
 #include "core/print/report.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/windows.h"
 #include "documents/document.h"
-#include "masterdata/commandbar.h"
 
 class QHBoxLayout;
 class QLabel;
@@ -47,6 +47,8 @@ protected:
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
+    // The same for an action that saves the document, perhaps under another number.
+    bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     CommandBar* commands() { return commands_; }
     QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
@@ -54,6 +56,7 @@ protected:
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
+    void focusAudit(); // the step that is left, unless it is done
     // Takes codes from a picker for the current line and those after it.
     void enterPickedDrugs(const QStringList& drugs);
 
@@ -62,6 +65,7 @@ protected:
 private:
     QLayout* buildCommands();
     void showCurrentDrug();
+    void showPictures();
     void leaveNumberBox();
     void startNew();
     void browse(bool back);

@@ -24,6 +24,29 @@ QList<QVariantList> sortedKeys(QList<QVariantList> keys) {
     return keys;
 }
 
+// One statement for many rows, but few texts for any number of them, so that they stay prepared.
+int groupOf(qsizetype left) {
+    return left >= 40 ? 40 : left >= 8 ? 8 : 1;
+}
+
+void insertMissing(Database& database, const TableInfo& info, const Dataset& rows) {
+    QStringList names;
+    for (const Column& column : rows.columns())
+        names << column.name;
+    const QString one = "(" + QStringList(names.size(), "?").join(", ") + ")";
+    for (int first = 0; first < rows.count();) {
+        const int group = groupOf(rows.count() - first);
+        QVariantList values;
+        for (int i = first; i < first + group; ++i)
+            for (const QString& name : names)
+                values << rows.at(i).value(name);
+        database.execute(QString("insert into %1 (%2) values %3 on conflict do nothing")
+                             .arg(info.name, names.join(", "), QStringList(group, one).join(", ")),
+                         values);
+        first += group;
+    }
+}
+
 Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys,
              const QString& ending) {
     Dataset result = Dataset::ofTable(info.name);
@@ -34,9 +57,8 @@ Dataset read(Database& database, const TableInfo& info, const QList<QVariantList
         condition << part + " = ?";
     const QString one = "(" + condition.join(" and ") + ")";
 
-    // Few texts for any number of keys, so that the statements stay prepared: the last key fills up a group.
     for (qsizetype first = 0; first < keys.size();) {
-        const int group = keys.size() - first >= 40 ? 40 : keys.size() - first >= 8 ? 8 : 1;
+        const int group = groupOf(keys.size() - first);
         QVariantList values;
         for (int i = 0; i < group; ++i)
             values << keys[first + i];
@@ -69,25 +91,16 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
                 key << present.at(i).value(part);
             known << keyText(key);
         }
+        Dataset missing = Dataset::ofTable(table);
         for (const QVariantList& key : sorted) {
             if (known.contains(keyText(key)))
                 continue;
-            Dataset fresh = Dataset::ofTable(table);
-            const Row row = fresh.append();
+            const Row row = missing.append();
             for (int i = 0; i < key.size(); ++i)
                 row.set(info.key[i], key[i]);
             create(row);
-            QStringList names;
-            QVariantList values;
-            for (const Column& column : fresh.columns())
-                if (!row.isEmpty(column.name) || info.isKey(column.name)) {
-                    names << column.name;
-                    values << row.value(column.name);
-                }
-            database.execute(QString("insert into %1 (%2) values (%3) on conflict do nothing")
-                                 .arg(info.name, names.join(", "), QStringList(names.size(), "?").join(", ")),
-                             values);
         }
+        insertMissing(database, info, missing);
     }
     return read(database, info, sorted, database.forUpdate());
 }

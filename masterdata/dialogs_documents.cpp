@@ -7,6 +7,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
@@ -71,8 +72,7 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
                     .caption = "参考单据-" + request.title,
                     .prompt = "单据编号",
                     .key = "ID",
-                    .filters = filters,
-                    .width = 960};
+                    .filters = filters};
     list.columns << GridColumn{.field = "ID", .width = 140};
     for (const QString& name : request.columns)
         if (const Column* column = table->column(name); column && !names.contains(column->name)) {
@@ -166,7 +166,7 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber) {
     layout->addWidget(top, 1);
     layout->addWidget(bottom, 2);
     layout->addWidget(close, 0, Qt::AlignRight);
-    dialog.resize(840, 480);
+    dialog.resize(dialog.sizeHint().width(), 480);
     runDialog(dialog);
 }
 
@@ -183,8 +183,7 @@ void SearchInDocument(QWidget* owner, Dataset& lines,
                                 {.field = "YPGG", .width = 100},
                                 {.field = "SCCJ", .width = 150}},
                     .all = lines,
-                    .key = "YPBM",
-                    .width = 720};
+                    .key = "YPBM"};
     for (const char* field : {"SCPH", "SL", "SPSL"})
         if (lines.has(field))
             list.columns << GridColumn{.field = field, .width = 80};
@@ -268,6 +267,7 @@ std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const
             dialog.accept();
         });
     }));
+    EnterAsTab(&dialog, {password});
     (name->value().isEmpty() ? static_cast<QWidget*>(name) : password)->setFocus();
     return runDialog(dialog) ? signer : std::nullopt;
 }

@@ -64,8 +64,7 @@ PickerList batchList(const QString& kind, bool showQuantities) {
             .caption = "<<生产批号>>选择",
             .columns = batchColumns(showQuantities),
             .prompt = "生产批号、仓库或供货商",
-            .key = "SCPH",
-            .width = 800};
+            .key = "SCPH"};
 }
 
 Dataset categoriesOf(const QString& table, const QString& where = "1=1") {
@@ -79,8 +78,7 @@ PickerList drugList(const QString& name, const QString& caption) {
             .columns = drugColumns,
             .searchFields = {"全部", "编码", "条码", "名称", "简拼", "规格", "剂型", "通用名称", "生产厂家",
                              "货位编号"},
-            .categories = categoriesOf("BM_YPLB"),
-            .width = 1100};
+            .categories = categoriesOf("BM_YPLB")};
 }
 
 // Condition on BM_YP for what the picker's boxes say.
@@ -249,11 +247,8 @@ std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind) {
 RowView PickPartnerFromResults(QWidget* owner, const Dataset& found) {
     if (found.count() == 1)
         return found.at(0); // whatever he may see: he named it
-    PickerList list{.name = "TFormShowWLDW",
-                    .caption = "<<往来单位>>选择",
-                    .columns = partnerColumns,
-                    .all = found,
-                    .width = 780};
+    PickerList list{
+        .name = "TFormShowWLDW", .caption = "<<往来单位>>选择", .columns = partnerColumns, .all = found};
     const bool members = !LacksRight(nullptr, "HY_SEE"), suppliers = !LacksRight(nullptr, "SEE_GHS");
     for (int i = list.all.count() - 1; i >= 0; --i) {
         const int kind = list.all.at(i).integer("DWLX");
@@ -271,8 +266,7 @@ static std::optional<CodeName> chooseCode(QWidget* owner, const QString& name, c
                              .caption = QString("<<%1>>选择").arg(caption),
                              .columns = {{.field = "BM", .width = 100}, {.field = "MC", .width = 280}},
                              .all = std::move(rows),
-                             .search = search,
-                             .width = 460});
+                             .search = search});
 }
 
 std::optional<CodeName> ChooseStorehouse(QWidget* owner, const QString& department) {
@@ -296,13 +290,12 @@ std::optional<CodeName> ChooseCode(QWidget* owner, const QString& caption, const
 std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& present) {
     PickerList list{.name = "TFormChoiceJyfw",
                     .caption = "<<经营范围>>选择",
-                    .columns = {{.field = "BM", .width = 80}, {.field = "MC", .width = 300}},
+                    .columns = {{.field = "BM", .width = 80}, {.field = "MC", .width = 360}},
                     .all = LoadCodeList("BM_JYFW"),
                     .key = "MC",
                     .several = true,
                     .currentCounts = false,
-                    .okText = "确定[&O]",
-                    .width = 520};
+                    .okText = "确定[&O]"};
     const Dataset scopes = list.all;
     for (int i = 0; i < scopes.count(); ++i)
         if (present.contains(scopes.at(i).text("MC")))

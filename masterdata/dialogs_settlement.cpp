@@ -28,8 +28,8 @@ public:
             lines_.setCurrent(lines_.at(0));
 
         grid_ =
-            new DataGrid(&lines_, {{.field = "MC", .caption = "结算方式", .width = 150},
-                                   {.field = "JSJE", .caption = "结算金额", .width = 110, .editable = true}});
+            new DataGrid(&lines_, {{.field = "MC", .caption = "结算方式", .width = 180},
+                                   {.field = "JSJE", .caption = "结算金额", .width = 130, .editable = true}});
         grid_->setObjectName("DBGridEh1");
         grid_->setReadOnly(audited);
         grid_->setFooter("MC", {"JSJE"});
@@ -47,7 +47,7 @@ public:
         layout->addWidget(grid_);
         layout->addWidget(sum_);
         layout->addWidget(ok);
-        resize(360, 360);
+        resize(sizeHint().width(), 360);
         grid_->focusCell("JSJE");
         showSum();
     }
@@ -62,7 +62,6 @@ private:
             line.copyFrom(method);
             line.set("ID", header_.value("ID"));
             line.set("XH", lines_.count());
-            line.set("JSJE", 0);
         }
         if (limits_.insured != 0)
             if (const Row line = lines_.find({{"LX", InsuranceCard}}))

@@ -66,7 +66,7 @@ public:
         layout->addWidget(scan_);
         layout->addWidget(grid_, 1);
         layout->addLayout(buttons);
-        resize(520, 440);
+        resize(sizeHint().width(), 440);
         scan_->setFocus();
         showCodes();
     }
@@ -129,8 +129,14 @@ private:
     BridgeBatch askBridge(const QString& code) {
         BridgeBatch found;
         if (bridgeAnswers_)
-            bridgeAnswers_ =
-                attempt(this, {}, [&] { found = BridgeGetBatchInfo(code, dataType).value_or(found); });
+            attempt(this, {}, [&] {
+                try {
+                    found = BridgeGetBatchInfo(code, dataType).value_or(found);
+                } catch (const BridgeSilent&) {
+                    bridgeAnswers_ = false;
+                    throw;
+                }
+            });
         return found;
     }
 
@@ -150,8 +156,7 @@ private:
                                     {.field = "SJ", .caption = "入库时间", .width = 150}},
                         .prompt = "电子监管码",
                         .key = "CODE",
-                        .several = true,
-                        .width = 480};
+                        .several = true};
         // In stock is what came in more often than it went out.
         list.all = FormDM->MainConnection->select(
             "select CODE, max(SJ) as SJ from JG_JGDTB where YPBM = ? and SCPH = ? and BMBM in (?, ?) and SH "
@@ -182,7 +187,7 @@ private:
 } // namespace
 
 void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString& dataType,
-                             const RowView& header, const Row& line, Dataset&, Dataset& codes) {
+                             const RowView& header, const Row& line, Dataset& codes) {
     SupervisionCodes dialog(owner, "TFormInputJGBM1", kind, header, line, codes, true);
     dialog.dataType = dataType;
     runDialog(dialog);
@@ -190,7 +195,7 @@ void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString&
 }
 
 void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView& header, const Row& line,
-                              Dataset&, Dataset& codes) {
+                              Dataset& codes) {
     SupervisionCodes dialog(owner, "TFormInputJGBM2", kind, header, line, codes, false);
     runDialog(dialog);
     dialog.completeLine();

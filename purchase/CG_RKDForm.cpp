@@ -30,7 +30,7 @@ DocumentLayout describe() {
           .kind = FieldKind::Combo,
           .name = "ComboBox_PJLX",
           .choices = invoiceKinds},
-         {.field = "PJHM", .caption = "票据号码："}},
+         {.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2}},
         {{.field = "BMBM",
           .caption = "部门：",
           .kind = FieldKind::Combo,
@@ -41,7 +41,7 @@ DocumentLayout describe() {
           .kind = FieldKind::Combo,
           .choices = choicesOf(QStringList{"30", "50", "100", "270", "360"}),
           .freeText = true},
-         {.field = "BZ", .caption = "备注："}},
+         {.field = "PJHM", .caption = "票据号码："}},
     };
     layout.columns = {
         {.field = "XH"},
@@ -68,9 +68,9 @@ DocumentLayout describe() {
         {.field = "SE", .editable = true, .visible = false},
         {.field = "HJ", .editable = true, .visible = false},
         {.field = "ZKJE", .visible = false},
-        {.field = "PFJ", .editable = true, .visible = false},
-        {.field = "LSJ", .editable = true, .visible = false},
-        {.field = "HYJ", .editable = true, .visible = false},
+        {.field = "PFJ", .editable = true, .times = "SL", .visible = false},
+        {.field = "LSJ", .editable = true, .times = "SL", .visible = false},
+        {.field = "HYJ", .editable = true, .times = "SL", .visible = false},
         {.field = "JS", .editable = true},
         {.field = "SS", .editable = true},
         {.field = "CKBM", .editable = true, .button = CellButton::WhenCurrent, .visible = false},
@@ -83,7 +83,7 @@ DocumentLayout describe() {
          .visible = false},
         {.field = "BZ", .editable = true},
     };
-    layout.sums = {"SL", "JE", "SE", "HJ", "ZKJE", "JS", "SS"};
+    layout.sums = {"SL", "JE", "SE", "HJ", "ZKJE", "PFJ", "LSJ", "HYJ", "JS", "SS"};
     layout.costColumns = "[YJ][YJ_HS][ZK][DJ][DJ_HS][JE][HJ]";
     const bool seesAmounts = !FormDM->HideCost();
     auto* assign = new QPushButton("结算金额分配(&F)");
@@ -109,7 +109,7 @@ const QList<ImportField> importFields = {{"YPBM", "药品编码", false, "BM_YP"
                                          {"SCPH", "生产批号"},
                                          {"SCRQ", "生产日期"},
                                          {"YXQZ", "有效期至"},
-                                         {"SL", "数量", true},
+                                         {"SL", "数量"},
                                          {"JS", "件数"},
                                          {"SS", "散数"},
                                          {"DJ", "单价"},
@@ -131,18 +131,20 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     : DocumentForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
     WriteLog("进入[" + windowTitle() + "]");
     commands()->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
+    balances_ = new QLabel(this);
+    balances_->setContentsMargins(0, 0, 12, 0);
+    lineTools()->addWidget(balances_);
     addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1",
                    &GoodsReceipt::lastSupplierPrices);
     // With markups the selling prices follow from the purchase price.
     addPriceChoice("分部门填写售价", "CheckBox_Price2", "DJ2", &GoodsReceipt::pricesByDepartment)
         ->setVisible(!FormDM->JG_AUTO);
-    balances_ = new QLabel(this);
-    lineTools()->addWidget(balances_);
 
     assign_ = findChild<QPushButton*>("btAssignJE");
     connect(assign_, &QPushButton::clicked, this, [this] {
-        if (AssignSettlement(this, receipt().head(), receipt().settlement, receipt().methods()))
-            refresh();
+        AssignSettlement(this, receipt().head(), receipt().settlement, receipt().methods());
+        refresh();
+        focusAudit();
     });
     addAuditButton("结算历程(&H)", "btJSLC",
                    [this] { ShowSettlementHistory(this, receipt().head(), "RKD"); });
@@ -177,7 +179,7 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
 
 void TFormCG_RKD::refresh() {
     DocumentForm::refresh();
-    assign_->setEnabled(canEdit() && receipt().method() && receipt().method().integer("LX") == 9);
+    assign_->setEnabled(receipt().method() && receipt().method().integer("LX") == 9);
     if (!receipt().isOpen()) {
         balances_->clear();
         balancesOf_.clear();
@@ -220,8 +222,7 @@ void TFormCG_RKD::headerButton(const QString& field) {
 
 void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
     if (field == "YPBM") {
-        requireFilled(receipt().head(), "DWBM", "供货商");
-        requireFilled(receipt().head(), "BMBM", "部门");
+        receipt().requireSupplierAndDepartment();
         enterPickedDrugs(ChooseDrugs(this, {.supplier = receipt().head().text("DWBM")}));
         return;
     }
@@ -231,8 +232,7 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
             receipt().enterStorehouse(line, *storehouse);
     } else if (field == "SL" && line.flag("JG")) {
         const double before = line.number("SL");
-        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().lines,
-                                receipt().codes);
+        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().codes);
         if (line.number("SL") != before)
             receipt().cellChanged(line, "SL");
     }
@@ -255,7 +255,7 @@ bool TFormCG_RKD::runCommand(int command) {
 void TFormCG_RKD::import() {
     if (!canEdit())
         return;
-    perform("导入失败！", [&] {
+    perform({}, [&] {
         requireFilled(receipt().head(), "BMBM", "部门");
         const int before = receipt().lines.count();
         if (ImportData(this, "RKD", importFields, receipt().lines) > 0)

@@ -13,6 +13,7 @@ class NoAsker : public Asker {
     RowView pickDrug(const Dataset&) override { return {}; }
     RowView pickPartner(const Dataset&) override { return {}; }
     RowView pickBatch(const Dataset&) override { return {}; }
+    std::optional<CodeName> pickStorehouse(const QString&) override { return {}; }
     QString pickName(const QString&, const QString&, const QString&) override { return {}; }
     QString addDrug() override { return {}; }
 };

@@ -30,7 +30,8 @@ GoodsReceipt::GoodsReceipt()
 
 void GoodsReceipt::fillNewHeader(const Row& header) {
     header.set("ZDZK", 100);
-    header.set("PJLX", FormDM->DefaultIni.text("RKD", "PJLX", "0"));
+    const int invoiceKind = FormDM->DefaultIni.integer("RKD", "PJLX", 0);
+    header.set("PJLX", QString::number(InvoiceKindList().value(invoiceKind).isEmpty() ? 0 : invoiceKind));
     header.set("JSFSBM", FormDM->DefaultSettlementCode);
     methodChanged();
     if (FormDM->DefaultSupplierCode.isEmpty())
@@ -121,6 +122,8 @@ void GoodsReceipt::fieldChanged(const QString& field) {
         openAmountChanged();
     else if (field == "ZDZK")
         discountChanged();
+    else if (field == "PJLX") // most suppliers send the same kind
+        FormDM->DefaultIni.set("RKD", "PJLX", head().integer("PJLX"));
 }
 
 void GoodsReceipt::openAmountChanged() {
@@ -197,12 +200,16 @@ void GoodsReceipt::recalculateTotals() {
     refuse(refusal);
 }
 
-bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+void GoodsReceipt::requireSupplierAndDepartment() const {
     if (FormDM->GspCheck)
         throw Failure(
             "根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
     requireFilled(head(), "DWBM", "供货商");
     requireFilled(head(), "BMBM", "部门");
+}
+
+bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+    requireSupplierAndDepartment();
     const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
     if (found.isEmpty()) {
         if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
@@ -263,6 +270,7 @@ void GoodsReceipt::place(const Row& line, const RowView& drug) {
             storehouse = lastStorehouse_;
         line.set("CKBM", storehouse.code);
         line.set("CKMC", storehouse.name);
+        lastStorehouse_ = storehouse;
     }
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM")));
@@ -308,6 +316,14 @@ bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
     return true;
 }
 
+std::optional<CodeName> GoodsReceipt::ownStorehouse(const QString& code) const {
+    const Dataset found = FormDM->MainConnection->select(
+        "select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'", {code, stockDepartment_});
+    if (found.isEmpty())
+        return {};
+    return CodeName{found.at(0).text("BM"), found.at(0).text("MC")};
+}
+
 void GoodsReceipt::enterStorehouse(const Row& line, const CodeName& storehouse) {
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
@@ -339,12 +355,15 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
     }
     if (field == "CKBM") {
         requireDrug(line);
-        const Dataset found = FormDM->MainConnection->select(
-            "select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'", {text, stockDepartment_});
-        if (found.isEmpty())
-            throw Failure("没有该仓库，请从列表中选择！");
-        enterStorehouse(line, {found.at(0).text("BM"), found.at(0).text("MC")});
-        return line.text("CKBM");
+        if (text.isEmpty())
+            return {};
+        std::optional<CodeName> storehouse = ownStorehouse(text);
+        if (!storehouse)
+            storehouse = asker.pickStorehouse(stockDepartment_);
+        if (!storehouse)
+            return {};
+        enterStorehouse(line, *storehouse);
+        return storehouse->code;
     }
     return text;
 }
@@ -372,44 +391,62 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 }
 
 void GoodsReceipt::completeImported(int first) {
+    QStringList unknown;
     for (int i = first; i < lines.count(); ++i) {
         const Row line = lines.at(i);
-        const Dataset found =
-            line.isEmpty("YPBM")
-                ? FormDM->MainConnection->select("select * from BM_YP where TM = ? and TM <> ''",
-                                                 {line.text("YPTM")}, "BM_YP")
-                : FindDrugs(line.text("YPBM"), {.by = DrugSearch::Code});
-        if (found.isEmpty())
+        line.set("XH", i + 1);
+        const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
+        const Dataset found = FormDM->MainConnection->select(
+            QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
+            {line.text("YP" + key)}, "BM_YP");
+        if (found.isEmpty()) {
+            unknown << line.text("XH");
             continue;
+        }
         const RowView drug = found.at(0);
-        Dataset completed = Dataset::ofTable(lines.table());
-        const Row complete = completed.append();
-        copyDrugToLine(complete, drug);
-        complete.copyFrom(drug, {"YXFL", "MJSL"});
-        complete.set("JG", drug.text("JG_FLAG"));
-        for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL",
-                                  "YXQX", "JLDW", "MJSL", "CB", "JG"})
-            if (line.isEmpty(field))
-                line.set(field, complete.value(field));
+        completeFromDrug(line, drug);
+        const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
+        line.set("CKBM", storehouse.code);
+        line.set("CKMC", storehouse.name);
         place(line, drug);
         const bool hasPackages = line.number("JS") + line.number("SS") > 0;
         if (line.number("SL") > 0 && !hasPackages)
             CalcLinePackages("SL", line);
         else if (line.number("SL") == 0 && hasPackages)
             CalcLinePackages("SS", line);
-
-        const LineDefaults defaults{FormDM->DefaultTaxRate, head().number("ZDZK")};
-        if (line.number(rules_.purchasePriceField) == 0) {
-            line.set(rules_.purchasePriceField,
-                     drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
-            refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
-        }
-        if (line.number("JE") == 0)
-            refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
-        else if (line.number("HJ") == 0)
-            line.set("HJ", RoundMoney(line.number("JE") + line.number("SE")));
+        priceImported(line, drug);
     }
     recalculateTotals();
+    if (!unknown.isEmpty())
+        throw Failure("以下各行在[药品资料]中没有对应的药品，请补填[药品编码]，否则不会保存。\n序号：" +
+                      unknown.join("、"));
+}
+
+void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {
+    Dataset completed = Dataset::ofTable(lines.table());
+    const Row complete = completed.append();
+    copyDrugToLine(complete, drug);
+    complete.copyFrom(drug, {"YXFL", "MJSL"});
+    complete.set("JG", drug.text("JG_FLAG"));
+    // An empty selling price would become the drug's with the audit.
+    fillSellingPrices(complete, drug);
+    for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL", "YXQX",
+                              "JLDW", "MJSL", "CB", "JG", "PFJ", "LSJ", "HYJ"})
+        if (line.isEmpty(field))
+            line.set(field, complete.value(field));
+}
+
+void GoodsReceipt::priceImported(const Row& line, const RowView& drug) {
+    const LineDefaults defaults{FormDM->DefaultTaxRate, head().number("ZDZK")};
+    if (line.number(rules_.purchasePriceField) == 0) {
+        line.set(rules_.purchasePriceField,
+                 drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+        refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
+    }
+    if (line.number("JE") == 0)
+        refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
+    else if (line.number("HJ") == 0)
+        line.set("HJ", RoundMoney(line.number("JE") + line.number("SE")));
 }
 
 // --- checks
@@ -496,7 +533,7 @@ void GoodsReceipt::postBeforeStock(Transaction& transaction, Posting posting) {
 
 void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
     const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
-    if (drug.text("CB_FLAG") == "A" && drug.integer("YXQX") > 0 && produced.isValid() && expires.isValid())
+    if (drug.text("CB_FLAG") == "A" && drug.integer("YXQX") > 0 && produced.isValid() && expires > produced)
         drug.set("YXQX", produced.daysTo(expires));
     drug.set("GHSBM", head().text("DWBM"));
     drug.set("GHSMC", head().text("DWMC"));

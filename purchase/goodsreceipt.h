@@ -12,7 +12,7 @@ public:
     bool lastSupplierPrices = false; // a line takes what this supplier charged last
     bool pricesByDepartment = false; // selling prices are those of the department
 
-    QString stockDepartment() const { return stockDepartment_; }
+    QString stockDepartment() const override { return stockDepartment_; }
     // Without a storehouse that serves all lines, each line names its own.
     bool hasStorehouse() const { return !storehouse_.code.isEmpty(); }
     const Dataset& methods() const { return methods_; }
@@ -25,6 +25,8 @@ public:
     bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
     void recalculateTotals() override;
 
+    // Without these no drug can be entered.
+    void requireSupplierAndDepartment() const;
     // A supplier as a typed text or an exact code means it. False when the user cancelled.
     bool enterSupplier(const QString& text, bool typed, Asker& asker);
     void enterStorehouse(const Row& line, const CodeName& storehouse);
@@ -52,6 +54,9 @@ private:
     void priceLine(const Row& line, double standardPrice);
     void fillSellingPrices(const Row& line, const RowView& drug);
     void place(const Row& line, const RowView& drug);
+    std::optional<CodeName> ownStorehouse(const QString& code) const; // of the stock department
+    void completeFromDrug(const Row& line, const RowView& drug);
+    void priceImported(const Row& line, const RowView& drug);
     bool enterSupervisionCode(const QString& code, Asker& asker);
     void updateDrug(const Row& drug, const RowView& line) const;
 

@@ -18,7 +18,7 @@ public:
     explicit SimpleStockDocument(const SimpleStockKind& kind);
 
     const SimpleStockKind& is;
-    QString stockDepartment() const { return stockDepartment_; }
+    QString stockDepartment() const override { return stockDepartment_; }
 
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     void fieldChanged(const QString& field) override;

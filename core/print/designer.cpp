@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/failure.h"
 #include "core/print/layouts.h"
+#include "core/print/linestable.h"
 #include "core/print/preview.h"
 #include "core/print/printing.h"
 
@@ -79,7 +80,9 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
     preview_->setObjectName("CheckPreview");
     rows_ = new QSpinBox;
     rows_->setObjectName("EditAllRows");
-    rows_->setRange(kind == u"DJ" ? 1 : 0, 999);
+    rows_->setSpecialValueText(hasPageSubtotals(code) ? "" : "自动");
+    rows_->setRange(hasPageSubtotals(code) ? 1 : 0, 999);
+    rows_->setEnabled(hasPageSubtotals(code));
     copies_ = new QSpinBox;
     copies_->setObjectName("EditAllCopies");
     copies_->setRange(1, 99);
@@ -139,9 +142,7 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
 
     const PrintFormat chosen = formats_.chosen();
     preview_->setChecked(chosen.preview);
-    rows_->setValue(chosen.rows);
     copies_->setValue(chosen.copies);
-    rows_->setEnabled(kind == u"DJ");
     copies_->setEnabled(kind == u"DJ");
     listFields();
     listFormats(chosen.file);
@@ -223,6 +224,8 @@ void TFormPrintFormat_ALL::open(const QString& name) {
     if (openedText_.isEmpty())
         openedText_ = defaultText(name);
     text_->setPlainText(openedText_);
+    const PrintFormat used = formats_.chosen();
+    rows_->setValue(name == used.file ? used.rows : formats_.usualRows(name));
     delay_->stop();
     showResult();
 }
@@ -281,7 +284,7 @@ void TFormPrintFormat_ALL::listFields() {
         add(parts, caption, text);
     common->setExpanded(true);
     addColumns(QStringLiteral("单据"), report_.header.columns(), "SQL_ZB.");
-    addColumns(QStringLiteral("明细(写在 {{#SQL_MX}} 与 {{/SQL_MX}} 之间)"), report_.lines.columns(), {});
+    addColumns("明细(双击增加一栏)", report_.lines.columns(), {});
     for (const char* table : {"BM_WLDW", "BM_BM", "BM_YP", "BM_YG", "GG_XTBL"})
         if (const TableInfo* info = Catalogue::instance().table(table))
             addColumns(info->title, info->columns, QString(table) + '.');
@@ -289,11 +292,27 @@ void TFormPrintFormat_ALL::listFields() {
 }
 
 void TFormPrintFormat_ALL::insertField() {
-    if (const QTreeWidgetItem* item = fields_->currentItem(); item && item->parent()) {
-        const QString name = item->text(1);
+    const QTreeWidgetItem* item = fields_->currentItem();
+    if (!item || !item->parent())
+        return;
+    const QString name = item->text(1);
+    if (report_.lines.has(name) && text_->toPlainText().contains("</column>"))
+        insertColumn(report_.lines.column(name));
+    else
         text_->insertPlainText(name.contains('{') ? name : "{{" + name + "}}");
-        text_->setFocus();
+    text_->setFocus();
+}
+
+// Behind the column that the cursor stands on, else behind the last one.
+void TFormPrintFormat_ALL::insertColumn(const Column& column) {
+    QTextCursor cursor = text_->textCursor();
+    if (!cursor.block().text().contains("</column>")) {
+        cursor.movePosition(QTextCursor::End);
+        cursor = text_->document()->find("</column>", cursor, QTextDocument::FindBackward);
     }
+    cursor.movePosition(QTextCursor::EndOfBlock);
+    cursor.insertText("\n  " + columnTag(column).trimmed());
+    text_->setTextCursor(cursor);
 }
 
 void TFormPrintFormat_ALL::save() {
@@ -306,6 +325,8 @@ void TFormPrintFormat_ALL::save() {
     formats_.choose(format);
     openedText_ = format.text;
     listFormats(opened_);
+    message_->setText("已保存，以后按此格式打印。");
+    message_->show();
 }
 
 QString TFormPrintFormat_ALL::askName(const QString& caption, const QString& preset) {
@@ -357,7 +378,8 @@ void TFormPrintFormat_ALL::remove() {
                               QStringLiteral("您确信要删除[%1]吗？").arg(opened_),
                               QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
         return;
-    formats_.remove(opened_);
+    if (!formats_.remove(opened_))
+        throw Failure("程序自带的打印格式不能删除！");
     openedText_ = text_->toPlainText();
     listFormats({});
 }

@@ -32,6 +32,7 @@ private:
     void showResult();
     void listFields();
     void insertField();
+    void insertColumn(const Column& column);
     void save();
     void add(const QString& text);
     void rename();

@@ -99,7 +99,7 @@ PrintFormat PrintFormats::chosen() const {
     format.text = text(format.file);
     if (format.text.isEmpty())
         format.file.clear();
-    if (kind_ != u"DJ")
+    if (kind_ != u"DJ" || !hasPageSubtotals(code_))
         format.rows = 0;
     else if (format.rows <= 0)
         format.rows = PrintFormat().rows;
@@ -139,10 +139,20 @@ QString PrintFormats::path(const QString& name) const {
     return templateFolder() + registryOf(kind_).folder + '/' + code_ + '/' + bareName(name);
 }
 
+bool PrintFormats::isForA4(const QString& name) const {
+    return kind_ != u"DJ" || name.contains(u"A4");
+}
+
+int PrintFormats::usualRows(const QString& name) const {
+    return !hasPageSubtotals(code_) ? 0 : isForA4(name) ? 40 : PrintFormat().rows;
+}
+
 QStringList PrintFormats::names() const {
     QStringList names = QDir(path({})).entryList({"*.html", "*.svg", "*.mbf"}, QDir::Files);
-    for (const QString& name :
-         QStringList{common_.file} + QDir(":/templates/" + code_).entryList(QDir::Files))
+    QStringList brought = QDir(":/templates/" + code_).entryList(QDir::Files) << common_.file;
+    if (kind_ == u"DJ" && common_.file.endsWith(u".html"))
+        brought << fullName_ + "打印格式A4.html";
+    for (const QString& name : std::as_const(brought))
         if (!name.isEmpty() && !names.contains(name))
             names.append(name);
     names.sort();
@@ -166,7 +176,9 @@ QString PrintFormats::defaultText(const QString& name) const {
     if (const QStringList others = brought.entryList({"*." + ending}, QDir::Files, QDir::Name);
         !others.isEmpty())
         return contentOf(brought.filePath(others.first()));
-    return kind_ != u"BB" && ending == u"html" ? documentTemplate(code_) : QString();
+    return kind_ != u"BB" && ending == u"html"
+               ? documentTemplate(code_, isForA4(name) ? Paper::A4 : Paper::Continuous)
+               : QString();
 }
 
 void PrintFormats::save(const QString& name, const QString& text) const {
@@ -189,8 +201,8 @@ void PrintFormats::rename(const QString& from, const QString& to) const {
     remove(from);
 }
 
-void PrintFormats::remove(const QString& name) const {
-    QFile::remove(path(name));
+bool PrintFormats::remove(const QString& name) const {
+    return QFile::remove(path(name));
 }
 
 PrintFormat GetDocumentPrintFormat(const QString& shortName) {

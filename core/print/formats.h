@@ -39,11 +39,13 @@ public:
     QString text(const QString& name) const;
     // What the program brings for a format of this name; empty when it has nothing.
     QString defaultText(const QString& name) const;
+    int usualRows(const QString& name) const; // on a page of it
     void save(const QString& name, const QString& text) const;
     void rename(const QString& from, const QString& to) const;
-    void remove(const QString& name) const;
+    bool remove(const QString& name) const; // false: it isn't the user's
 
 private:
+    bool isForA4(const QString& name) const;
     QString path(const QString& name) const;
 
     QString kind_, code_, fullName_;

@@ -1,6 +1,7 @@
 #include "core/data/failure.h"
 #include "core/print/barcode.h"
 #include "core/print/formats.h"
+#include "core/print/linestable.h"
 #include "core/print/mustache.h"
 #include "core/print/pages.h"
 
@@ -65,8 +66,8 @@ private:
 class HtmlPages : public Pages {
 public:
     HtmlPages(const QString& text, const Report& report, int rows)
-        : report_(report), values_(report_, rows), mustache_(text), layout_(pageLayoutOf(text)),
-          area_(layout_.paintRect(QPageLayout::Millimeter).size() * unitsPerMm) {
+        : report_(report), values_(report_, rows), mustache_(withLinesTables(text, values_)),
+          layout_(pageLayoutOf(text)), area_(layout_.paintRect(QPageLayout::Millimeter).size() * unitsPerMm) {
         paginate();
     }
 
@@ -126,6 +127,8 @@ HtmlPages::LaidOut HtmlPages::layOut(const Sheet& sheet, int page, int pages) co
     values_.page = page;
     values_.pages = pages;
     QString html = mustache_.fill(values_, unknown_);
+    static const QRegularExpression emptyRow(R"(<tr>\s*</tr>)"); // all of its fields are
+    html.remove(emptyRow);
 
     LaidOut result;
     result.height = area_.height();

@@ -1,6 +1,7 @@
 #include "core/print/layouts.h"
 
 #include "core/data/catalogue.h"
+#include "core/print/linestable.h"
 
 namespace {
 
@@ -58,17 +59,17 @@ const Page pages[] = {
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
 };
 
-// Shares of the width, for the columns that a document of drugs shows in this order.
+// What a document of drugs shows, in this order, with about the millimetres that each column needs.
 const std::pair<const char*, int> drugColumns[] = {
-    {"XH", 5},      {"YPMC", 17}, {"YPGG", 11},   {"JXMC", 7}, {"SCCJ", 16},   {"PZWH", 11},
-    {"SCPH", 10},   {"YXQZ", 11}, {"JLDW", 5},    {"ZMSL", 8}, {"SPSL", 8},    {"SL", 7},
-    {"HGSL", 8},    {"YSJL", 8},  {"DJ", 7},      {"JE", 9},   {"BSYY", 9},    {"YFYL", 20},
-    {"LSJ_OLD", 8}, {"LSJ", 8},   {"HYJ_OLD", 8}, {"HYJ", 8},  {"PFJ_OLD", 8}, {"PFJ", 8},
+    {"XH", 8},       {"YPMC", 29}, {"YPGG", 19},    {"JXMC", 11}, {"SCCJ", 32},    {"PZWH", 21},
+    {"SCPH", 15},    {"YXQZ", 17}, {"JLDW", 8},     {"ZMSL", 14}, {"SPSL", 14},    {"SL", 14},
+    {"HGSL", 14},    {"YSJL", 14}, {"DJ", 14},      {"JE", 15},   {"BSYY", 16},    {"YFYL", 36},
+    {"LSJ_OLD", 14}, {"LSJ", 14},  {"HYJ_OLD", 14}, {"HYJ", 14},  {"PFJ_OLD", 14}, {"PFJ", 14},
 };
 
 struct PrintedColumn {
     const Column* column;
-    int share;
+    int width; // 0 is the usual one
 };
 
 // Keys, codes, flags and pictures mean nothing on paper.
@@ -84,34 +85,23 @@ QList<PrintedColumn> columnsOf(const TableInfo& lines, int most) {
     if (lines.column(u"YPMC") && !lines.name.isEmpty()) {
         const bool withTax = lines.column(u"HJ") && lines.column(u"DJ_HS");
         const bool isPriceList = lines.column(u"LSJ_OLD"), isAcceptance = lines.column(u"HGSL");
-        for (const auto& [field, share] : drugColumns) {
+        for (const auto& [field, width] : drugColumns) {
             QString name = field;
             if (withTax && (name == u"DJ" || name == u"JE"))
                 name = name == u"DJ" ? "DJ_HS" : "HJ";
             const bool isListPrice = name == u"LSJ" || name == u"HYJ" || name == u"PFJ";
             const bool isAmount = name == u"DJ_HS" || name == u"HJ";
             if (const Column* column = lines.column(name);
-                column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance))
-                columns.append({column, share});
+                column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance) &&
+                !(name == u"PZWH" && lines.column(u"BSYY"))) // the reason needs the room
+                columns.append({column, width});
         }
         return columns;
     }
     for (const Column& column : lines.columns)
         if (isForReaders(column) && columns.size() < most)
-            columns.append({&column, column.isText()                 ? qBound(8, column.width / 3, 20)
-                                     : column.type == FieldType::Int ? 5
-                                                                     : 11});
+            columns.append({&column, 0});
     return columns;
-}
-
-QString alignOf(const Column& column) {
-    return column.type == FieldType::Decimal                              ? "right"
-           : !column.isText() || (column.width > 0 && column.width <= 10) ? "center"
-                                                                          : "left";
-}
-
-QString cell(const QString& align, const QString& content) {
-    return "  <td align=\"" + align + "\">" + content + "</td>\n";
 }
 
 QString captioned(const QString& caption, const QString& value, int percent) {
@@ -127,10 +117,10 @@ const QStringList elsewhere{"RQ", "BMMC", "CKMC", "DWMC", "LXMC", "ZDR", "JBRMC"
 
 QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
     QStringList fields;
-    const auto add = [&](const char* name) {
+    const auto percent = [&] { return fields.size() % 3 ? 29 : 42; };
+    const auto add = [&](const QString& name) {
         if (const Column* column = header.column(name))
-            fields.append(captioned(plain(column->caption), "{{SQL_ZB." + column->name + "}}",
-                                    fields.size() % 3 ? 29 : 42));
+            fields.append(captioned(plain(column->caption), "{{SQL_ZB." + column->name + "}}", percent()));
     };
     add("DWMC");
     if (fields.isEmpty())
@@ -139,39 +129,28 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
     add("RQ");
     for (const QString& further : QString(page.fields).split(' ', Qt::SkipEmptyParts)) {
         if (further.contains('='))
-            fields.append(captioned(further.section('=', 1), "{{" + further.section('=', 0, 0) + "}}", 42));
+            fields.append(
+                captioned(further.section('=', 1), "{{" + further.section('=', 0, 0) + "}}", percent()));
         else
-            add(further.toLatin1());
+            add(further);
     }
-    static const QStringList below{"JBRMC", "JXMC", "CDMC"};
     // A drug up here is what the document is about; without lines the form below names it.
+    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"CKMC", "PJHM"};
     for (const Column& column : header.columns)
         if (column.name.endsWith(u"MC") && (hasLines || elsewhere.contains(column.name)) &&
-            !below.contains(column.name) && !fields.join("").contains("." + column.name + "}"))
-            add(column.name.toLatin1());
+            !below.contains(column.name) && !seldom.contains(column.name) &&
+            !fields.join("").contains("." + column.name + "}"))
+            add(column.name);
+    for (const QString& name : seldom) // the others close up where one is empty
+        if (const QString section = "SQL_ZB." + name + "}}"; header.column(name)) {
+            add(name);
+            fields.last() = "  {{#" + section + fields.last().trimmed() + "{{/" + section + "\n";
+        }
 
     QString rows;
     for (qsizetype i = 0; i < fields.size(); i += 3)
         rows += "<tr>\n" + fields.mid(i, 3).join("") + "</tr>\n";
-    if (const Column* bill = header.column(u"PJHM"))
-        rows += "{{#SQL_ZB.PJHM}}\n<tr>\n" + captioned(bill->caption, "{{SQL_ZB.PJHM}}", 42) +
-                "</tr>\n{{/SQL_ZB.PJHM}}\n";
     return rows;
-}
-
-// A row of sums: a caption over the columns before the first sum, then the sums in their columns.
-QString sumRow(const QList<PrintedColumn>& columns, const QString& caption,
-               const QHash<QString, QString>& sums) {
-    qsizetype first = 0;
-    while (first < columns.size() && !sums.contains(columns[first].column->name))
-        ++first;
-    if (first == 0 || first == columns.size())
-        return {};
-    QString row =
-        QStringLiteral("<tr>\n  <td colspan=\"%1\" align=\"center\">%2</td>\n").arg(first).arg(caption);
-    for (qsizetype i = first; i < columns.size(); ++i)
-        row += cell("right", sums.value(columns[i].column->name));
-    return row + "</tr>\n";
 }
 
 // A record without lines: its fields in two columns.
@@ -207,40 +186,20 @@ QString form(const TableInfo& record) {
 }
 
 QString linesTable(const Tables& tables, const Page& page, int most) {
-    const QList<PrintedColumn> columns = columnsOf(*tables.lines, most);
-    int shares = 0;
-    for (const PrintedColumn& column : columns)
-        shares += column.share;
-    QString head, line;
-    for (const PrintedColumn& printed : columns) {
-        const Column& column = *printed.column;
-        head += QStringLiteral("  <th width=\"%1%\">%2</th>\n")
-                    .arg(100.0 * printed.share / shares, 0, 'f', 1)
-                    .arg(QString(column.caption).replace('|', "<br>"));
-        line += cell(alignOf(column), "{{" + column.name + "}}");
-    }
-
     const QString amount = tables.lines->column(u"HJ") ? "HJ" : "JE";
     QHash<QString, QString> totals;
     for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}, {"XJS", "ZJE"}})
         if (tables.header && tables.header->column(total))
-            totals[field] = QString("{{SQL_ZB.") + total + "}}";
-
-    QString html = "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"2\">\n"
-                   "<thead><tr>\n" +
-                   head +
-                   "</tr></thead>\n"
-                   "{{#SQL_MX}}\n<tr>\n" +
-                   line + "</tr>\n{{/SQL_MX}}\n";
+            totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
     if (page.subtotals)
-        html += "{{#ManyPages}}\n" + sumRow(columns, "本页小计", {{amount, "{{CurrentXJ}}"}}) +
-                "{{/ManyPages}}\n";
-    html += "{{#LastPage}}\n" + sumRow(columns, "合&nbsp;&nbsp;计", totals);
+        totals[amount].prepend(" subtotal=\"CurrentXJ\"");
+
+    QString html = "<lines>\n";
+    for (const PrintedColumn& printed : columnsOf(*tables.lines, most))
+        html += "  " + columnTag(*printed.column, printed.width, totals.value(printed.column->name));
     if (page.inWords)
-        html += QStringLiteral(
-                    "<tr><td colspan=\"%1\">金额大写：{{DXJE}}&nbsp;&nbsp;&nbsp;（￥{{XXJE}}）</td></tr>\n")
-                    .arg(columns.size());
-    return html + "{{/LastPage}}\n</table>\n";
+        html += "  {{#DXJE}}<row>金额大写：{{DXJE}}&nbsp;&nbsp;&nbsp;（￥{{XXJE}}）</row>{{/DXJE}}\n";
+    return html + "</lines>\n";
 }
 
 QString signatures(const TableInfo& header, const Page& page) {
@@ -261,44 +220,54 @@ QString signatures(const TableInfo& header, const Page& page) {
 }
 
 QString templateOf(const Tables& tables, const Page& page, const QString& paper, int mostColumns) {
-    QString html = "<html>\n<head>\n<style>\n@page { size: " + paper + "; margin: 8mm 9mm 7mm 9mm }" + R"(
+    QString html = "<html>\n<head>\n<style>\n@page { " + paper + " }" + R"(
 body { font-family: "Noto Sans CJK SC", "Microsoft YaHei", "SimSun"; font-size: 9pt }
-.title { font-size: 15pt; font-weight: bold; margin: 0px 0px 4px 0px }
+.title { font-size: 15pt; font-weight: bold; margin: 0px 0px 3px 0px }
 .lines { border-collapse: collapse; border-width: 1px; border-style: solid; border-color: #000000; font-size: 8pt }
 td, th { vertical-align: middle }
-.signatures { margin-top: 6px }
+.remark, .signatures { margin: 5px 0px 0px 0px }
 </style>
 </head>
 <body>
 <p class="title" align="center">{{TITLE}}</p>
 )";
-    if (tables.header && tables.header->column(u"ID"))
+    const bool isDocument = tables.header && tables.header->column(u"ID");
+    if (isDocument)
         html += "<table width=\"100%\" cellspacing=\"0\" cellpadding=\"2\">\n" +
                 headerRows(*tables.header, page, tables.lines) + "</table>\n";
-    if (tables.lines)
-        html += linesTable(tables, page, mostColumns);
-    else
-        html += form(*tables.header);
+    html += tables.lines ? linesTable(tables, page, mostColumns) : form(*tables.header);
+    html += "{{#LastPage}}\n";
     if (tables.header && tables.header->column(u"BZ"))
-        html += "{{#SQL_ZB.BZ}}\n<p>备注：{{SQL_ZB.BZ}}</p>\n{{/SQL_ZB.BZ}}\n";
-    if (tables.header && tables.header->column(u"ID"))
+        html += "{{#SQL_ZB.BZ}}<p class=\"remark\">备注：{{SQL_ZB.BZ}}</p>{{/SQL_ZB.BZ}}\n";
+    if (isDocument)
         html += signatures(*tables.header, page);
-    return html + "<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} "
+    return html + "{{/LastPage}}\n<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} "
                   "页</p></footer>\n</body>\n</html>\n";
 }
 
 } // namespace
 
-QString documentTemplate(const QString& code) {
+static Page pageOf(const QString& code) {
+    for (const Page& page : pages)
+        if (code.section('_', 0, 0) == QLatin1String(page.code))
+            return page;
+    return {"", false, false, "", ""};
+}
+
+bool hasPageSubtotals(const QString& code) {
+    return pageOf(code).subtotals;
+}
+
+QString documentTemplate(const QString& code, Paper paper) {
     const Tables tables = tablesOf(code);
     if (!tables.header && !tables.lines)
         return {};
-    Page page{"", false, false, "", ""};
-    for (const Page& known : pages)
-        if (code.section('_', 0, 0) == QLatin1String(known.code))
-            page = known;
     const bool isLong = !tables.lines && tables.header->columns.size() > 28;
-    return templateOf(tables, page, isLong ? "A4" : "210mm 148mm", 10);
+    // Needle printers have holes at both sides of the paper and write 203 mm between them.
+    return templateOf(tables, pageOf(code),
+                      paper == Paper::A4 || isLong ? "size: A4; margin: 12mm 7mm 10mm 7mm"
+                                                   : "size: 241mm 140mm; margin: 6mm 19mm 5mm 19mm",
+                      10);
 }
 
 QString reportTemplate(const Report& report) {
@@ -309,7 +278,7 @@ QString reportTemplate(const Report& report) {
     if (!isList && header.columns.isEmpty())
         return {};
     return templateOf({isList ? nullptr : &header, isList ? &lines : nullptr}, {"", false, false, "", ""},
-                      isList ? "A4 landscape" : "A4", 14);
+                      isList ? "size: A4 landscape; margin: 9mm" : "size: A4; margin: 12mm 7mm 10mm 7mm", 14);
 }
 
 Report sampleReport(const QString& code) {

@@ -3,7 +3,11 @@
 
 // The page that a document is printed on until somebody designs another: made from its columns, and an
 // ordinary template from then on.
-QString documentTemplate(const QString& code);
+enum class Paper { Continuous, A4 };
+QString documentTemplate(const QString& code, Paper paper = Paper::Continuous);
+
+// Whether a page of the document takes a set number of lines and shows their sum; others take what fits.
+bool hasPageSubtotals(const QString& code);
 
 // The same for a report's lines, or for the fields of a single record.
 QString reportTemplate(const Report& report);

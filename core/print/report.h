@@ -47,10 +47,9 @@ public:
     const Report& report() const { return report_; }
     double pageSum() const;
     std::optional<QString> text(const QString& name, RowView line = {}) const;
+    bool isHidden(const QString& field) const; // from this user
 
 private:
-    bool isHidden(const QString& field) const;
-
     const Report& report_;
     const QString hidden_; // cost columns
     mutable QHash<QString, std::optional<QString>>

@@ -27,6 +27,20 @@ double roughWidth(const QString& text) {
     return width;
 }
 
+// Bar codes and telephone numbers are hard to read in two lines.
+QString longestNumber(const QString& text) {
+    qsizetype first = 0, longest = 0;
+    for (qsizetype from = 0, to = 0; to <= text.size(); ++to)
+        if (to == text.size() || (!text[to].isDigit() && text[to] != u'-')) {
+            if (to - from > longest) {
+                first = from;
+                longest = to - from;
+            }
+            from = to + 1;
+        }
+    return text.mid(first, qMin(longest, 20));
+}
+
 Qt::Alignment alignment(int number) {
     return number == 0 ? Qt::AlignLeft : number == 1 ? Qt::AlignHCenter : Qt::AlignRight;
 }
@@ -89,7 +103,7 @@ QString TablePages::text(int row, int column) const {
     const QVariant value = rows_.at(row).value(shown.name);
     QString text = printedText(value, shown.name);
     if (shown.width == 1 && (text == u"T" || text == u"F"))
-        text = text == u"T" ? "√" : "";
+        text = text == u"T" ? "✓" : "";
     return text;
 }
 
@@ -118,9 +132,13 @@ void TablePages::chooseWidths() {
         double width = bold.horizontalAdvance(caption);
         if (width > 4 * em)
             width = qMax(4 * em, width / 2 + em);
-        for (const int row : columns_[i].isText() ? sample : widestNumbers(columns_[i].name))
-            width = qMax(width, metrics.horizontalAdvance(text(row, i)));
-        least.append((columns_[i].isText() ? qMin(width, 5 * em) : width) + 2 * padding + 1);
+        double whole = 5 * em;
+        for (const int row : columns_[i].isNumber() ? widestNumbers(columns_[i].name) : sample) {
+            const QString content = text(row, i);
+            width = qMax(width, metrics.horizontalAdvance(content));
+            whole = qMax(whole, metrics.horizontalAdvance(longestNumber(content)));
+        }
+        least.append((columns_[i].isText() ? qMin(width, whole) : width) + 2 * padding + 1);
         widths_.append(qMin(width, 20 * em) + 2 * padding + 1);
     }
     const double wanted = std::accumulate(widths_.begin(), widths_.end(), 0.0);
@@ -254,7 +272,9 @@ void TablePages::paint(QPainter& painter, int page) const {
         for (int i = 0; i < columns_.size(); x += widths_[i++])
             drawCell(painter, QRectF(x, y, widths_[i], height),
                      columns_[i].isText() ? linesOf(text(row, i), i) : QStringList{text(row, i)},
-                     columns_[i].isNumber() ? Qt::AlignRight : Qt::AlignLeft);
+                     columns_[i].isNumber()   ? Qt::AlignRight
+                     : columns_[i].width == 1 ? Qt::AlignHCenter // ticks
+                                              : Qt::AlignLeft);
         y += height;
     }
     painter.restore();

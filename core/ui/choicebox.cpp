@@ -52,6 +52,8 @@ void ChoiceBox::finishEntry() {
 }
 
 void ChoiceBox::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab)
+        return event->ignore(); // comes here with Ctrl alone, which turns the pages around the box
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (enter)
         finishEntry();

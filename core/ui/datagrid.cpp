@@ -174,6 +174,7 @@ void DataGrid::resolveColumns() {
         column.width = std::max(title, characters * digit + button) + 2 * margin;
     }
     titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
+    totalsStale_ = true; // hidden columns have none
     layOut();
 }
 
@@ -187,6 +188,13 @@ void DataGrid::layOut() {
     horizontalScrollBar()->setPageStep(viewport()->width());
     horizontalScrollBar()->setSingleStep(40);
     countRows();
+}
+
+QSize DataGrid::sizeHint() const {
+    int width = 2 * frameWidth() + verticalScrollBar()->sizeHint().width();
+    for (const Shown& column : columns_)
+        width += column.hidden ? 0 : column.width;
+    return {std::clamp(width, 300, 1100), 240};
 }
 
 void DataGrid::countRows() {
@@ -257,8 +265,19 @@ void DataGrid::updateTotals() {
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
-                                        rows_->sum(column.is.field));
+                                        sumOf(column));
     }
+}
+
+double DataGrid::sumOf(const Shown& column) const {
+    if (column.is.times.isEmpty())
+        return rows_->sum(column.is.field);
+    double sum = 0;
+    for (int i = 0; i < rows_->count(); ++i) {
+        const RowView row = rows_->at(i);
+        sum += RoundDecimals(column.decimals, row.number(column.is.field) * row.number(column.is.times));
+    }
+    return snapped(sum);
 }
 
 QString DataGrid::footerText(const QString& field) const {
@@ -374,8 +393,8 @@ void DataGrid::showCell() {
         return;
     QScrollBar* along = horizontalScrollBar();
     const Shown& column = columns_[column_];
-    if (column.left - along->value() < frozenWidth())
-        along->setValue(column.left - frozenWidth());
+    if (column.left - along->value() < frozenWidth()) // back to the beginning, when that shows the cell too
+        along->setValue(column.left + column.width <= viewport()->width() ? 0 : column.left - frozenWidth());
     else if (column.left + column.width - along->value() > viewport()->width())
         along->setValue(column.left + column.width - viewport()->width());
 }
@@ -522,9 +541,7 @@ void DataGrid::openEditor(const QString* text) {
         auto* box = isDay ? new DateBox(viewport()) : new QLineEdit(viewport());
         box->setFrame(false);
         box->setTextMargins(margin - 2, 0, margin - 2, 0);
-        if (isDay)
-            box->setMinimumWidth(0);
-        else if (column.data.isText() && column.data.width > 0)
+        if (column.data.isText() && column.data.width > 0)
             box->setMaxLength(column.data.width);
         if (column.data.isNumber())
             box->setAlignment(Qt::AlignRight);
@@ -552,9 +569,13 @@ void DataGrid::openEditor(const QString* text) {
 void DataGrid::placeEditor() {
     if (!editor_ || !rows_)
         return;
-    const QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
+    QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
     const bool visible = cell.top() >= bodyTop() && cell.bottom() < bodyBottom() &&
                          (editedColumn_ < frozen_ || cell.left() >= frozenWidth());
+    if (cell.width() < editor_->minimumWidth()) { // a day with its calendar button: over the neighbour
+        cell.setWidth(editor_->minimumWidth());
+        cell.moveRight(std::min(cell.right(), viewport()->width() - 1));
+    }
     editor_->setGeometry(visible ? cell : cell.translated(0, -10000)); // hidden, it would lose the focus
 }
 

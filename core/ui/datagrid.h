@@ -26,6 +26,7 @@ struct GridColumn {
     bool freeText = false; // a Pick cell takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
     bool cost = false;     // only for users who may see cost
+    QString times = {};    // a price: the sum below it is that of the price times this field
     bool visible = true;
 };
 
@@ -88,7 +89,7 @@ public:
     QString cellText(int position, const QString& field) const; // as shown
     QRect cellRect(int position, const QString& field) const;   // in the viewport
     QRect titleRect(const QString& field) const;
-    QSize sizeHint() const override { return {600, 240}; }
+    QSize sizeHint() const override; // all columns side by side, as far as a screen allows
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -131,6 +132,7 @@ private:
     void layOut();
     void countRows();
     void updateTotals();
+    double sumOf(const Shown& column) const;
     int indexOf(const QString& field) const;
     QString textOf(const RowView& row, const Shown& column) const;
     int xOf(int column) const; // in the viewport

@@ -88,9 +88,11 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
                 auto* caption = new QLabel(box.caption);
                 caption->setAlignment(Qt::AlignRight |
                                       (is.kind == FieldKind::Memo ? Qt::AlignTop : Qt::AlignVCenter));
-                grid->addWidget(caption, line, 2 * place);
+                if (is.kind == FieldKind::Memo)
+                    caption->setContentsMargins(0, 3, 0, 0); // level with the first line
+                grid->addWidget(caption, line, 2 * place, is.lines, 1);
             }
-            grid->addWidget(shown, line, 2 * place + 1, 1, 2 * is.span - 1);
+            grid->addWidget(shown, line, 2 * place + 1, is.lines, 2 * is.span - 1);
             // Names need the room that is left; codes, days and numbers don't.
             const int share = is.span > 1 ? 1 : !is.nameField.isEmpty() ? 5 : box.data.width > 50 ? 3 : 2;
             grid->setColumnStretch(2 * place + 1, std::max(share, grid->columnStretch(2 * place + 1)));
@@ -98,9 +100,12 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
             boxes_.push_back(std::move(box));
         }
     }
-    for (Box& box : boxes_)
+    for (Box& box : boxes_) {
         if (!box.is.widget)
             box.control->installEventFilter(this);
+        if (box.is.lines > 1) // reached after the boxes of all lines that it stands beside
+            setTabOrder(boxes_.back().control, box.control);
+    }
     rows_->listen(this);
     refresh(true);
 }
@@ -142,6 +147,7 @@ QWidget* FieldForm::makeControl(Box& box) {
     if (is.kind == FieldKind::Memo) {
         auto* memo = new QPlainTextEdit;
         memo->setTabChangesFocus(true);
+        memo->setToolTip("Ctrl+Enter 换行");
         memo->setFixedHeight(2 * fontMetrics().height() + 12);
         if (const int most = box.data.width; most > 0)
             connect(memo, &QPlainTextEdit::textChanged, this, [memo, most] {
@@ -337,7 +343,7 @@ bool FieldForm::store(Box& box) {
     bool accepted = false;
     const Row row = rows_->current();
     attempt(this, {}, [&] {
-        const QString read = readEntry(box.data, box.decimals, box.caption, text);
+        const QString read = readEntry(box.data, box.decimals, QString(box.caption).remove("："), text);
         const EntryResult value = entryRule ? entryRule(row, box.is.field, read) : EntryResult(read);
         if (!value)
             return;
@@ -348,6 +354,8 @@ bool FieldForm::store(Box& box) {
     });
     if (rows_)
         show(box);
+    if (!accepted && box.control->hasFocus())
+        focusBox(box.is.field); // marks the old text: the next one takes its place
     return accepted;
 }
 
@@ -380,10 +388,9 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
-    auto* memo = qobject_cast<QPlainTextEdit*>(found->control);
-    if (enter && memo && key->modifiers() & Qt::ControlModifier) {
-        if (!memo->isReadOnly())
-            memo->insertPlainText("\n");
+    if (auto* memo = qobject_cast<QPlainTextEdit*>(watched);
+        memo && enter && key->modifiers() == Qt::ControlModifier && !memo->isReadOnly()) {
+        memo->insertPlainText("\n");
         return true;
     }
     if (!enter || (key->modifiers() & ~Qt::KeypadModifier))

@@ -22,6 +22,7 @@ struct FieldBox {
     QString name = {};      // objectName; empty: the field
     int width = 0;          // pixels; 0: what the column needs
     int span = 1;           // how many places of its row the box takes
+    int lines = 1;          // of the form that it covers, for a memo beside other boxes
     QString button = {};    // objectName of a "…" beside the box, see buttonPressed
     QString nameField = {}; // shown read-only beside a code
     QList<Choice> choices = {};

@@ -2,10 +2,12 @@
 #include "core/print/designer.h"
 #include "core/print/layouts.h"
 #include "core/print/printing.h"
+#include "tests/print/painted.h"
 #include "tests/support/run.h"
 
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTreeWidget>
 
 namespace {
 
@@ -37,6 +39,7 @@ TEST_P(Formats, WhatTheAdministratorSetsHoldsForAllWithoutFormatsOfTheirOwn) {
     own.choose({"我的.html", "", true, 0, 0});
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>我的</p>");
     EXPECT_EQ(GetDocumentPrintFormat("RKD").rows, 7);
+    EXPECT_EQ(GetDocumentPrintFormat("BSD").rows, 0) << "without subtotals a page takes what fits";
     EXPECT_EQ(GetDocumentPrintFormat("RKD").copies, 1);
 }
 
@@ -87,6 +90,13 @@ TEST_P(Formats, TheDesignerPutsOnlyPrintableTextsIntoUse) {
     auto* text = designer.findChild<QPlainTextEdit*>("MemoText");
     auto* save = designer.findChild<QPushButton*>("btSave");
     EXPECT_EQ(text->toPlainText(), documentTemplate("RKD"));
+
+    auto* fields = designer.findChild<QTreeWidget*>("TreeFields");
+    fields->setCurrentItem(fields->findItems("LSJ", Qt::MatchExactly | Qt::MatchRecursive, 1).first());
+    emit fields->itemActivated(fields->currentItem(), 0);
+    save->click();
+    const auto printed = layOut(GetDocumentPrintFormat("RKD"), report);
+    EXPECT_TRUE(PaintedText::of(*printed, 0).contains("零售价")) << "a field of the lines becomes a column";
 
     text->setPlainText("<p>新的</p>");
     save->click();

@@ -47,6 +47,26 @@ TEST_F(PagesTest, EachPageHasItsHeadItsSumAndItsNumber) {
     EXPECT_EQ(PaintedText::of(*layOutHtml(listTemplate, reportOf({}), 2)), "HEAD END 1of1\n");
 }
 
+// Templates name the columns; the table around them, its sums and its spans follow.
+TEST_F(PagesTest, NamedColumnsBecomeATableWithItsSums) {
+    const QString text =
+        "<style>@page { size: 200mm 200mm }</style><lines>"
+        "<column name=\"XH\" width=\"10\">NO</column><column name=\"YPMC\" width=\"30\">NAME</column>"
+        "<column name=\"HJ\" width=\"20\" align=\"right\" subtotal=\"CurrentXJ\" total=\"XXJE\">SUM</column>"
+        "{{#DXJE}}<row>{{DXJE}}</row>{{/DXJE}}</lines>";
+    Report report = reportOf({10, 20, 30});
+    report.amount = 60;
+    const auto pages = layOutHtml(text, report, 2);
+    ASSERT_EQ(pages->count(), 2);
+    EXPECT_EQ(PaintedText::of(*pages, 0), "NO NAME SUM 1 药 10.00 2 药 20.00 本页小计 30.00");
+    EXPECT_EQ(PaintedText::of(*pages, 1), "NO NAME SUM 3 药 30.00 本页小计 30.00 合 计 60.00 陆拾元整");
+
+    run.becomeEmployee("0001"); // may not see costs
+    report.costColumns = "[HJ]";
+    EXPECT_EQ(PaintedText::of(*layOutHtml(text, report, 2), 1), "NO NAME 3 药");
+    EXPECT_THROW(layOutHtml("<lines><column name=\"XH\">NO</column>", report), Failure);
+}
+
 // However long the texts are: every line is printed once, whole, and the sums are those of the lines above
 // them.
 TEST_F(PagesTest, NoLineIsLostWhenFewerFitThanAskedFor) {

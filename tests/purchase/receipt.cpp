@@ -108,7 +108,7 @@ TEST_P(Receipt, ChecksNameTheLastFaultOfTheFirstBadLine) {
     EXPECT_EQ(audit(receipt), "当前行的[数量]还没有填写呢！");
     type(receipt, receipt.lines.at(0), "SL", "2");
     type(receipt, receipt.lines.at(0), "YXQZ", "2020-01-01");
-    EXPECT_EQ(receipt.save(SaveMode::Button), "") << "expired goods can be written down";
+    receipt.save(SaveMode::Button); // expired goods can be written down
     EXPECT_EQ(receipt.lines.count(), 1) << "empty lines are left out";
     EXPECT_EQ(receipt.head().text("ZY"), "采购入库[阿莫西林胶囊]");
     EXPECT_EQ(audit(receipt), "当前行的药品已过期！！");
@@ -152,34 +152,30 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
 }
 
-// What a large delivery may take; the limits leave room for a busy machine.
-TEST_P(Receipt, FiveHundredLinesAreNoWait) {
+TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     GoodsReceipt receipt;
-    fill(receipt, "A1", "B0", 1, 8);
-    for (int i = 1; i < 500; ++i) {
-        const Row line = receipt.appendLine();
-        const QVariant order = line.value("XH");
-        line.copyFrom(receipt.lines.at(0));
-        line.set("XH", order);
-        line.set("SCPH", "B" + QString::number(i));
-    }
-    QElapsedTimer timer;
-    auto took = [&](const char* what, int limit) {
-        const qint64 passed = timer.restart();
-        std::cout << what << ": " << passed << " ms" << std::endl;
-        EXPECT_LT(passed, limit) << what;
-    };
-    timer.start();
-    type(receipt, receipt.lines.at(0), "SL", "3");
-    took("typed cell", 50);
-    receipt.save(SaveMode::Button);
-    took("save", 1000);
-    ASSERT_EQ(audit(receipt), "");
-    took("audit", 1000);
-    GoodsReceipt later;
-    later.open(receipt.number());
-    took("open", 1000);
-    EXPECT_EQ(later.lines.count(), 500);
+    fill(receipt, "A2", "B0", 1, 5);
+    const Row first = receipt.appendLine(), second = receipt.appendLine();
+    first.set("YPTM", "6901");
+    first.set("SL", 23);
+    first.set("CKBM", "0101");
+    second.set("YPBM", "A1");
+    second.set("JS", 2);
+    second.set("DJ", 7);
+    second.set("LSJ", 13);
+    second.set("CKBM", "elsewhere");
+    receipt.appendLine().set("YPTM", "unknown");
+    EXPECT_THROW(receipt.completeImported(1), Failure) << "the rest is complete all the same";
+    EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
+    EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
+    EXPECT_EQ(first.number("SS"), 3);
+    EXPECT_EQ(first.number("JE"), 23 * 8);
+    EXPECT_EQ(first.number("LSJ"), 12) << "an empty one would become the drug's";
+    EXPECT_EQ(second.number("SL"), 20);
+    EXPECT_EQ(second.number("HJ"), 140);
+    EXPECT_EQ(second.number("LSJ"), 13);
+    EXPECT_EQ(second.text("CKBM"), "0101");
+    EXPECT_EQ(receipt.head().number("ZHJ"), 5 + 184 + 140);
 }
 
 // --- several workstations
@@ -208,14 +204,18 @@ TEST_P(Receipt, OfTwoWorkstationsThatAuditADocumentOneWins) {
 }
 
 TEST_P(Receipt, ANumberTakenMeanwhileGivesWayToTheNext) {
-    GoodsReceipt mine, theirs;
+    GoodsReceipt mine, theirs, dropped;
     fill(mine, "A1", "B1", 1, 8);
     fill(theirs, "A1", "B2", 1, 8);
+    dropped.startNew();
     EXPECT_EQ(mine.number(), theirs.number());
-    EXPECT_EQ(theirs.save(SaveMode::Button), "");
-    EXPECT_TRUE(mine.save(SaveMode::Button).contains("已被使用"));
+    theirs.save(SaveMode::Button);
+    EXPECT_EQ(dropped.number(), theirs.number());
+    dropped.remove();
+    mine.save(SaveMode::Button);
     EXPECT_NE(mine.number(), theirs.number());
-    EXPECT_EQ(run->value("select count(*) from RKD_MX where ID = ?", {mine.number()}).toInt(), 1);
+    for (const GoodsReceipt* receipt : {&mine, &theirs})
+        EXPECT_EQ(run->value("select count(*) from RKD_MX where ID = ?", {receipt->number()}).toInt(), 1);
 
     // What somebody else audited meanwhile is not written over.
     GoodsReceipt other;

@@ -16,6 +16,7 @@ struct ScriptedAsker : Asker {
     RowView pickDrug(const Dataset& found) override { return found.find({{"BM", wanted}}); }
     RowView pickPartner(const Dataset& found) override { return found.find({{"BM", wanted}}); }
     RowView pickBatch(const Dataset& found) override { return found.find({{"SCPH", wanted}}); }
+    std::optional<CodeName> pickStorehouse(const QString&) override { return CodeName{wanted, wanted}; }
     QString pickName(const QString&, const QString&, const QString&) override { return wanted; }
     QString addDrug() override { return {}; }
 };

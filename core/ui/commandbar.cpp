@@ -1,4 +1,4 @@
-#include "masterdata/commandbar.h"
+#include "core/ui/commandbar.h"
 
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"

@@ -1,0 +1,99 @@
+#include "core/print/linestable.h"
+
+#include "core/data/failure.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+struct PrintedColumn {
+    QString name, caption, align, subtotal, total;
+    double width;
+};
+
+QString attribute(const QString& tag, const char* name) {
+    const QRegularExpression pattern(QString(R"re(\b%1\s*=\s*["']([^"']*)["'])re").arg(name));
+    return pattern.match(tag).captured(1).trimmed();
+}
+
+QString cell(const PrintedColumn& column, const QString& field) {
+    const QString align = column.align.isEmpty() ? "left" : column.align;
+    return QString("<td align=\"%1\"%2>%3</td>")
+        .arg(align, align == u"left" ? "" : " style=\"white-space: nowrap\"", // numbers and days stay whole
+             field.isEmpty() ? QString() : "{{" + field + "}}");
+}
+
+// The caption stands over the columns before the first sum, each sum in its own column.
+QString sumRow(const QList<PrintedColumn>& columns, const QString& caption, QString PrintedColumn::*sum) {
+    qsizetype first = 0;
+    while (first < columns.size() && (columns[first].*sum).isEmpty())
+        ++first;
+    if (first == 0 || first == columns.size())
+        return {};
+    QString row = QString("<tr><td colspan=\"%1\" align=\"center\">%2</td>").arg(first).arg(caption);
+    for (qsizetype i = first; i < columns.size(); ++i)
+        row += cell(columns[i], columns[i].*sum);
+    return row + "</tr>";
+}
+
+QString tableOf(QString lines, const PageValues& values) {
+    static const QRegularExpression tag(R"(<column\b([^>]*)>(.*?)</column>\s*)",
+                                        QRegularExpression::DotMatchesEverythingOption);
+    QList<PrintedColumn> columns;
+    double shares = 0;
+    for (const auto& match : tag.globalMatch(lines)) {
+        const QString given = match.captured(1);
+        const PrintedColumn column{
+            attribute(given, "name"),  match.captured(2),
+            attribute(given, "align"), attribute(given, "subtotal"),
+            attribute(given, "total"), qMax(4.0, attribute(given, "width").toDouble())};
+        if (values.isHidden(column.name))
+            continue;
+        columns.append(column);
+        shares += column.width;
+    }
+    QString head, line;
+    for (const PrintedColumn& column : std::as_const(columns)) {
+        head += QString("<th width=\"%1%\">%2</th>")
+                    .arg(100 * column.width / shares, 0, 'f', 2)
+                    .arg(column.caption);
+        line += cell(column, column.name);
+    }
+    const QString further = lines.remove(tag)
+                                .replace("<row>", QString("<tr><td colspan=\"%1\">").arg(columns.size()))
+                                .replace("</row>", "</td></tr>");
+    return "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"2\">"
+           "<thead><tr>" +
+           head + "</tr></thead>{{#SQL_MX}}<tr>" + line + "</tr>{{/SQL_MX}}{{#ManyPages}}" +
+           sumRow(columns, "本页小计", &PrintedColumn::subtotal) + "{{/ManyPages}}{{#LastPage}}" +
+           sumRow(columns, "合&nbsp;&nbsp;计", &PrintedColumn::total) + further + "{{/LastPage}}</table>";
+}
+
+} // namespace
+
+QString withLinesTables(const QString& html, const PageValues& values) {
+    static const QRegularExpression block("<lines>(.*?)</lines>",
+                                          QRegularExpression::DotMatchesEverythingOption);
+    QString result;
+    qsizetype end = 0;
+    for (const auto& match : block.globalMatch(html)) {
+        result += html.mid(end, match.capturedStart() - end) + tableOf(match.captured(1), values);
+        end = match.capturedEnd();
+    }
+    result += html.mid(end);
+    if (result.contains("<lines>"))
+        throw Failure("打印格式有错误：<lines> 没有以 </lines> 结束！");
+    return result;
+}
+
+QString columnTag(const Column& column, int width, const QString& sums) {
+    const bool isShort = !column.isText() || (column.width > 0 && column.width <= 10);
+    const int usual = column.type == FieldType::Int ? 8 : isShort ? 16 : qBound(16, column.width / 2, 30);
+    return QString("<column name=\"%1\" width=\"%2\" align=\"%3\"%4>%5</column>\n")
+        .arg(column.name)
+        .arg(width > 0 ? width : usual)
+        .arg(column.type == FieldType::Decimal ? "right"
+             : isShort                         ? "center"
+                                               : "left",
+             sums, QString(column.caption).replace('|', "<br>"));
+}

@@ -1,0 +1,137 @@
+#include "core/ui/datagrid.h"
+#include "core/ui/messages.h"
+#include "purchase/CG_RKDForm.h"
+#include "tests/support/documents/documenttest.h"
+
+#include <QLineEdit>
+#include <QTest>
+
+namespace {
+
+// The window as a user without a mouse has it: keys go to whatever has the focus.
+struct ReceiptWindow : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return QMessageBox::No;
+        };
+        form = new TFormCG_RKD;
+        form->show();
+        QApplication::setActiveWindow(form);
+        QCoreApplication::processEvents();
+    }
+    void TearDown() override {
+        delete form;
+        messageBoxHook = nullptr;
+    }
+
+    static void press(Qt::Key key, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
+        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
+        QCoreApplication::processEvents();
+    }
+    static void enter(const QString& text) {
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        press(Qt::Key_Return);
+    }
+    QString lastSaid() { return said.isEmpty() ? QString() : said.takeLast(); }
+
+    TFormCG_RKD* form = nullptr;
+    QStringList said;
+};
+INSTANTIATE_ON_BOTH(ReceiptWindow);
+
+TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
+    Document& receipt = form->document();
+    auto* grid = form->findChild<DataGrid*>();
+    FormDM->DefaultSupplierCode.clear();
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("AMXL");
+    EXPECT_EQ(lastSaid(), "请先填写[供货商]！");
+    enter("nobody");
+    EXPECT_EQ(lastSaid(), "无符合条件的供货商！");
+    enter("HKYY");
+    EXPECT_EQ(receipt.head().text("DWMC"), "华康医药") << "in the place of the refused text";
+
+    press(Qt::Key_E, Qt::ControlModifier);
+    enter("nothing");
+    EXPECT_EQ(lastSaid(), "无符合条件的药品,您打算现在添加吗?");
+    EXPECT_EQ(grid->currentField(), "YPBM") << "to try again";
+    for (const char* text : {"AMXL", "B1", "20260901", "", "3", "6.1"})
+        enter(text);
+    EXPECT_EQ(receipt.lines.current().date("YXQZ"), QDate(2028, 8, 31));
+    EXPECT_EQ(grid->footerText("JE"), "18.30");
+    grid->changeColumn("LSJ", [](GridColumn& column) { column.visible = true; });
+    EXPECT_EQ(grid->footerText("LSJ"), "36.00") << "what it will sell for";
+
+    press(Qt::Key_F9);
+    EXPECT_EQ(lastSaid(), "请先填写[结算方式]！");
+    enter("01");
+    GoodsReceipt theirs;
+    theirs.open(receipt.number());
+    theirs.enterSupplier("10002", false, asker);
+    theirs.head().set("JSFSBM", "01");
+    theirs.enterDrug("N1", DrugEntry::Picked, asker);
+    theirs.save(SaveMode::Button);
+    press(Qt::Key_F9);
+    ASSERT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_TRUE(lastSaid().contains("已被使用"));
+    EXPECT_EQ(form->findChild<QLineEdit*>("Edit_ID")->text(), receipt.number());
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 3);
+
+    run->execute("update RKD_ZB set PZH = '记-1' where ID = ?", {receipt.number()});
+    press(Qt::Key_F9, Qt::ShiftModifier);
+    EXPECT_EQ(lastSaid(), "该单已记帐，取消审核前，请先反记帐(编制)！");
+    run->execute("update RKD_ZB set PZH = '' where ID = ?", {receipt.number()});
+    form->showDocument(receipt.number());
+    press(Qt::Key_F9, Qt::ShiftModifier);
+    EXPECT_EQ(lastSaid(), "取消审核成功！");
+
+    press(Qt::Key_D, Qt::ControlModifier);
+    EXPECT_EQ(receipt.lines.count(), 1) << "an empty one to go on with";
+    press(Qt::Key_S, Qt::AltModifier);
+    EXPECT_EQ(lastSaid(), "还没有填写药品明细呢！");
+    form->showDocument(receipt.number());
+    grid->focusCell("SL");
+    QTest::keyClicks(QApplication::focusWidget(), "4");
+    EXPECT_FALSE(form->close());
+    EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要退出吗？") << "for what was still being typed";
+}
+
+// What a large delivery may take; the limits leave room for a busy machine.
+TEST_P(ReceiptWindow, FiveHundredLinesAreNoWait) {
+    press(Qt::Key_A, Qt::AltModifier);
+    Document& receipt = form->document();
+    receipt.head().set("JSFSBM", "01");
+    receipt.enterDrug("A1", DrugEntry::Picked, asker);
+    receipt.lines.current().set("YXQZ", FormDM->BusinessDate.addYears(1));
+    const Row pattern = receipt.lines.current();
+    for (int i = 1; i < 500; ++i) {
+        const Row line = receipt.appendLine();
+        line.copyFrom(pattern);
+        line.set("SCPH", "B" + QString::number(i));
+    }
+    pattern.set("SCPH", "B0");
+
+    auto measure = [&](const char* what, int limit, const std::function<void()>& act) {
+        QElapsedTimer timer;
+        timer.start();
+        act();
+        QCoreApplication::processEvents();
+        const qint64 took = timer.elapsed();
+        std::cout << what << ": " << took << " ms" << std::endl;
+        EXPECT_LT(took, limit) << what;
+    };
+    form->findChild<DataGrid*>()->focusCell("SL");
+    measure("typed cell", 50, [] { enter("3"); });
+    measure("save", 1000, [] { press(Qt::Key_S, Qt::AltModifier); });
+    EXPECT_EQ(lastSaid(), "保存成功！");
+    measure("audit", 1000, [] { press(Qt::Key_F9); });
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
+    measure("open", 1000, [&] { form->showDocument(receipt.number()); });
+    EXPECT_EQ(receipt.lines.count(), 500);
+}
+
+} // namespace
