@@ -353,8 +353,8 @@ QList<StockMove> SimpleStockDocument::stockMoves() const {
         if (line.text("CB") == "N")
             continue;
         const double quantity = line.number("SL");
-        StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
-                       line.text("SCPH")};
+        StockMove move{stockDepartment_,  header.text("CKBM"), header.text("CKMC"),
+                       line.text("YPBM"), line.text("SCPH"),   i};
         move.available = direction * quantity;
         if (!is.isLoan()) {
             move.onHand = direction * quantity;

@@ -46,14 +46,15 @@ TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
     leaving.copied = {{"YXQX", 730}, {"YXQZ", FormDM->BusinessDate.addDays(20)}};
     leaving.documentDate = FormDM->BusinessDate;
     leaving.warning = "天后即将过期！，您确信要调拨吗？";
-    Database& database = *FormDM->MainConnection;
-    for (const auto& [days, questions] :
-         {std::pair(20, QStringList()),
-          std::pair(21, QStringList("当前行的药品21天后即将过期！，您确信要调拨吗？"))}) {
-        leaving.warnDays = days;
-        EXPECT_EQ(planStock(database, {leaving}, "审核通过"), questions);
-    }
-    EXPECT_EQ(planStock(database, {leaving.reversed()}, "取消审核"), QStringList());
+    auto asked = [&](const StockMove& move) {
+        const QList<StockQuestion> questions = planStock(*FormDM->MainConnection, {move}, "审核通过");
+        return questions.isEmpty() ? QString() : questions[0].text;
+    };
+    leaving.warnDays = 20;
+    EXPECT_EQ(asked(leaving), "");
+    leaving.warnDays = 21;
+    EXPECT_EQ(asked(leaving), "当前行的药品21天后即将过期！，您确信要调拨吗？");
+    EXPECT_EQ(asked(leaving.reversed()), "");
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 5) << "planning moves nothing";
 
     run->execute("update KC_KCDTB set ZT = 1");

@@ -70,6 +70,7 @@ TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
     type(loss, loss.lines.at(2), "YXQZ", "2027-01-01");
     EXPECT_EQ(audit(loss), "审核通过后，当前行药品的可用库存数量(9)将为负数！")
         << "posted from the last line: one of B2 is gone when its ten are asked for";
+    EXPECT_EQ(loss.lines.current().number("SL"), 10) << "the user sees which line is meant";
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
     EXPECT_THROW(loss.enterScan("6902", asker), Failure) << "nothing of it in stock";
 }
