@@ -59,3 +59,13 @@ double GetPromotionPrice(const QString& department, const QString& drug, const Q
                 {drug, day, day, beginningWith(department)})
         .toDouble();
 }
+
+MemberLevel DefaultMemberLevel() {
+    const Dataset levels = FormDM->MainConnection->select(
+        "select * from BM_HYJB order by coalesce(ZK, 0) desc, BM limit 1", {}, "BM_HYJB");
+    if (levels.isEmpty())
+        return {};
+    const RowView level = levels.at(0);
+    return {level.text("BM"), level.text("JG"), level.flag("SB_FLAG"), level.flag("SJ_FLAG"),
+            level.number("ZK")};
+}

@@ -15,3 +15,12 @@ double GetDeptDrugPrice(const QString& department, const QString& drug, const QS
 // it.
 double GetPromotionPrice(const QString& department, const QString& drug, const QString& column,
                          const QDate& day);
+
+struct MemberLevel {
+    QString code;
+    QString priceName = "零售价";
+    bool earnsDouble = false, followsPoints = false;
+    double discount = 100; // percent that the member pays
+};
+// Of a new member: the one with the least advantage.
+MemberLevel DefaultMemberLevel();

@@ -4,6 +4,7 @@
 #include "core/rules/lunar.h"
 #include "core/rules/rights.h"
 #include "core/rules/texts.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "session/banner.h"
@@ -26,17 +27,28 @@ struct Function {
     const char *caption, *icon, *key; // of its right
 };
 constexpr Function functions[] = {
-    {1, "1.前台销售", "view-financial-account-cash", "QT_XS"},
-    {2, "2.前台退货", "edit-undo", "QT_TH"},
+    {1, "1.前台销售", "view-barcode", "QT_XS"},
+    {2, "2.前台退货", "document-revert", "QT_TH"},
     {3, "3.前台交班", "system-switch-user", "QT_JB"},
-    {4, "4.销售明细", "view-list-details", "QT_XSMX"},
-    {5, "5.会员管理", "view-group", "QT_HYGL"},
-    {6, "6.修改密码", "document-encrypt", "QT_XGMM"},
+    {4, "4.销售明细", "view-calendar-list", "QT_XSMX"},
+    {5, "5.会员管理", "user-group-properties", "QT_HYGL"},
+    {6, "6.修改密码", "object-locked", "QT_XGMM"},
     {7, "7.上传下载", "document-swap", "QT_SCXZ"},
     {8, "8.断网重连", "network-connect", ""},
-    {9, "9.参数配置", "configure", "QT_CSPZ"},
-    {0, "0.退出系统", "application-exit", ""},
+    {9, "9.参数配置", "adjustlevels", "QT_CSPZ"},
+    {0, "0.退出系统", "system-shutdown", ""},
 };
+
+// The theme's pictures in the one colour of the launcher: the small ones doubled, for their strong lines.
+QPixmap pictureOf(const Function& function) {
+    QPixmap picture(44, 44);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.drawPixmap(picture.rect(), QIcon::fromTheme(function.icon).pixmap({22, 22}, 2));
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(picture.rect(), QColor("#1f6c78"));
+    return picture;
+}
 
 } // namespace
 
@@ -51,16 +63,17 @@ TFormPosMain::TFormPosMain() {
         auto* button = new QToolButton;
         button->setObjectName("BitBtn" + QString::number(function.digit));
         button->setText(function.caption);
-        button->setIcon(QIcon::fromTheme(function.icon));
-        button->setIconSize({32, 32});
+        const QPixmap picture = pictureOf(function);
+        button->setIcon(picture);
+        button->setIconSize(picture.size());
         button->setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
-        button->setFixedSize(102, 78);
+        button->setFixedSize(102, 90);
         button->setFocusPolicy(Qt::StrongFocus);
-        button->setStyleSheet(
-            "QToolButton { background: #f4f8f9; border: 2px solid #f4f8f9;"
-            " border-radius: 8px; padding-top: 8px; }"
-            "QToolButton:hover, QToolButton:focus { background: white; border-color: #f0b34a; }"
-            "QToolButton:pressed { background: #d5e5e8; }");
+        button->setStyleSheet("QToolButton { background: #f4f8f9; border: 3px solid #f4f8f9;"
+                              " border-radius: 8px; padding-top: 6px; font-size: 14px; }"
+                              "QToolButton:hover { background: #dcebed; border-color: #dcebed; }"
+                              "QToolButton:focus { border-color: #f0b34a; }"
+                              "QToolButton:pressed { background: #c3dbdf; }");
         connect(button, &QToolButton::clicked, this, [this, digit = function.digit] { press(digit); });
         buttons->addWidget(button, i / 5, i % 5);
     }
@@ -91,7 +104,7 @@ TFormPosMain::TFormPosMain() {
     }
 
     auto* body = new QVBoxLayout;
-    body->setContentsMargins(24, 74, 24, 8);
+    body->setContentsMargins(24, 70, 24, 8);
     body->addLayout(buttons);
     body->addStretch();
     body->addLayout(information);
@@ -112,6 +125,8 @@ TFormPosMain::TFormPosMain() {
 
     connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
             [this] { TFormLockScreen(this).exec(); });
+    EnterAsTab(this);
+    PlaceForm(this, Place::Centre);
     RefreshInfo();
 }
 
@@ -123,9 +138,13 @@ void TFormPosMain::RefreshInfo() {
         label->setText(caption + text);
         label->setVisible(!text.isEmpty());
     }
-    panels_[0]->setText(FormDM->AccountSetName);
-    panels_[1]->setText(FormDM->UserName);
-    panels_[2]->setText(FormDM->ComputerName);
+    // Long names leave room for the birthdays.
+    for (const auto& [panel, text, room] :
+         {std::tuple(panels_[0], FormDM->AccountSetName, 170), std::tuple(panels_[1], FormDM->UserName, 90),
+          std::tuple(panels_[2], FormDM->ComputerName, 90)}) {
+        panel->setText(panel->fontMetrics().elidedText(text, Qt::ElideRight, room));
+        panel->setToolTip(text);
+    }
 
     const int days = TextToInt(FormDM->DefaultIni.text("Public", "Birthdy_Alert_Days", "0"), 0);
     const QDate day = FormDM->BusinessDate.addDays(days);

@@ -26,75 +26,84 @@ constexpr Switch switches[] = {
 
 const QStringList ports = {"COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "COM7", "COM8"};
 
+struct Group {
+    Group(const QString& caption, int boxWidth)
+        : frame(new QGroupBox(caption)), form(new QFormLayout(frame)), boxWidth(boxWidth) {
+        form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+        form->setFormAlignment(Qt::AlignRight |
+                               Qt::AlignTop); // its boxes stand under those of the group above
+        form->setFieldGrowthPolicy(QFormLayout::FieldsStayAtSizeHint);
+    }
+    QGroupBox* frame;
+    QFormLayout* form;
+    int boxWidth;
+};
+
 } // namespace
 
 TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     setWindowTitle("参数配置");
-    const auto add = [this](QFormLayout* form, const QString& caption, const QString& name, const char* key,
+    const auto add = [this](const Group& group, const QString& caption, const QString& name, const char* key,
                             const QList<Choice>& choices, const QString& value) {
         auto* box = new ChoiceBox;
         box->setObjectName(name);
         box->setEditable(true);
         box->setChoices(choices);
         box->setValue(value);
-        box->setMinimumWidth(150);
-        form->addRow(caption, box);
+        box->setFixedWidth(group.boxWidth);
+        group.form->addRow(caption, box);
         settings_ << Setting{key, box};
         return box;
     };
-    const auto group = [](const QString& caption) {
-        auto* group = new QGroupBox(caption);
-        auto* form = new QFormLayout(group);
-        form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
-        return std::pair(group, form);
-    };
     const IniFile& ini = FormDM->DefaultIni;
 
-    const auto [general, first] = group("常规配置");
-    add(first, "汉字输入法：", "ComboBox_srf", "SRF", {}, FormDM->InputMethodName);
-    const Dataset methods = FormDM->MainConnection->select(
-        "select BM, BM || ' ' || MC as MC from BM_JSFS where QY_FLAG = 'T' order by BM");
-    add(first, "结算方式：", "DBLookupComboboxEh_JSFS", "JSFS", choicesOf(methods),
-        FormDM->DefaultSettlementCode);
-    add(first, "医保接口类型：", "ComboBox_YB", "InterfaceType", choicesOf({"无", "银海"}),
+    const Group general("常规配置", 285);
+    add(general, "汉字输入法：", "ComboBox_srf", "SRF", {}, FormDM->InputMethodName);
+    const Dataset methods =
+        FormDM->MainConnection->select("select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM");
+    // Documents need one that exists, or none.
+    add(general, "结算方式：", "DBLookupComboboxEh_JSFS", "JSFS", QList<Choice>(1) + choicesOf(methods),
+        FormDM->DefaultSettlementCode)
+        ->setEditable(false);
+    add(general, "医保接口类型：", "ComboBox_YB", "InterfaceType", choicesOf({"无", "银海"}),
         FormDM->InterfaceType);
 
-    const auto [drawer, second] = group("钱箱配置");
-    add(second, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS",
+    const Group drawer("钱箱配置", 285);
+    add(drawer, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS",
         choicesOf({"LPT1", "LPT2", "LPT3", "COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "USB1", "USB2",
                    "USB3", "指令", "驱动"}),
         FormDM->QXFS);
-    add(second, "波特率：", "ComboBox_QX_BTL", "QXBTL", choicesOf({"1800", "4800", "9600", "19200"}),
+    add(drawer, "波特率：", "ComboBox_QX_BTL", "QXBTL", choicesOf({"1800", "4800", "9600", "19200"}),
         FormDM->QXBTL);
-    add(second, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR",
+    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR",
         choicesOf(QString(cashDrawerKicks).split('|')), FormDM->QXSTR);
     auto* test = new QPushButton("测试钱箱");
     test->setObjectName("BitBtn_Test");
     test->setAutoDefault(false);
-    second->addRow({}, test);
+    drawer.form->addRow({}, test);
 
-    const auto [display, third] = group("顾显配置");
-    add(third, "型号：", "ComboBox_GX_XH", "GXType",
+    const Group display("顾显配置", 150);
+    add(display, "型号：", "ComboBox_GX_XH", "GXType",
         choicesOf({"HK-VC110", "VT-LED8CV", "DIY PD-LED8", "LANPOS IC-851"}), FormDM->CustomerDisplayType);
-    add(third, "端口：", "ComboBox_GX_DK", "GXPort", choicesOf(ports), FormDM->CustomerDisplayPort);
+    add(display, "端口：", "ComboBox_GX_DK", "GXPort", choicesOf(ports), FormDM->CustomerDisplayPort);
 
-    const auto [reader, fourth] = group("磁卡.IC卡读写器配置");
-    add(fourth, "型号：", "ComboBox_Card_XH", "CardType",
+    const Group reader("磁卡.IC卡读写器配置", 150);
+    add(reader, "型号：", "ComboBox_Card_XH", "CardType",
         choicesOf({"HCE300", "YLE300", "YLE4442", "JBC2900", "DKQ-116D", "DKQ-A16D", "URF-R330", "SURE_7AS"}),
         ini.text("Public", "CardType"));
-    add(fourth, "端口：", "ComboBox_Card_DK", "CardPort", choicesOf(ports + QStringList("USB")),
+    add(reader, "端口：", "ComboBox_Card_DK", "CardPort", choicesOf(ports + QStringList("USB")),
         ini.text("Public", "CardPort"));
 
     auto* personal = new QGroupBox("个性配置");
-    auto* fifth = new QVBoxLayout(personal);
+    auto* checks = new QVBoxLayout(personal);
     for (const Switch& wanted : switches) {
         auto* check = new QCheckBox(wanted.caption);
         check->setObjectName(wanted.name);
         check->setChecked(ini.flag("POS", wanted.key, wanted.preset));
-        fifth->addWidget(check);
+        checks->addWidget(check);
         switches_ << check;
     }
-    fifth->addStretch();
+    checks->addStretch();
 
     auto* save = new QPushButton("保存[&O]");
     save->setObjectName("BitBtn1");
@@ -110,10 +119,10 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(12, 12, 12, 12);
     layout->setSpacing(10);
-    layout->addWidget(general, 0, 0);
-    layout->addWidget(drawer, 1, 0);
-    layout->addWidget(display, 0, 1);
-    layout->addWidget(reader, 1, 1);
+    layout->addWidget(general.frame, 0, 0);
+    layout->addWidget(drawer.frame, 1, 0);
+    layout->addWidget(display.frame, 0, 1);
+    layout->addWidget(reader.frame, 1, 1);
     layout->addWidget(personal, 0, 2, 2, 1);
     layout->addLayout(buttons, 2, 0, 1, 3);
     layout->setSizeConstraint(QLayout::SetFixedSize);

@@ -30,7 +30,8 @@ TFormLockScreen::TFormLockScreen(QWidget* parent) : QDialog(parent, Qt::Dialog |
     setWindowState(Qt::WindowFullScreen);
 
     auto* card = new QFrame;
-    card->setAutoFillBackground(true);
+    card->setObjectName("Card");
+    card->setStyleSheet("#Card { background: #eef1f4; border-radius: 8px }");
     password_ = passwordBox("Edit_MM");
     auto* open = new QPushButton("解锁(&O)");
     open->setObjectName("BitBtn_OK");

@@ -8,7 +8,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
-#include "masterdata/dialogs.h"
+#include "masterdata/accountsform.h"
 #include "masterdata/lists.h"
 
 #include <QCheckBox>
@@ -29,8 +29,10 @@ enum class OptionKind {
     Places, // how many decimals
     List,
     OpenList, // takes other texts too
+    // Codes, with a button to choose one and its name
     Supplier,
     Customer,
+    LedgerAccount,
 };
 
 struct Option {
@@ -127,38 +129,38 @@ constexpr Option options[] = {
     {periods, "启用月份", "GG_XTBL QYYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
     {periods, "当前会计期间", "GG_XTBL DQYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
 
-    {accounts, "现金", "GG_KM 现金", Text, vouchers},
-    {accounts, "银行存款", "GG_KM 银行存款", Text, vouchers},
-    {accounts, "应收账款", "GG_KM 应收账款", Text, vouchers},
-    {accounts, "预付账款", "GG_KM 预付账款", Text, vouchers},
-    {accounts, "原材料", "GG_KM 原材料", Text, vouchers},
-    {accounts, "库存商品", "GG_KM 库存商品", Text, vouchers},
-    {accounts, "待摊费用", "GG_KM 待摊费用", Text, vouchers},
-    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", Text, vouchers},
-    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", Text, vouchers},
-    {accounts, "应付账款", "GG_KM 应付账款", Text, vouchers},
-    {accounts, "预收账款", "GG_KM 预收账款", Text, vouchers},
-    {accounts, "应付工资", "GG_KM 应付工资", Text, vouchers},
-    {accounts, "应交税金", "GG_KM 应交税金", Text, vouchers},
-    {accounts, "增值税", "GG_KM 增值税", Text, vouchers},
-    {accounts, "进项税额", "GG_KM 进项税额", Text, vouchers},
-    {accounts, "销项税额", "GG_KM 销项税额", Text, vouchers},
-    {accounts, "个人所得税", "GG_KM 个人所得税", Text, vouchers},
-    {accounts, "其它应付款", "GG_KM 其它应付款", Text, vouchers},
-    {accounts, "组装费用", "GG_KM 组装费用", Text, vouchers},
-    {accounts, "本年利润", "GG_KM 本年利润", Text, vouchers},
-    {accounts, "生产成本", "GG_KM 生产成本", Text, vouchers},
-    {accounts, "主营业务收入", "GG_KM 主营业务收入", Text, vouchers},
-    {accounts, "商品销售收入", "GG_KM 商品销售收入", Text, vouchers},
-    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", Text, vouchers},
-    {accounts, "主营业务成本", "GG_KM 主营业务成本", Text, vouchers},
-    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", Text, vouchers},
-    {accounts, "营业费用", "GG_KM 营业费用", Text, vouchers},
-    {accounts, "销售人员工资", "GG_KM 销售人员工资", Text, vouchers},
-    {accounts, "管理费用", "GG_KM 管理费用", Text, vouchers},
-    {accounts, "管理人员工资", "GG_KM 管理人员工资", Text, vouchers},
-    {accounts, "财务费用", "GG_KM 财务费用", Text, vouchers},
-    {accounts, "现金折扣", "GG_KM 现金折扣", Text, vouchers},
+    {accounts, "现金", "GG_KM 现金", LedgerAccount, vouchers},
+    {accounts, "银行存款", "GG_KM 银行存款", LedgerAccount, vouchers},
+    {accounts, "应收账款", "GG_KM 应收账款", LedgerAccount, vouchers},
+    {accounts, "预付账款", "GG_KM 预付账款", LedgerAccount, vouchers},
+    {accounts, "原材料", "GG_KM 原材料", LedgerAccount, vouchers},
+    {accounts, "库存商品", "GG_KM 库存商品", LedgerAccount, vouchers},
+    {accounts, "待摊费用", "GG_KM 待摊费用", LedgerAccount, vouchers},
+    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", LedgerAccount, vouchers},
+    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", LedgerAccount, vouchers},
+    {accounts, "应付账款", "GG_KM 应付账款", LedgerAccount, vouchers},
+    {accounts, "预收账款", "GG_KM 预收账款", LedgerAccount, vouchers},
+    {accounts, "应付工资", "GG_KM 应付工资", LedgerAccount, vouchers},
+    {accounts, "应交税金", "GG_KM 应交税金", LedgerAccount, vouchers},
+    {accounts, "增值税", "GG_KM 增值税", LedgerAccount, vouchers},
+    {accounts, "进项税额", "GG_KM 进项税额", LedgerAccount, vouchers},
+    {accounts, "销项税额", "GG_KM 销项税额", LedgerAccount, vouchers},
+    {accounts, "个人所得税", "GG_KM 个人所得税", LedgerAccount, vouchers},
+    {accounts, "其它应付款", "GG_KM 其它应付款", LedgerAccount, vouchers},
+    {accounts, "组装费用", "GG_KM 组装费用", LedgerAccount, vouchers},
+    {accounts, "本年利润", "GG_KM 本年利润", LedgerAccount, vouchers},
+    {accounts, "生产成本", "GG_KM 生产成本", LedgerAccount, vouchers},
+    {accounts, "主营业务收入", "GG_KM 主营业务收入", LedgerAccount, vouchers},
+    {accounts, "商品销售收入", "GG_KM 商品销售收入", LedgerAccount, vouchers},
+    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", LedgerAccount, vouchers},
+    {accounts, "主营业务成本", "GG_KM 主营业务成本", LedgerAccount, vouchers},
+    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", LedgerAccount, vouchers},
+    {accounts, "营业费用", "GG_KM 营业费用", LedgerAccount, vouchers},
+    {accounts, "销售人员工资", "GG_KM 销售人员工资", LedgerAccount, vouchers},
+    {accounts, "管理费用", "GG_KM 管理费用", LedgerAccount, vouchers},
+    {accounts, "管理人员工资", "GG_KM 管理人员工资", LedgerAccount, vouchers},
+    {accounts, "财务费用", "GG_KM 财务费用", LedgerAccount, vouchers},
+    {accounts, "现金折扣", "GG_KM 现金折扣", LedgerAccount, vouchers},
 
     {reminders, "提醒制作养护计划", "[GSP] ExecuteRepairPlan", Check, "GSP_YHJH"},
     {reminders, "养护计划制作日期", "[GSP] RepairPlan_Alert_Days", Integer, "GSP_YHJH", "1"},
@@ -243,6 +245,10 @@ QString valueOf(const QWidget* control) {
     return qobject_cast<const QLineEdit*>(control)->text().trimmed();
 }
 
+const char* tableOf(const Option& option) {
+    return option.kind == LedgerAccount ? "BM_KM" : "BM_WLDW";
+}
+
 QString refusalOf(const Option& option, const QString& value) {
     switch (option.kind) {
     case Integer: {
@@ -259,7 +265,8 @@ QString refusalOf(const Option& option, const QString& value) {
                    : QString("[%1]只能是0到4！").arg(option.caption);
     case Supplier:
     case Customer:
-        return value.isEmpty() || RecordExists("BM_WLDW", "BM", value)
+    case LedgerAccount:
+        return value.isEmpty() || RecordExists(tableOf(option), "BM", value)
                    ? QString()
                    : QString("[%1]的编码[%2]不存在！").arg(option.caption, value);
     default:
@@ -267,22 +274,26 @@ QString refusalOf(const Option& option, const QString& value) {
     }
 }
 
-// The code of a partner, a button that lets the user choose one, and his name.
-QWidget* withPicker(QLineEdit* code, const QString& kind) {
+QWidget* withPicker(const Option& option, QLineEdit* code) {
+    const auto choose = [code, kind = option.kind] {
+        return kind == LedgerAccount ? ChooseLeafAccount(code, code->text().left(1))
+                                     : ChoosePartner(code, kind == Supplier ? "GHS" : "KH");
+    };
     auto* row = new QWidget;
-    auto* choose = new QToolButton;
-    choose->setText("…");
-    auto* name = new QLabel(LookupName("BM_WLDW", code->text()));
+    auto* button = new QToolButton;
+    button->setText("…");
+    auto* name = new QLabel(LookupName(tableOf(option), code->text()));
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(code);
-    layout->addWidget(choose);
+    layout->addWidget(button);
     layout->addWidget(name, 1);
-    QObject::connect(code, &QLineEdit::textChanged, name, [name](const QString& text) {
-        attempt(name, {}, [&] { name->setText(LookupName("BM_WLDW", text)); });
-    });
-    QObject::connect(choose, &QToolButton::clicked, code, [code, kind] {
-        if (const auto chosen = ChoosePartner(code, kind))
+    QObject::connect(code, &QLineEdit::textChanged, name,
+                     [name, table = tableOf(option)](const QString& text) {
+                         attempt(name, {}, [&] { name->setText(LookupName(table, text)); });
+                     });
+    QObject::connect(button, &QToolButton::clicked, code, [code, choose] {
+        if (const auto chosen = choose())
             code->setText(chosen->code);
     });
     return row;
@@ -325,11 +336,9 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
         QWidget* control = makeControl(option, value);
         control->setObjectName(option.key);
         boxes_.push_back({&option, control, value, pages->count() - 1});
-        const bool isPartner = option.kind == Supplier || option.kind == Customer;
-        form->addRow(
-            option.kind == Check ? QString() : QString(option.caption) + "：",
-            isPartner ? withPicker(static_cast<QLineEdit*>(control), option.kind == Supplier ? "GHS" : "KH")
-                      : control);
+        form->addRow(option.kind == Check ? QString() : QString(option.caption) + "：",
+                     option.kind >= Supplier ? withPicker(option, static_cast<QLineEdit*>(control))
+                                             : control);
     }
     connect(pages, &QListWidget::currentRowChanged, stack, &QStackedWidget::setCurrentIndex);
     pages->setCurrentRow(0);
@@ -392,11 +401,9 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
     auto* edit = new QLineEdit(value);
     const Key key(option);
     if (option.kind != Text)
-        edit->setFixedWidth(option.kind == Supplier || option.kind == Customer ? 110 : 80);
+        edit->setFixedWidth(option.kind >= Supplier ? 110 : 80);
     if (key.place == "GG_XTBL" && option.kind == Text)
         edit->setMaxLength(options_.column(key.name).width);
-    else if (key.place == "GG_KM")
-        edit->setMaxLength(40);
     return edit;
 }
 

@@ -113,7 +113,8 @@ std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
 void Database::open() {
     if (!connection_.open())
         throw DatabaseFailure(DatabaseFailure::ConnectionLost,
-                              QStringLiteral("连接数据库失败！\n") + connection_.lastError().text());
+                              QStringLiteral("连接数据库失败！\n") +
+                                  connection_.lastError().databaseText().simplified());
     if (engine_ == Engine::Sqlite) {
         runDirect(QStringLiteral("pragma journal_mode = wal"));
         runDirect(QStringLiteral("pragma synchronous = full"));

@@ -9,8 +9,9 @@
 
 QByteArray kickBytes(const QString& kick) {
     static const QRegularExpression number(R"(^\s*\d+\s*:)");
-    static const QRegularExpression part(R"(\G\s*(?:chr\(\s*(\d{1,3})\s*\)|'([ -&(-~]*)')\s*(\+|$))",
-                                         QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression part(
+        R"(\G\s*(?:(?|chr\(\s*(\d{1,3})\s*\)|(\d{1,3}))|'([ -&(-~]*)')\s*([+,]|$))",
+        QRegularExpression::CaseInsensitiveOption);
     const QString text = QString(kick).remove(number);
     QByteArray bytes;
     for (qsizetype at = 0;;) {

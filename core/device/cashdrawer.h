@@ -5,7 +5,9 @@
 struct CashDrawer {
     QString connection; // a port, "指令" or "驱动"
     QString baudRate;
-    QString kick; // "02:Chr(27)+'p'+Chr(0)+Chr(17)+Chr(8)", with or without its number
+    // "02:Chr(27)+'p'+Chr(0)+Chr(17)+Chr(8)", with or without its number, or "27,112,0,17,8" as the manuals
+    // of printers have it.
+    QString kick;
 };
 
 // What the usual drawers understand.

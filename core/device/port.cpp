@@ -86,7 +86,7 @@ DevicePort::~DevicePort() {
 }
 
 void DevicePort::write(const QByteArray& bytes, std::chrono::milliseconds timeout) {
-    const QDeadlineTimer deadline(timeout);
+    QDeadlineTimer deadline(timeout);
     // Ready once more after the last byte: closing a USB printer earlier would cut off what is under way.
     for (qsizetype written = 0;;) {
         pollfd ready{file_, POLLOUT, 0};
@@ -99,12 +99,14 @@ void DevicePort::write(const QByteArray& bytes, std::chrono::milliseconds timeou
             return;
         if (count > 0) {
             const ssize_t size = ::write(file_, bytes.constData() + written, size_t(bytes.size() - written));
-            if (size >= 0)
+            if (size > 0) {
                 written += size;
-            else if (errno == EAGAIN)
+                deadline.setRemainingTime(timeout);
+            } else if (size == 0 || errno == EAGAIN) {
                 QThread::msleep(10); // parallel ports always say that they are ready
-            else if (errno != EINTR)
+            } else if (errno != EINTR) {
                 throw failure(errno);
+            }
         }
         if (deadline.hasExpired()) {
             tcflush(file_, TCOFLUSH);

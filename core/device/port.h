@@ -17,7 +17,8 @@ public:
     DevicePort(const DevicePort&) = delete;
     DevicePort& operator=(const DevicePort&) = delete;
 
-    // Returns when the device has taken everything.
+    // Returns when the device has taken everything, however slowly it prints; the time-out is for a device
+    // that takes nothing more.
     void write(const QByteArray& bytes, std::chrono::milliseconds timeout = std::chrono::seconds(3));
 
 private:

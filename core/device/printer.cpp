@@ -7,8 +7,7 @@
 
 void SendToPrinter(const QString& port, const QString& printer, const QByteArray& bytes) {
     if (!port.trimmed().isEmpty()) {
-        // A receipt may be longer than the printer's memory, and then goes out as fast as it prints.
-        DevicePort(port).write(bytes, std::chrono::seconds(10));
+        DevicePort(port).write(bytes);
         return;
     }
 

@@ -40,10 +40,15 @@ private:
     QString refusal_;
 };
 
+// What is left after a subtraction is a decimal only up to its last bits.
+void calcTax(LineAmounts& line) {
+    line.set("SE", snapped(line["HJ"] - line["JE"]));
+}
+
 void calcAmounts(LineAmounts& line, bool isGift) {
     line.set("JE", isGift ? 0 : line["DJ"] * line["SL"]);
     line.set("HJ", isGift ? 0 : line["DJ_HS"] * line["SL"]);
-    line.set("SE", line["HJ"] - line["JE"]);
+    calcTax(line);
 }
 
 void calcLine(const QString& changed, LineAmounts& line, bool isSale, bool isGift) {
@@ -97,7 +102,7 @@ void calcLine(const QString& changed, LineAmounts& line, bool isSale, bool isGif
             setListPrices();
         }
         line.set("JE", divided(line["HJ"], tax));
-        line.set("SE", line["HJ"] - line["JE"]);
+        calcTax(line);
     }
 
     if (changed == "JE" || changed == "SE")

@@ -899,13 +899,24 @@ void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
         edit();
 }
 
+void DataGrid::offerLayoutEditor(const QPoint& at) {
+    QMenu menu(this);
+    menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
+    menu.exec(at);
+}
+
+void DataGrid::contextMenuEvent(QContextMenuEvent* event) {
+    if (event->reason() == QContextMenuEvent::Keyboard && !layoutKey.isEmpty())
+        offerLayoutEditor(viewport()->mapToGlobal(titleRect(currentField()).bottomLeft()));
+    else
+        event->ignore();
+}
+
 bool DataGrid::viewportEvent(QEvent* event) {
     if (event->type() == QEvent::ContextMenu && !layoutKey.isEmpty()) {
         const auto* where = static_cast<QContextMenuEvent*>(event);
         if (where->pos().y() < bodyTop() && where->reason() == QContextMenuEvent::Mouse) {
-            QMenu menu(this);
-            menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
-            menu.exec(where->globalPos());
+            offerLayoutEditor(where->globalPos());
             return true;
         }
     }

@@ -267,7 +267,7 @@ void FieldForm::updateLocks() {
         box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
             SetEditable(edit, open);
-            edit->setFocusPolicy(open ? Qt::StrongFocus : Qt::ClickFocus); // Enter passes it by
+            edit->setFocusPolicy(open ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
         } else {
             if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control))
                 memo->setReadOnly(!open);

@@ -77,6 +77,10 @@ TEST(Lines, SalesKeepThePriceThatTheCustomerPays) {
         EXPECT_EQ(CalcSalesLineAmounts(c.changed, line.row, rules, 7), "");
         line.expect(c.after, c.changed);
     }
+    rules.amountDecimals = rules.priceDecimals = 3;
+    const TestRow fine("XSD_MX", "SL=1 DJ=1000 DJ_HS=1000.005");
+    EXPECT_EQ(CalcSalesLineAmounts("SL", fine.row, rules), "");
+    fine.expect("SE=0.01", "halves of a cent");
 }
 
 TEST(Lines, AmountsTooLargeAreTold) {

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <fcntl.h>
 #include <pty.h>
 #include <unistd.h>
@@ -47,10 +48,12 @@ TEST(CashDrawer, KickSequencesAreRead) {
         {"02:Chr(27)+'p'+Chr(0)+Chr(17)+Chr(8)", "1b70001108"},
         {"03:Chr(27)+'p'+Chr(0)+Chr(5)+Chr(255)", "1b700005ff"},
         {" CHR( 16 ) + 'a+b' ", "10612b62"},
+        {"27, 112,0", "1b7000"},
     };
     for (const auto& [text, bytes] : cases)
         EXPECT_EQ(kickBytes(text).toHex(), bytes) << text;
-    for (const char* text : {"", "01:", "Chr(27)+", "Chr(256)", "Chr(27)'p'", "Chr(27)+p", "Chr(27)+'p"})
+    for (const char* text :
+         {"", "01:", "Chr(27)+", "Chr(256)", "Chr(27)'p'", "27)", "27,", "Chr(27)+p", "Chr(27)+'p"})
         EXPECT_THROW(kickBytes(text), Failure) << text;
 }
 
@@ -91,6 +94,22 @@ TEST(DevicePort, SendsAllBytesAtTheRate) {
     termios settings;
     tcgetattr(line.computer, &settings);
     EXPECT_EQ(cfgetospeed(&settings), speed_t(B2400));
+}
+
+TEST(DevicePort, ASlowPrinterGetsItsTime) {
+    SerialLine line;
+    std::atomic<qsizetype> printed = 0;
+    const std::unique_ptr<QThread> printer(QThread::create([&] {
+        char buffer[4096];
+        for (ssize_t size; printed < 60'000 && (size = read(line.device, buffer, sizeof buffer)) > 0;) {
+            printed += size;
+            QThread::msleep(40);
+        }
+    }));
+    printer->start();
+    DevicePort(line.path).write(QByteArray(60'000, 'a'), 200ms); // which takes half a second
+    printer->wait();
+    EXPECT_EQ(printed, 60'000);
 }
 
 TEST(DevicePort, TroubleIsToldSoon) {

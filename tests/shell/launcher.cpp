@@ -17,11 +17,13 @@ TEST_F(Launcher, KeysAndButtonsAskForTheSameRights) {
     become("'QT_XSMX'"); // 'QT_XS' is only the beginning of it
     TFormPosMain launcher;
     launcher.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&launcher));
     const QString refusal = "对不起，您没有[前台销售]权！\n\n请在[系统维护->权限设置->菜单->前台]中设置！";
     QTest::keyClick(&launcher, Qt::Key_1);
     QTest::keyClick(&launcher, Qt::Key_1, Qt::KeypadModifier);
     click(launcher, "BitBtn1");
-    EXPECT_EQ(boxes, QStringList({refusal, refusal, refusal}));
+    QTest::keyClick(&find(launcher, "BitBtn1"), Qt::Key_Return); // it has the focus now
+    EXPECT_EQ(boxes, QStringList({refusal, refusal, refusal, refusal}));
     QTest::keyClick(&launcher, Qt::Key_4);
     EXPECT_TRUE(find(launcher, "PopupMenu1").isVisible());
     find(launcher, "PopupMenu1").hide();
@@ -85,7 +87,7 @@ TEST_F(Launcher, ParametersAreStoredAndAnUnsavedOneDoesNotLast) {
         EXPECT_TRUE(find<QCheckBox>(form, "CheckBox1").isChecked());
         EXPECT_FALSE(find<QCheckBox>(form, "CheckBox2").isChecked());
         type(form, "ComboBox_QX_KZF", "27,112,0"); // a command of the user's own
-        type(form, "DBLookupComboboxEh_JSFS", "02");
+        QTest::keyClicks(&find(form, "DBLookupComboboxEh_JSFS"), "02");
         find<QCheckBox>(form, "CheckBox1").setChecked(false);
         click(form, "BitBtn1");
         type(form, "ComboBox_QX_FS", "COM99");

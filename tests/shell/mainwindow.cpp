@@ -88,8 +88,6 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     };
     {
         TFormZT_Option form;
-        EXPECT_FALSE(form.findChild<QWidget*>("GG_XTBL GspCheck"));
-        EXPECT_FALSE(form.findChild<QWidget*>("GG_XTBL JG_AUTO")) << "nothing reads it yet";
         type(form, "GG_XTBL DZ", "和平路1号");
         type(form, "GG_TB_XS 数量", "many");
         save(form);
