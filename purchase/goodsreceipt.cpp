@@ -489,8 +489,8 @@ QList<StockMove> GoodsReceipt::stockMoves() const {
         const RowView line = lines.at(i);
         if (line.text("CB") == "N")
             continue;
-        StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
-                       line.text("SCPH")};
+        StockMove move{stockDepartment_,  line.text("CKBM"), line.text("CKMC"),
+                       line.text("YPBM"), line.text("SCPH"), i};
         move.onHand = move.available = line.number("SL");
         move.value = line.number("JE");
         move.copied = {
