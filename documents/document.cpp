@@ -192,6 +192,7 @@ void Document::save(SaveMode mode) {
             return;
         throw Failure("该单已审核通过，不能修改！");
     }
+    requireFilled(head(), "RQ", "日期");
     checkHeader();
     checkLines(mode);
 

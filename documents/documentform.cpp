@@ -150,7 +150,7 @@ QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& na
     button->setObjectName(name);
     auditButtons_->addWidget(button);
     whenAudited_ << button;
-    connect(button, &QPushButton::clicked, this, run);
+    connect(button, &QPushButton::clicked, this, [this, run] { perform({}, run); });
     return button;
 }
 
@@ -346,7 +346,8 @@ void DocumentForm::showPictures() {
 void DocumentForm::enterScan() {
     const QString text = barCode_->text().trimmed();
     if (text.isEmpty()) {
-        focusNextChild();
+        // Later, or the key that is still on its way would move on from there.
+        QTimer::singleShot(0, this, [this] { focusNextChild(); });
         return;
     }
     if (canEdit())

@@ -91,21 +91,14 @@ Dataset AccountRows::parentAccount() const {
     return FormDM->MainConnection->select("select * from BM_KM where ID = ?", {parent().id}, "BM_KM");
 }
 
-void AccountRows::checkLevel() const {
+void AccountRows::checkPlace() const {
     if (parent().level >= 3)
         throw Failure("科目编码不能超过三级！");
 }
 
-void AccountRows::fill(const Row& row, const QString& balanceSide) const {
-    takeCommon(row);
-    row.set("FX", balanceSide);
-}
-
-Row AccountRows::append() {
-    checkLevel();
-    const Row row = CodeRows::append();
-    fill(row, parentAccount().at(0).text("FX"));
-    return row;
+void AccountRows::fillNew(const Row& row) const {
+    CodeRows::fillNew(row);
+    row.set("FX", parentAccount().at(0).text("FX"));
 }
 
 void AccountRows::changed(const Row& row, const QString& field) {
@@ -117,7 +110,7 @@ void AccountRows::changed(const Row& row, const QString& field) {
 }
 
 void AccountRows::extract(Source source) {
-    checkLevel();
+    checkPlace();
     static const char* const queries[] = {
         "select BM, MC from BM_WLDW where DWLX = 1", "select BM, MC from BM_WLDW where DWLX > 1",
         "select BM, MC from BM_BM where 1 = 1", "select BM, MC from BM_YG where 1 = 1"};
@@ -126,7 +119,6 @@ void AccountRows::extract(Source source) {
     QSet<QString> present;
     for (int i = 0; i < rows.count(); ++i)
         present.insert(rows.at(i).text("BM").toLower());
-    const QString balanceSide = parentAccount().at(0).text("FX");
     for (int i = 0; i < items.count(); ++i) {
         const QString code = parent().code + items.at(i).text("BM");
         if (present.contains(code.toLower()))
@@ -134,7 +126,7 @@ void AccountRows::extract(Source source) {
         const Row row = rows.append();
         row.set("BM", code);
         row.set("MC", items.at(i).text("MC").left(rows.column("MC").width));
-        fill(row, balanceSide);
+        fillNew(row);
     }
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
@@ -166,6 +158,10 @@ QString AccountRows::fault(const RowView& row) const {
         return "当前行[编码]还没有填呢！";
     if (!code.startsWith(above, Qt::CaseInsensitive))
         return QString("当前行[编码]的前%1位必须是[%2]！").arg(above.size()).arg(above);
+    const qsizetype path = parent().level == 0 ? 0 : parent().id.size() + 1;
+    const qsizetype most = std::min<qsizetype>(rows.column("BM").width, rows.column("ID").width - path);
+    if (code.size() > most)
+        return QString("当前行[编码]不能超过%1个字符！").arg(most);
     // A comma would end the code within its path.
     if (QString("12345").contains(code) || code.contains(','))
         return "当前行[编码]不能为[" + code + "]！";

@@ -23,7 +23,6 @@ public:
     AccountRows();
 
     QList<CodeNode> children(const CodeNode& parent) const override;
-    Row append() override;
     void changed(const Row& row, const QString& field) override;
 
     // Adds an account for each supplier, customer, department or employee that has none here.
@@ -31,6 +30,8 @@ public:
     void extract(Source source);
 
 protected:
+    void checkPlace() const override;
+    void fillNew(const Row& row) const override;
     QString useOf(const RowView& row) const override;
     QString removalRefusal(const RowView& row) const override;
     QString fault(const RowView& row) const override;
@@ -38,7 +39,5 @@ protected:
     void store(Transaction& transaction) override;
 
 private:
-    void checkLevel() const;
-    void fill(const Row& row, const QString& balanceSide) const;
     Dataset parentAccount() const;
 };

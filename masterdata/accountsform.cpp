@@ -1,7 +1,6 @@
 #include "masterdata/accountsform.h"
 
 #include "core/rules/context.h"
-#include "core/ui/busy.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -11,6 +10,7 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QShortcut>
 #include <QTreeWidget>
 
 namespace {
@@ -97,13 +97,12 @@ QWidget* chartOfAccounts(QWidget* parent) {
 }
 
 std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass) {
-    const NormalCursor cursor;
     ChartDialog dialog(owner);
     dialog.setObjectName("ChooseAccount");
     dialog.setWindowTitle("会计科目");
     CodeTableForm* form = dialog.form;
     form->openRoot(std::clamp(accountClass.toInt(), 1, 5) - 1);
-    for (const char* name : {"tbExport", "tbPrint", "tbExit"})
+    for (const char* name : {"tbImport", "tbExport", "tbPrint", "tbExit"})
         form->findChild<QAction*>(name)->setVisible(false);
 
     std::optional<Account> chosen;
@@ -117,12 +116,18 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     };
     form->grid()->activated = [&](const Row&, const QString&) { take(); };
 
+    // Enter moves through the cells, as it does in the window of accounts.
+    QObject::connect(new QShortcut(Qt::CTRL | Qt::Key_Return, &dialog), &QShortcut::activated, take);
+
+    auto* buttons = okAndCancel(&dialog, take);
+    buttons->setContentsMargins(0, 0, 6, 0);
     auto* layout = new QVBoxLayout(&dialog);
     layout->setContentsMargins(0, 0, 0, 6);
     layout->addWidget(form, 1);
-    layout->addWidget(okAndCancel(&dialog, take));
+    layout->addWidget(buttons);
+    form->grid()->setFocus();
     dialog.resize(900, 560);
-    dialog.exec();
+    runDialog(dialog);
     return chosen;
 }
 

@@ -119,22 +119,49 @@ QStringList UnknownPartnerCategories(int partnerType) {
                  {partnerType, partnerType});
 }
 
+NewCodes::NewCodes(const QString& table, const QString& key, const Dataset& unsaved) : key_(key) {
+    const TableInfo& info = knownTable(table, {key});
+    for (const QString& code : texts("select " + info.column(key)->name + " from " + info.name))
+        taken_.insert(code.toUpper());
+    for (int i = 0; i < unsaved.count(); ++i)
+        taken_.insert(unsaved.at(i).text(key).toUpper());
+}
+
+void NewCodes::give(const Row& row, const QString& first) {
+    if (row.isEmpty(key_)) {
+        QString& code = latest_[first];
+        if (code.isEmpty())
+            code = first;
+        while (taken_.contains(code.toUpper()))
+            code = countedUp(code);
+        row.set(key_, code);
+    } else if (taken_.contains(row.text(key_).toUpper())) {
+        throw Failure("该编码已存在!");
+    }
+    taken_.insert(row.text(key_).toUpper());
+}
+
 QHash<QChar, QChar> PinyinReadings() {
     const Dataset own = FormDM->MainConnection->select("select HZ, JP from GG_HZ", {}, "GG_HZ");
     QHash<QChar, QChar> readings;
     for (int i = 0; i < own.count(); ++i)
         if (own.at(i).text("HZ").size() == 1 && own.at(i).text("JP").size() == 1)
-            readings.insert(own.at(i).text("HZ").front(), own.at(i).text("JP").front());
+            readings.insert(own.at(i).text("HZ").front(), own.at(i).text("JP").toUpper().front());
     return readings;
+}
+
+void SetInitials(const Row& row, const QHash<QChar, QChar>& readings, const QString& name,
+                 const QString& initials) {
+    if (row.has(initials))
+        row.set(initials, PinyinInitials(row.text(name), readings).left(row.column(initials).width));
 }
 
 void RegeneratePinyin(Dataset& rows, const QString& source, const QString& target) {
     const QHash<QChar, QChar> readings = PinyinReadings();
-    const int width = rows.column(target).width;
     FormDM->MainConnection->write([&](Transaction& transaction) {
         transaction.protect(rows);
         for (int i = 0; i < rows.count(); ++i)
-            rows.at(i).set(target, PinyinInitials(rows.at(i).text(source), readings).left(width));
+            SetInitials(rows.at(i), readings, source, target);
         rows.apply(transaction);
     });
 }

@@ -42,8 +42,24 @@ Dataset LoadPartnerCategories(int partnerType, const QString& parent = "*", bool
 QStringList UnknownDrugCategories();
 QStringList UnknownPartnerCategories(int partnerType);
 
+// Codes for many new rows, without a look at the table for each of them.
+class NewCodes {
+public:
+    NewCodes(const QString& table, const QString& key, const Dataset& unsaved);
+    // A row that brings no code gets the first free one. One whose code is taken is a Failure.
+    void give(const Row& row, const QString& first);
+
+private:
+    QString key_;
+    QSet<QString> taken_;
+    QHash<QString, QString> latest_; // by the first of their series
+};
+
 // The pharmacy's own readings of characters, for PinyinInitials.
 QHash<QChar, QChar> PinyinReadings();
+// Initials follow a name.
+void SetInitials(const Row& row, const QHash<QChar, QChar>& readings = PinyinReadings(),
+                 const QString& name = "MC", const QString& initials = "JP");
 // Makes the initials of all rows anew and stores them.
 void RegeneratePinyin(Dataset& rows, const QString& source = "MC", const QString& target = "JP");
 

@@ -6,6 +6,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
 #include <QKeyEvent>
@@ -28,6 +29,7 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
     commands_->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
     commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
     commands_->addSeparator();
+    commands_->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
     commands_->add("tbExport", "document-export", "导出[&O]",
                    [this] { ExportToExcel(this, *grid_, rows_->is.title); });
     commands_->add("tbPrint", "document-print", "打印[&P]",
@@ -174,7 +176,7 @@ void CodeTableForm::step(int direction) {
 void CodeTableForm::add() {
     const Row row = rows_->append();
     rows_->rows.setCurrent(row);
-    grid_->focusCell(row.isEmpty("BM") ? "BM" : "MC");
+    grid_->focusCell(row.isEmpty(rows_->is.key) ? rows_->is.key : "MC");
 }
 
 void CodeTableForm::remove() {
@@ -191,6 +193,19 @@ void CodeTableForm::save() {
         loadChildren(place_);
     }
     MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}
+
+void CodeTableForm::import() {
+    QList<ImportField> fields;
+    for (const GridColumn& column : grid_->columns())
+        if (column.editable && column.kind == CellKind::Usual)
+            fields.append({.field = column.field,
+                           .caption = grid_->caption(column.field),
+                           .required = rows_->is.required.contains(column.field) &&
+                                       (column.field != rows_->is.key || rows_->is.firstCode.isEmpty())});
+    Dataset& rows = rows_->rows;
+    if (const int added = ImportData(this, objectName(), fields, rows, rows_->completion()))
+        rows.setCurrent(rows.at(rows.count() - added));
 }
 
 bool CodeTableForm::mayClose() {

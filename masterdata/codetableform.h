@@ -26,6 +26,7 @@ public:
     void add();
     void remove();
     void save();
+    void import();
     // These ask about what isn't saved: whether to save it, or whether to drop it. False when the user stays.
     bool mayLeave();
     bool mayClose();

@@ -20,7 +20,7 @@ void CodeRows::open(const CodeNode& parent) {
         tests << field + " = ?";
         values << value;
     }
-    rows.open(*FormDM->MainConnection, is.table, tests.join(" and "), values, "BM");
+    rows.open(*FormDM->MainConnection, is.table, tests.join(" and "), values, is.key);
     removed_ = rows;
     removed_.close();
     if (!rows.isEmpty())
@@ -49,15 +49,17 @@ QList<CodeNode> CodeRows::children(const CodeNode& parent) const {
 
 // The greatest code of the level, stored or not, counted up.
 QString CodeRows::nextCode() const {
+    if (is.firstCode.isEmpty())
+        return {};
     QString last;
     for (int i = 0; i < rows.count(); ++i)
-        if (isGreaterCode(rows.at(i).text("BM"), last))
-            last = rows.at(i).text("BM");
+        if (isGreaterCode(rows.at(i).text(is.key), last))
+            last = rows.at(i).text(is.key);
     const QString next = last.isEmpty() ? parent_.code + is.firstCode : countedUp(last);
-    return next.size() > rows.column("BM").width || RecordExists(is.table, "BM", next) ? QString() : next;
+    return next.size() > rows.column(is.key).width || RecordExists(is.table, is.key, next) ? QString() : next;
 }
 
-void CodeRows::takeCommon(const Row& row) const {
+void CodeRows::fillNew(const Row& row) const {
     for (const auto& [field, value] : parent_.common)
         row.set(field, value);
     if (isTree()) {
@@ -67,20 +69,34 @@ void CodeRows::takeCommon(const Row& row) const {
 }
 
 Row CodeRows::append() {
+    checkPlace();
     const QString code = nextCode();
     const Row row = rows.append();
-    row.set("BM", code);
-    takeCommon(row);
+    row.set(is.key, code);
+    fillNew(row);
     return row;
 }
 
+std::function<void(const Row&)> CodeRows::completion() {
+    checkPlace();
+    return [this, codes = NewCodes(is.table, is.key, rows),
+            readings = PinyinReadings()](const Row& row) mutable {
+        fillNew(row);
+        if (row.has("JP") && row.isEmpty("JP"))
+            SetInitials(row, readings);
+        codes.give(row, parent_.code + is.firstCode);
+        if (const QString found = fault(row); !found.isEmpty())
+            throw Failure(found);
+    };
+}
+
 QString CodeRows::useOf(const RowView& row) const {
-    const QString code = row.stored("BM").toString();
+    const QString code = row.stored(is.key).toString();
     if (isTree() &&
         FormDM->MainConnection->value("select 1 from " + is.table + " where FL = ? limit 1", {code})
             .isValid())
         return QString("该[%1]还有下级").arg(is.title);
-    const QString table = tableUsing(is.uses, code, row.stored("MC").toString());
+    const QString table = tableUsing(is.uses, code, row.has("MC") ? row.stored("MC").toString() : QString());
     return table.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用").arg(is.title, table);
 }
 
@@ -109,24 +125,24 @@ void CodeRows::removeAll() {
 }
 
 QVariant CodeRows::enter(const Row& row, const QString& field, const QString& text) {
-    if (field != "BM")
+    if (field != is.key)
         return text;
     const QString code = text.trimmed();
-    if (code.compare(row.text("BM"), Qt::CaseInsensitive) == 0)
+    if (code.compare(row.text(is.key), Qt::CaseInsensitive) == 0)
         return code;
     if (!row.isNew())
         if (const QString use = useOf(row); !use.isEmpty())
             throw Failure(use + "，不能修改编码！");
-    const bool isOwn = !row.isNew() && row.stored("BM").toString().compare(code, Qt::CaseInsensitive) == 0;
-    const bool isOnScreen = !code.isEmpty() && std::as_const(rows).find({{"BM", code}});
-    if (isOnScreen || (!isOwn && RecordExists(is.table, "BM", code)))
+    const bool isOwn = !row.isNew() && row.stored(is.key).toString().compare(code, Qt::CaseInsensitive) == 0;
+    const bool isOnScreen = !code.isEmpty() && std::as_const(rows).find({{is.key, code}});
+    if (isOnScreen || (!isOwn && RecordExists(is.table, is.key, code)))
         throw Failure("该编码已存在!");
     return code;
 }
 
 void CodeRows::changed(const Row& row, const QString& field) {
-    if (field == "MC" && row.has("JP"))
-        row.set("JP", PinyinInitials(row.text("MC"), PinyinReadings()).left(rows.column("JP").width));
+    if (field == "MC")
+        SetInitials(row);
 }
 
 QString CodeRows::fault(const RowView& row) const {

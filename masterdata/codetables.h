@@ -19,6 +19,7 @@ struct CodeTable {
     QStringList required = {"BM", "MC"};
     QString firstCode = "01";   // what the first code of a level ends with
     QList<CodeNode> roots = {}; // of a tree
+    QString key = "BM";
 };
 
 // The rows below one place of a code table while somebody changes them. Everything waits for save().
@@ -36,7 +37,9 @@ public:
     virtual QList<CodeNode> children(const CodeNode& parent) const;
 
     // Refusals are Failures.
-    virtual Row append(); // with the next code
+    Row append(); // with the next code
+    // For rows that come from a workbook: gives each what it lacks, and refuses it when it has a fault.
+    std::function<void(const Row&)> completion();
     void remove(const Row& row);
     void removeAll();
     // What the user typed, before it is stored.
@@ -48,8 +51,8 @@ public:
     void save(); // all in one transaction
 
 protected:
-    QString nextCode() const;
-    void takeCommon(const Row& row) const;
+    virtual void checkPlace() const {} // whether it takes new rows
+    virtual void fillNew(const Row& row) const;
     // "" or why the row can't go or lose its code: "该[剂型]在[药品资料]中已使用".
     virtual QString useOf(const RowView& row) const;
     virtual QString removalRefusal(const RowView& row) const;
@@ -58,6 +61,8 @@ protected:
     virtual void store(Transaction& transaction) { rows.apply(transaction); }
 
 private:
+    QString nextCode() const;
+
     CodeNode parent_;
     Dataset removed_;
 };

@@ -1,6 +1,10 @@
 #include "masterdata/codewindows.h"
 
 #include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/ui/busy.h"
+#include "core/ui/commandbar.h"
+#include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "masterdata/accountsform.h"
 #include "masterdata/codetableform.h"
@@ -17,7 +21,7 @@ const char drugs[] = "基础资料(&B)/药品辅助资料(&F)";
 const char others[] = "基础资料(&B)/其它资料(&Q)";
 
 struct CodeWindow {
-    QString key;
+    QString key, letter; // in the menu
     const char* menu;
     CodeTable table;
     QList<GridColumn> columns;
@@ -26,6 +30,7 @@ struct CodeWindow {
 const QList<CodeWindow>& codeWindows() {
     static const QList<CodeWindow> windows = {
         {"ZL_YPLB",
+         "L",
          drugs,
          {.table = "BM_YPLB",
           .title = "药品类别",
@@ -33,34 +38,40 @@ const QList<CodeWindow>& codeWindows() {
           .roots = {{.caption = "药品类别"}}},
          {code, name, enabled}},
         {"ZL_YXFL",
+         "Y",
          drugs,
          {.table = "BM_YXFL",
           .title = "营销分类",
           .uses = {{.column = "YXFL", .table = "BM_YP", .isName = true}}},
          {code, name, enabled}},
         {"ZL_TSFL",
+         "T",
          drugs,
          {.table = "BM_TSFL",
           .title = "特殊药品分类",
           .uses = {{.column = "TSFL", .table = "BM_YP", .isName = true}}},
          {code, name}},
         {"ZL_JYFW",
+         "F",
          drugs,
          {.table = "BM_JYFW",
           .title = "经营范围",
           .uses = {{.column = "JYFL", .table = "BM_YP", .isName = true}}},
          {code, name, enabled}},
         {"ZL_JX",
+         "J",
          drugs,
          {.table = "BM_JX", .title = "剂型", .uses = {{.column = "JXMC", .table = "BM_YP", .isName = true}}},
          {code, name, initials, enabled}},
         {"ZL_JLDW",
+         "D",
          drugs,
          {.table = "BM_JLDW",
           .title = "计量单位",
           .uses = {{.column = "JLDW", .table = "BM_YP", .isName = true}}},
          {code, name, initials, enabled}},
         {"ZL_SCCJ",
+         "C",
          drugs,
          {.table = "BM_SCCJ",
           .title = "生产厂家",
@@ -72,6 +83,7 @@ const QList<CodeWindow>& codeWindows() {
           {.field = "DQ", .caption = "地区", .width = 130, .editable = true, .kind = CellKind::Pick},
           enabled}},
         {"ZL_DQ",
+         "D",
          others,
          {.table = "BM_DQ",
           .title = "地区",
@@ -79,16 +91,18 @@ const QList<CodeWindow>& codeWindows() {
           .roots = {{.caption = "地区"}}},
          {code, name, initials, enabled}},
         {"ZL_GW",
+         "G",
          others,
          {.table = "BM_GW",
           .title = "岗位",
           .uses = {{.column = "GW", .table = "BM_YG", .isName = true, .isList = true}}},
          {code, name, enabled}},
         {"ZL_BSYY",
+         "B",
          others,
          {.table = "BM_BSYY", .title = "报损原因", .uses = {{.column = "BSYY", .isName = true}}},
          {code, name, initials}},
-        {"ZL_ZY", others, {.table = "BM_ZY", .title = "凭证摘要"}, {code, name, initials}},
+        {"ZL_ZY", "Z", others, {.table = "BM_ZY", .title = "凭证摘要"}, {code, name, initials}},
     };
     return windows;
 }
@@ -129,6 +143,52 @@ QWidget* settlementMethods(QWidget* parent) {
     return form;
 }
 
+// How the pharmacy reads characters that have several readings.
+class ReadingRows : public CodeRows {
+public:
+    ReadingRows()
+        : CodeRows({.table = "GG_HZ",
+                    .title = "汉字简拼",
+                    .required = {"HZ", "JP"},
+                    .firstCode = {},
+                    .key = "HZ"}) {}
+
+protected:
+    QString fault(const RowView& row) const override {
+        const QString found = CodeRows::fault(row);
+        return found.isEmpty() && row.text("HZ").size() > 1 ? "[汉字]只能填写一个字！" : found;
+    }
+};
+
+void regenerateInitials(QWidget* owner) {
+    if (!Confirm(owner, "您确信要重新生成简拼吗？"))
+        return;
+    const bool made = attempt(owner, "生成简拼失败！", [] {
+        const WaitCursor cursor;
+        for (const TableInfo& table : Catalogue::instance().tables())
+            if (table.name.startsWith("BM_") && table.column("MC") && table.column("JP")) {
+                Dataset rows;
+                rows.open(*FormDM->MainConnection, table.name);
+                RegeneratePinyin(rows);
+            }
+    });
+    if (made)
+        MsgBox(owner, "生成简拼成功！", "提示：", QMessageBox::Information);
+}
+
+QWidget* readings(QWidget* parent) {
+    auto* form = new CodeTableForm(
+        std::make_unique<ReadingRows>(),
+        {{.field = "HZ", .width = 110, .editable = true}, {.field = "JP", .width = 110, .editable = true}},
+        "ZL_HZ", parent);
+    QAction* regenerate = form->commands()->add("tbJP", "view-refresh", "重新生成简拼[&J]", [form] {
+        if (form->mayLeave())
+            regenerateInitials(form);
+    });
+    form->commands()->insertAction(form->commands()->findChild<QAction*>("tbExit"), regenerate);
+    return form;
+}
+
 } // namespace
 
 QWidget* partnerCategories(QWidget* parent, int partnerKind) {
@@ -148,21 +208,26 @@ QWidget* partnerCategories(QWidget* parent, int partnerKind) {
 }
 
 void registerCodeWindows() {
+    int code = 1111; // of the navigator's links
+    const auto enter = [&](const QString& key, const QString& caption, const char* menu,
+                           std::function<QWidget*(QWidget*)> create) {
+        registerWindow({.key = key,
+                        .caption = caption,
+                        .menu = menu,
+                        .code = code++,
+                        .create = std::move(create),
+                        .icon = "view-list-text"});
+    };
     for (const CodeWindow& window : codeWindows())
-        registerWindow({.key = window.key,
-                        .caption = window.table.title,
-                        .menu = window.menu,
-                        .create = [&window](QWidget* parent) -> QWidget* {
-                            auto* form = new CodeTableForm(std::make_unique<CodeRows>(window.table),
-                                                           window.columns, window.key, parent);
-                            form->grid()->changeColumn("DQ", [](GridColumn& column) {
-                                column.choices = choicesOf(LoadCodeList("BM_DQ"));
-                            });
-                            return form;
-                        }});
-    registerWindow(
-        {.key = "ZL_DWLB", .caption = "往来单位类别", .menu = others, .create = [](QWidget* parent) {
-             return partnerCategories(parent);
-         }});
-    registerWindow({.key = "ZL_JSFS", .caption = "结算方式", .menu = others, .create = settlementMethods});
+        enter(window.key, window.table.title + "(&" + window.letter + ")", window.menu,
+              [&window](QWidget* parent) -> QWidget* {
+                  auto* form = new CodeTableForm(std::make_unique<CodeRows>(window.table), window.columns,
+                                                 window.key, parent);
+                  form->grid()->changeColumn(
+                      "DQ", [](GridColumn& column) { column.choices = choicesOf(LoadCodeList("BM_DQ")); });
+                  return form;
+              });
+    enter("ZL_DWLB", "往来单位类别(&L)", others, [](QWidget* parent) { return partnerCategories(parent); });
+    enter("ZL_JSFS", "结算方式(&J)", others, settlementMethods);
+    enter("ZL_HZ", "汉字简拼(&P)", others, readings);
 }

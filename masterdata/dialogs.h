@@ -107,10 +107,9 @@ bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement, co
 
 // Entry of supervision codes of one line; shows them read-only when the document is audited.
 void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString& dataType,
-                             const RowView& header, const Row& line, Dataset& lines,
-                             Dataset& codes); // TFormInputJGBM1
+                             const RowView& header, const Row& line, Dataset& codes); // TFormInputJGBM1
 void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView& header, const Row& line,
-                              Dataset& lines, Dataset& codes); // TFormInputJGBM2
+                              Dataset& codes); // TFormInputJGBM2
 
 // Appends one row for each good row of a workbook, by the kept mapping of the definition's name, and lists
 // the others with their reasons. Answers how many were added; none after a cancel.
@@ -119,8 +118,10 @@ struct ImportField {
     bool required = false;
     QString table = {}; // the value must be a code of this table
 };
-int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
-               Dataset& rows); // TFormImportData
+// Fills in what the workbook doesn't say. A Failure refuses the row.
+using CompleteRow = std::function<void(const Row& row)>;
+int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
+               const CompleteRow& complete = {}); // TFormImportData
 
 // What the user asks of a list or report besides its own filters: a condition in parentheses, with its
 // values, or an empty one.

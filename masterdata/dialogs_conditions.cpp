@@ -21,15 +21,15 @@ Database& database() {
 struct Comparison {
     QString name;
     QString texts, numbers, days; // SQL by the field's kind, "" where it makes no sense
-    QString pattern = "%1";       // of the value of a text
 };
+const QString startsWith = "开头是";
 // Days are compared so that a time of day in the column doesn't matter: "?+" is the next day.
 const QList<Comparison> comparisons = {
-    {"包含", "%1 like ? escape '!'", "", "", "%%1%"},
+    {"包含", "%1 like ? escape '!'", "", ""},
     {"等于", "%1 = ?", "coalesce(%1,0) = ?", "%1 >= ? and %1 < ?+"},
     {"不等于", "%1 <> ?", "coalesce(%1,0) <> ?", "(%1 is null or %1 < ? or %1 >= ?+)"},
-    {"开头是", "%1 like ? escape '!'", "", "", "%1%"},
-    {"不包含", "%1 not like ? escape '!'", "", "", "%%1%"},
+    {startsWith, "%1 like ? escape '!'", "", ""},
+    {"不包含", "%1 not like ? escape '!'", "", ""},
     {"大于", "", "coalesce(%1,0) > ?", "%1 >= ?+"},
     {"大于等于", "", "coalesce(%1,0) >= ?", "%1 >= ?"},
     {"小于", "", "coalesce(%1,0) < ?", "%1 < ?"},
@@ -144,22 +144,16 @@ private:
             }
             names_ << name;
         }
-        // A line for each field: the user only types what he asks for.
-        for (const QString& name : std::as_const(names_))
-            add(name);
         const Dataset kept =
             database().select("select MC, YSF, Z1 from GG_CXTJ where CZYBM = ? and BB = ? order by XH",
                               {FormDM->UserCode, request_.list}, "GG_CXTJ");
-        for (int i = 0; i < kept.count() && !request_.list.isEmpty(); ++i) {
-            const QString name = kept.at(i).text("MC");
-            if (!names_.contains(name))
-                continue;
-            Row row = rows_.find({{"MC", name}, {"Z2", ""}});
-            if (!row)
-                row = add(name);
-            row.copyFrom(kept.at(i));
-            row.set("Z2", "kept");
-        }
+        for (int i = 0; i < kept.count(); ++i)
+            if (names_.contains(kept.at(i).text("MC")))
+                rows_.append().copyFrom(kept.at(i));
+        // A line for each other field: the user only types what he asks for.
+        for (const QString& name : std::as_const(names_))
+            if (!rows_.find({{"MC", name}}))
+                add(name);
         if (!rows_.isEmpty())
             rows_.setCurrent(rows_.at(0));
     }
@@ -245,7 +239,7 @@ private:
             if (!refusal.isEmpty())
                 throw Failure(refusal);
         } else if (form.contains("like")) {
-            value = QString(wanted.pattern).replace("%1", escapedPattern(text));
+            value = wanted.name == startsWith ? beginningWith(text) : containing(text);
         }
         values << value;
         return sql;

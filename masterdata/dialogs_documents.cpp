@@ -7,6 +7,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
@@ -266,6 +267,7 @@ std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const
             dialog.accept();
         });
     }));
+    EnterAsTab(&dialog, {password});
     (name->value().isEmpty() ? static_cast<QWidget*>(name) : password)->setFocus();
     return runDialog(dialog) ? signer : std::nullopt;
 }

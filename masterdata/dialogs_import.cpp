@@ -60,8 +60,8 @@ QSet<QString> codesOf(const QString& table) {
 class TFormImportData : public QDialog {
 public:
     TFormImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
-                    Dataset& rows)
-        : QDialog(owner), definition_(definition), fields_(fields), rows_(rows),
+                    Dataset& rows, const CompleteRow& complete)
+        : QDialog(owner), definition_(definition), fields_(fields), rows_(rows), complete_(complete),
           mapping_({{"MC", FieldType::Text, 50, "字段"},
                     {"LM", FieldType::Text, 50, "外部列"},
                     {"YL", FieldType::Text, 0, "首行数据"}}),
@@ -194,6 +194,7 @@ private:
         const QSignalBlocker blocker(titleRow_);
         titleRow_->setValue(title);
         offerColumns();
+        import_->setFocus();
     }
 
     int fieldOf(const QString& title) const {
@@ -233,7 +234,6 @@ private:
         message_->setText(
             QString("共%1行数据").arg(std::max<qsizetype>(0, sheet().size() - titleRow_->value())));
         import_->setEnabled(true);
-        import_->setFocus();
     }
 
     void showExample() {
@@ -258,8 +258,8 @@ private:
         keepMapping();
 
         Progress progress(this, "正在导入……", sheet().size());
-        const auto result =
-            importRows(sheet(), titleRow_->value(), columns, rows_, [&] { return progress.step(); });
+        const auto result = importRows(sheet(), titleRow_->value(), columns, rows_, complete_,
+                                       [&] { return progress.step(); });
         if (!result) {
             message_->setText("已取消，没有导入任何数据");
             return;
@@ -267,16 +267,13 @@ private:
         imported += result->added;
         if (result->refused.isEmpty())
             return accept();
-        // What is left can be mended in the file and imported from another one.
-        Dataset refused = refused_;
-        refused.close();
+        refused_.close();
         for (const auto& [line, reason] : result->refused) {
-            const Row row = refused.append();
+            const Row row = refused_.append();
             row.set("XH", line);
             row.set("BZ", reason);
         }
-        refused.setCurrent(refused.at(0));
-        refused_ = refused;
+        refused_.setCurrent(refused_.at(0));
         message_->setText(
             QString("已导入%1行，%2行有错误，没有导入").arg(result->added).arg(refused_.count()));
         refusals_->show();
@@ -299,6 +296,7 @@ private:
     const QString definition_;
     const QList<ImportField>& fields_;
     Dataset& rows_;
+    const CompleteRow& complete_;
     QList<ExcelSheet> sheets_;
     QHash<QString, int> columns_; // by title, else by letter
     Dataset mapping_, refused_;
@@ -316,7 +314,7 @@ private:
 
 std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
                                        const QList<ImportColumn>& columns, Dataset& rows,
-                                       const std::function<bool()>& step) {
+                                       const CompleteRow& complete, const std::function<bool()>& step) {
     QList<QSet<QString>> codes;
     for (const ImportColumn& column : columns)
         codes << codesOf(column.field.table);
@@ -332,31 +330,36 @@ std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int fir
             values << cellText(sheet[i].value(column.cell));
         if (values.join("").isEmpty())
             continue;
+        const Row row = all.append();
         try {
             for (int k = 0; k < columns.size(); ++k) {
                 const ImportField& field = columns[k].field;
-                values[k] = readEntry(rows.column(field.field), 4, field.caption, values[k]);
-                if (field.required && values[k].isEmpty())
+                const QString value = readEntry(rows.column(field.field), 4, field.caption, values[k]);
+                if (field.required && value.isEmpty())
                     throw Failure(QString("[%1]没有填写！").arg(field.caption));
-                if (!field.table.isEmpty() && !values[k].isEmpty() && !codes[k].contains(values[k].toUpper()))
-                    throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, values[k]));
+                if (value.isEmpty())
+                    continue;
+                if (!field.table.isEmpty() && !codes[k].contains(value.toUpper()))
+                    throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, value));
+                row.set(field.field, value);
             }
+            if (complete)
+                complete(row);
+            ++result.added;
+        } catch (const DatabaseFailure&) {
+            throw;
         } catch (const Failure& failure) {
+            all.remove(row);
             result.refused.append({i + 1, failure.text()});
-            continue;
         }
-        const Row row = all.append();
-        for (int k = 0; k < columns.size(); ++k)
-            if (!values[k].isEmpty())
-                row.set(columns[k].field.field, values[k]);
-        ++result.added;
     }
     rows = all;
     return result;
 }
 
-int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows) {
-    TFormImportData dialog(owner, definition, fields, rows);
+int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
+               const CompleteRow& complete) {
+    TFormImportData dialog(owner, definition, fields, rows, complete);
     runDialog(dialog);
     return dialog.imported;
 }

@@ -247,10 +247,8 @@ std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind) {
 RowView PickPartnerFromResults(QWidget* owner, const Dataset& found) {
     if (found.count() == 1)
         return found.at(0); // whatever he may see: he named it
-    PickerList list{.name = "TFormShowWLDW",
-                    .caption = "<<往来单位>>选择",
-                    .columns = partnerColumns,
-                    .all = found};
+    PickerList list{
+        .name = "TFormShowWLDW", .caption = "<<往来单位>>选择", .columns = partnerColumns, .all = found};
     const bool members = !LacksRight(nullptr, "HY_SEE"), suppliers = !LacksRight(nullptr, "SEE_GHS");
     for (int i = list.all.count() - 1; i >= 0; --i) {
         const int kind = list.all.at(i).integer("DWLX");

@@ -3,6 +3,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
@@ -58,7 +59,9 @@ public:
         grid_ = new DataGrid(&rows_, list_.columns);
         grid_->setObjectName("DBGridEh1");
         LoadGridLayout(grid_, list_.name);
-        if (!list_.sums.isEmpty())
+        if (list_.sums.isEmpty())
+            grid_->setSortable(false); // the total is its last row
+        else
             grid_->setFooter(list_.countField, list_.sums);
         auto* close = new QPushButton("关闭[&C]");
         connect(close, &QPushButton::clicked, this, &QDialog::reject);
@@ -66,6 +69,7 @@ public:
         layout->addWidget(close, 0, Qt::AlignRight);
         resize(sizeHint().width(), 460);
         grid_->setFocus();
+        EnterAsTab(this);
     }
 
 private:

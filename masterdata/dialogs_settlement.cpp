@@ -62,7 +62,6 @@ private:
             line.copyFrom(method);
             line.set("ID", header_.value("ID"));
             line.set("XH", lines_.count());
-            line.set("JSJE", 0);
         }
         if (limits_.insured != 0)
             if (const Row line = lines_.find({{"LX", InsuranceCard}}))

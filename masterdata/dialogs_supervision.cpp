@@ -129,8 +129,14 @@ private:
     BridgeBatch askBridge(const QString& code) {
         BridgeBatch found;
         if (bridgeAnswers_)
-            bridgeAnswers_ =
-                attempt(this, {}, [&] { found = BridgeGetBatchInfo(code, dataType).value_or(found); });
+            attempt(this, {}, [&] {
+                try {
+                    found = BridgeGetBatchInfo(code, dataType).value_or(found);
+                } catch (const BridgeSilent&) {
+                    bridgeAnswers_ = false;
+                    throw;
+                }
+            });
         return found;
     }
 
@@ -181,7 +187,7 @@ private:
 } // namespace
 
 void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString& dataType,
-                             const RowView& header, const Row& line, Dataset&, Dataset& codes) {
+                             const RowView& header, const Row& line, Dataset& codes) {
     SupervisionCodes dialog(owner, "TFormInputJGBM1", kind, header, line, codes, true);
     dialog.dataType = dataType;
     runDialog(dialog);
@@ -189,7 +195,7 @@ void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString&
 }
 
 void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView& header, const Row& line,
-                              Dataset&, Dataset& codes) {
+                              Dataset& codes) {
     SupervisionCodes dialog(owner, "TFormInputJGBM2", kind, header, line, codes, false);
     runDialog(dialog);
     dialog.completeLine();

@@ -52,25 +52,13 @@ bool seesSuppliers() {
 
 QList<RecordPage> drugPages() {
     const bool seesCost = !FormDM->HideCost();
-    QList<QList<FieldBox>> prices;
-    if (seesCost)
-        prices << QList<FieldBox>{
-            {.field = "JJ"}, {.field = "GZJ", .readOnly = true}, {.field = "RT"}, {.field = "ZDJ"}};
-    else
-        prices << QList<FieldBox>{{.field = "RT"}, {.field = "ZDJ"}};
-    const std::pair<const char*, const char*> levels[] = {
-        {"PFJ", "FD_PFJ"}, {"LSJ", "FD_LSJ"}, {"HYJ", "FD_HYJ"}, {"P1", "FD1"},
-        {"P2", "FD2"},     {"P3", "FD3"},     {"P4", "FD4"},     {"P5", "FD5"}};
-    for (int i = 0; i < 8; i += 2)
-        prices << QList<FieldBox>{{.field = levels[i].first},
-                                  {.field = levels[i].second},
-                                  {.field = levels[i + 1].first},
-                                  {.field = levels[i + 1].second}};
-    prices << QList<FieldBox>{{.field = "TCL_SL", .caption = "提成(元/单位)"},
-                              {.field = "TCL_JE", .caption = "按金额提成(%)"},
-                              {.field = "TCL_LR", .caption = "按毛利提成(%)"},
-                              {.field = "JFGZ"}};
-    prices << QList<FieldBox>{{.field = "XGSL"}, check("DZ_FLAG"), check("JF_FLAG"), check("ZP_FLAG")};
+    QList<FieldBox> mainPrices = {{.field = "LSJ"}, {.field = "HYJ"}};
+    QList<FieldBox> rules = {{.field = "RT"}, {.field = "ZDJ"}, {.field = "XGSL"}};
+    if (seesCost) {
+        mainPrices.prepend({.field = "JJ"});
+        rules.append({.field = "GZJ", .readOnly = true});
+    }
+    const auto markup = [](const char* field) { return FieldBox{.field = field, .caption = "加价率(%)"}; };
 
     QList<FieldBox> supplier;
     if (seesSuppliers())
@@ -89,20 +77,31 @@ QList<RecordPage> drugPages() {
                    {named("SCCJ", "BM_SCCJ", 2), {.field = "CDMC"}},
                    {{.field = "PZWH", .span = 2}, {.field = "PWXQ"}},
                    {{.field = "BZGG"}, {.field = "YXQX"}, {.field = "JXQX"}},
-                   {choice("CCTJ", {"常温", "阴凉", "冷藏", "冷冻"}), named("YXFL", "BM_YXFL"),
-                    check("QY_FLAG")},
-                   {{.field = "YFYL", .span = 3}}}},
-        {.caption = "质量管理",
-         .boxes = {{named("JYFL", "BM_JYFW"), named("TSFL", "BM_TSFL"),
+                   {choice("CCTJ", {"常温", "阴凉", "冷藏", "冷冻"}),
                     choice("YPLX",
-                           {"处方药", "双轨制处方药", "单轨制处方药", "甲类非处方药", "乙类非处方药"})},
+                           {"处方药", "双轨制处方药", "单轨制处方药", "甲类非处方药", "乙类非处方药"}),
+                    named("YXFL", "BM_YXFL")},
+                   mainPrices,
+                   {{.field = "YFYL", .span = 2}, check("QY_FLAG")}}},
+        {.caption = "质量管理",
+         .boxes = {{named("JYFL", "BM_JYFW"), named("TSFL", "BM_TSFL"), check("SY_FLAG")},
                    {choice("YSSX",
                            {"进口药品", "特殊药品", "一般药品", "医疗器械", "中药饮片", "中药材", "保健品"}),
-                    choice("BYFS", {"不需要养护", "常规养护", "重点养护"}), check("SY_FLAG")},
-                   {{.field = "ZCSB"}, {.field = "ZCZH"}, check("JG_FLAG")},
+                    choice("BYFS", {"不需要养护", "常规养护", "重点养护"}), check("JG_FLAG")},
+                   {{.field = "ZCSB"}, {.field = "ZCZH"}},
                    {{.field = "CPBZ", .span = 3}},
                    {{.field = "ID"}, {.field = "SKBM"}, {.field = "YBBM", .caption = "医保编码"}}}},
-        {.caption = "价格提成", .boxes = prices},
+        {.caption = "价格提成",
+         .boxes = {rules,
+                   {{.field = "PFJ"}, markup("FD_PFJ"), {.field = "FD_LSJ"}, {.field = "FD_HYJ"}},
+                   {{.field = "P1"}, markup("FD1"), {.field = "P2"}, markup("FD2")},
+                   {{.field = "P3"}, markup("FD3"), {.field = "P4"}, markup("FD4")},
+                   {{.field = "P5"}, markup("FD5")},
+                   {{.field = "TCL_SL", .caption = "提成(元/单位)"},
+                    {.field = "TCL_JE", .caption = "按金额提成(%)"},
+                    {.field = "TCL_LR", .caption = "按毛利提成(%)"},
+                    {.field = "JFGZ"}},
+                   {check("DZ_FLAG"), check("JF_FLAG"), check("ZP_FLAG")}}},
         {.caption = "库存管理",
          .boxes = {{{.field = "CB_FLAG",
                      .kind = FieldKind::Combo,
@@ -157,6 +156,18 @@ QList<RecordPage> drugPages() {
                      {.field = "DRUG_GG", .width = 130},
                      typed("JJJB", 240)}},
     };
+}
+
+QList<ImportField> importedFields() {
+    QList<ImportField> fields = {{.field = "BM"}, {.field = "MC"}, {.field = "LB", .table = "BM_YPLB"}};
+    for (const char* field :
+         {"TM",   "TYMC", "GG",   "BZGG", "JXMC", "JLDW", "MJSL", "SCCJ", "CDMC",   "PZWH",   "PWXQ",
+          "CCTJ", "YPLX", "YXFL", "YXQX", "JXQX", "LSJ",  "HYJ",  "PFJ",  "P1",     "P2",     "P3",
+          "P4",   "P5",   "RT",   "HWBH", "JYFL", "TSFL", "YSSX", "BYFS", "MIN_KC", "MAX_KC", "YFYL"})
+        fields << ImportField{.field = field};
+    if (!FormDM->HideCost())
+        fields << ImportField{.field = "JJ"};
+    return fields;
 }
 
 // The "…" of a cell that holds another drug.
@@ -253,7 +264,7 @@ QWidget* drugList(QWidget* parent) {
     };
     if (seesSuppliers())
         kind.columns << GridColumn{.field = "GHSMC", .width = 180};
-    addRecordCommands<DrugRecord>(kind, showDrug);
+    addRecordCommands<DrugRecord>(kind, showDrug, importedFields());
     kind.commands << RecordCommand{
         "tbPicture", "view-preview", "图片[&T]",
         [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); }};

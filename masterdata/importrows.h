@@ -9,7 +9,7 @@ struct ImportResult {
     int added = 0;
     QList<std::pair<int, QString>> refused; // line of the sheet, counted from 1, and the reason
 };
-// Adds the good rows of a sheet. Nothing is added once `step`, called before each row, answers false.
+// Adds the good rows of a sheet. Nothing is added when `step`, called before each row, answers false.
 std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
                                        const QList<ImportColumn>& columns, Dataset& rows,
-                                       const std::function<bool()>& step);
+                                       const CompleteRow& complete, const std::function<bool()>& step);

@@ -109,6 +109,12 @@ QVariant DrugRecord::enterSide(const QString& table, const Row& row, const QStri
     return drug.text("BM");
 }
 
+void DrugRecord::sideChanged(const QString& table, const Row& row, const QString& field) {
+    Record::sideChanged(table, row, field);
+    if (field == "KBBM")
+        head().set("KB_FLAG", true);
+}
+
 void DrugRecord::store(Transaction& transaction) {
     // The insurance catalogue finds its drug by this.
     if (insuranceCodeTyped_ && !head().isEmpty("YBBM"))
@@ -122,7 +128,13 @@ PartnerRecord::PartnerRecord()
     : Record({.table = "BM_WLDW",
               .title = "往来单位",
               .groupedBy = "LB",
-              .uses = {{"DWBM"}, {"GHSBM"}, {"KHBM"}, {"MRKH"}, {"DEFAULT_GHS"}, {"DEFAULT_KH"}},
+              .uses = {{"DWBM"},
+                       {"GHSBM"},
+                       {"KHBM"},
+                       {"MRKH"},
+                       {"DEFAULT_GHS"},
+                       {"DEFAULT_KH"},
+                       {.column = "BM", .table = "CFD_ZB"}},
               .required = {"BM", "MC", "LB"}}) {}
 
 void PartnerRecord::fillNew(const QString& category) {
@@ -158,7 +170,13 @@ void PartnerRecord::changed(const QString& field) {
 StaffRecord::StaffRecord()
     : Record({.table = "BM_YG",
               .title = "员工",
-              .uses = {{"JBRBM"}, {"YGBM"}, {"LLR"}, {.column = "ZDR", .isName = true}},
+              .uses = {{"JBRBM"},
+                       {"YGBM"},
+                       {"LLR"},
+                       {.column = "BM", .table = "GZ_MX"},
+                       {.column = "ZDR", .isName = true},
+                       {.column = "SHR", .isName = true},
+                       {.column = "CZY", .isName = true}},
               .required = {"BM", "MC", "BMBM"},
               .tails = {{"GG_LSH", "YGBM"}}}) {}
 
@@ -224,7 +242,12 @@ DepartmentRecord::DepartmentRecord()
               .title = "部门",
               .groupedBy = "FL",
               .firstCode = "01",
-              .uses = {{"BMBM"}, {"DCBMBM"}, {"DRBMBM"}, {"LLBM"}, {.column = "FL", .table = "BM_BM"}}}) {}
+              .uses = {{"BMBM"},
+                       {"DCBMBM"},
+                       {"DRBMBM"},
+                       {"LLBM"},
+                       {"HouseCode"},
+                       {.column = "FL", .table = "BM_BM"}}}) {}
 
 void DepartmentRecord::takeLevel() {
     const QVariant above =

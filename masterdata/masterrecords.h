@@ -11,6 +11,7 @@ public:
     // Columns DRUG_MC and DRUG_GG name the drugs of kits and incompatibilities.
     QVariant enterSide(const QString& table, const Row& row, const QString& field,
                        const QString& text) override;
+    void sideChanged(const QString& table, const Row& row, const QString& field) override;
 
 protected:
     void fillNew(const QString& category) override;

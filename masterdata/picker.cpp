@@ -4,6 +4,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
@@ -143,13 +144,14 @@ Picker::Picker(QWidget* owner, PickerList list)
     layout->addWidget(middle, 1);
     layout->addLayout(bottom);
     text_->setFocus();
+    EnterAsTab(this); // Enter behind a date must not take a row of the old period
 }
 
 QWidget* Picker::makeTree() {
     tree_ = new QTreeWidget;
     tree_->setObjectName("TreeView1");
     tree_->setHeaderHidden(true);
-    tree_->setFocusPolicy(Qt::ClickFocus);
+    tree_->setFocusPolicy(Qt::NoFocus);
     auto* root = new QTreeWidgetItem(tree_, {"全部"});
     QHash<QString, QTreeWidgetItem*> items;
     const Dataset& categories = list_.categories;
@@ -228,12 +230,16 @@ void Picker::showCount() {
     count_->setText(text);
 }
 
+bool Picker::catchUp() {
+    if (text_->text().trimmed() == found_.text)
+        return false;
+    search();
+    return true;
+}
+
 void Picker::accept() {
-    if (text_->text().trimmed() != found_.text) {
-        search();
-        if (FormDM->ForcePage)
-            return;
-    }
+    if (catchUp() && FormDM->ForcePage)
+        return;
     if (!list_.several && !rows_.current())
         return;
     if (list_.several && ticked_.isEmpty()) {
@@ -252,6 +258,7 @@ bool Picker::eventFilter(QObject* watched, QEvent* event) {
     case Qt::Key_Down:
     case Qt::Key_PageUp:
     case Qt::Key_PageDown:
+        catchUp();
         QCoreApplication::sendEvent(grid_, event);
         return true;
     case Qt::Key_Return:
@@ -261,6 +268,7 @@ bool Picker::eventFilter(QObject* watched, QEvent* event) {
     case Qt::Key_Space:
         if (!list_.several)
             return false;
+        catchUp(); // or a quick hand would tick a row of the list before
         if (const Row row = rows_.current())
             tick(row, !row.flag("XZ"));
         text_->selectAll(); // the next name takes the place of this one

@@ -38,7 +38,7 @@ struct PickerList {
     QStringList ticked = {};             // at the beginning
     bool currentCounts = true;           // without any tick, the current row is taken
     QString okText = "选中[&O]";
-    QWidget* filters = nullptr;    // shown above the list; what they say is known to `find`
+    QWidget* filters = nullptr; // shown above the list; what they say is known to `find`
 };
 
 // Lets the user choose rows of a list. The keyboard stays in the search box: arrows move in the list, Space
@@ -63,6 +63,7 @@ protected:
 private:
     QWidget* makeTree();
     void accept() override;
+    bool catchUp(); // with what was typed; answers whether the rows are others now
     void tick(const Row& row, bool on);
     void showCount();
 

@@ -15,7 +15,7 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
                    (record.head().isNew() ? " - 新增" : " - " + record.head().text("MC")));
     for (const RecordPage& page : pages)
         pages_->addTab(page.side.isEmpty() ? makeBoxes(page) : makeGrid(page, name), page.caption);
-    pages_->tabBar()->setVisible(pages.size() > 1);
+    pages_->setTabBarAutoHide(true);
 
     auto* save = new QPushButton(QIcon::fromTheme("document-save"), "保存(&S)");
     save->setObjectName("btSave");
@@ -103,14 +103,12 @@ QWidget* RecordForm::makeGrid(const RecordPage& page, const QString& name) {
 }
 
 void RecordForm::addMemo(const QString& caption, Dataset& rows, const QString& field) {
-    auto* boxes = new FieldForm(&rows, {{{.field = field, .kind = FieldKind::Memo}}});
+    auto* boxes = new FieldForm(&rows, {{{.field = field, .caption = caption, .kind = FieldKind::Memo}}});
     boxes->changed = [this](const QString& field) { record_.changed(field); };
-    boxes->box(field)->setFixedHeight(300);
+    boxes->box(field)->setMaximumHeight(QWIDGETSIZE_MAX);
     boxes_ << boxes;
     auto* page = new QWidget;
-    auto* layout = new QVBoxLayout(page);
-    layout->addWidget(boxes);
-    layout->addStretch();
+    (new QVBoxLayout(page))->addWidget(boxes);
     pages_->addTab(page, caption);
 }
 

@@ -79,6 +79,11 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
             buildTree();
         refresh(keyOfRow());
     });
+    if (kind_.import)
+        commands_->add("tbImport", "document-import", "导入[&I]", [this] {
+            if (kind_.import(this))
+                refresh();
+        });
     commands_->add("tbExport", "document-export", "导出[&O]", [this] {
         withAllRows([this](const DataGrid& grid) { ExportToExcel(this, grid, kind_.caption); });
     });
@@ -336,10 +341,13 @@ void RecordList::withAllRows(const std::function<void(const DataGrid&)>& use) {
 }
 
 void RecordList::keyPressEvent(QKeyEvent* event) {
+    static const QList<int> moves = {Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown};
     if (event->key() == Qt::Key_Escape)
         closeWindow(this);
     else if (event->key() == Qt::Key_F1)
         text_->setFocus();
+    else if (text_->hasFocus() && moves.contains(event->key()))
+        QCoreApplication::sendEvent(grid_, event); // so that the search box can keep the keyboard
     else
         QWidget::keyPressEvent(event);
 }

@@ -42,6 +42,7 @@ struct RecordListKind {
     // function there is no button.
     std::function<QString(QWidget* owner, const QString& group)> add = {};
     std::function<QString(QWidget*owner, const QString&key)> edit = {}, copy = {};
+    std::function<bool(QWidget* owner)> import = {}; // whether there are new records
     std::function<void(const QString& key)> remove = {};
     std::function<void(const QString& key, bool enabled)> enable = {};
     QList<RecordCommand> commands = {};
@@ -77,7 +78,6 @@ private:
     const RecordListKind kind_;
     Dataset rows_;
     int page_ = 1, pages_ = 1;
-    QString sorted_;
 
     CommandBar* commands_;
     QTreeWidget* tree_ = nullptr;

@@ -27,11 +27,15 @@ void Record::open(const QString& code) {
     touched_ = false;
 }
 
-void Record::create(const QString& category) {
+void Record::begin(const QString& category) {
     rows = Dataset::ofTable(kind.table);
     rows.setCurrent(rows.append());
-    openSides({});
     fillNew(category);
+}
+
+void Record::create(const QString& category) {
+    begin(category);
+    openSides({});
     proposeCode();
     opened();
     touched_ = false;
@@ -72,8 +76,8 @@ QVariant Record::enter(const QString& field, const QString& text) {
 
 void Record::changed(const QString& field) {
     touched_ = true;
-    if (field == "MC" && rows.has("JP"))
-        head().set("JP", PinyinInitials(head().text("MC"), PinyinReadings()).left(rows.column("JP").width));
+    if (field == "MC")
+        SetInitials(head());
 }
 
 Row Record::appendSide(const QString& table) {
@@ -128,12 +132,15 @@ void Record::checkSide(const Side& side) {
     }
 }
 
-void Record::save() {
+void Record::checkHead() const {
     for (const QString& field : kind.required)
         if (head().text(field).trimmed().isEmpty())
             throw Failure("请先填写[" + rows.column(field).caption + "]！");
     check();
+}
 
+void Record::save() {
+    checkHead();
     for (const Side& side : kind.sides)
         checkSide(side);
 
@@ -152,15 +159,43 @@ void Record::save() {
     touched_ = false;
 }
 
+std::function<void(const Row&)> Record::completion(const QStringList& imported) {
+    return [this, imported, codes = NewCodes(kind.table, "BM", {}),
+            readings = PinyinReadings()](const Row& row) mutable {
+        begin(kind.groupedBy.isEmpty() ? QString() : row.text(kind.groupedBy));
+        for (const QString& field : imported)
+            if (!row.isEmpty(field))
+                head().set(field, row.value(field));
+        if (rows.has("JP") && head().isEmpty("JP"))
+            SetInitials(head(), readings);
+        codes.give(head(),
+                   (kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy)) + kind.firstCode);
+        checkHead();
+        row.copyFrom(head());
+    };
+}
+
+void Record::saveAll(Dataset& records) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        records.apply(transaction);
+        begin({});
+        for (int i = 0; i < records.count(); ++i) {
+            head().copyFrom(records.at(i));
+            check(); // now against the others too
+            store(transaction);
+        }
+    });
+}
+
 void Record::remove() {
     checkRemoval();
     QStringList own;
     for (const Side& side : kind.sides + kind.tails)
         own << side.table + "." + side.link;
-    const QString table = tableUsing(kind.uses, head().text("BM"), head().text("MC"), own);
-    if (!table.isEmpty())
-        throw Failure(QString("该[%1]在[%2]中已使用，不能删除！").arg(kind.title, table));
-    FormDM->MainConnection->write([this](Transaction& transaction) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        const QString table = tableUsing(kind.uses, head().text("BM"), head().text("MC"), own);
+        if (!table.isEmpty())
+            throw Failure(QString("该[%1]在[%2]中已使用，不能删除！").arg(kind.title, table));
         for (const Side& side : kind.sides + kind.tails)
             transaction.database().execute("delete from " + side.table + " where " + side.link + " = ?",
                                            {head().text("BM")});

@@ -53,6 +53,12 @@ public:
 
     void save();
     void remove(); // with its side rows; refused while anything else names it
+
+    // New records as a workbook brings them, without side rows. The first gives each row what it lacks in the
+    // fields that weren't imported and refuses it when it has a fault.
+    std::function<void(const Row&)> completion(const QStringList& imported);
+    void saveAll(Dataset& records);
+
     void setEnabled(bool enabled);
 
 protected:
@@ -66,6 +72,8 @@ protected:
     void proposeCode(); // for a new record whose code the user hasn't typed
 
 private:
+    void begin(const QString& category);
+    void checkHead() const;
     void openSides(const QString& code);
     void checkSide(const Side& side);
 

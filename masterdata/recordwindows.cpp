@@ -13,6 +13,9 @@
 #include "masterdata/picker.h"
 #include "masterdata/recordform.h"
 
+std::function<void(QWidget*, const QString&)> showRights;
+std::function<QString(QWidget*)> registerFingerprint;
+
 QList<RecordGroup> groupsOf(const QString& table, const QString& column, const QString& where) {
     QList<RecordGroup> groups;
     const Dataset rows = FormDM->MainConnection->select(
@@ -164,6 +167,13 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
             throw Failure("两次输入的密码不一致！");
         record.setPassword(*password);
     });
+    if (registerFingerprint)
+        form.addCommand("btFingerprint", "注册指纹(&F)…", [&] {
+            if (const QString print = registerFingerprint(&form); !print.isEmpty()) {
+                record.head().set("Fingerprint", print);
+                record.changed("Fingerprint");
+            }
+        });
     return runDialog(form);
 }
 
@@ -217,7 +227,7 @@ QWidget* partnerList(QWidget* parent) {
                     {.field = "LXR", .width = 70},
                     {.field = "DH", .width = 110},
                     {.field = "SJ", .width = 100},
-                    {.field = "DZ", .width = 220},
+                    {.field = "DZ", .width = 180},
                     {.field = "YINSYE"},
                     {.field = "YINFYE"},
                     {.field = "YUSYE"},
@@ -241,7 +251,27 @@ QWidget* partnerList(QWidget* parent) {
             },
         .pageCap = "PageSize2",
     };
-    addRecordCommands<PartnerRecord>(kind, showPartner);
+    addRecordCommands<PartnerRecord>(kind, showPartner,
+                                     {{.field = "BM"},
+                                      {.field = "MC"},
+                                      {.field = "LB", .table = "BM_DWLB"},
+                                      {.field = "LXR"},
+                                      {.field = "DH"},
+                                      {.field = "SJ"},
+                                      {.field = "CZ"},
+                                      {.field = "DZ"},
+                                      {.field = "EMAIL"},
+                                      {.field = "WEBSITE"},
+                                      {.field = "DQ", .table = "BM_DQ"},
+                                      {.field = "KHYH"},
+                                      {.field = "YHZH"},
+                                      {.field = "NSBH"},
+                                      {.field = "JYFW"},
+                                      {.field = "DWBH"},
+                                      {.field = "XYTS"},
+                                      {.field = "XYJE"},
+                                      {.field = "DJRQ"},
+                                      {.field = "BZ"}});
     return new RecordList(kind, parent);
 }
 
@@ -265,11 +295,20 @@ QWidget* staffList(QWidget* parent) {
         .search = {{"BM", "编码"}, {"MC", "名称"}, {"DLMC", "登录名称"}, {"GW", "岗位"}},
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
     };
-    addRecordCommands<StaffRecord>(kind, showEmployee);
-    if (const WindowEntry* rights = windowEntry("SetupQX"))
-        kind.commands << RecordCommand{
-            "tbRights", rights->icon, "权限[&X]",
-            [](QWidget* owner, const QString&) { openWindow(owner, *windowEntry("SetupQX")); }};
+    addRecordCommands<StaffRecord>(kind, showEmployee,
+                                   {{.field = "BM"},
+                                    {.field = "MC"},
+                                    {.field = "BMBM", .table = "BM_BM"},
+                                    {.field = "GW"},
+                                    {.field = "ZC"},
+                                    {.field = "DLMC"},
+                                    {.field = "ID"}});
+    if (showRights)
+        kind.commands << RecordCommand{"tbRights", "document-encrypt", "权限[&X]",
+                                       [](QWidget* owner, const QString& employee) {
+                                           if (!LacksMenuRight(owner, "SetupQX", "权限设置"))
+                                               showRights(owner, employee);
+                                       }};
     return new RecordList(kind, parent);
 }
 

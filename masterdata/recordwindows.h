@@ -1,4 +1,5 @@
 #pragma once
+#include "masterdata/recordimport.h"
 #include "masterdata/recordlist.h"
 
 QWidget* drugList(QWidget* parent); // TFormZL_YP
@@ -6,6 +7,10 @@ QWidget* drugList(QWidget* parent); // TFormZL_YP
 QString addDrug(QWidget* owner, const QString& search = {});
 // Supplied by the area of stock: how a package is split into loose units (TFormYPSplit).
 extern std::function<void(QWidget* owner, const QString& drug)> showDrugSplit;
+// Supplied by the program's shell: the rights of an employee.
+extern std::function<void(QWidget* owner, const QString& employee)> showRights;
+// Supplied by the area of members: a fingerprint as employees sign with, "" without one.
+extern std::function<QString(QWidget* owner)> registerFingerprint;
 void showAssembly(QWidget* owner, const QString& drug); // TFormYPAssemble
 
 QWidget* partnerList(QWidget* parent);
@@ -18,7 +23,14 @@ QList<RecordGroup> groupsOf(const QString& table, const QString& column, const Q
 
 // What both the dialogs of records and their lists do in the same way. `open` shows the dialog of a record
 // that has been opened or begun, and answers whether it was saved.
-template <class R> void addRecordCommands(RecordListKind& kind, bool (*open)(QWidget* owner, R& record)) {
+template <class R>
+void addRecordCommands(RecordListKind& kind, bool (*open)(QWidget* owner, R& record),
+                       const QList<ImportField>& imported = {}) {
+    if (!imported.isEmpty())
+        kind.import = [imported](QWidget* owner) {
+            R record;
+            return importRecords(owner, record, imported);
+        };
     kind.add = [open](QWidget* owner, const QString& group) {
         R record;
         record.create(group);

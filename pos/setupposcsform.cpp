@@ -25,13 +25,6 @@ constexpr Switch switches[] = {
 };
 
 const QStringList ports = {"COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "COM7", "COM8"};
-const QStringList kicks = {"01:chr(27)+'p'+chr(7)",
-                           "02:Chr(27)+'p'+Chr(0)+Chr(17)+Chr(8)",
-                           "03:Chr(27)+'p'+Chr(0)+Chr(5)+Chr(255)",
-                           "04:Chr(27)+'p'+Chr(0)+Chr(50)+Chr(200)",
-                           "05:Chr(27)+'p'+Chr(0)+Chr(60)+Chr(255)",
-                           "06:Chr(27)+'p'+Chr(0)+Chr(60)+Chr(240)",
-                           "07:Chr(27)+'p'+Chr(0)+Chr(100)+Chr(150)"};
 
 struct Group {
     Group(const QString& caption, int boxWidth)
@@ -82,7 +75,8 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
         FormDM->QXFS);
     add(drawer, "波特率：", "ComboBox_QX_BTL", "QXBTL", choicesOf({"1800", "4800", "9600", "19200"}),
         FormDM->QXBTL);
-    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR", choicesOf(kicks), FormDM->QXSTR);
+    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR",
+        choicesOf(QString(cashDrawerKicks).split('|')), FormDM->QXSTR);
     auto* test = new QPushButton("测试钱箱");
     test->setObjectName("BitBtn_Test");
     test->setAutoDefault(false);

@@ -232,8 +232,7 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
             receipt().enterStorehouse(line, *storehouse);
     } else if (field == "SL" && line.flag("JG")) {
         const double before = line.number("SL");
-        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().lines,
-                                receipt().codes);
+        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().codes);
         if (line.number("SL") != before)
             receipt().cellChanged(line, "SL");
     }

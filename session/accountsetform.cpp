@@ -53,21 +53,6 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     database_ = lineEdit("Edit_Database", "ledgerwell");
     user_ = lineEdit("Edit_User", "postgres");
     serverPassword_ = lineEdit("Edit_Password", {}, true);
-    server_ = new QWidget;
-    auto* server = new QGridLayout(server_);
-    server->setContentsMargins(20, 0, 0, 0);
-    const auto add = [server](int row, int column, const QString& caption, QWidget* box) {
-        server->addWidget(new QLabel(caption), row, column, Qt::AlignRight);
-        server->addWidget(box, row, column + 1);
-    };
-    add(0, 0, "服务器：", host_);
-    add(0, 2, "端口：", port_);
-    add(1, 0, "数据库：", database_);
-    add(2, 0, "用户名：", user_);
-    add(2, 2, "密码：", serverPassword_);
-    server->addWidget(hint("数据库不存在时自动创建；其中已有帐套时直接加入，请填写该帐套的管理员密码。"), 3,
-                      0, 1, 4);
-    server_->setVisible(false);
 
     password_ = lineEdit("Edit_MM1", {}, true);
     repeated_ = lineEdit("Edit_MM2", {}, true);
@@ -80,7 +65,22 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     form->addRow("帐套类型：", type_);
     form->addRow("存放位置：", inFile);
     form->addRow({}, onServer_);
-    form->addRow(server_);
+    auto* address = new QHBoxLayout;
+    address->addWidget(host_, 1);
+    address->addWidget(new QLabel("端口："));
+    address->addWidget(port_);
+    const int first = form->rowCount();
+    form->addRow("服务器：", address);
+    form->addRow("数据库：", database_);
+    form->addRow("用户名：", user_);
+    form->addRow("用户密码：", serverPassword_);
+    form->addRow({}, hint("数据库不存在时自动创建；其中已有帐套时直接加入，请填写该帐套的管理员密码。"));
+    const int behind = form->rowCount();
+    const auto showServer = [form, first, behind](bool visible) {
+        for (int row = first; row < behind; ++row)
+            form->setRowVisible(row, visible);
+    };
+    showServer(false);
     form->addRow("管理员密码：", password_);
     form->addRow("确认密码：", repeated_);
     form->addRow({}, hint("管理员以“admin”登录，请牢记密码。"));
@@ -94,7 +94,7 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     layout->addLayout(form);
     layout->addWidget(buttons_);
     setMinimumWidth(440);
-    connect(onServer_, &QRadioButton::toggled, server_, &QWidget::setVisible);
+    connect(onServer_, &QRadioButton::toggled, this, showServer);
 }
 
 void TFormZT_New::make() {

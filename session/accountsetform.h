@@ -25,7 +25,6 @@ private:
     QLineEdit* name_;
     QComboBox* type_;
     QRadioButton* onServer_;
-    QWidget* server_;
     QLineEdit* host_;
     QSpinBox* port_;
     QLineEdit* database_;

@@ -50,6 +50,11 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
     progress_->setRange(0, 0);
     progress_->setTextVisible(false);
     progress_->setFixedHeight(4);
+    for (QWidget* shownWhileConnecting : {static_cast<QWidget*>(state_), static_cast<QWidget*>(progress_)}) {
+        QSizePolicy policy = shownWhileConnecting->sizePolicy();
+        policy.setRetainSizeWhenHidden(true); // or the buttons would jump
+        shownWhileConnecting->setSizePolicy(policy);
+    }
 
     new_ = new QPushButton("新建帐套(&N)…");
     new_->setObjectName("BitBtn_New");
@@ -74,7 +79,6 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
     body->addWidget(fields_);
     body->addWidget(state_);
     body->addWidget(progress_);
-    body->addSpacing(10);
     body->addLayout(buttons);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);

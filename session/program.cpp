@@ -101,7 +101,14 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
 
 bool Program::notify(QObject* receiver, QEvent* event) {
     try {
-        return QApplication::notify(receiver, event);
+        const auto* key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+        if (!key || key->modifiers() != Qt::AltModifier || key->text().isEmpty())
+            return QApplication::notify(receiver, event);
+        // Alt and a letter that no button answers to would type the letter into the focused box.
+        QKeyEvent silent(QEvent::KeyPress, key->key(), key->modifiers(), {}, key->isAutoRepeat());
+        const bool result = QApplication::notify(receiver, &silent);
+        event->setAccepted(silent.isAccepted());
+        return result;
     } catch (const Failure& failure) {
         reportLater(failure.text());
     } catch (const std::exception& error) {

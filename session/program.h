@@ -1,9 +1,9 @@
 #pragma once
+#include "core/data/catalogue.h"
+
 #include <QApplication>
 
 #include <functional>
-
-inline constexpr char ProgramVersion[] = "Ver16.0928";
 
 // The application object of both programs. A fault that escapes an event handler is shown, and the program
 // goes on.

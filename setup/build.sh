@@ -5,6 +5,8 @@ cd "$(dirname "$0")/.."
 build=${BUILD_DIR:-build}
 
 export CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1
+# The precompiled header is hundreds of megabytes: its hash is kept, and no preprocessor run loads it twice.
+export CCACHE_INODECACHE=1 CCACHE_DEPEND=1
 [ -f "$build/build.ninja" ] || cmake -S . -B "$build" -G Ninja >"$build.log" 2>&1 || { cat "$build.log"; exit 1; }
 if ! cmake --build "$build" --target "${@:-all}" >"$build.log" 2>&1; then
     grep -E 'error|Error|undefined' -A3 "$build.log" | head -n 80

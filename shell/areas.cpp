@@ -1,6 +1,7 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
@@ -24,6 +25,7 @@ void registerSystemWindows() {
                     .code = 9902,
                     .run = [](QWidget* owner) { TFormSetupQX(owner).exec(); },
                     .icon = "user-group-properties"});
+    showRights = [](QWidget* owner, const QString& employee) { TFormSetupQX(owner, employee).exec(); };
 }
 
 } // namespace

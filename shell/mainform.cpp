@@ -42,16 +42,28 @@ void backUp() {
         throw Failure("不能保存备份文件[" + file + "]！");
 }
 
+// Ctrl+Tab in a dialog turns the dialog's pages, not those behind it.
+class WindowArea : public QMdiArea {
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const auto* widget = qobject_cast<QWidget*>(watched);
+        if (widget && widget->window() != window())
+            return false;
+        return QMdiArea::eventFilter(watched, event);
+    }
+};
+
 } // namespace
 
 TFormMain::TFormMain() {
     setWindowTitle(productInfo().title);
     resize(1200, 780);
 
-    area_ = new QMdiArea;
+    area_ = new WindowArea;
     area_->setViewMode(QMdiArea::TabbedView);
     area_->setDocumentMode(true);
     area_->setTabsClosable(true);
+    area_->viewport()->installEventFilter(this);
     setCentralWidget(area_);
     navigator_ = new Navigator([this](const QString& link) { followLink(link); });
     QMdiSubWindow* page = area_->addSubWindow(navigator_);
@@ -124,6 +136,17 @@ void TFormMain::buildMenus() {
         }
     }
     windows_ = menuBar()->addMenu("窗口(&N)");
+    const auto add = [this](const QString& text, const char* keys, auto run) {
+        auto* action = new QAction(text, this);
+        action->setShortcut(QKeySequence(keys));
+        connect(action, &QAction::triggered, this, run);
+        addAction(action); // the key works while the menu is still empty
+        windowActions_ << action;
+    };
+    add("下一个窗口(&N)", "Ctrl+Tab", [this] { turnTo(1); });
+    add("上一个窗口(&P)", "Ctrl+Shift+Tab", [this] { turnTo(-1); });
+    add("关闭当前窗口(&C)", "Ctrl+F4", [this] { area_->currentSubWindow()->close(); });
+    add("关闭全部窗口(&A)", "Ctrl+Shift+F4", &TFormMain::closeWindows);
     connect(windows_, &QMenu::aboutToShow, this, &TFormMain::listWindows);
 }
 
@@ -151,18 +174,33 @@ void TFormMain::buildToolbar() {
 
 void TFormMain::listWindows() {
     windows_->clear();
-    QMdiSubWindow* active = area_->activeSubWindow();
-    windows_->addAction("关闭当前窗口(&C)", this, [active] { active->close(); })
-        ->setEnabled(active && active->widget() != navigator_);
-    windows_->addAction("关闭全部窗口(&A)", this, &TFormMain::closeWindows)
-        ->setEnabled(area_->subWindowList().size() > 1);
+    windows_->addActions(windowActions_);
     windows_->addSeparator();
+    const QMdiSubWindow* active = area_->currentSubWindow();
     for (QMdiSubWindow* window : area_->subWindowList()) {
         QAction* action = windows_->addAction(window->windowTitle(), this,
                                               [this, window] { area_->setActiveSubWindow(window); });
         action->setCheckable(true);
         action->setChecked(window == active);
     }
+}
+
+// After a closed tab comes the one before it.
+bool TFormMain::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::ChildRemoved)
+        return false;
+    const QList<QMdiSubWindow*> windows = area_->subWindowList();
+    auto* closed = qobject_cast<QMdiSubWindow*>(static_cast<QChildEvent*>(event)->child());
+    if (closed && closed == area_->currentSubWindow())
+        area_->setActiveSubWindow(windows[std::max<qsizetype>(0, windows.indexOf(closed) - 1)]);
+    return false;
+}
+
+// The neighbour of the active tab; behind the last one comes the first.
+void TFormMain::turnTo(int direction) {
+    const QList<QMdiSubWindow*> windows = area_->subWindowList();
+    const qsizetype now = windows.indexOf(area_->currentSubWindow());
+    area_->setActiveSubWindow(windows[(now + direction + windows.size()) % windows.size()]);
 }
 
 void TFormMain::open(const QString& key) {
@@ -215,20 +253,13 @@ void TFormMain::changeAccountSet() {
     // Their rows belong to the present account set and user.
     if (!closeWindows())
         return;
-    TFormChangeZT form(this);
-    form.exec();
-    if (form.Result() == 2) {
+    if (TFormChangeZT(this).exec() == QDialog::Accepted) {
         showUser();
         WriteLog("进入[后台]");
-    } else if (form.Result() == 1) {
-        leaving_ = true;
-        close();
     }
 }
 
 void TFormMain::closeEvent(QCloseEvent* event) {
-    if (leaving_)
-        return;
     event->ignore();
     bool withBackup = false;
     if (FormDM->MainConnection->engine() == Database::Engine::Sqlite) {

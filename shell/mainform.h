@@ -23,12 +23,14 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     QWidget* showWindow(const WindowEntry& entry) override;
     void buildMenus();
     void buildToolbar();
     void listWindows();
+    void turnTo(int direction);
     void open(const QString& key);
     void showUser(); // what depends on who has logged in, and where
     bool closeWindows();
@@ -37,12 +39,12 @@ private:
     QMdiArea* area_;
     Navigator* navigator_;
     QMenu* windows_ = nullptr;
-    QList<QAction*> actions_; // one for each entry in the menus, its key as data
+    QList<QAction*> windowActions_; // begin that menu
+    QList<QAction*> actions_;       // one for each entry in the menus, its key as data
     QAction* changeAccountSet_;
     QAction* changePassword_;
     QAction* lock_;
     QAction* exit_;
     QLabel *accountSet_, *user_, *computer_, *date_;
     QHash<QString, QPointer<QMdiSubWindow>> open_; // by the entry's key
-    bool leaving_ = false;                         // nothing is asked any more
 };

@@ -1,12 +1,15 @@
 #include "shell/optionsform.h"
 
 #include "core/data/failure.h"
+#include "core/device/cashdrawer.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
+#include "masterdata/accountsform.h"
+#include "masterdata/lists.h"
 
 #include <QCheckBox>
 #include <QFormLayout>
@@ -15,8 +18,22 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QStackedWidget>
+#include <QToolButton>
 
-enum class OptionKind { Text, Memo, Check, Integer, Decimal, List, Partner };
+enum class OptionKind {
+    Text,
+    Memo,
+    Check,
+    Integer,
+    Decimal,
+    Places, // how many decimals
+    List,
+    OpenList, // takes other texts too
+    // Codes, with a button to choose one and its name
+    Supplier,
+    Customer,
+    LedgerAccount,
+};
 
 struct Option {
     const char* page;
@@ -28,7 +45,7 @@ struct Option {
     // Keys of the windows that read it. It is offered once one of them exists; empty: always.
     const char* readers;
     const char* preset = "";  // of a key that the settings file lacks
-    const char* choices = ""; // "value=text|value=text"; "select …" takes them from the account set
+    const char* choices = ""; // "value=text|text"; "select …" takes them from the account set
 };
 
 namespace {
@@ -39,7 +56,7 @@ constexpr char company[] = "单位信息";
 constexpr char business[] = "业务规则";
 constexpr char prices[] = "价格与小数";
 constexpr char counter[] = "前台销售";
-constexpr char lists[] = "列表分页";
+constexpr char lists[] = "检索与分页";
 constexpr char periods[] = "会计期间";
 constexpr char accounts[] = "记帐科目";
 constexpr char reminders[] = "GSP";
@@ -53,11 +70,8 @@ constexpr char documents[] =
 constexpr char vouchers[] = "ZW_JZPZ,ZW_MakeJzpz,ZW_JZ,KC_ZZD,JS_SKD,JS_FKD,JS_ZZD";
 
 constexpr char trackedPrices[] = "DJ=单价|DJ_HS=含税单价|YJ=原价|YJ_HS=含税原价";
-constexpr char priceNames[] =
-    "成本价=成本价|批发价=批发价|零售价=零售价|会员价=会员价|售价一=售价一|售价二=售价二|"
-    "售价三=售价三|售价四=售价四|售价五=售价五";
-constexpr char ports[] =
-    "=无|COM1=COM1|COM2=COM2|COM3=COM3|COM4=COM4|COM5=COM5|COM6=COM6|COM7=COM7|COM8=COM8";
+constexpr char priceNames[] = "成本价|批发价|零售价|会员价|售价一|售价二|售价三|售价四|售价五";
+constexpr char ports[] = "=无|COM1|COM2|COM3|COM4|COM5|COM6|COM7|COM8";
 
 // Each area adds its options here.
 constexpr Option options[] = {
@@ -67,8 +81,8 @@ constexpr Option options[] = {
     {company, "单位电话", "GG_XTBL DH", Text, ""},
     {company, "经营范围", "GG_XTBL JYFW", Memo, purchases},
 
-    {business, "默认供货商", "GG_XTBL DEFAULT_GHS", Partner, purchases},
-    {business, "默认客户", "GG_XTBL DEFAULT_KH", Partner, sales},
+    {business, "默认供货商", "GG_XTBL DEFAULT_GHS", Supplier, purchases},
+    {business, "默认客户", "GG_XTBL DEFAULT_KH", Customer, sales},
     {business, "允许负库存", "GG_XTBL ALLOW_FKC", Check, documents},
     {business, "调拨单需确认收货", "GG_XTBL QR_DBD", Check, "KC_DRSH"},
     {business, "必须录入监管码", "GG_XTBL JG_NEED", Check, "CG_RKD,XS_XSD,QT_XS"},
@@ -78,6 +92,7 @@ constexpr Option options[] = {
     {business, "按部门限制员工", "GG_XTBL Limit_YG", Check, documents},
     {business, "按岗位限制员工", "GG_XTBL Limit_GW", Check, documents},
     {business, "自动弹出生产批号选择窗口", "[Public] PH_Auto", Check, documents},
+    {business, "参考单据只列出当前往来单位的", "[Public] LIMIT_WLDW", Check, "CG_YSD,CG_THD,XS_THD"},
     {business, "消费多少元积一分", "GG_XTBL JF", Decimal, "FZ_HY,XS_XSD,QT_XS"},
     {business, "多少积分兑现一元", "GG_XTBL DX", Decimal, "FZ_HY,XS_XSD,QT_XS"},
 
@@ -86,10 +101,10 @@ constexpr Option options[] = {
     {prices, "售价跟踪方式", "GG_XTBL SJ_GZFS", List, sales, "", trackedPrices},
     {prices, "入库审核时按加价率更新售价", "GG_XTBL JG_AUTO", Check, "CG_RKD"},
     {prices, "盘点价格", "GG_XTBL DJ_PDD", List, "KC_PDD", "", priceNames},
-    {prices, "数量小数位数", "GG_TB_XS 数量", Integer, ""},
-    {prices, "单价小数位数", "GG_TB_XS 单价", Integer, ""},
-    {prices, "积分小数位数", "GG_TB_XS 积分", Integer, ""},
-    {prices, "销售金额小数位数", "[Public] JD", Integer, sales, "2"},
+    {prices, "数量小数位数", "GG_TB_XS 数量", Places, ""},
+    {prices, "单价小数位数", "GG_TB_XS 单价", Places, ""},
+    {prices, "积分小数位数", "GG_TB_XS 积分", Places, ""},
+    {prices, "销售金额小数位数", "[Public] JD", Places, sales, "2"},
 
     {counter, "自动新增单号", "[POS] DH", Check, "QT_XS", "1"},
     {counter, "自动弹出钱箱", "[POS] QX", Check, "QT_XS"},
@@ -102,57 +117,59 @@ constexpr Option options[] = {
     {counter, "广告语颜色", "GG_XTBL Adv_FontColor", Text, "QT_XS"},
     {counter, "通知信息", "GG_XTBL MSG", Memo, "QT_XS"},
 
-    {lists, "强制分页", "GG_XTBL ForcePage", Check, "FZ_HY,FZ_SendSMS"},
-    {lists, "会员每页行数", "GG_XTBL PageSize5", Integer, "FZ_HY"},
-    {lists, "会员卡每页行数", "GG_XTBL PageSize6", Integer, "FZ_HY"},
-    {lists, "短信群发每页行数", "GG_XTBL PageSize7", Integer, "FZ_SendSMS"},
+    {lists, "强制分页，按回车键才检索", "GG_XTBL ForcePage", Check, ""},
+    {lists, "药品每页最多行数", "GG_XTBL PageSize1", Integer, "ZL_YP"},
+    {lists, "往来单位每页最多行数", "GG_XTBL PageSize2", Integer, "ZL_WLDW"},
+    {lists, "会员每页最多行数", "GG_XTBL PageSize5", Integer, "FZ_HY"},
+    {lists, "会员卡每页最多行数", "GG_XTBL PageSize6", Integer, "FZ_HY"},
+    {lists, "短信群发每页最多行数", "GG_XTBL PageSize7", Integer, "FZ_SendSMS"},
 
     {periods, "启用会计期间", "GG_XTBL QYBJ", Check, "ZW_MakeJzpz,ZW_JZ"},
     {periods, "会计年度", "GG_XTBL QYND", Integer, "ZW_MakeJzpz,ZW_JZ"},
     {periods, "启用月份", "GG_XTBL QYYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
     {periods, "当前会计期间", "GG_XTBL DQYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
 
-    {accounts, "现金", "GG_KM 现金", Text, vouchers},
-    {accounts, "银行存款", "GG_KM 银行存款", Text, vouchers},
-    {accounts, "应收账款", "GG_KM 应收账款", Text, vouchers},
-    {accounts, "预付账款", "GG_KM 预付账款", Text, vouchers},
-    {accounts, "原材料", "GG_KM 原材料", Text, vouchers},
-    {accounts, "库存商品", "GG_KM 库存商品", Text, vouchers},
-    {accounts, "待摊费用", "GG_KM 待摊费用", Text, vouchers},
-    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", Text, vouchers},
-    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", Text, vouchers},
-    {accounts, "应付账款", "GG_KM 应付账款", Text, vouchers},
-    {accounts, "预收账款", "GG_KM 预收账款", Text, vouchers},
-    {accounts, "应付工资", "GG_KM 应付工资", Text, vouchers},
-    {accounts, "应交税金", "GG_KM 应交税金", Text, vouchers},
-    {accounts, "增值税", "GG_KM 增值税", Text, vouchers},
-    {accounts, "进项税额", "GG_KM 进项税额", Text, vouchers},
-    {accounts, "销项税额", "GG_KM 销项税额", Text, vouchers},
-    {accounts, "个人所得税", "GG_KM 个人所得税", Text, vouchers},
-    {accounts, "其它应付款", "GG_KM 其它应付款", Text, vouchers},
-    {accounts, "组装费用", "GG_KM 组装费用", Text, vouchers},
-    {accounts, "本年利润", "GG_KM 本年利润", Text, vouchers},
-    {accounts, "生产成本", "GG_KM 生产成本", Text, vouchers},
-    {accounts, "主营业务收入", "GG_KM 主营业务收入", Text, vouchers},
-    {accounts, "商品销售收入", "GG_KM 商品销售收入", Text, vouchers},
-    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", Text, vouchers},
-    {accounts, "主营业务成本", "GG_KM 主营业务成本", Text, vouchers},
-    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", Text, vouchers},
-    {accounts, "营业费用", "GG_KM 营业费用", Text, vouchers},
-    {accounts, "销售人员工资", "GG_KM 销售人员工资", Text, vouchers},
-    {accounts, "管理费用", "GG_KM 管理费用", Text, vouchers},
-    {accounts, "管理人员工资", "GG_KM 管理人员工资", Text, vouchers},
-    {accounts, "财务费用", "GG_KM 财务费用", Text, vouchers},
-    {accounts, "现金折扣", "GG_KM 现金折扣", Text, vouchers},
+    {accounts, "现金", "GG_KM 现金", LedgerAccount, vouchers},
+    {accounts, "银行存款", "GG_KM 银行存款", LedgerAccount, vouchers},
+    {accounts, "应收账款", "GG_KM 应收账款", LedgerAccount, vouchers},
+    {accounts, "预付账款", "GG_KM 预付账款", LedgerAccount, vouchers},
+    {accounts, "原材料", "GG_KM 原材料", LedgerAccount, vouchers},
+    {accounts, "库存商品", "GG_KM 库存商品", LedgerAccount, vouchers},
+    {accounts, "待摊费用", "GG_KM 待摊费用", LedgerAccount, vouchers},
+    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", LedgerAccount, vouchers},
+    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", LedgerAccount, vouchers},
+    {accounts, "应付账款", "GG_KM 应付账款", LedgerAccount, vouchers},
+    {accounts, "预收账款", "GG_KM 预收账款", LedgerAccount, vouchers},
+    {accounts, "应付工资", "GG_KM 应付工资", LedgerAccount, vouchers},
+    {accounts, "应交税金", "GG_KM 应交税金", LedgerAccount, vouchers},
+    {accounts, "增值税", "GG_KM 增值税", LedgerAccount, vouchers},
+    {accounts, "进项税额", "GG_KM 进项税额", LedgerAccount, vouchers},
+    {accounts, "销项税额", "GG_KM 销项税额", LedgerAccount, vouchers},
+    {accounts, "个人所得税", "GG_KM 个人所得税", LedgerAccount, vouchers},
+    {accounts, "其它应付款", "GG_KM 其它应付款", LedgerAccount, vouchers},
+    {accounts, "组装费用", "GG_KM 组装费用", LedgerAccount, vouchers},
+    {accounts, "本年利润", "GG_KM 本年利润", LedgerAccount, vouchers},
+    {accounts, "生产成本", "GG_KM 生产成本", LedgerAccount, vouchers},
+    {accounts, "主营业务收入", "GG_KM 主营业务收入", LedgerAccount, vouchers},
+    {accounts, "商品销售收入", "GG_KM 商品销售收入", LedgerAccount, vouchers},
+    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", LedgerAccount, vouchers},
+    {accounts, "主营业务成本", "GG_KM 主营业务成本", LedgerAccount, vouchers},
+    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", LedgerAccount, vouchers},
+    {accounts, "营业费用", "GG_KM 营业费用", LedgerAccount, vouchers},
+    {accounts, "销售人员工资", "GG_KM 销售人员工资", LedgerAccount, vouchers},
+    {accounts, "管理费用", "GG_KM 管理费用", LedgerAccount, vouchers},
+    {accounts, "管理人员工资", "GG_KM 管理人员工资", LedgerAccount, vouchers},
+    {accounts, "财务费用", "GG_KM 财务费用", LedgerAccount, vouchers},
+    {accounts, "现金折扣", "GG_KM 现金折扣", LedgerAccount, vouchers},
 
     {reminders, "提醒制作养护计划", "[GSP] ExecuteRepairPlan", Check, "GSP_YHJH"},
-    {reminders, "每月几日", "[GSP] RepairPlan_Alert_Days", Integer, "GSP_YHJH", "1"},
+    {reminders, "养护计划制作日期", "[GSP] RepairPlan_Alert_Days", Integer, "GSP_YHJH", "1"},
     {reminders, "提醒药品养护", "[GSP] ExecuteRepair", Check, "GSP_YHJL"},
-    {reminders, "每月几日", "[GSP] Repair_Alert_Days", Integer, "GSP_YHJL", "15"},
+    {reminders, "养护计划执行日期", "[GSP] Repair_Alert_Days", Integer, "GSP_YHJL", "15"},
     {reminders, "提醒制作陈列药品检查计划", "[GSP] ExecuteCheckPlan", Check, "GSP_JCJH"},
-    {reminders, "每月几日", "[GSP] CheckPlan_Alert_Days", Integer, "GSP_JCJH", "1"},
+    {reminders, "陈列药品检查计划制作日期", "[GSP] CheckPlan_Alert_Days", Integer, "GSP_JCJH", "1"},
     {reminders, "提醒陈列药品检查", "[GSP] ExecuteCheck", Check, "GSP_JCJL"},
-    {reminders, "每月几日", "[GSP] Check_Alert_Days", Integer, "GSP_JCJL", "15"},
+    {reminders, "陈列药品检查计划执行日期", "[GSP] Check_Alert_Days", Integer, "GSP_JCJL", "15"},
     {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "GSP_ZJGQTX", "30"},
     {reminders, "入库审核时生成订货单", "[GSP] GenerateDHD", Check, "CG_RKD"},
     {reminders, "订货单提前天数", "[GSP] GenerateDHD_Days", Integer, "CG_RKD", "0"},
@@ -166,27 +183,27 @@ constexpr Option options[] = {
      "select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM"},
     {workstation, "提成率来源", "[Public] TC", List, "XS_TC", "0", "0=员工资料|1=药品资料"},
     {workstation, "药品图片保存在", "[Public] FS", List, "ZL_YP", "0", "0=数据库|1=图片文件夹"},
-    {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无=无|银海=银海"},
+    {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无|银海"},
 
     {devices, "钱箱弹出方式(端口)", "[Public] QXFS", List, "QT_XS,XS_XSD", "",
-     "=无|LPT1=LPT1|LPT2=LPT2|LPT3=LPT3|COM1=COM1|COM2=COM2|COM3=COM3|COM4=COM4|COM5=COM5|COM6=COM6|USB1="
-     "USB1|"
-     "USB2=USB2|USB3=USB3|指令=指令|驱动=驱动"},
-    {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600",
-     "1800=1800|4800=4800|9600=9600|19200=19200"},
+     "=无|LPT1|LPT2|LPT3|COM1|COM2|COM3|COM4|COM5|COM6|"
+     "USB1|USB2|USB3|指令|驱动"},
+    {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600", "1800|4800|9600|19200"},
+    {devices, "钱箱控制符(指令)", "[Public] QXSTR", OpenList, "QT_XS,XS_XSD", "", cashDrawerKicks},
     {devices, "顾客显示屏型号", "[Public] GXType", List, "QT_XS", "",
-     "=无|HK-VC110=HK-VC110|VT-LED8CV=VT-LED8CV|DIY PD-LED8=DIY PD-LED8|LANPOS IC-851=LANPOS IC-851"},
+     "=无|HK-VC110|VT-LED8CV|DIY PD-LED8|LANPOS IC-851"},
     {devices, "顾客显示屏端口", "[Public] GXPort", List, "QT_XS", "", ports},
     {devices, "读卡器型号", "[Public] CardType", List, "FZ_HY,QT_XS", "",
-     "=无|HCE300=HCE300|YLE300=YLE300|YLE4442=YLE4442|JBC2900=JBC2900|DKQ-116D=DKQ-116D|DKQ-A16D=DKQ-A16D|"
-     "URF-R330=URF-R330|SURE_7AS=SURE_7AS"},
+     "=无|HCE300|YLE300|YLE4442|JBC2900|DKQ-116D|DKQ-A16D|URF-R330|SURE_7AS"},
     {devices, "读卡器端口", "[Public] CardPort", List, "FZ_HY,QT_XS", "",
-     "=无|COM1=COM1|COM2=COM2|COM3=COM3|COM4=COM4|COM5=COM5|COM6=COM6|COM7=COM7|COM8=COM8|USB=USB"},
+     "=无|COM1|COM2|COM3|COM4|COM5|COM6|COM7|COM8|USB"},
     {devices, "摄像头", "[Public] CaptureDevice", List, "FZ_HY,ZL_YP,XS_CF_BDCF", "普通摄像头",
-     "普通摄像头=普通摄像头|远程审方专用高拍仪(1)=远程审方专用高拍仪(1)|"
-     "远程审方专用高拍仪(2)=远程审方专用高拍仪(2)|远程审方专用高拍仪(3)=远程审方专用高拍仪(3)"},
-    {devices, "指纹仪", "[Public] Fingerprint", List, "ZL_YG,XS_CF_Manager", "",
-     "=无|设备(1)=设备(1)|设备(2)=设备(2)"},
+     "普通摄像头|远程审方专用高拍仪(1)|远程审方专用高拍仪(2)|远程审方专用高拍仪(3)"},
+    {devices, "指纹仪", "[Public] Fingerprint", List, "ZL_YG,XS_CF_Manager", "", "=无|设备(1)|设备(2)"},
+    {devices, "监管码交换平台所在电脑", "[DrugCode] ServerAddr", OpenList, "CG_RKD", "无",
+     "无|localhost(本机)|127.0.0.1(本机)"},
+    {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "CG_RKD", "1",
+     "1=《药品监管系统-零售客户端》数据交接口|2=《药商》数据交接口"},
 };
 
 bool isOffered(const Option& option) {
@@ -214,7 +231,7 @@ QList<Choice> choicesOf(const Option& option) {
     }
     QList<Choice> choices;
     for (const QString& choice : text.split('|'))
-        choices << Choice{choice.section('=', 0, 0), choice.section('=', 1)};
+        choices << Choice{choice.section('=', 0, 0), choice.section('=', -1)};
     return choices;
 }
 
@@ -228,20 +245,58 @@ QString valueOf(const QWidget* control) {
     return qobject_cast<const QLineEdit*>(control)->text().trimmed();
 }
 
+const char* tableOf(const Option& option) {
+    return option.kind == LedgerAccount ? "BM_KM" : "BM_WLDW";
+}
+
 QString refusalOf(const Option& option, const QString& value) {
     switch (option.kind) {
-    case Integer:
-        return CheckIntegerText(value, option.caption);
+    case Integer: {
+        bool valid = value.isEmpty() && !*option.preset;
+        if (!valid)
+            value.toInt(&valid);
+        return valid ? QString() : QString("[%1]不是合法的整数！").arg(option.caption);
+    }
     case Decimal:
         return CheckDecimalText(value, option.caption);
-    case Partner:
-        return value.isEmpty() ||
-                       FormDM->MainConnection->value("select BM from BM_WLDW where BM = ?", {value}).isValid()
+    case Places:
+        return QRegularExpression("^[0-4]$").match(value).hasMatch()
+                   ? QString()
+                   : QString("[%1]只能是0到4！").arg(option.caption);
+    case Supplier:
+    case Customer:
+    case LedgerAccount:
+        return value.isEmpty() || RecordExists(tableOf(option), "BM", value)
                    ? QString()
                    : QString("[%1]的编码[%2]不存在！").arg(option.caption, value);
     default:
         return {};
     }
+}
+
+QWidget* withPicker(const Option& option, QLineEdit* code) {
+    const auto choose = [code, kind = option.kind] {
+        return kind == LedgerAccount ? ChooseLeafAccount(code, code->text().left(1))
+                                     : ChoosePartner(code, kind == Supplier ? "GHS" : "KH");
+    };
+    auto* row = new QWidget;
+    auto* button = new QToolButton;
+    button->setText("…");
+    auto* name = new QLabel(LookupName(tableOf(option), code->text()));
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(code);
+    layout->addWidget(button);
+    layout->addWidget(name, 1);
+    QObject::connect(code, &QLineEdit::textChanged, name,
+                     [name, table = tableOf(option)](const QString& text) {
+                         attempt(name, {}, [&] { name->setText(LookupName(table, text)); });
+                     });
+    QObject::connect(button, &QToolButton::clicked, code, [code, choose] {
+        if (const auto chosen = choose())
+            code->setText(chosen->code);
+    });
+    return row;
 }
 
 } // namespace
@@ -264,8 +319,11 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
         if (!form) {
             pages->addItem(option.page);
             auto* page = new QWidget;
-            form = new QFormLayout(page);
-            form->setContentsMargins(14, 10, 14, 10);
+            auto* top = new QVBoxLayout(page);
+            top->setContentsMargins(14, 10, 14, 10);
+            form = new QFormLayout;
+            top->addLayout(form);
+            top->addStretch();
             form->setVerticalSpacing(8);
             form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
             auto* area = new QScrollArea;
@@ -277,8 +335,10 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
         const QString value = read(option);
         QWidget* control = makeControl(option, value);
         control->setObjectName(option.key);
-        boxes_.push_back({&option, control, value});
-        form->addRow(option.kind == Check ? QString() : QString(option.caption) + "：", control);
+        boxes_.push_back({&option, control, value, pages->count() - 1});
+        form->addRow(option.kind == Check ? QString() : QString(option.caption) + "：",
+                     option.kind >= Supplier ? withPicker(option, static_cast<QLineEdit*>(control))
+                                             : control);
     }
     connect(pages, &QListWidget::currentRowChanged, stack, &QStackedWidget::setCurrentIndex);
     pages->setCurrentRow(0);
@@ -291,7 +351,7 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     layout->setSpacing(10);
     layout->addLayout(middle);
     layout->addWidget(okAndCancel(this, [this] { save(); }));
-    resize(620, 440);
+    resize(680, 440);
 }
 
 QString TFormZT_Option::read(const Option& option) {
@@ -322,10 +382,12 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
         check->setChecked(value == "T");
         return check;
     }
-    if (option.kind == List) {
+    if (option.kind == List || option.kind == OpenList) {
         auto* choice = new ChoiceBox;
+        choice->setEditable(option.kind == OpenList);
         choice->setChoices(choicesOf(option));
         choice->setValue(value);
+        choice->setSizeAdjustPolicy(QComboBox::AdjustToContents);
         choice->setMinimumWidth(180);
         choice->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
         return choice;
@@ -339,11 +401,9 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
     auto* edit = new QLineEdit(value);
     const Key key(option);
     if (option.kind != Text)
-        edit->setFixedWidth(option.kind == Partner ? 140 : 80);
+        edit->setFixedWidth(option.kind >= Supplier ? 110 : 80);
     if (key.place == "GG_XTBL" && option.kind == Text)
         edit->setMaxLength(options_.column(key.name).width);
-    else if (key.place == "GG_KM")
-        edit->setMaxLength(40);
     return edit;
 }
 
@@ -351,6 +411,7 @@ void TFormZT_Option::save() {
     for (const Box& box : boxes_)
         if (const QString refusal = refusalOf(*box.option, valueOf(box.control)); !refusal.isEmpty()) {
             MsgBox(this, refusal);
+            findChild<QListWidget*>("pages")->setCurrentRow(box.page);
             box.control->setFocus();
             return;
         }

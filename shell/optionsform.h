@@ -16,6 +16,7 @@ private:
         const struct Option* option;
         QWidget* control;
         QString stored;
+        int page;
     };
     QString read(const Option& option);
     QWidget* makeControl(const Option& option, const QString& value);

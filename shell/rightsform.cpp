@@ -158,6 +158,7 @@ QTreeWidget* documentTree() {
     tree->setHeaderLabels(QStringList("单据") + actions);
     tree->setRootIsDecorated(false);
     tree->setAlternatingRowColors(true);
+    tree->setSelectionBehavior(QAbstractItemView::SelectItems); // the arrow keys reach every right
     for (const DocumentRight& document : documentRights) {
         auto* item = new QTreeWidgetItem(tree, {document.title});
         for (int action = 1; action <= actions.size(); ++action) {
@@ -174,7 +175,7 @@ QTreeWidget* documentTree() {
 
 } // namespace
 
-TFormSetupQX::TFormSetupQX(QWidget* parent) : QDialog(parent) {
+TFormSetupQX::TFormSetupQX(QWidget* parent, const QString& employee) : QDialog(parent) {
     setWindowTitle("权限设置");
     holders_ = new QTreeWidget;
     holders_->setObjectName("holders");
@@ -249,7 +250,7 @@ TFormSetupQX::TFormSetupQX(QWidget* parent) : QDialog(parent) {
 
     connect(holders_, &QTreeWidget::currentItemChanged, this,
             [this](QTreeWidgetItem* item) { choose(item); });
-    listHolders({}, {});
+    listHolders("BM_YG", employee);
 }
 
 void TFormSetupQX::listHolders(const QString& table, const QString& code) {

@@ -11,7 +11,7 @@ class QTreeWidgetItem;
 class TFormSetupQX : public QDialog {
     Q_OBJECT
 public:
-    explicit TFormSetupQX(QWidget* parent = nullptr);
+    explicit TFormSetupQX(QWidget* parent = nullptr, const QString& employee = {});
     void reject() override;
 
 private:

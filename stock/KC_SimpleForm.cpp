@@ -16,14 +16,6 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
     const CellButton picker = CellButton::WhenCurrent;
 
     DocumentLayout layout{.name = name, .caption = caption};
-    const FieldBox day{.field = "RQ", .caption = "日期："};
-    QList<FieldBox> place{{.field = "BMBM",
-                           .caption = "部门：",
-                           .kind = FieldKind::Combo,
-                           .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-                          {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
-                          {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo},
-                          {.field = "BZ", .caption = "备注："}};
     if (kind.isLoan()) {
         QList<Choice> types;
         for (const QString& type : kind.types)
@@ -36,19 +28,24 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
                                           .nameField = "DWMC"},
                                          {.field = "LX",
                                           .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
-                                          .kind = FieldKind::Combo,
+                                          .kind = FieldKind::Radio,
                                           .name = "RadioGroup1",
-                                          .choices = types},
-                                         day};
-    } else {
-        place.prepend(day);
+                                          .span = 2,
+                                          .choices = types}};
     }
-    layout.header << place;
+    layout.header << QList<FieldBox>{
+        {.field = "RQ", .caption = "日期："},
+        {.field = "BMBM",
+         .caption = "部门：",
+         .kind = FieldKind::Combo,
+         .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+        {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
+        {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo}};
 
     layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
                       {.field = "YPTM"}, {.field = "YPMC"},
                       {.field = "YPGG"}, {.field = "JXMC"},
-                      {.field = "CDMC"}, {.field = "SCCJ"}};
+                      {.field = "CDMC"}, {.field = "SCCJ", .width = kind.isLoan() ? 0 : 88}};
     if (!kind.isLoan())
         layout.columns << GridColumn{.field = "PZWH", .visible = false};
     layout.columns << GridColumn{.field = "SCPH",
@@ -65,7 +62,8 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
         layout.columns << GridColumn{.field = "HWBH", .editable = !isLoss};
     layout.sums = {"SL", "JE"};
     layout.costColumns = "[DJ][JE]";
-    layout.footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
+    layout.footer = {{{.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo},
+                      {.field = "ZDR", .caption = "制单人：", .readOnly = true},
                       {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
     layout.amountField = "ZJE";
     return layout;

@@ -216,8 +216,8 @@ void Catalogue::describe(Database& database) const {
                 {table.name, ++order, column.name, names.value(column.type), column.width,
                  column.type == FieldType::Decimal ? 4 : 0, !table.isKey(column.name), column.caption});
     }
-    database.execute(QStringLiteral("update GG_XTBL set SchemaMark = ?, SoftVersion = 'Ver16.0928'"),
-                     {fingerprint_});
+    database.execute(QStringLiteral("update GG_XTBL set SchemaMark = ?, SoftVersion = ?"),
+                     {fingerprint_, ProgramVersion});
 
     const QStringList indexes = database.indexNames();
     for (const TableInfo& table : tables_)

@@ -7,6 +7,9 @@
 
 class Database;
 
+// Of the programs, and of the account sets that they have made or upgraded.
+inline constexpr char ProgramVersion[] = "Ver16.0928";
+
 struct TableInfo {
     QString name;
     QString title;

@@ -130,7 +130,11 @@ void Database::reopen() {
     broken_.clear();
     prepared_.clear();
     connection_.close();
-    open();
+    try {
+        open();
+    } catch (const DatabaseFailure& failure) {
+        throw DatabaseFailure(failure.kind, QStringLiteral("重连数据库发生错误：\n") + failure.text());
+    }
 }
 
 void Database::runDirect(const QString& sql) {

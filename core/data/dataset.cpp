@@ -115,6 +115,10 @@ bool RowView::isEmpty(QAnyStringView field) const {
     return value.isNull() || (value.typeId() == QMetaType::QString && value.toString().isEmpty());
 }
 
+const Column& RowView::column(QAnyStringView field) const {
+    return dataset_->column(field);
+}
+
 bool RowView::has(QAnyStringView field) const {
     return dataset_->has(field);
 }

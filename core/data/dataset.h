@@ -34,6 +34,7 @@ public:
     bool isEmpty(QAnyStringView field) const; // no value, or an empty text
 
     bool has(QAnyStringView field) const;
+    const Column& column(QAnyStringView field) const;
     bool isNew() const;
     bool isChanged() const;
     // The value as the database has it.

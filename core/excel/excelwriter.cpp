@@ -24,6 +24,12 @@ public:
         format_set_align(caption_, LXW_ALIGN_CENTER);
         format_set_align(caption_, LXW_ALIGN_VERTICAL_CENTER);
         format_set_bg_color(caption_, 0xE8EEF4);
+
+        constexpr int a4 = 9; // printed as wide as the paper, over as many pages as it takes
+        worksheet_set_paper(sheet_, a4);
+        worksheet_set_landscape(sheet_);
+        worksheet_fit_to_pages(sheet_, 1, 0);
+        worksheet_set_footer(sheet_, "&R第&P页 共&N页");
     }
     ~Sheet() {
         if (book_)
@@ -63,6 +69,8 @@ public:
                 text(last, column, lower(column), caption_);
         }
         row_ = last + 1;
+        worksheet_freeze_panes(sheet_, row_, 0);
+        worksheet_repeat_rows(sheet_, 0, last);
     }
 
     void rows(const Dataset& dataset, const QList<ExcelColumn>& columns) {
@@ -95,9 +103,9 @@ private:
         if (field.type == FieldType::Decimal)
             format_set_num_format(format, decimals > 0 ? ("0." + std::string(decimals, '0')).c_str() : "0");
         else if (field.type == FieldType::Date)
-            format_set_num_format(format, "yyyy/mm/dd");
+            format_set_num_format(format, "yyyy-mm-dd");
         else if (field.type == FieldType::DateTime)
-            format_set_num_format(format, "yyyy/mm/dd hh:mm:ss");
+            format_set_num_format(format, "yyyy-mm-dd hh:mm:ss");
         return format;
     }
 

@@ -1,14 +1,11 @@
 #include "core/net/bridge.h"
 
-#include "core/data/failure.h"
 #include "core/net/http.h"
 #include "core/rules/context.h"
 
 #include <QJsonDocument>
 
 namespace {
-
-const char* const noAnswer = "网络不通或<<中国药品电子监管网数据交换平台>>未启动！";
 
 BridgeReply post(const QString& url, const QJsonObject& request, std::chrono::milliseconds timeout) {
     QNetworkRequest header((QUrl(url)));
@@ -17,7 +14,7 @@ BridgeReply post(const QString& url, const QJsonObject& request, std::chrono::mi
     try {
         answer = httpPost(header, QJsonDocument(request).toJson(), timeout);
     } catch (const Failure&) {
-        throw Failure(noAnswer);
+        throw BridgeSilent();
     }
     const QJsonObject reply = QJsonDocument::fromJson(answer).object();
     bool isNumber;
@@ -36,7 +33,7 @@ BridgeReply post(const QString& url, const QJsonObject& request, std::chrono::mi
 QJsonValue query(const QString& baseUrl, const QString& action, QJsonObject request,
                  std::chrono::milliseconds timeout = std::chrono::seconds(15)) {
     if (baseUrl.isEmpty())
-        throw Failure(noAnswer);
+        throw BridgeSilent();
     request["action"] = action;
     request["SoftType"] = FormDM->DrugCodeInterfaceType;
     const BridgeReply reply = BridgeDownload(baseUrl, request, timeout);

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
+#include "core/data/failure.h"
 
 #include <QJsonArray>
 #include <QJsonObject>
@@ -7,8 +8,11 @@
 #include <chrono>
 #include <optional>
 
-// The local service through which the national drug supervision platform is reached. No answer from it is a
-// Failure.
+// The local service through which the national drug supervision platform is reached.
+
+struct BridgeSilent : Failure {
+    BridgeSilent() : Failure("网络不通或<<中国药品电子监管网数据交换平台>>未启动！") {}
+};
 
 bool IsSupervisionCode(const QString& text);
 

@@ -160,6 +160,8 @@ void addDemonstrationStep(std::function<void()> step) {
 
 void openAccountSet(const AccountSet& set) {
     auto database = set.connect();
+    if (database->value("select SoftVersion from GG_XTBL").toString() > ProgramVersion)
+        throw Failure("当前软件版本过低！\n为了保证数据的一致性，请您升级到最新版本。");
     if (!Catalogue::instance().isCurrent(*database))
         Catalogue::instance().upgrade(*database);
     FormDM->MainConnection = std::move(database);

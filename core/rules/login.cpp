@@ -4,8 +4,15 @@
 #include "core/rules/passwords.h"
 
 namespace {
+
 constexpr char administratorCode[] = "0000";
+constexpr char administratorLogin[] = "admin";
+
+Dataset employee(const QString& code) {
+    return FormDM->MainConnection->select("select * from BM_YG where BM = ?", {code}, "BM_YG");
 }
+
+} // namespace
 
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password) {
     const QVariant hash =
@@ -25,9 +32,11 @@ void ChangeEmployeePassword(const QString& employeeCode, const QString& password
 }
 
 void logIn(const QString& loginName, const QString& password) {
+    // The administrator doesn't depend on his row: staff received from elsewhere may lack him.
     const QString code =
-        loginName.isEmpty()
-            ? QString()
+        loginName.isEmpty() ? QString()
+        : loginName.compare(QLatin1String(administratorLogin), Qt::CaseInsensitive) == 0
+            ? administratorCode
             : FormDM->MainConnection
                   ->value("select BM from BM_YG where DLMC = ? and QY_FLAG = 'T'", {loginName})
                   .toString();
@@ -37,15 +46,20 @@ void logIn(const QString& loginName, const QString& password) {
 }
 
 void becomeUser(const QString& employeeCode) {
-    const Dataset found =
-        FormDM->MainConnection->select("select * from BM_YG where BM = ?", {employeeCode}, "BM_YG");
+    Dataset found = employee(employeeCode);
+    if (found.isEmpty() && employeeCode == administratorCode) {
+        FormDM->MainConnection->execute(
+            "insert into BM_YG (BM, MC, DLMC, QY_FLAG) values (?, '管理员', ?, 'T')",
+            {administratorCode, administratorLogin});
+        found = employee(employeeCode);
+    }
     if (found.isEmpty())
         throw Failure("没有该操作员！");
     const RowView row = found.at(0);
     FormDM->UserCode = row.text("BM");
     FormDM->UserNo = row.isEmpty("ID") ? row.text("BM").right(4) : row.text("ID");
     FormDM->UserName = row.text("MC");
-    FormDM->UserLoginName = row.text("DLMC");
+    FormDM->UserLoginName = employeeCode == administratorCode ? administratorLogin : row.text("DLMC");
     FormDM->UserDeptCode = row.text("BMBM");
     FormDM->MenuRights =
         row.isEmpty("QX_CD") ? "'-'" : row.text("QX_CD"); // an empty text would open every menu

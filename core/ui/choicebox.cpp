@@ -1,6 +1,8 @@
 #include "core/ui/choicebox.h"
 
+#include <QBoxLayout>
 #include <QKeyEvent>
+#include <QRadioButton>
 #include <QStylePainter>
 
 ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
@@ -50,6 +52,8 @@ void ChoiceBox::finishEntry() {
 }
 
 void ChoiceBox::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab)
+        return event->ignore(); // comes here with Ctrl alone, which turns the pages around the box
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (enter)
         finishEntry();
@@ -81,4 +85,32 @@ void ChoiceBox::paintEvent(QPaintEvent* event) {
     option.currentText = (currentIndex() < 0 ? value_ : currentText()).simplified();
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+}
+
+ChoiceRow::ChoiceRow(const QList<Choice>& choices) {
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(0, 0, 0, 0);
+    for (const Choice& choice : choices) {
+        auto* button = new QRadioButton(choice.text);
+        connect(button, &QRadioButton::clicked, this, &ChoiceRow::valueChanged);
+        row->addWidget(button);
+        buttons_.append({choice.value, button});
+    }
+    setValue(choices.value(0).value);
+    row->addStretch();
+}
+
+QString ChoiceRow::value() const {
+    for (const auto& [value, button] : buttons_)
+        if (button->isChecked())
+            return value;
+    return {};
+}
+
+void ChoiceRow::setValue(const QString& wanted) {
+    for (const auto& [value, button] : buttons_)
+        if (value == wanted) {
+            button->setChecked(true);
+            setFocusProxy(button);
+        }
 }

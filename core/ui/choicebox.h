@@ -31,3 +31,18 @@ private:
     QString value_;
     bool typing_ = false;
 };
+
+// A few choices side by side, all of them in view.
+class ChoiceRow : public QWidget {
+    Q_OBJECT
+public:
+    explicit ChoiceRow(const QList<Choice>& choices);
+    QString value() const;
+    void setValue(const QString& value); // fires nothing
+
+signals:
+    void valueChanged(); // by the user
+
+private:
+    QList<std::pair<QString, class QRadioButton*>> buttons_;
+};

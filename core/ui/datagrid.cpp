@@ -265,7 +265,7 @@ void DataGrid::updateTotals() {
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
-                                        sumOf(column), true);
+                                        sumOf(column));
     }
 }
 
@@ -541,9 +541,7 @@ void DataGrid::openEditor(const QString* text) {
         auto* box = isDay ? new DateBox(viewport()) : new QLineEdit(viewport());
         box->setFrame(false);
         box->setTextMargins(margin - 2, 0, margin - 2, 0);
-        if (isDay)
-            box->setMinimumWidth(0);
-        else if (column.data.isText() && column.data.width > 0)
+        if (column.data.isText() && column.data.width > 0)
             box->setMaxLength(column.data.width);
         if (column.data.isNumber())
             box->setAlignment(Qt::AlignRight);
@@ -571,9 +569,13 @@ void DataGrid::openEditor(const QString* text) {
 void DataGrid::placeEditor() {
     if (!editor_ || !rows_)
         return;
-    const QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
+    QRect cell = rectOf(rows_->positionOf(editedRow_), editedColumn_).adjusted(0, 0, -1, -1);
     const bool visible = cell.top() >= bodyTop() && cell.bottom() < bodyBottom() &&
                          (editedColumn_ < frozen_ || cell.left() >= frozenWidth());
+    if (cell.width() < editor_->minimumWidth()) { // a day with its calendar button: over the neighbour
+        cell.setWidth(editor_->minimumWidth());
+        cell.moveRight(std::min(cell.right(), viewport()->width() - 1));
+    }
     editor_->setGeometry(visible ? cell : cell.translated(0, -10000)); // hidden, it would lose the focus
 }
 
@@ -897,13 +899,24 @@ void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
         edit();
 }
 
+void DataGrid::offerLayoutEditor(const QPoint& at) {
+    QMenu menu(this);
+    menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
+    menu.exec(at);
+}
+
+void DataGrid::contextMenuEvent(QContextMenuEvent* event) {
+    if (event->reason() == QContextMenuEvent::Keyboard && !layoutKey.isEmpty())
+        offerLayoutEditor(viewport()->mapToGlobal(titleRect(currentField()).bottomLeft()));
+    else
+        event->ignore();
+}
+
 bool DataGrid::viewportEvent(QEvent* event) {
     if (event->type() == QEvent::ContextMenu && !layoutKey.isEmpty()) {
         const auto* where = static_cast<QContextMenuEvent*>(event);
         if (where->pos().y() < bodyTop() && where->reason() == QContextMenuEvent::Mouse) {
-            QMenu menu(this);
-            menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
-            menu.exec(where->globalPos());
+            offerLayoutEditor(where->globalPos());
             return true;
         }
     }

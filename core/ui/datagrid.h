@@ -74,7 +74,7 @@ public:
     // A last line with "合计(记录:n)" and sums that follow every change.
     void setFooter(const QString& countField, const QStringList& sumFields);
     QString footerText(const QString& field) const;
-    // Set by LoadGridLayout. With it the titles' context menu offers the layout editor.
+    // Set by LoadGridLayout. With it the titles' context menu and the menu key offer the layout editor.
     QString layoutKey;
 
     // --- the current cell
@@ -97,6 +97,7 @@ protected:
     void scrollContentsBy(int dx, int dy) override;
     void changeEvent(QEvent* event) override;
     bool viewportEvent(QEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -150,6 +151,8 @@ private:
     bool step(int direction);
     void goTo(int position, int column); // by the user
     void select(int position, Qt::KeyboardModifiers modifiers);
+
+    void offerLayoutEditor(const QPoint& at);
 
     void openEditor(const QString* text = nullptr);
     void placeEditor();

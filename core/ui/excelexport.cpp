@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 
 #include <QFileDialog>
@@ -20,7 +21,7 @@ void ExportToExcel(QWidget* owner, const DataGrid& grid, const QString& title) {
                                    column.decimals < 0 ? FormDM->DecimalsOf(column.field) : column.decimals};
     const bool done = attempt(owner, "导出失败！", [&] {
         const WaitCursor wait;
-        TCovExcel{.DataSet = *grid.dataset(), .Columns = columns, .FileName = file, .Title = title}.Export();
+        TCovExcel{.DataSet = shownTable(grid), .Columns = columns, .FileName = file, .Title = title}.Export();
     });
     if (done)
         MsgBox(owner, "导出成功！", "提示：", QMessageBox::Information);

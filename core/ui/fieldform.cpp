@@ -139,6 +139,11 @@ QWidget* FieldForm::makeControl(Box& box) {
         connect(combo, &ChoiceBox::valueChanged, this, commit);
         return combo;
     }
+    if (is.kind == FieldKind::Radio) {
+        auto* row = new ChoiceRow(is.choices);
+        connect(row, &ChoiceRow::valueChanged, this, commit);
+        return row;
+    }
     if (is.kind == FieldKind::Memo) {
         auto* memo = new QPlainTextEdit;
         memo->setTabChangesFocus(true);
@@ -214,6 +219,8 @@ void FieldForm::show(Box& box) {
             memo->setPlainText(text);
     } else if (auto* check = qobject_cast<QCheckBox*>(box.control))
         check->setChecked(text == "T");
+    else if (auto* row = qobject_cast<ChoiceRow*>(box.control))
+        row->setValue(text);
     else if (auto* combo = qobject_cast<ChoiceBox*>(box.control))
         combo->setValue(text);
     box.shown = textOf(box);
@@ -242,6 +249,8 @@ QString FieldForm::textOf(const Box& box) const {
         return memo->toPlainText();
     if (const auto* check = qobject_cast<const QCheckBox*>(box.control))
         return check->isChecked() ? "T" : "F";
+    if (const auto* row = qobject_cast<const ChoiceRow*>(box.control))
+        return row->value();
     return static_cast<const ChoiceBox*>(box.control)->chosen();
 }
 
@@ -258,6 +267,7 @@ void FieldForm::updateLocks() {
         box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
             SetEditable(edit, open);
+            edit->setFocusPolicy(open ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
         } else {
             if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control))
                 memo->setReadOnly(!open);
@@ -294,10 +304,16 @@ QWidget* FieldForm::box(const QString& field) const {
     return nullptr;
 }
 
+// Lists and buttons show that they have the focus only after Tab, unless they are told.
+void FieldForm::frameFocus() {
+    window()->setAttribute(Qt::WA_KeyboardFocusChange);
+}
+
 void FieldForm::focusBox(const QString& field) {
     QWidget* control = box(field);
     if (!control)
         return;
+    frameFocus();
     control->setFocus();
     if (auto* edit = qobject_cast<QLineEdit*>(control))
         edit->selectAll();
@@ -380,6 +396,7 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     if (!enter || (key->modifiers() & ~Qt::KeypadModifier))
         return false;
     const QWidget* focus = QApplication::focusWidget();
+    frameFocus();
     if (store(*found) && QApplication::focusWidget() == focus)
         focusNextChild();
     return true;

@@ -7,9 +7,10 @@
 
 enum class FieldKind {
     Usual, // by the column's type: text, number or date box
-    Memo,
+    Memo,  // Ctrl+Enter begins a new line
     Check, // "T" or "F"
     Combo, // one of `choices`
+    Radio, // likewise, for two or three of them
 };
 
 // What a window says about a box. Only the field is needed; a box that shows no field brings its own widget:
@@ -82,6 +83,7 @@ private:
     void showName(Box& box);
     QString rowText(const Box& box) const;
     void updateLocks();
+    void frameFocus();
     QString textOf(const Box& box) const;
     bool store(Box& box);
 

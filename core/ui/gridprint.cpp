@@ -3,11 +3,10 @@
 #include "core/print/tableprint.h"
 #include "core/ui/datagrid.h"
 
-// Its visible columns under their titles, with names where it shows names for codes.
-static Dataset shownTable(const DataGrid& grid) {
+Dataset shownTable(const DataGrid& grid) {
     const Dataset& rows = *grid.dataset();
     QList<Column> columns;
-    QStringList asShown;
+    QStringList names, ticks;
     for (const GridColumn& column : grid.columns()) {
         if (!grid.isShown(column.field) || !rows.has(column.field))
             continue;
@@ -15,7 +14,11 @@ static Dataset shownTable(const DataGrid& grid) {
         is.caption = grid.caption(column.field);
         if (column.kind == CellKind::Pick) {
             is.type = FieldType::Text;
-            asShown << column.field;
+            names << column.field;
+        } else if (column.kind == CellKind::Check) {
+            ticks << column.field;
+        } else if (is.type == FieldType::DateTime && column.kind != CellKind::Moment) {
+            is.type = FieldType::Date;
         }
         columns << is;
     }
@@ -23,8 +26,10 @@ static Dataset shownTable(const DataGrid& grid) {
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = table.append();
         row.copyFrom(rows.at(i));
-        for (const QString& field : std::as_const(asShown))
+        for (const QString& field : std::as_const(names))
             row.set(field, grid.cellText(i, field).trimmed());
+        for (const QString& field : std::as_const(ticks))
+            row.set(field, row.flag(field) ? "✓" : "");
     }
     return table;
 }

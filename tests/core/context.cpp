@@ -91,6 +91,9 @@ TEST_P(Rights, LoginChecksThePasswordAndTheFlag) {
     EXPECT_FALSE(run->value("select MM from BM_YG where BM = '0001'").toString().contains("mine"));
     run->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
     EXPECT_THROW(logIn("user0001", "mine"), Failure);
+    run->execute("delete from BM_YG where BM = '0000'"); // the staff came from elsewhere, without him
+    logIn("admin", "s3cret");
+    EXPECT_EQ(FormDM->UserName, "管理员");
 }
 
 struct AccountSets : OnBothDatabases {};

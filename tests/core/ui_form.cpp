@@ -68,7 +68,9 @@ struct Form : UiProgram {
                  {.field = "BMBM",
                   .kind = FieldKind::Combo,
                   .choices = {{"0101", "0101 一店"}, {"0102", "0102 二店"}}}},
-                {{.field = "XJS", .caption = "现付"}, {.field = "BZ", .kind = FieldKind::Memo, .span = 2}},
+                {{.field = "XJS", .caption = "现付"},
+                 {.field = "PJLX", .kind = FieldKind::Radio, .choices = {{"0", "收据"}, {"1", "发票"}}},
+                 {.field = "BZ", .kind = FieldKind::Memo}},
             });
         form->changed = [this](const QString& field) { log << field + "=" + head.current().text(field); };
         show(*form);
@@ -94,10 +96,14 @@ TEST_F(Form, WhatTheUserLeavesIsStoredOnceAndEnterGoesOn) {
     EXPECT_EQ(log.size(), 2) << "passing over an entry chooses nothing";
     QTest::keyClick(department, Qt::Key_Return);
     QTest::keyClicks(find<QLineEdit>("XJS"), "12.5");
+    QTest::keyClick(find<QLineEdit>("XJS"), Qt::Key_Return);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Right);
     form->focusBox("BZ");
     QTest::keyClicks(find<QPlainTextEdit>("BZ"), "ok");
+    QTest::keyClick(find<QPlainTextEdit>("BZ"), Qt::Key_Return, Qt::ControlModifier);
     EXPECT_TRUE(finishEntry(&*form)) << "as the save button does, which takes no focus";
-    EXPECT_EQ(log, QStringList({"DWBM=10023", "RQ=2026-12-31 00:00:00", "BMBM=0102", "XJS=12.5", "BZ=ok"}));
+    EXPECT_EQ(log, QStringList({"DWBM=10023", "RQ=2026-12-31 00:00:00", "BMBM=0102", "XJS=12.5", "PJLX=1",
+                                "BZ=ok\n"}));
     EXPECT_EQ(find<QLineEdit>("XJS")->text(), "12.50");
 
     log.clear();

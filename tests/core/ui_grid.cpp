@@ -1,6 +1,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/gridlayout.h"
+#include "core/ui/gridprint.h"
 #include "tests/core/ui_program.h"
 
 #include <QAbstractItemView>
@@ -233,6 +234,19 @@ TEST_F(Grid, EachUserKeepsHisOwnLayout) {
     EXPECT_EQ(reload(), "Drug 0 1 2 1");
     run.becomeEmployee("0102");
     EXPECT_EQ(reload(), "药品名称 1 0 0 0") << "without the right no cost is shown";
+}
+
+TEST_F(Grid, PrintsAndExportsWhatItShows) {
+    lines.at(0).set("CKBM", "0102");
+    lines.at(0).set("JG", "T");
+    grid.changeColumn("YPMC", [](GridColumn& column) { column.visible = false; });
+    const Dataset table = shownTable(grid);
+    EXPECT_FALSE(table.has("YPMC"));
+    EXPECT_FALSE(table.has("LSJ"));
+    EXPECT_EQ(table.column("SL").caption, "数量");
+    EXPECT_EQ(table.at(0).text("CKBM"), "0102 乙库");
+    EXPECT_EQ(table.at(0).text("JG"), "✓");
+    EXPECT_EQ(table.at(1).text("JG"), "");
 }
 
 TEST_F(Grid, ColumnsFitWhatTheyShowLater) {

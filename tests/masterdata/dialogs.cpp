@@ -1,6 +1,8 @@
 #include "masterdata/dialogs.h"
 
 #include "core/ui/datagrid.h"
+#include "core/ui/messages.h"
+#include "masterdata/accountsform.h"
 #include "masterdata/picker.h"
 #include "tests/support/run.h"
 
@@ -27,7 +29,10 @@ protected:
                 {code, name, initials, supplier, mark, QString(name) == "停用药" ? "F" : "T",
                  QString(code).left(2)});
     }
-    void TearDown() override { dialogHook = nullptr; }
+    void TearDown() override {
+        dialogHook = nullptr;
+        messageBoxHook = nullptr;
+    }
 
     static QLineEdit* box(QDialog& dialog) { return dialog.findChild<QLineEdit*>("Edit1"); }
     static QStringList listed(QDialog& dialog) {
@@ -42,9 +47,8 @@ protected:
 TEST_P(Dialogs, DrugsAreTickedOverSeveralSearchesFromTheKeyboard) {
     dialogHook = [](QDialog& dialog) {
         EXPECT_EQ(listed(dialog), QStringList({"0101", "0102", "0201", "0202"}));
-        QTest::keyClicks(box(dialog), "blf");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return listed(dialog) == QStringList("0201"); }));
-        QTest::keyClick(box(dialog), Qt::Key_Space);
+        QTest::keyClicks(box(dialog), "blf ");
+        EXPECT_EQ(listed(dialog), QStringList("0201")) << "the space waits for the list";
         box(dialog)->insert("阿"); // takes the place of "blf"
         EXPECT_TRUE(QTest::qWaitFor([&] { return listed(dialog) == QStringList({"0101", "0102"}); }));
         QTest::keyClick(box(dialog), Qt::Key_Down);
@@ -117,6 +121,56 @@ TEST_P(Dialogs, SearchesOnlyOnEnterWhenTheAccountSetSaysSo) {
         QTest::keyClick(box(dialog), Qt::Key_Return);
     };
     EXPECT_EQ(ChooseDrugs(nullptr, {.single = true}), QStringList("0201"));
+}
+
+// Each dialog has its own SQL; both databases must understand it, whatever is typed.
+TEST_P(Dialogs, AllListsTakeAnyText) {
+    run->execute("insert into RKD_ZB (ID, BMBM, SH, XJS) values ('R1', '01', 'T', 5)");
+    Dataset receipt = Dataset::ofTable("RKD_ZB"), lines = Dataset::ofTable("RKD_MX");
+    receipt.open(*FormDM->MainConnection, "RKD_ZB", "ID = 'R1'");
+    lines.append().set("YPBM", "0101");
+    const DrugScope any{.drug = "0101"};
+    const DrugScope one{.drug = "0101", .department = "01", .storehouse = "0101", .batch = "A"};
+
+    QStringList said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said << text;
+        return QMessageBox::Ok;
+    };
+    int opened = 0;
+    dialogHook = [&](QDialog& dialog) {
+        ++opened;
+        if (auto* picker = dynamic_cast<Picker*>(&dialog))
+            for (const char* text : {"0", "阿", "%_!'?"}) {
+                box(dialog)->setText(text);
+                picker->search();
+            }
+        EXPECT_EQ(said, QStringList()) << qPrintable(dialog.objectName());
+        said.clear();
+    };
+    ChooseStockDrugs(nullptr, {.department = "01", .storehouse = "0101", .priceColumn = "LSJ"});
+    ChooseBatch(nullptr, "01", "0101", "0101", "XSD");
+    ChoosePartner(nullptr, "GHS");
+    ChoosePartner(nullptr, "KH");
+    ChooseStorehouse(nullptr, "01");
+    ChooseDepartment(nullptr);
+    ChooseEmployee(nullptr, "员工");
+    ChooseCode(nullptr, "报损原因", "BM_BSYY");
+    ChooseAccount(nullptr);
+    ChooseLeafAccount(nullptr);
+    for (const char* kind : {"DW", "BM", "YG"})
+        ChooseAuxItem(nullptr, kind);
+    for (const char* table : {"RKD_ZB", "DBD_ZB"})
+        ChooseReferenceDocument(nullptr, {.table = table, .partner = "1", .columns = {"RQ", "ZHJ"}});
+    ShowSettlementHistory(nullptr, receipt.at(0), "RKD");
+    SearchInDocument(nullptr, lines);
+    for (const DrugRecords records : {DrugRecords::Receipts, DrugRecords::Sales, DrugRecords::Borrowed,
+                                      DrugRecords::Lent, DrugRecords::Distribution}) {
+        ShowDrugRecords(nullptr, records, any);
+        ShowDrugRecords(nullptr, records, one);
+    }
+    EXPECT_EQ(opened, 27);
+    EXPECT_EQ(said, QStringList());
 }
 
 TEST_P(Dialogs, BusinessScopesKeepTheirOrder) {

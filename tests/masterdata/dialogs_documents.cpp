@@ -138,7 +138,7 @@ TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {
         for (const QString& code : {first, first, second, QString("12"), QString("81234567890123456780")})
             enter(dialog, "Edit1", code);
     };
-    InputSupervisionCodesIn(nullptr, "RKD", "PurchaseWareHouseIn", head, line, lines, codes);
+    InputSupervisionCodesIn(nullptr, "RKD", "PurchaseWareHouseIn", head, line, codes);
     EXPECT_EQ(said.count("该电子监管码重复(已扫过)！"), 2);
     EXPECT_EQ(said.size(), 3);
     EXPECT_EQ(line.number("SL"), 2);
@@ -162,7 +162,7 @@ TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {
         EXPECT_EQ(dialog.findChild<DataGrid*>()->dataset()->count(), 1);
         answerPicker(dialog, {"1000000000000001"});
     };
-    InputSupervisionCodesOut(nullptr, "THD", head, line, lines, out);
+    InputSupervisionCodesOut(nullptr, "THD", head, line, out);
     ASSERT_EQ(out.count(), 1);
     EXPECT_EQ(out.at(0).integer("ZT"), 2);
     EXPECT_EQ(line.number("SL"), 2);
@@ -182,18 +182,25 @@ TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {
                                        {"0101"},
                                        {"0101", "五"},
                                        {"0101", 1, {}, "31/31"},
-                                       {"0101", 1, {}, {}, QString(21, 'x')}};
+                                       {"0101", 1, {}, {}, QString(21, 'x')},
+                                       {"0101", 100}};
     Dataset rows = Dataset::ofTable("RKD_MX");
     rows.append().set("YPBM", "before");
 
+    const auto complete = [](const Row& row) {
+        row.set("YPMC", "阿莫西林");
+        if (row.number("SL") == 100)
+            throw Failure("太多了！");
+    };
     int seen = 0;
-    EXPECT_FALSE(importRows(sheet, 1, columns, rows, [&] { return ++seen < 3; }));
+    EXPECT_FALSE(importRows(sheet, 1, columns, rows, complete, [&] { return ++seen < 3; }));
     EXPECT_EQ(rows.count(), 1) << "a cancelled import adds nothing";
 
-    const auto result = importRows(sheet, 1, columns, rows, [] { return true; });
+    const auto result = importRows(sheet, 1, columns, rows, complete, [] { return true; });
     ASSERT_TRUE(result);
     EXPECT_EQ(result->added, 2);
     ASSERT_EQ(rows.count(), 3);
+    EXPECT_EQ(rows.at(1).text("YPMC"), "阿莫西林");
     EXPECT_EQ(rows.at(1).date("YXQZ"), QDate(2028, 1, 31));
     EXPECT_EQ(rows.at(1).text("SCPH"), "20260101");
     EXPECT_EQ(rows.at(2).number("SL"), 0.3);
@@ -203,7 +210,7 @@ TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {
         refused << line;
         EXPECT_FALSE(reason.isEmpty());
     }
-    EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9}));
+    EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9, 10}));
     EXPECT_TRUE(result->refused.first().second.contains("9999"));
 }
 
@@ -271,9 +278,9 @@ TEST_P(DocumentDialogs, OnlyTheRightPersonSigns) {
                  {hashPassword("secret")});
     dialogHook = [&](QDialog& dialog) {
         auto* people = dialog.findChild<QComboBox*>("ComboBox1");
-        EXPECT_EQ(people->currentText(), "管理员") << "the user, as he holds the post";
-        EXPECT_LT(people->findText("李明"), 0);
-        people->setCurrentText("张红");
+        EXPECT_EQ(people->currentText(), "0000 管理员") << "the user, as he holds the post";
+        EXPECT_LT(people->findText("0012 李明"), 0);
+        people->setCurrentText("0011 张红");
         dialog.findChild<QLineEdit*>("Edit1")->setText("wrong");
         pressOk(dialog);
         EXPECT_TRUE(dialog.isVisible());

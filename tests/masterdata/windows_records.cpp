@@ -1,5 +1,5 @@
 #include "core/rules/login.h"
-#include "masterdata/dialogs.h"
+#include "masterdata/importrows.h"
 #include "masterdata/masterrecords.h"
 #include "masterdata/recordform.h"
 #include "masterdata/recordlist.h"
@@ -69,6 +69,33 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
               0);
     item.remove();
     EXPECT_EQ(refusalOf([&] { item.open("040001"); }), "该[药品]已被删除！");
+}
+
+TEST_P(Records, AWorkbookBringsWholeRecords) {
+    const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet) {
+        QList<ImportColumn> columns;
+        for (const QString& field : fields)
+            columns.append({{field, field}, int(columns.size())});
+        Dataset rows = Dataset::ofTable(record.kind.table);
+        importRows(sheet, 0, columns, rows, record.completion(fields), [] { return true; });
+        return rows;
+    };
+    FormDM->DefaultTaxRate = 13;
+    DrugRecord drug;
+    Dataset drugs = import(drug, {"MC", "LB", "JLDW", "RT"},
+                           {{"阿莫西林", "01", "盒"}, {"布洛芬", "01", "盒", 9}, {"缺单位", "02"}});
+    drug.saveAll(drugs);
+    const Dataset stored = FormDM->MainConnection->select("select BM, JP, RT from BM_YP order by BM");
+    ASSERT_EQ(stored.count(), 2);
+    EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
+    EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
+
+    PartnerRecord partner;
+    EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);
+    StaffRecord employee;
+    Dataset staff = import(employee, {"MC"}, {{"李丽"}, {"王芳"}, {"李丽"}});
+    EXPECT_EQ(refusalOf([&] { employee.saveAll(staff); }), "已有名称为[李丽]的员工，请加以区别！");
+    EXPECT_EQ(run->value("select count(*) from BM_YG where MC = '王芳'").toInt(), 0);
 }
 
 TEST_P(Records, AnInsuranceCodeLeadsItsCatalogueToTheDrug) {

@@ -152,6 +152,73 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
 }
 
+TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10003', '普济医药', 1)");
+    GoodsReceipt last;
+    fill(last, "A1", "B1", 1, 7);
+    type(last, last.lines.at(0), "RT", "13");
+    last.pricesByDepartment = true;
+    type(last, last.lines.at(0), "LSJ", "11");
+    ASSERT_EQ(audit(last), "");
+    EXPECT_EQ(run->value("select LSJ from YP_Price where BMBM = '01' and YPBM = 'A1'").toDouble(), 11);
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 12);
+    run->execute("update BM_YP set GZJ = 9, JJ = 8");
+
+    GoodsReceipt next;
+    next.lastSupplierPrices = next.pricesByDepartment = true;
+    next.startNew();
+    next.enterSupplier("10002", false, asker);
+    next.enterDrug("A1", DrugEntry::Scanned, asker);
+    next.enterDrug("A2", DrugEntry::Scanned, asker);
+    const RowView known = next.lines.at(0), unknown = next.lines.at(1);
+    EXPECT_EQ(known.number("DJ"), 7);
+    EXPECT_EQ(known.number("HJ"), 7.91);
+    EXPECT_EQ(known.number("LSJ"), 11);
+    EXPECT_EQ(unknown.number("DJ"), 9);
+    EXPECT_EQ(unknown.number("LSJ"), 9);
+    next.enterSupplier("10003", false, asker);
+    EXPECT_EQ(known.number("DJ"), 8) << "he never delivered it";
+}
+
+TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
+    run->execute("update BM_YP set ID = '8123456', JG_FLAG = 'T' where BM = 'A2'");
+    FormDM->SupervisionCodeRequired = true;
+    GoodsReceipt receipt;
+    fill(receipt, "A2", "B1", 1, 5);
+    EXPECT_EQ(audit(receipt), "当前行的[电子监管码]还没有填写呢！");
+    receipt.removeLine(receipt.lines.at(0));
+    const QString first = "81234560000000000001", second = "81234560000000000002";
+    receipt.enterScan(first, asker);
+    EXPECT_THROW(receipt.enterScan(first, asker), Failure);
+    type(receipt, receipt.appendLine(), "YPBM", second);
+    ASSERT_EQ(receipt.lines.count(), 2);
+    EXPECT_EQ(receipt.codes.count(), 2);
+    EXPECT_THROW(type(receipt, receipt.lines.at(0), "YPBM", "A1"), Failure) << "its codes are of another drug";
+    for (int i = 0; i < 2; ++i)
+        type(receipt, receipt.lines.at(i), "SCPH", "B1");
+    ASSERT_EQ(audit(receipt), "");
+    const QString stored = "select count(*) from JG_JGDTB where DJLX = 'RKD' and ZT = 1 and SH = ?";
+    EXPECT_EQ(run->value(stored, {"T"}).toInt(), 2);
+    ASSERT_EQ(unaudit(receipt), "");
+    receipt.removeLine(receipt.lines.at(0));
+    receipt.save(SaveMode::Button);
+    EXPECT_EQ(run->value(stored, {"F"}).toInt(), 1);
+}
+
+TEST_P(Receipt, TheOrderLearnsWhatArrived) {
+    for (int i = 1; i <= 2; ++i)
+        run->execute("insert into DHD_MX (ID, XH, YPBM, SL, YDSL, WDSL) values ('order', ?, ?, 10, 0, 10)",
+                     {i, i == 1 ? "A2" : "A1"});
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 6, 8);
+    receipt.head().set("ID_DHD", "order");
+    const QString left = "select sum(WDSL) from DHD_MX where YPBM = 'A1' and YDSL = ?";
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(run->value(left, {6}).toDouble(), 4);
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(run->value(left, {0}).toDouble(), 10);
+}
+
 TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     GoodsReceipt receipt;
     fill(receipt, "A2", "B0", 1, 5);

@@ -21,13 +21,20 @@ struct Stock : QWidget {
 
 struct MainWindow : LoggedIn {
     static void SetUpTestSuite() {
-        if (!windowEntry("TEST_Stock"))
-            registerWindow({.key = "TEST_Stock",
-                            .caption = "库存(&K)",
-                            .menu = "库存管理(&K)/明细",
-                            .code = 1234,
-                            .create = [](QWidget*) { return new Stock; },
-                            .toolbar = "库存"});
+        if (windowEntry("TEST_Stock"))
+            return;
+        registerWindow({
+            .key = "TEST_Orders",
+            .caption = "订单",
+            .menu = "库存管理(&K)/明细",
+            .create = [](QWidget*) { return new QWidget; },
+        });
+        registerWindow({.key = "TEST_Stock",
+                        .caption = "库存(&K)",
+                        .menu = "库存管理(&K)/明细",
+                        .code = 1234,
+                        .create = [](QWidget*) { return new Stock; },
+                        .toolbar = "库存"});
     }
 };
 
@@ -44,6 +51,9 @@ TEST_F(MainWindow, WindowsOpenOnceAndKeepTheirTab) {
     form.followLink("http://x/ShowForm1234");
     ASSERT_EQ(openWindows(form), 2);
     auto* stock = form.findChild<QMdiArea*>()->activeSubWindow();
+    form.findChild<QAction*>("TEST_Orders")->trigger();
+    form.findChild<QMdiArea*>()->activeSubWindow()->close();
+    EXPECT_EQ(form.findChild<QMdiArea*>()->activeSubWindow(), stock) << "the tab before";
     stock->widget()->setWindowTitle("库存 - 01");
     EXPECT_EQ(tabs->tabText(1), "库存 - 01");
 
@@ -78,8 +88,6 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     };
     {
         TFormZT_Option form;
-        EXPECT_FALSE(form.findChild<QWidget*>("GG_XTBL GspCheck"));
-        EXPECT_FALSE(form.findChild<QWidget*>("GG_XTBL JG_AUTO")) << "nothing reads it yet";
         type(form, "GG_XTBL DZ", "和平路1号");
         type(form, "GG_TB_XS 数量", "many");
         save(form);
