@@ -239,6 +239,11 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
 }
 
 bool TFormCG_RKD::runCommand(int command) {
+    if (command == 405 && receipt().isAudited()) { // the codes can still be looked up
+        if (const Row line = receipt().lines.current())
+            lineButton(line, "SL");
+        return true;
+    }
     if (command != 406 || !canEdit())
         return DocumentForm::runCommand(command);
     const auto typed =
