@@ -197,7 +197,7 @@ TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
     for (int i = 0; i < 2; ++i)
         type(receipt, receipt.lines.at(i), "SCPH", "B1");
     ASSERT_EQ(audit(receipt), "");
-    const QString stored = "select count(*) from JG_JGDTB where DJLX = 'RKD' and ZT = 1 and SH = ?";
+    const QString stored = "select count(*) from JG_JGDTB where SCPH = 'B1' and ZT = 1 and SH = ?";
     EXPECT_EQ(run->value(stored, {"T"}).toInt(), 2);
     ASSERT_EQ(unaudit(receipt), "");
     receipt.removeLine(receipt.lines.at(0));
