@@ -193,7 +193,8 @@ TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
     type(receipt, receipt.appendLine(), "YPBM", second);
     ASSERT_EQ(receipt.lines.count(), 2);
     EXPECT_EQ(receipt.codes.count(), 2);
-    EXPECT_THROW(type(receipt, receipt.lines.at(0), "YPBM", "A1"), Failure) << "its codes are of another drug";
+    EXPECT_THROW(type(receipt, receipt.lines.at(0), "YPBM", "A1"), Failure)
+        << "its codes are of another drug";
     for (int i = 0; i < 2; ++i)
         type(receipt, receipt.lines.at(i), "SCPH", "B1");
     ASSERT_EQ(audit(receipt), "");
