@@ -113,6 +113,9 @@ private:
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
     void checkStored(const Dataset& storedHeader, Posting posting) const;
+    QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
+    void write(Posting posting, const QList<StockMove>& moves);
+    void goToLine(int position);
     void renumber(const QString& number);
     QList<Dataset*> parts();
 };

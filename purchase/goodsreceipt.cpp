@@ -219,7 +219,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     if (found.isEmpty()) {
         if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
             return false;
-        const QString added = asker.addDrug();
+        const QString added = asker.addDrug(entry == DrugEntry::Scanned ? text : QString());
         if (!added.isEmpty())
             enterDrug(added, DrugEntry::Picked, asker);
         return false;
@@ -493,8 +493,8 @@ QList<StockMove> GoodsReceipt::stockMoves() const {
         const RowView line = lines.at(i);
         if (line.text("CB") == "N")
             continue;
-        StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
-                       line.text("SCPH")};
+        StockMove move{stockDepartment_,  line.text("CKBM"), line.text("CKMC"),
+                       line.text("YPBM"), line.text("SCPH"), i};
         move.onHand = move.available = line.number("SL");
         move.value = line.number("JE");
         move.copied = {
