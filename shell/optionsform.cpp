@@ -6,6 +6,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "masterdata/accountsform.h"
@@ -352,6 +353,7 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     layout->addLayout(middle);
     layout->addWidget(okAndCancel(this, [this] { save(); }));
     resize(680, 440);
+    EnterAsTab(this);
 }
 
 QString TFormZT_Option::read(const Option& option) {
