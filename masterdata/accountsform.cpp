@@ -107,10 +107,12 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
 
     std::optional<Account> chosen;
     const auto take = [&] {
-        if (!form->mayLeave() || !form->rows().rows.current())
+        if (!form->mayLeave())
             return;
-        // What the user decided not to save doesn't count.
-        chosen = accountByPath(form->rows().rows.current().stored("ID").toString());
+        // What the user decided not to save doesn't count. An account without others below it is chosen in
+        // the tree.
+        const RowView row = std::as_const(form->rows().rows).current();
+        chosen = accountByPath(row ? row.stored("ID").toString() : form->rows().parent().id);
         if (chosen)
             dialog.accept();
     };
@@ -126,7 +128,7 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     layout->addWidget(form, 1);
     layout->addWidget(buttons);
     form->grid()->setFocus();
-    dialog.resize(900, 560);
+    dialog.resize(1160, 560);
     runDialog(dialog);
     return chosen;
 }

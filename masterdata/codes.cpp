@@ -109,8 +109,7 @@ Dataset LoadPartnerCategories(int partnerType, const QString& parent, bool enabl
 }
 
 QStringList UnknownDrugCategories() {
-    return texts("select distinct LB from BM_YP where LB <> '' and LB not in (select BM from BM_YPLB) "
-                 "order by LB");
+    return texts("select distinct LB from BM_YP where LB not in (select BM from BM_YPLB) order by LB");
 }
 
 QStringList UnknownPartnerCategories(int partnerType) {

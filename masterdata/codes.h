@@ -38,7 +38,7 @@ QString CheckCodeInUse(const QString& column, const QString& code, const QString
 Dataset LoadCodeChildren(const QString& table, const QString& parent = "*", bool enabledOnly = true);
 // Partners have categories by their type, and each type has at least one.
 Dataset LoadPartnerCategories(int partnerType, const QString& parent = "*", bool enabledOnly = true);
-// Categories that drugs or partners bear and nobody has entered.
+// Categories that drugs or partners bear and nobody has entered; "" when there are drugs without one.
 QStringList UnknownDrugCategories();
 QStringList UnknownPartnerCategories(int partnerType);
 

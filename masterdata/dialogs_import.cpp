@@ -57,6 +57,12 @@ QSet<QString> codesOf(const QString& table) {
     return codes;
 }
 
+// Lists of drugs say "名称" as well as "药品名称".
+QStringList titlesOf(const ImportField& field) {
+    const QString shorter = QString(field.caption).remove("药品");
+    return {field.caption, field.field, shorter, "药品" + shorter};
+}
+
 class TFormImportData : public QDialog {
 public:
     TFormImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
@@ -199,7 +205,7 @@ private:
 
     int fieldOf(const QString& title) const {
         for (int i = 0; i < fields_.size() && !title.isEmpty(); ++i)
-            if (title == fields_[i].caption || title.compare(fields_[i].field, Qt::CaseInsensitive) == 0 ||
+            if (titlesOf(fields_[i]).contains(title, Qt::CaseInsensitive) ||
                 title == mapping_.at(i).text("LM"))
                 return i;
         return -1;
@@ -225,7 +231,7 @@ private:
             if (columns_.contains(line.text("LM")))
                 continue;
             line.set("LM", "");
-            for (const QString& name : {fields_[i].caption, fields_[i].field})
+            for (const QString& name : titlesOf(fields_[i]))
                 if (columns_.contains(name))
                     line.set("LM", name);
         }

@@ -242,6 +242,7 @@ QWidget* drugList(QWidget* parent) {
                     {.field = "PZWH", .width = 140},
                     {.field = "TM", .caption = "条码", .width = 120},
                     {.field = "JP", .width = 80},
+                    {.field = "LB", .width = 70},
                     {.field = "YPLX", .width = 100},
                     {.field = "CCTJ", .width = 70},
                     {.field = "HWBH", .width = 80},
@@ -255,7 +256,13 @@ QWidget* drugList(QWidget* parent) {
                    {"TYMC", "通用名称"},
                    {"SCCJ", "生产厂家"},
                    {"HWBH", "货位编号"}},
-        .groups = [] { return groupsOf("BM_YPLB", "LB"); },
+        .groups =
+            [] {
+                QList<RecordGroup> groups = groupsOf("BM_YPLB", "LB");
+                for (const QString& category : UnknownDrugCategories())
+                    groups << unknownCategory(category);
+                return groups;
+            },
         .always =
             [] {
                 return otherRefusal("SEE_ALL_YP").isEmpty() ? Condition{} : Condition{"BJ <> '*'", {}};

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/rights.h"
 #include "masterdata/lists.h"
 
 namespace {
@@ -113,6 +114,13 @@ void DrugRecord::sideChanged(const QString& table, const Row& row, const QString
     Record::sideChanged(table, row, field);
     if (field == "KBBM")
         head().set("KB_FLAG", true);
+    if (field == "CKBM")
+        if (const QVariant department =
+                FormDM->MainConnection->value("select BMBM from BM_CK where BM = ?", {row.text("CKBM")});
+            department.isValid())
+            row.set("BMBM", department);
+    if (field == "BMBM" && row.has("BMMC"))
+        row.set("BMMC", LookupName("BM_BM", row.text("BMBM")));
 }
 
 void DrugRecord::store(Transaction& transaction) {
@@ -138,7 +146,8 @@ PartnerRecord::PartnerRecord()
               .required = {"BM", "MC", "LB"}}) {}
 
 void PartnerRecord::fillNew(const QString& category) {
-    const int kind = category.isEmpty() ? 1 : category.left(1).toInt();
+    const int usual = otherRefusal("SEE_GHS").isEmpty() ? 1 : 2;
+    const int kind = category.isEmpty() ? usual : category.left(1).toInt();
     head().set("DWLX", kind);
     head().set("LB", category.size() > 1
                          ? category

@@ -221,7 +221,7 @@ void RecordList::buildTree() {
     root->setExpanded(true);
     for (int i = 0; root->childCount() <= 4 && i < root->childCount(); ++i)
         root->child(i)->setExpanded(true);
-    tree_->setCurrentItem(items.value(chosen, root));
+    tree_->setCurrentItem(chosen.isEmpty() ? root : items.value(chosen, root));
 }
 
 QString RecordList::group() const {
@@ -232,7 +232,7 @@ QString RecordList::group() const {
 void RecordList::openGroup(const QString& key) {
     for (QTreeWidgetItemIterator item(tree_); *item; ++item)
         if ((*item)->data(0, Qt::UserRole).toString() == key)
-            tree_->setCurrentItem(*item);
+            return tree_->setCurrentItem(*item);
 }
 
 Condition RecordList::condition() const {

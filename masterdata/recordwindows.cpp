@@ -31,6 +31,13 @@ QList<RecordGroup> groupsOf(const QString& table, const QString& column, const Q
     return groups;
 }
 
+RecordGroup unknownCategory(const QString& category, const QString& above) {
+    return {.key = category,
+            .above = above,
+            .caption = category.isEmpty() ? "请归类" : category + ".请归类",
+            .rows = {"LB = ?", {category}}};
+}
+
 namespace {
 
 QList<Choice> departments() {
@@ -57,6 +64,8 @@ QList<RecordGroup> partnerGroups() {
                 group.above = key;
             groups << group;
         }
+        for (const QString& category : UnknownPartnerCategories(kind))
+            groups << unknownCategory(category, key);
     }
     return groups;
 }

@@ -20,6 +20,8 @@ QWidget* storehouseList(QWidget* parent);
 
 // A place for each row of a tree of codes; the rows whose column begins with its code belong to it.
 QList<RecordGroup> groupsOf(const QString& table, const QString& column, const QString& where = {});
+// A place for records of a category that nobody has entered, or of none.
+RecordGroup unknownCategory(const QString& category, const QString& above = {});
 
 // What both the dialogs of records and their lists do in the same way. `open` shows the dialog of a record
 // that has been opened or begun, and answers whether it was saved.

@@ -191,7 +191,8 @@ bool TFormMain::eventFilter(QObject*, QEvent* event) {
         return false;
     const QList<QMdiSubWindow*> windows = area_->subWindowList();
     auto* closed = qobject_cast<QMdiSubWindow*>(static_cast<QChildEvent*>(event)->child());
-    if (closed && closed == area_->currentSubWindow())
+    const QMdiSubWindow* current = area_->currentSubWindow();
+    if (closed && (!current || current == closed)) // none: it is inactive already
         area_->setActiveSubWindow(windows[std::max<qsizetype>(0, windows.indexOf(closed) - 1)]);
     return false;
 }

@@ -655,10 +655,11 @@ void DataGrid::enter() {
         return;
     const Row row = rows_->current();
     const int column = column_;
-    const QWidget* focusBefore = QApplication::focusWidget();
+    // Of the window, which after a dialog isn't the active one yet.
+    const QWidget* focusBefore = window()->focusWidget();
     if (!finishEntry())
         return;
-    const QWidget* focus = QApplication::focusWidget();
+    const QWidget* focus = window()->focusWidget();
     if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
         return;
     if (!anyEditable()) {

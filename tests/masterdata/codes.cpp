@@ -54,7 +54,7 @@ TEST_P(CodeRules, TreesAndWhatTheyLack) {
     EXPECT_EQ(LoadCodeChildren("BM_YPLB", "*", false).count(), 3);
     EXPECT_EQ(LoadCodeChildren("BM_YPLB", "01").at(0).text("BM"), "0101");
     run->execute("insert into BM_YP (BM, LB) values ('1', '0101'), ('2', '77'), ('3', '')");
-    EXPECT_EQ(UnknownDrugCategories(), QStringList("77"));
+    EXPECT_EQ(UnknownDrugCategories(), QStringList({"", "77"}));
 
     run->execute("delete from BM_DWLB where LX = 3");
     run->execute("insert into BM_WLDW (BM, DWLX, LB) values ('30001', 3, '309'), ('10002', 1, '888')");

@@ -37,7 +37,10 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     EXPECT_EQ(drug.head().text("JP"), "XTY");
 
     drug.appendSide("YP_Price").set("LSJ", 99); // without its department it is no row yet
-    drug.appendSide("YP_Price").set("BMBM", "01");
+    const Row price = drug.appendSide("YP_Price");
+    price.set("BMBM", "01");
+    drug.sideChanged("YP_Price", price, "BMBM");
+    EXPECT_EQ(price.text("BMMC"), "本店");
     drug.appendSide("YP_Price").set("BMBM", "01");
     EXPECT_EQ(refusalOf([&] { drug.save(); }), "[部门售价]中[01]重复！");
     drug.removeSide("YP_Price", drug.side("YP_Price").current());
