@@ -410,13 +410,16 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
 }
 
 void TFormZT_Option::save() {
-    for (const Box& box : boxes_)
-        if (const QString refusal = refusalOf(*box.option, valueOf(box.control)); !refusal.isEmpty()) {
-            MsgBox(this, refusal);
-            findChild<QListWidget*>("pages")->setCurrentRow(box.page);
-            box.control->setFocus();
-            return;
-        }
+    for (const Box& box : boxes_) {
+        const QString value = valueOf(box.control);
+        const QString refusal = value == box.stored ? QString() : refusalOf(*box.option, value);
+        if (refusal.isEmpty())
+            continue;
+        MsgBox(this, refusal);
+        findChild<QListWidget*>("pages")->setCurrentRow(box.page);
+        box.control->setFocus();
+        return;
+    }
     // Only what was changed is written: another workstation may have changed the rest.
     if (attempt(this, "保存失败！", [&] {
             FormDM->MainConnection->write([&](Transaction& transaction) {
