@@ -95,6 +95,10 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
 
     PartnerRecord partner;
     EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);
+    DepartmentRecord department;
+    const Dataset departments = import(department, {"MC", "FL"}, {{"分店"}, {"外科", "01"}});
+    EXPECT_EQ(departments.at(0).text("BM") + departments.at(1).text("BM"), "020101");
+    EXPECT_EQ(departments.at(1).integer("CC"), 1);
     StaffRecord employee;
     Dataset staff = import(employee, {"MC"}, {{"李丽"}, {"王芳"}, {"李丽"}});
     EXPECT_EQ(refusalOf([&] { employee.saveAll(staff); }), "已有名称为[李丽]的员工，请加以区别！");
