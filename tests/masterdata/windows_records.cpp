@@ -9,6 +9,7 @@
 
 #include <QLineEdit>
 #include <QTest>
+#include <QTreeWidget>
 
 namespace {
 
@@ -205,6 +206,11 @@ TEST_F(DrugWindow, ShowsWhatIsSearchedAndWhatTheUserMaySee) {
     EXPECT_EQ(shown(), "1345");
     list->findChild<QCheckBox*>("CheckBox_QY")->click();
     EXPECT_EQ(shown(), "12345");
+    run.execute("update BM_YP set LB = '' where BM = '0101'");
+    press("tbRefresh");
+    auto* tree = list->findChild<QTreeWidget*>();
+    tree->setCurrentItem(tree->topLevelItem(0)->child(tree->topLevelItem(0)->childCount() - 1));
+    EXPECT_EQ(shown(), "1") << "it needs a category";
     list->openGroup("02");
     EXPECT_EQ(shown(), "45");
     list->search("y5");
