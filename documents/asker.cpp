@@ -22,8 +22,8 @@ std::optional<CodeName> WindowAsker::pickStorehouse(const QString& department) {
 QString WindowAsker::pickName(const QString& caption, const QString& table, const QString& text) {
     return ChooseCode(owner_, caption, table, text).value_or(CodeName()).name;
 }
-QString WindowAsker::addDrug() {
-    return ChooseDrugs(owner_, {.addNew = true, .single = true}).value(0);
+QString WindowAsker::addDrug(const QString& barCode) {
+    return ChooseDrugs(owner_, {.search = barCode, .addNew = true, .single = true}).value(0);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

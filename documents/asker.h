@@ -20,7 +20,7 @@ public:
     // One of the names in a table of codes that a text may mean; "" when the user cancels.
     virtual QString pickName(const QString& caption, const QString& table, const QString& text) = 0;
     // The code of a drug that the user adds now, "" when he doesn't.
-    virtual QString addDrug() = 0;
+    virtual QString addDrug(const QString& barCode) = 0;
 };
 
 class WindowAsker : public Asker {
@@ -32,7 +32,7 @@ public:
     RowView pickBatch(const Dataset& found) override;
     std::optional<CodeName> pickStorehouse(const QString& department) override;
     QString pickName(const QString& caption, const QString& table, const QString& text) override;
-    QString addDrug() override;
+    QString addDrug(const QString& barCode) override;
 
 private:
     QWidget* owner_;

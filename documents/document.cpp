@@ -107,6 +107,16 @@ Row Document::appendLine() {
     return line;
 }
 
+void Document::tidyLines() {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (lines.at(i).isEmpty("YPBM"))
+            lines.remove(lines.at(i));
+    for (int i = 0; i < lines.count(); ++i) {
+        lines.at(i).set("ID", number());
+        lines.at(i).set("XH", i + 1);
+    }
+}
+
 void Document::removeLine(const Row& line) {
     if (isAudited() || !line)
         return;
@@ -142,16 +152,11 @@ void Document::enterScan(const QString& text, Asker& asker) {
 }
 
 void Document::checkLines(SaveMode mode) {
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).isEmpty("YPBM"))
-            lines.remove(lines.at(i));
+    tidyLines();
     if (lines.isEmpty())
         throw CheckFailure("还没有填写药品明细呢！", "YPBM");
-    for (int i = 0; i < lines.count(); ++i) {
+    for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
-        lines.at(i).set("XH", i + 1);
-        lines.at(i).set("ID", number());
-    }
     FillDocumentSummary(kind.code, head(), summaryDetail(lines.at(0)));
 }
 
@@ -237,7 +242,6 @@ void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
 
 bool Document::post(Posting posting, const std::function<bool(const QString&)>& ask) {
     const bool audit = posting == Posting::Audit;
-    const QString action = actionText(posting);
     if (audit)
         save(SaveMode::BeforeAudit);
     else
@@ -247,22 +251,41 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
     if (!audit)
         for (StockMove& move : moves)
             move = move.reversed();
-    Database& database = *FormDM->MainConnection;
-    QStringList questions;
     try {
-        questions = planStock(database, moves, action);
-    } catch (const Failure&) {
+        for (const StockQuestion& question : plan(posting, moves)) {
+            goToLine(question.line);
+            if (!ask(question.text))
+                return false;
+        }
+        write(posting, moves);
+    } catch (const StockRefusal& refusal) {
+        goToLine(refusal.line);
+        throw;
+    }
+    return true;
+}
+
+void Document::goToLine(int position) {
+    if (position >= 0 && position < lines.count())
+        lines.setCurrent(lines.at(position));
+}
+
+QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& moves) const {
+    Database& database = *FormDM->MainConnection;
+    try {
+        return planStock(database, moves, actionText(posting));
+    } catch (const StockRefusal&) {
         // The goods may be gone because another workstation has just posted this very document.
         checkStored(keyedRows(database, header.table(), {{number()}}), posting);
         throw;
     }
-    for (const QString& question : std::as_const(questions))
-        if (!ask(question))
-            return false;
+}
 
+void Document::write(Posting posting, const QList<StockMove>& moves) {
+    const bool audit = posting == Posting::Audit;
     const QString posted = number();
     try {
-        database.write([&](Transaction& transaction) {
+        FormDM->MainConnection->write([&](Transaction& transaction) {
             for (Dataset* part : parts())
                 transaction.protect(*part);
             const Dataset stored = lockedHeader(transaction);
@@ -273,7 +296,7 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
             if (!lines.sameRows(storedLines) || (audit && !header.sameRows(stored)))
                 throw Failure("该单已被其他用户修改，请重新打开！");
             postBeforeStock(transaction, posting);
-            postStock(transaction, moves, action);
+            postStock(transaction, moves, actionText(posting));
             postAfterStock(transaction, posting);
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
@@ -288,7 +311,6 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
         if (isAudited() != audit)
             throw;
     }
-    return true;
 }
 
 void Document::remove() {

@@ -67,6 +67,7 @@ public:
     void remove();
 
     Row appendLine(); // numbered behind the others
+    void tidyLines();  // leaves out those without a drug and numbers the others
     void removeLine(const Row& line);
     virtual void recalculateTotals() = 0;
     void requireDrug(const RowView& line) const;
@@ -112,6 +113,9 @@ private:
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
     void checkStored(const Dataset& storedHeader, Posting posting) const;
+    QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
+    void write(Posting posting, const QList<StockMove>& moves);
+    void goToLine(int position);
     void renumber(const QString& number);
     QList<Dataset*> parts();
 };

@@ -94,6 +94,7 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
         perform({}, [&] { lineButton(line, field); });
+        showCurrentDrug();
     };
     grid_->activated = [this](Row, const QString&) { showPictures(); };
     grid_->setToolTip("双击－显示药品图例（片） 、库存数量");

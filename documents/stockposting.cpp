@@ -70,7 +70,7 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
     for (const auto& [field, value] : move.copied)
         stock.set(field, value);
     if (move.refusesStopped && stock.integer("ZT") == 1)
-        throw Failure("当前行的药品已经停售！");
+        throw StockRefusal("当前行的药品已经停售！", move.line);
 
     const double before = stock.number("KYSL");
     stock.set("KCSL", stock.number("KCSL") + move.onHand);
@@ -82,17 +82,18 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
     if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
         const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
         if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
-            throw Failure(refusal);
+            throw StockRefusal(refusal, move.line);
         stock.set("CBJJ", cost);
     }
     if (move.guarded && !FormDM->AllowNegativeStock && stock.number("KYSL") < 0)
-        throw Failure(action + move.refusal + QString::number(before, 'g', 15) + ")将为负数！");
+        throw StockRefusal(action + move.refusal + QString::number(before, 'g', 15) + ")将为负数！",
+                           move.line);
 }
 
-QStringList planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
+QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
     StockRows stock(rows);
-    QStringList questions;
+    QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
         const Row row = stock.of(move);
         PostBatchStockLine(row, move, action);
@@ -100,7 +101,7 @@ QStringList planStock(Database& database, const QList<StockMove>& moves, const Q
         if (move.warnDays > 0 && row.integer("YXQX") > 0 && expiry.isValid() &&
             move.documentDate > expiry.addDays(-move.warnDays)) {
             const qint64 days = std::abs(move.documentDate.daysTo(expiry)) + 1;
-            questions << "当前行的药品" + QString::number(days) + move.warning;
+            questions << StockQuestion{"当前行的药品" + QString::number(days) + move.warning, move.line};
         }
     }
     return questions;

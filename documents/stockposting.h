@@ -5,6 +5,7 @@
 // come back negated when it is undone.
 struct StockMove {
     QString department, storehouse, storehouseName, drug, batch;
+    int line = -1;        // of the document: its user is taken there when something is wrong with it
     double onHand = 0;    // KCSL
     double available = 0; // KYSL
     double value = 0;     // KCJE
@@ -27,12 +28,22 @@ struct StockMove {
     StockMove reversed() const;
 };
 
-// Moves one stock row. A refusal is a Failure that begins with the action, "审核通过" or "取消审核".
+class StockRefusal : public Failure {
+public:
+    StockRefusal(QString text, int line) : Failure(std::move(text)), line(line) {}
+    const int line;
+};
+struct StockQuestion {
+    QString text;
+    int line;
+};
+
+// Moves one stock row. The refusal of too much begins with the action, "审核通过" or "取消审核".
 void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& action);
 
 // The first step of a posting: goes through all moves without storing or locking anything. What would be
-// refused is a Failure now; the answer is what the user must be asked first.
-QStringList planStock(Database& database, const QList<StockMove>& moves, const QString& action);
+// refused is a StockRefusal now; the answer is what the user must be asked first.
+QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action);
 // The last step: moves all rows, in this order, in the transaction.
 void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action);
 

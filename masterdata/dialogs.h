@@ -60,7 +60,7 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
 
 // --- one of several rows that a search found. A single row is taken without asking.
 
-RowView PickDrugFromResults(QWidget* owner, const Dataset& found);
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& priceColumns = {});
 // Members and suppliers that the user may not see are left out of the list.
 RowView PickPartnerFromResults(QWidget* owner, const Dataset& found);
 RowView PickBatchFromResults(QWidget* owner, const Dataset& found);

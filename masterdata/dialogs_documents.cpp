@@ -236,6 +236,7 @@ std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const
     dialog.setWindowTitle("密码签字");
     auto* name = new ChoiceBox;
     name->setObjectName("ComboBox1");
+    name->setMinimumWidth(200);
     name->setChoices(choicesOf(people));
     if (people.find({{"BM", FormDM->UserCode}}))
         name->setValue(FormDM->UserCode);

@@ -167,10 +167,12 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
     return chooseDrugRows(owner, std::move(list));
 }
 
-RowView PickDrugFromResults(QWidget* owner, const Dataset& found) {
-    return chooseResult(
-        owner, found,
-        {.name = "TFormShowYP", .caption = "<<药品资料>>选择", .columns = drugColumns, .all = found});
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& priceColumns) {
+    PickerList list{
+        .name = "TFormShowYP", .caption = "<<药品资料>>选择", .columns = drugColumns, .all = found};
+    for (const QString& price : priceColumns)
+        list.columns << GridColumn{.field = price, .width = 70};
+    return chooseResult(owner, found, std::move(list));
 }
 
 // --- batches

@@ -162,20 +162,21 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
     const auto from = [&](const QList<Source>& sources) {
         return [sources, scope](const Period& period) { return drugRecords(sources, scope, period); };
     };
+    const GridColumn quantity{.field = "SL", .caption = "数量", .width = 70};
     const QList<GridColumn> loans = {{.field = "RQ", .caption = "日期", .width = 85},
                                      {.field = "ID", .caption = "单据编号", .width = 135},
                                      {.field = "DJMC", .caption = "类型", .width = 100},
                                      {.field = "DWMC", .caption = "往来单位", .width = 180},
                                      {.field = "SCPH", .width = 90},
                                      {.field = "CKMC", .width = 90},
-                                     {.field = "SL", .caption = "数量"},
+                                     quantity,
                                      {.field = "ZDR", .caption = "经手人"}};
     switch (records) {
     case DrugRecords::Receipts:
         return show(owner, {.name = "TFormCX_RKJL",
                             .caption = "药品采购入库记录" + title,
                             .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
-                                                              {.field = "SL", .caption = "数量"},
+                                                              quantity,
                                                               {.field = "DJ_HS", .cost = true},
                                                               {.field = "HJ", .cost = true},
                                                               {.field = "JBRMC", .caption = "经办人"}}),
@@ -187,7 +188,7 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
         return show(owner, {.name = "TFormCX_XSJL",
                             .caption = "药品销售出库记录" + title,
                             .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
-                                                              {.field = "SL", .caption = "数量"},
+                                                              quantity,
                                                               {.field = "DJ_HS"},
                                                               {.field = "HJ"},
                                                               {.field = "JBRMC", .caption = "经办人"}}),

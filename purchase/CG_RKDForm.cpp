@@ -257,9 +257,11 @@ void TFormCG_RKD::import() {
         return;
     perform({}, [&] {
         requireFilled(receipt().head(), "BMBM", "部门");
-        const int before = receipt().lines.count();
-        if (ImportData(this, "RKD", importFields, receipt().lines) > 0)
-            receipt().completeImported(before);
+        const auto complete = [this](const Row& line) { receipt().completeImported(line); };
+        if (ImportData(this, "RKD", importFields, receipt().lines, complete) > 0) {
+            receipt().tidyLines();
+            receipt().recalculateTotals();
+        }
     });
     refresh();
 }

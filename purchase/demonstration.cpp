@@ -15,7 +15,7 @@ class NoAsker : public Asker {
     RowView pickBatch(const Dataset&) override { return {}; }
     std::optional<CodeName> pickStorehouse(const QString&) override { return {}; }
     QString pickName(const QString&, const QString&, const QString&) override { return {}; }
-    QString addDrug() override { return {}; }
+    QString addDrug(const QString&) override { return {}; }
 };
 
 } // namespace

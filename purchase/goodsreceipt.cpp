@@ -17,6 +17,11 @@ namespace {
 
 const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
 
+// What the drug cost last, or should cost.
+double expectedPrice(const RowView& drug) {
+    return drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ");
+}
+
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
@@ -214,7 +219,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     if (found.isEmpty()) {
         if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
             return false;
-        const QString added = asker.addDrug();
+        const QString added = asker.addDrug(entry == DrugEntry::Scanned ? text : QString());
         if (!added.isEmpty())
             enterDrug(added, DrugEntry::Picked, asker);
         return false;
@@ -245,7 +250,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     line.set("SS", 1);
     fillSellingPrices(line, drug);
     place(line, drug);
-    priceLine(line, drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
+    priceLine(line, expectedPrice(drug));
     recalculateTotals();
     if (entry == DrugEntry::SupervisionCode)
         AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
@@ -390,36 +395,25 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     }
 }
 
-void GoodsReceipt::completeImported(int first) {
-    QStringList unknown;
-    for (int i = first; i < lines.count(); ++i) {
-        const Row line = lines.at(i);
-        line.set("XH", i + 1);
-        const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
-        const Dataset found = FormDM->MainConnection->select(
-            QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
-            {line.text("YP" + key)}, "BM_YP");
-        if (found.isEmpty()) {
-            unknown << line.text("XH");
-            continue;
-        }
-        const RowView drug = found.at(0);
-        completeFromDrug(line, drug);
-        const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
-        line.set("CKBM", storehouse.code);
-        line.set("CKMC", storehouse.name);
-        place(line, drug);
-        const bool hasPackages = line.number("JS") + line.number("SS") > 0;
-        if (line.number("SL") > 0 && !hasPackages)
-            CalcLinePackages("SL", line);
-        else if (line.number("SL") == 0 && hasPackages)
-            CalcLinePackages("SS", line);
-        priceImported(line, drug);
-    }
-    recalculateTotals();
-    if (!unknown.isEmpty())
-        throw Failure("以下各行在[药品资料]中没有对应的药品，请补填[药品编码]，否则不会保存。\n序号：" +
-                      unknown.join("、"));
+void GoodsReceipt::completeImported(const Row& line) {
+    const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
+    const Dataset found = FormDM->MainConnection->select(
+        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
+        {line.text("YP" + key)}, "BM_YP");
+    if (found.isEmpty())
+        throw Failure("[药品资料]中没有该药品！");
+    const RowView drug = found.at(0);
+    completeFromDrug(line, drug);
+    const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
+    line.set("CKBM", storehouse.code);
+    line.set("CKMC", storehouse.name);
+    place(line, drug);
+    const bool hasPackages = line.number("JS") + line.number("SS") > 0;
+    if (line.number("SL") > 0 && !hasPackages)
+        CalcLinePackages("SL", line);
+    else if (line.number("SL") == 0 && hasPackages)
+        CalcLinePackages("SS", line);
+    priceImported(line, drug);
 }
 
 void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {
@@ -436,17 +430,25 @@ void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {
             line.set(field, complete.value(field));
 }
 
+// All prices follow from the one that the workbook has, or from the drug's.
 void GoodsReceipt::priceImported(const Row& line, const RowView& drug) {
-    const LineDefaults defaults{FormDM->DefaultTaxRate, head().number("ZDZK")};
-    if (line.number(rules_.purchasePriceField) == 0) {
-        line.set(rules_.purchasePriceField,
-                 drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
-        refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
-    }
-    if (line.number("JE") == 0)
-        refuse(CalcLineFromTrackedPrice("JJ", line, rules_, defaults));
-    else if (line.number("HJ") == 0)
-        line.set("HJ", RoundMoney(line.number("JE") + line.number("SE")));
+    const double amount = line.number("JE"), tax = line.number("SE"), total = line.number("HJ");
+    QString known = rules_.purchasePriceField;
+    for (const char* other : {"DJ", "DJ_HS"})
+        if (line.number(known) == 0 && line.number(other) != 0)
+            known = other;
+    if (line.number(known) == 0)
+        line.set(known, expectedPrice(drug));
+    line.set("ZK", head().number("ZDZK"));
+    if (line.number("RT") == 0)
+        line.set("RT", FormDM->DefaultTaxRate);
+    refuse(CalcPurchaseLineAmounts(known, line, rules_));
+    if (amount == 0)
+        return;
+    // The invoice's own amounts stay, however they were rounded.
+    line.set("JE", amount);
+    line.set("SE", tax != 0 ? tax : total != 0 ? total - amount : line.number("SE"));
+    line.set("HJ", total != 0 ? total : RoundMoney(amount + line.number("SE")));
 }
 
 // --- checks
@@ -487,8 +489,8 @@ QList<StockMove> GoodsReceipt::stockMoves() const {
         const RowView line = lines.at(i);
         if (line.text("CB") == "N")
             continue;
-        StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
-                       line.text("SCPH")};
+        StockMove move{stockDepartment_,  line.text("CKBM"), line.text("CKMC"),
+                       line.text("YPBM"), line.text("SCPH"), i};
         move.onHand = move.available = line.number("SL");
         move.value = line.number("JE");
         move.copied = {

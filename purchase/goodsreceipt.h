@@ -30,8 +30,8 @@ public:
     // A supplier as a typed text or an exact code means it. False when the user cancelled.
     bool enterSupplier(const QString& text, bool typed, Asker& asker);
     void enterStorehouse(const Row& line, const CodeName& storehouse);
-    // Completes the lines that an import appended, from this position on.
-    void completeImported(int first);
+    // Gives a line from a workbook what that doesn't say. Refused when it names no drug.
+    void completeImported(const Row& line);
 
 protected:
     void fillNewHeader(const Row& header) override;

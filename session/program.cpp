@@ -17,7 +17,9 @@
 namespace {
 
 bool canWriteTo(const QString& folder) {
-    return QDir().mkpath(folder) && QTemporaryFile(folder + "/try").open();
+    QTemporaryFile file(folder + "/try");
+    // A full disk lets a file be made, but nothing be written.
+    return QDir().mkpath(folder) && file.open() && file.write("x") == 1 && file.flush();
 }
 
 void reportLater(const QString& text) {

@@ -18,12 +18,18 @@ constexpr int cardWidth = 250;
 
 Navigator::Navigator(std::function<void(const QString&)> follow) : follow_(std::move(follow)) {
     setWindowTitle("业务导航");
-    setFrameShape(NoFrame);
-    setWidgetResizable(true);
     banner_ = new Banner({}, {});
     page_ = new QWidget;
     page_->setObjectName("page");
-    setWidget(page_);
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setWidget(page_);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(banner_);
+    layout->addWidget(area, 1);
 }
 
 void Navigator::closeEvent(QCloseEvent* event) {
@@ -71,26 +77,25 @@ void Navigator::refresh() {
 }
 
 void Navigator::resizeEvent(QResizeEvent* event) {
-    QScrollArea::resizeEvent(event);
+    QWidget::resizeEvent(event);
     arrange();
 }
 
 // As many columns as fit; each card goes under the shortest one.
 void Navigator::arrange() {
-    const int columns = std::max(1, (viewport()->width() - 24) / (cardWidth + 12));
+    const int columns = std::max(1, (width() - 40) / (cardWidth + 12));
     if (columns == columns_)
         return;
     columns_ = columns;
     delete page_->layout();
     auto* layout = new QGridLayout(page_);
-    layout->setContentsMargins(0, 0, 0, 12);
-    layout->addWidget(banner_, 0, 0, 1, columns + 2);
+    layout->setContentsMargins(12, 14, 12, 12);
     std::vector<std::pair<int, QVBoxLayout*>> heights;
     for (int i = 0; i < columns; ++i) {
         auto* column = new QVBoxLayout;
         column->setSpacing(12);
-        layout->addLayout(column, 1, i + 1);
-        layout->setColumnMinimumWidth(i + 1, cardWidth);
+        layout->addLayout(column, 0, i);
+        layout->setColumnMinimumWidth(i, cardWidth);
         heights.emplace_back(0, column);
     }
     for (QWidget* card : std::as_const(cards_)) {
@@ -102,6 +107,5 @@ void Navigator::arrange() {
     for (const auto& [height, column] : heights)
         column->addStretch();
     layout->setHorizontalSpacing(12);
-    layout->setVerticalSpacing(14);
-    layout->setColumnStretch(columns + 1, 1);
+    layout->setColumnStretch(columns, 1);
 }

@@ -1,10 +1,10 @@
 #pragma once
-#include <QScrollArea>
+#include <QWidget>
 
 #include <functional>
 
 // The first page: every window with a code, in one card for each top menu.
-class Navigator : public QScrollArea {
+class Navigator : public QWidget {
 public:
     explicit Navigator(std::function<void(const QString& link)> follow);
     void refresh(); // for another user or account set

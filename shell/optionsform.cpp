@@ -203,7 +203,7 @@ constexpr Option options[] = {
     {devices, "监管码交换平台所在电脑", "[DrugCode] ServerAddr", OpenList, "CG_RKD", "无",
      "无|localhost(本机)|127.0.0.1(本机)"},
     {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "CG_RKD", "1",
-     "1=《药品监管系统-零售客户端》数据交接口|2=《药商》数据交接口"},
+     "1=《药品监管系统-零售客户端》|2=《药商》"},
 };
 
 bool isOffered(const Option& option) {

@@ -16,31 +16,34 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
     const CellButton picker = CellButton::WhenCurrent;
 
     DocumentLayout layout{.name = name, .caption = caption};
+    const FieldBox day{.field = "RQ", .caption = "日期："};
+    const FieldBox department{.field = "BMBM",
+                              .caption = "部门：",
+                              .kind = FieldKind::Combo,
+                              .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")};
+    const FieldBox storehouse{.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo};
+    const FieldBox employee{.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo};
+    const FieldBox remark{.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2};
     if (kind.isLoan()) {
         QList<Choice> types;
         for (const QString& type : kind.types)
             types << Choice{QString::number(types.size()), type};
-        layout.header << QList<FieldBox>{{.field = "DWBM",
-                                          .caption = "往来单位：",
-                                          .name = "DBEdit_DW",
-                                          .span = 2,
-                                          .button = "btTS",
-                                          .nameField = "DWMC"},
-                                         {.field = "LX",
-                                          .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
-                                          .kind = FieldKind::Radio,
-                                          .name = "RadioGroup1",
-                                          .span = 2,
-                                          .choices = types}};
+        const FieldBox partner{.field = "DWBM",
+                               .caption = "往来单位：",
+                               .name = "DBEdit_DW",
+                               .span = 2,
+                               .button = "btTS",
+                               .nameField = "DWMC"};
+        const FieldBox type{.field = "LX",
+                            .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
+                            .kind = FieldKind::Radio,
+                            .name = "RadioGroup1",
+                            .span = 2,
+                            .choices = types};
+        layout.header = {{partner, type, remark}, {day, department, storehouse, employee}};
+    } else {
+        layout.header = {{day, department, remark}, {storehouse, employee}};
     }
-    layout.header << QList<FieldBox>{
-        {.field = "RQ", .caption = "日期："},
-        {.field = "BMBM",
-         .caption = "部门：",
-         .kind = FieldKind::Combo,
-         .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-        {.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo},
-        {.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo}};
 
     layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
                       {.field = "YPTM"}, {.field = "YPMC"},
@@ -62,8 +65,7 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
         layout.columns << GridColumn{.field = "HWBH", .editable = !isLoss};
     layout.sums = {"SL", "JE"};
     layout.costColumns = "[DJ][JE]";
-    layout.footer = {{{.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo},
-                      {.field = "ZDR", .caption = "制单人：", .readOnly = true},
+    layout.footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
                       {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
     layout.amountField = "ZJE";
     return layout;

@@ -139,31 +139,28 @@ bool SimpleStockDocument::enterDrug(const QString& text, DrugEntry entry, Asker&
     if (!drug)
         return false;
 
-    RowView batch;
     Dataset batches;
-    if (is.leavesStock) {
-        batches = availableBatches(*FormDM->MainConnection, stockDepartment_, storehouse, drug.text("BM"));
-        if (!batches.isEmpty())
-            batch = batches.at(0);
-        if (batches.count() > 1 && FormDM->DefaultIni.flag("Public", "PH_Auto", false))
-            if (const RowView chosen = asker.pickBatch(batches))
-                batch = chosen;
-    }
-
+    const RowView batch = is.leavesStock ? chooseBatch(drug.text("BM"), batches, asker) : RowView();
     const Row line = lineFor(entry);
     copyDrugToLine(line, drug);
-    line.set("SCPH", batch ? batch.value("SCPH") : QVariant());
-    line.set("SCRQ", batch ? batch.value("SCRQ") : QVariant());
-    line.set("YXQZ", batch ? batch.value("YXQZ") : QVariant());
-    if (line.has("HWBH")) {
-        line.set("HWBH", batch ? batch.value("HWBH") : QVariant());
-        if (line.isEmpty("HWBH"))
-            line.set("HWBH", DefaultShelf(stockDepartment_, storehouse, drug.text("BM")));
-    }
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "HWBH"})
+        if (line.has(field))
+            line.set(field, batch ? batch.value(field) : QVariant());
+    if (line.has("HWBH") && line.isEmpty("HWBH"))
+        line.set("HWBH", DefaultShelf(stockDepartment_, storehouse, drug.text("BM")));
     line.set("SL", 1);
     line.set("DJ", costOr(batch ? batch.number("CBJJ") : 0, drug.text("BM")));
     cellChanged(line, "DJ");
     return true;
+}
+
+// The one that expires first, unless the workstation lets its users choose.
+RowView SimpleStockDocument::chooseBatch(const QString& drug, Dataset& batches, Asker& asker) const {
+    batches = availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), drug);
+    if (batches.count() > 1 && FormDM->DefaultIni.flag("Public", "PH_Auto", false))
+        if (const RowView chosen = asker.pickBatch(batches))
+            return chosen;
+    return batches.current();
 }
 
 void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
@@ -177,53 +174,61 @@ void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
 
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
-    if (field == "YPBM") {
+    if (field == "YPBM")
         return !text.isEmpty() && enterDrug(text, DrugEntry::Typed, asker) ? Entry(line.text("YPBM"))
                                                                            : Entry();
-    }
-    if (field == "SCPH") {
-        requireDrug(line);
-        if (line.text("CB") != "A")
-            return {};
-        if (is.code == otherInKind.code)
-            return text;
-        const Dataset stock = FormDM->MainConnection->select(
-            "select * from KC_KCDTB where BMBM = ? and CKBM = ? and YPBM = ? and SCPH = ?",
-            {stockDepartment_, head().text("CKBM"), line.text("YPBM"), text}, "KC_KCDTB");
-        if (stock.isEmpty()) {
-            for (const char* date : {"SCRQ", "YXQZ"})
-                line.set(date, QVariant());
-            line.set("SCPH", text);
-            line.set("DJ", 0);
-        } else {
-            takeBatch(line, stock.at(0));
-        }
-        line.set("DJ", costOr(line.number("DJ"), line.text("YPBM")));
-        cellChanged(line, "DJ");
-        return line.value("SCPH");
-    }
-    if (field == "BSYY" && !text.isEmpty()) {
-        const Dataset found = FormDM->MainConnection->select(
-            "select MC from BM_BSYY where BM = ? or MC like ? escape '!' or JP like ? escape '!'",
-            {text, containing(text), containing(text)});
-        if (found.count() <= 1)
-            return found.isEmpty() ? text : found.at(0).text("MC");
-        const QString reason = asker.pickName("报损原因", "BM_BSYY", text);
-        return reason.isEmpty() ? Entry() : Entry(reason);
-    }
-    if (field == "YXQZ")
-        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
-    if (field == "SL" && is.leavesStock) {
-        requireDrug(line);
-        const double quantity = text.toDouble();
-        if (line.text("CB") != "A")
-            return text;
-        if (quantity <= 0) // a loss may be taken back by a negative one
-            return is.isLoan() ? Entry() : Entry(text);
-        enterQuantity(line, quantity);
-        return line.value("SL");
-    }
+    if (field == "SCPH")
+        return enterBatch(line, text);
+    if (field == "SL" && is.leavesStock)
+        return enterQuantity(line, text);
+    if (field == "YXQZ" && line.integer("YXQX") <= 0)
+        return {};
+    if (field == "BSYY" && !text.isEmpty())
+        return enterReason(text, asker);
     return text;
+}
+
+Document::Entry SimpleStockDocument::enterBatch(const Row& line, const QString& text) {
+    requireDrug(line);
+    if (line.text("CB") != "A")
+        return {};
+    if (is.code == otherInKind.code)
+        return text;
+    const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                                    {{stockDepartment_, head().text("CKBM"), line.text("YPBM"), text}});
+    if (!stock.isEmpty()) {
+        takeBatch(line, stock.at(0));
+    } else {
+        line.set("SCPH", text);
+        line.set("SCRQ", QVariant());
+        line.set("YXQZ", QVariant());
+        line.set("DJ", 0);
+    }
+    line.set("DJ", costOr(line.number("DJ"), line.text("YPBM")));
+    cellChanged(line, "DJ");
+    return line.value("SCPH");
+}
+
+// A reason of the list by its code or a part of its name or initials, else the text itself.
+Document::Entry SimpleStockDocument::enterReason(const QString& text, Asker& asker) const {
+    const Dataset found = FormDM->MainConnection->select(
+        "select MC from BM_BSYY where BM = ? or MC like ? escape '!' or JP like ? escape '!'",
+        {text, containing(text), containing(text)});
+    if (found.count() <= 1)
+        return found.isEmpty() ? text : found.at(0).text("MC");
+    const QString reason = asker.pickName("报损原因", "BM_BSYY", text);
+    return reason.isEmpty() ? Entry() : Entry(reason);
+}
+
+Document::Entry SimpleStockDocument::enterQuantity(const Row& line, const QString& text) {
+    requireDrug(line);
+    if (line.text("CB") != "A")
+        return text;
+    const double quantity = text.toDouble();
+    if (quantity <= 0) // a loss may be taken back by a negative one
+        return is.isLoan() ? Entry() : Entry(text);
+    spreadOverBatches(line, quantity);
+    return line.value("SL");
 }
 
 void SimpleStockDocument::enterScan(const QString& text, Asker& asker) {
@@ -234,8 +239,8 @@ void SimpleStockDocument::enterScan(const QString& text, Asker& asker) {
     cellChanged(line, "SL");
 }
 
-// Spreads the quantity over batches, earliest expiry first: each further batch gets a line like this one.
-void SimpleStockDocument::enterQuantity(const Row& line, double quantity) {
+// Earliest expiry first; each further batch gets a line like this one.
+void SimpleStockDocument::spreadOverBatches(const Row& line, double quantity) {
     const Dataset batches =
         availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), line.text("YPBM"));
     Dataset original = lines;
@@ -353,8 +358,8 @@ QList<StockMove> SimpleStockDocument::stockMoves() const {
         if (line.text("CB") == "N")
             continue;
         const double quantity = line.number("SL");
-        StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
-                       line.text("SCPH")};
+        StockMove move{stockDepartment_,  header.text("CKBM"), header.text("CKMC"),
+                       line.text("YPBM"), line.text("SCPH"),   i};
         move.available = direction * quantity;
         if (!is.isLoan()) {
             move.onHand = direction * quantity;

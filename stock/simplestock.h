@@ -47,7 +47,11 @@ private:
     void departmentChanged();
     void takeStorehouse(const RowView& storehouse);
     void takeBatch(const Row& line, const RowView& stock); // with its dates, cost and shelf
-    void enterQuantity(const Row& line, double quantity);
+    RowView chooseBatch(const QString& drug, Dataset& batches, Asker& asker) const;
+    Entry enterBatch(const Row& line, const QString& text);
+    Entry enterReason(const QString& text, Asker& asker) const;
+    Entry enterQuantity(const Row& line, const QString& text);
+    void spreadOverBatches(const Row& line, double quantity);
     double costOr(double cost, const QString& drug) const;
 
     QString stockDepartment_;

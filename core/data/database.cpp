@@ -21,17 +21,33 @@ QString nextConnectionName() {
 DatabaseFailure::Kind kindOf(Database::Engine engine, const QSqlError& error) {
     const QString code = error.nativeErrorCode();
     if (engine == Database::Engine::Sqlite) {
-        const int primary = code.toInt() & 0xff;
-        return primary == 5 || primary == 6                          ? DatabaseFailure::Busy
-               : code == u"1555" || code == u"2067" || code == u"19" ? DatabaseFailure::Duplicate
-                                                                     : DatabaseFailure::Other;
+        switch (code.toInt() & 0xff) {
+        case 5: // busy
+        case 6: // locked
+            return DatabaseFailure::Busy;
+        case 8:  // read-only
+        case 10: // input or output
+        case 13: // full
+        case 14: // can't open
+            return DatabaseFailure::Unwritable;
+        case 11: // corrupt
+        case 26: // not a database
+            return DatabaseFailure::Damaged;
+        default:
+            return code == u"1555" || code == u"2067" || code == u"19" ? DatabaseFailure::Duplicate
+                                                                       : DatabaseFailure::Other;
+        }
     }
     // A server that answers gives a code; without one the line is gone.
     if (code.isEmpty() || code.startsWith(u"08") || code.startsWith(u"57P"))
         return DatabaseFailure::ConnectionLost;
     if (code == u"40P01" || code == u"40001" || code == u"55P03")
         return DatabaseFailure::Busy;
-    return code == u"23505" ? DatabaseFailure::Duplicate : DatabaseFailure::Other;
+    if (code == u"53100" || code == u"25006" || code.startsWith(u"58"))
+        return DatabaseFailure::Unwritable;
+    return code == u"23505"           ? DatabaseFailure::Duplicate
+           : code.startsWith(u"XX00") ? DatabaseFailure::Damaged
+                                      : DatabaseFailure::Other;
 }
 
 [[noreturn]] void fail(Database::Engine engine, const QSqlError& error) {
@@ -42,6 +58,11 @@ DatabaseFailure::Kind kindOf(Database::Engine engine, const QSqlError& error) {
         throw DatabaseFailure(kind, QStringLiteral("数据正被其他用户使用，请稍后再试！"));
     case DatabaseFailure::ConnectionLost:
         throw DatabaseFailure(kind, QStringLiteral("与数据库的连接已断开！\n") + reason);
+    case DatabaseFailure::Unwritable:
+        throw DatabaseFailure(kind,
+                              QStringLiteral("数据不能写入，请检查磁盘的剩余空间和文件的权限！\n") + reason);
+    case DatabaseFailure::Damaged:
+        throw DatabaseFailure(kind, QStringLiteral("数据文件已损坏，请用备份恢复！\n") + reason);
     default:
         throw DatabaseFailure(kind, reason);
     }
@@ -70,16 +91,7 @@ FieldType typeOf(const QVariant& value) {
 } // namespace
 
 Database::Database(Engine engine, QSqlDatabase connection)
-    : engine_(engine), connection_(std::move(connection)) {
-    try {
-        open();
-    } catch (...) {
-        const QString name = connection_.connectionName();
-        connection_ = QSqlDatabase();
-        QSqlDatabase::removeDatabase(name);
-        throw;
-    }
-}
+    : engine_(engine), connection_(std::move(connection)) {}
 
 Database::~Database() {
     broken_.clear();
@@ -91,14 +103,18 @@ Database::~Database() {
 }
 
 std::unique_ptr<Database> Database::openFile(const QString& path) {
-    QSqlDatabase connection = QSqlDatabase::addDatabase(QStringLiteral("QSQLITE"), nextConnectionName());
-    connection.setDatabaseName(path);
-    connection.setConnectOptions(QStringLiteral("QSQLITE_BUSY_TIMEOUT=5000"));
-    return std::unique_ptr<Database>(new Database(Engine::Sqlite, connection));
+    std::unique_ptr<Database> database(new Database(
+        Engine::Sqlite, QSqlDatabase::addDatabase(QStringLiteral("QSQLITE"), nextConnectionName())));
+    database->connection_.setDatabaseName(path);
+    database->connection_.setConnectOptions(QStringLiteral("QSQLITE_BUSY_TIMEOUT=5000"));
+    database->open();
+    return database;
 }
 
 std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
-    QSqlDatabase connection = QSqlDatabase::addDatabase(QStringLiteral("QPSQL"), nextConnectionName());
+    std::unique_ptr<Database> database(new Database(
+        Engine::Postgres, QSqlDatabase::addDatabase(QStringLiteral("QPSQL"), nextConnectionName())));
+    QSqlDatabase& connection = database->connection_;
     connection.setHostName(address.host);
     connection.setPort(address.port);
     connection.setDatabaseName(address.database);
@@ -107,7 +123,8 @@ std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
     // A pulled cable is noticed in seconds, not in the hours that TCP would wait.
     connection.setConnectOptions(QStringLiteral("connect_timeout=8;tcp_user_timeout=8000;keepalives_idle=5;"
                                                 "keepalives_interval=2;keepalives_count=3"));
-    return std::unique_ptr<Database>(new Database(Engine::Postgres, connection));
+    database->open();
+    return database;
 }
 
 void Database::open() {

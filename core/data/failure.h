@@ -22,6 +22,8 @@ public:
         Busy,           // locked or deadlocked: the same work may succeed when tried again
         ConnectionLost, // during a commit it is not known whether the work was stored
         Duplicate,      // a key that exists already
+        Unwritable,     // a full disk, a read-only file or folder
+        Damaged,        // the file or a part of it is no database
     };
     DatabaseFailure(Kind kind, QString text) : Failure(std::move(text)), kind(kind) {}
     const Kind kind;

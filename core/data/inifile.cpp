@@ -26,7 +26,8 @@ void IniFile::load() {
         throw Failure(QStringLiteral("不能读取配置文件[%1]！\n%2").arg(path_, file.errorString()));
     const QByteArray bytes = file.readAll();
     auto fresh = std::make_unique<Store>();
-    if (bytes.contains('\0') || fresh->ini.LoadData(bytes.constData(), size_t(bytes.size())) < 0)
+    if (bytes.contains('\0') || !bytes.isValidUtf8() ||
+        fresh->ini.LoadData(bytes.constData(), size_t(bytes.size())) < 0)
         throw Failure(QStringLiteral("配置文件[%1]已损坏，请修复或删除后重新启动！").arg(path_));
     store_ = std::move(fresh);
 }

@@ -22,12 +22,13 @@ public:
         format_set_bold(caption_);
         format_set_text_wrap(caption_);
         format_set_align(caption_, LXW_ALIGN_CENTER);
-        format_set_align(caption_, LXW_ALIGN_VERTICAL_CENTER);
         format_set_bg_color(caption_, 0xE8EEF4);
 
         constexpr int a4 = 9; // printed as wide as the paper, over as many pages as it takes
         worksheet_set_paper(sheet_, a4);
         worksheet_set_landscape(sheet_);
+        worksheet_set_margins(sheet_, 0.4, 0.4, 0.5, 0.6);
+        worksheet_set_default_row(sheet_, 18, 0); // Chinese characters are taller than the usual row
         worksheet_fit_to_pages(sheet_, 1, 0);
         worksheet_set_footer(sheet_, "&R第&P页 共&N页");
     }
@@ -95,6 +96,7 @@ private:
     lxw_format* cellFormat() {
         lxw_format* format = workbook_add_format(book_);
         format_set_border(format, LXW_BORDER_THIN);
+        format_set_align(format, LXW_ALIGN_VERTICAL_CENTER);
         return format;
     }
 

@@ -35,10 +35,9 @@ QPageLayout pageLayoutOf(const QString& text) {
         }
     auto orientation = paper.contains(u"landscape") ? QPageLayout::Landscape : QPageLayout::Portrait;
     if (const auto sides = lengths(paper); !isNamed && sides.size() == 2 && sides[0] > 20 && sides[1] > 20) {
-        // Printers know paper upright.
-        pageSize =
-            QPageSize(QSizeF(qMin(sides[0], sides[1]), qMax(sides[0], sides[1])), QPageSize::Millimeter);
-        orientation = sides[0] > sides[1] ? QPageLayout::Landscape : QPageLayout::Portrait;
+        // As it goes through the printer: turned by a quarter, forms and labels would come out sideways.
+        pageSize = QPageSize(QSizeF(sides[0], sides[1]), QPageSize::Millimeter);
+        orientation = QPageLayout::Portrait;
     }
 
     QList<double> edges = lengths(margin.match(style).captured(1));

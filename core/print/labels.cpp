@@ -97,9 +97,8 @@ public:
 
         const QString sheet = root.value("data-sheet").toString();
         if (sheet.isEmpty()) {
-            const bool isWide = label_.width() > label_.height();
-            layout_ = QPageLayout(QPageSize(isWide ? label_.transposed() : label_, QPageSize::Millimeter),
-                                  isWide ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF());
+            layout_ =
+                QPageLayout(QPageSize(label_, QPageSize::Millimeter), QPageLayout::Portrait, QMarginsF());
         } else {
             const double margin = root.value("data-margin").toDouble();
             gap_ = root.value("data-gap").toDouble();

@@ -57,6 +57,7 @@ const Page pages[] = {
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
+    {"JZPZ", false, true, "会计主管", "FJS"},
 };
 
 // What a document of drugs shows, in this order, with about the millimetres that each column needs.
@@ -191,6 +192,8 @@ QString linesTable(const Tables& tables, const Page& page, int most) {
     for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}, {"XJS", "ZJE"}})
         if (tables.header && tables.header->column(total))
             totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
+    for (const char* side : {"JFJE", "DFJE"})
+        totals[side] = QString(" total=\"SUM.") + side + '"';
     if (page.subtotals)
         totals[amount].prepend(" subtotal=\"CurrentXJ\"");
 

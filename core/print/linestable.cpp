@@ -81,8 +81,8 @@ QString withLinesTables(const QString& html, const PageValues& values) {
         end = match.capturedEnd();
     }
     result += html.mid(end);
-    if (result.contains("<lines>"))
-        throw Failure("打印格式有错误：<lines> 没有以 </lines> 结束！");
+    if (result.contains("<lines>") || result.contains("</lines>") || result.contains("<column"))
+        throw Failure("打印格式有错误：各栏 <column> 须写在 <lines> 与 </lines> 之间！");
     return result;
 }
 

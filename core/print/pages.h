@@ -31,6 +31,9 @@ std::unique_ptr<Pages> layOutReceipt(const QString& text, const Report& report);
 // name of the report's pictures, "data:…", or a file in the folder of templates. Anything else stays empty.
 QImage pictureOf(const QString& source, const Report& report);
 
+// A print server that doesn't answer would hold the program for minutes; this is a Failure within seconds. To
+// be called before printers are looked for.
+void awaitPrinters();
 void printPages(const Pages& pages, QPrinter& printer);
 // To the workstation's printer, without a question. A Failure when there is none.
 void printPages(const Pages& pages, int copies);

@@ -138,7 +138,7 @@ void PagesView::wheelEvent(QWheelEvent* event) {
         QAbstractScrollArea::wheelEvent(event);
 }
 
-void showPreview(QWidget* owner, const Pages& pages, const QString& title) {
+void showPreview(QWidget* owner, const Pages& pages, const QString& title, int copies) {
     QDialog dialog(owner, Qt::Window);
     dialog.setObjectName("PrintPreview");
     dialog.setWindowTitle(QStringLiteral("打印预览 - ") + title);
@@ -162,8 +162,10 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title) {
         QObject::connect(added, &QAction::triggered, &dialog, [attempt, action] { attempt(action); });
     };
     add("Print", "document-print", "打印[&P]", QKeySequence("Ctrl+P"), [&] {
+        awaitPrinters();
         QPrinter printer(QPrinter::HighResolution);
         printer.setPageLayout(pages.layout());
+        printer.setCopyCount(copies);
         QPrintDialog choice(&printer, &dialog);
         choice.setMinMax(1, pages.count());
         if (choice.exec() == QDialog::Accepted)

@@ -39,7 +39,7 @@ private:
 };
 
 // Shows the pages; from there they can be printed or saved as PDF.
-void showPreview(QWidget* owner, const Pages& pages, const QString& title);
+void showPreview(QWidget* owner, const Pages& pages, const QString& title, int copies = 1);
 
 // Lays pages out under a wait cursor.
 std::unique_ptr<Pages> waitFor(const std::function<std::unique_ptr<Pages>()>& layOut);

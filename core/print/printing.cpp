@@ -10,7 +10,7 @@ bool printReport(QWidget* owner, const PrintFormat& format, const Report& report
     }
     const auto pages = waitFor([&] { return layOut(format, report); });
     if (format.preview)
-        showPreview(owner, *pages, report.title);
+        showPreview(owner, *pages, report.title, format.copies);
     else
         printPages(*pages, format.copies);
     return !format.preview;

@@ -77,10 +77,8 @@ public:
 
     QPageLayout layout() const override {
         const QSizeF size(columns_ > 32 ? 80 : 58, (receipt_.lines.size() + 1) * lineHeight / 96 * 25.4 + 8);
-        const bool isWide = size.width() > size.height();
-        return QPageLayout(QPageSize(isWide ? size.transposed() : size, QPageSize::Millimeter),
-                           isWide ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF(4, 4, 4, 4),
-                           QPageLayout::Millimeter);
+        return QPageLayout(QPageSize(size, QPageSize::Millimeter), QPageLayout::Portrait,
+                           QMarginsF(4, 4, 4, 4), QPageLayout::Millimeter);
     }
 
     // Each character stands in its printer columns, whatever the font's own widths are.

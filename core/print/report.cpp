@@ -67,6 +67,8 @@ std::optional<QVariant> GetDocumentReportValue(const Report& report, const QStri
                 return {};
             return row ? row.value(field) : QVariant();
         }
+        if (sameName(table, u"SUM") && report.lines.has(field))
+            return report.lines.sum(field);
         return lookUp(report, table, field, line);
     }
     if (sameName(name, u"TITLE"))

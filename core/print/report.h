@@ -13,7 +13,7 @@ struct Report {
     Dataset header = {}; // its current row, else its first
     Dataset lines = {};
     double amount = 0;        // the amount that is printed in words
-    QString sumField = "HJ";  // summed up on each page
+    QString sumField = {};    // summed up on each page; empty: HJ, or JE without it
     QString costColumns = {}; // "[DJ][JE]": empty, with their totals, for users who may not see cost
     QHash<QString, QImage> pictures = {}; // <img src="picture:name">
     // Names that only the window knows, asked first.
@@ -23,10 +23,10 @@ struct Report {
     QString summed() const;
 };
 
-// The value of a name in a template: "table.field" (SQL_ZB is the header, SQL_MX the lines), where a table of
-// partners, departments, drugs, employees, prescriptions or options is looked up by the document's codes;
-// else TITLE, DXJE (amount in words), XXJE (in figures), NOW, CZYBM or RECORDCOUNT. Nothing when the name is
-// unknown.
+// The value of a name in a template: "table.field" (SQL_ZB is the header, SQL_MX the lines, SUM all lines
+// together), where a table of partners, departments, drugs, employees, prescriptions or options is looked up
+// by the document's codes; else TITLE, DXJE (amount in words), XXJE (in figures), NOW, CZYBM or RECORDCOUNT.
+// Nothing when the name is unknown.
 std::optional<QVariant> GetDocumentReportValue(const Report& report, const QString& name,
                                                const RowView& line = {});
 

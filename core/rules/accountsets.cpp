@@ -16,13 +16,42 @@ std::vector<std::function<void()>>& demonstrationSteps() {
     return steps;
 }
 
-std::unique_ptr<Database> registry() {
+// A list that was lost finds its files again. The number in a file's name is the set's own, which stands in
+// its document numbers.
+void listPresentFiles(Database& registry) {
+    static const QRegularExpression form("^set(\\d+)\\.db$");
+    for (const QString& file : QDir(FormDM->DataFolder).entryList({"set*.db"}, QDir::Files)) {
+        const auto match = form.match(file);
+        if (!match.hasMatch())
+            continue;
+        QString name = file;
+        try {
+            name = Database::openFile(FormDM->DataFolder + "/" + file)
+                       ->value("select DWMC from GG_XTBL")
+                       .toString();
+        } catch (const Failure&) {
+            // Its login will tell what is wrong with it.
+        }
+        registry.execute("insert into GG_ZT (ID, MC, DBFile) values (?, ?, ?)",
+                         {match.captured(1).toInt(), name, file});
+    }
+}
+
+std::unique_ptr<Database> registry() try {
     auto database = Database::openFile(FormDM->DataFolder + "/zt.db");
     const QStringList existing = database->tableNames();
     for (const char* name : {"GG_ZT", "GG_DL"})
         if (!existing.contains(name, Qt::CaseInsensitive))
             Catalogue::instance().createTable(*database, *Catalogue::instance().table(name));
+    if (existing.isEmpty())
+        listPresentFiles(*database);
     return database;
+} catch (const DatabaseFailure& failure) {
+    if (failure.kind != DatabaseFailure::Damaged)
+        throw;
+    throw Failure(QString("帐套列表[%1/zt.db]已损坏！\n请删除该文件后重新启动：本机的帐套会自动登记，"
+                          "服务器上的帐套请用“新建帐套”重新加入。")
+                      .arg(FormDM->DataFolder));
 }
 
 // "@today+30" and "@now-2" stand for days counted from the making of the account set.
@@ -81,8 +110,6 @@ std::unique_ptr<Database> AccountSet::connect() const {
 }
 
 QList<AccountSet> accountSets() {
-    if (!QFile::exists(FormDM->DataFolder + "/zt.db"))
-        return {};
     QList<AccountSet> sets;
     const Dataset rows = registry()->select("select * from GG_ZT order by ID", {}, "GG_ZT");
     for (int i = 0; i < rows.count(); ++i) {

@@ -636,11 +636,15 @@ void DataGrid::pressButton() {
     const int position = currentPosition();
     if (position < 0 || column_ >= columns_.size())
         return;
-    if (columns_[column_].is.kind == CellKind::Pick) {
+    const Shown& column = columns_[column_];
+    const bool isDay = column.data.type == FieldType::Date || column.data.type == FieldType::DateTime;
+    if (column.is.kind == CellKind::Pick || isDay) {
         openEditor();
         if (auto* box = qobject_cast<ChoiceBox*>(editor_))
             box->showPopup();
-    } else if (buttonPressed && columns_[column_].is.button != CellButton::None) {
+        else if (auto* day = qobject_cast<DateBox*>(editor_))
+            day->showCalendar();
+    } else if (buttonPressed && column.is.button != CellButton::None) {
         attempt(this, {}, [&] { buttonPressed(rows_->at(position), currentField()); });
     }
 }
@@ -651,10 +655,11 @@ void DataGrid::enter() {
         return;
     const Row row = rows_->current();
     const int column = column_;
-    const QWidget* focusBefore = QApplication::focusWidget();
+    // Of the window, which after a dialog isn't the active one yet.
+    const QWidget* focusBefore = window()->focusWidget();
     if (!finishEntry())
         return;
-    const QWidget* focus = QApplication::focusWidget();
+    const QWidget* focus = window()->focusWidget();
     if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
         return;
     if (!anyEditable()) {
@@ -901,7 +906,7 @@ void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
 
 void DataGrid::offerLayoutEditor(const QPoint& at) {
     QMenu menu(this);
-    menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); });
+    menu.setActiveAction(menu.addAction("表栏设置(&B)", this, [this] { EditGridLayout(this); }));
     menu.exec(at);
 }
 

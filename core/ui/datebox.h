@@ -12,6 +12,7 @@ public:
     QDate date() const { return date_; }
     void setDate(QDate date); // fires nothing
     void finishEntry();       // what is typed counts now; a text that is no day gives way to the old one
+    void showCalendar();
 
 signals:
     void dateChanged(); // by the user
@@ -20,7 +21,5 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
-    void showCalendar();
-
     QDate date_;
 };

@@ -395,9 +395,9 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     }
     if (!enter || (key->modifiers() & ~Qt::KeypadModifier))
         return false;
-    const QWidget* focus = QApplication::focusWidget();
+    const QWidget* focus = window()->focusWidget();
     frameFocus();
-    if (store(*found) && QApplication::focusWidget() == focus)
+    if (store(*found) && window()->focusWidget() == focus) // also after a dialog, before it is active again
         focusNextChild();
     return true;
 }

@@ -139,8 +139,7 @@ TEST_F(Grid, ListsAndCalendarsDropDownFromCells) {
 
     lines.current().set("YXQZ", QDate(2028, 2, 10));
     grid.focusCell("YXQZ");
-    grid.edit();
-    QTest::keyClick(grid.findChild<DateBox*>(), Qt::Key_Down, Qt::AltModifier);
+    QTest::keyClick(&grid, Qt::Key_Down, Qt::AltModifier);
     auto* calendar = grid.findChild<QCalendarWidget*>();
     ASSERT_TRUE(calendar && calendar->isVisible());
     emit calendar->clicked(QDate(2028, 2, 29));

@@ -148,6 +148,7 @@ TEST_P(Dialogs, AllListsTakeAnyText) {
         EXPECT_EQ(said, QStringList()) << qPrintable(dialog.objectName());
         said.clear();
     };
+    PickDrugFromResults(nullptr, FormDM->MainConnection->select("select * from BM_YP"), {"LSJ"});
     ChooseStockDrugs(nullptr, {.department = "01", .storehouse = "0101", .priceColumn = "LSJ"});
     ChooseBatch(nullptr, "01", "0101", "0101", "XSD");
     ChoosePartner(nullptr, "GHS");
@@ -169,7 +170,7 @@ TEST_P(Dialogs, AllListsTakeAnyText) {
         ShowDrugRecords(nullptr, records, any);
         ShowDrugRecords(nullptr, records, one);
     }
-    EXPECT_EQ(opened, 27);
+    EXPECT_EQ(opened, 28);
     EXPECT_EQ(said, QStringList());
 }
 

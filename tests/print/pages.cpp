@@ -64,7 +64,10 @@ TEST_F(PagesTest, NamedColumnsBecomeATableWithItsSums) {
     run.becomeEmployee("0001"); // may not see costs
     report.costColumns = "[HJ]";
     EXPECT_EQ(PaintedText::of(*layOutHtml(text, report, 2), 1), "NO NAME 3 药");
-    EXPECT_THROW(layOutHtml("<lines><column name=\"XH\">NO</column>", report), Failure);
+    for (const char* broken :
+         {"<lines><column name='XH'>NO</column>", "<column name='XH'>NO</column></lines>",
+          "<lines><column name='XH'>NO</lines>"})
+        EXPECT_THROW(layOutHtml(broken, report), Failure) << broken;
 }
 
 // However long the texts are: every line is printed once, whole, and the sums are those of the lines above
@@ -184,6 +187,19 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     EXPECT_EQ(values.text("DXJE"), QString()) << "the amount in words is a cost as well";
     logInAsAdministrator();
     EXPECT_EQ(PageValues(report, 0).text("JE", report.lines.at(0)), QString("5.00"));
+}
+
+// Turned by a quarter, a needle or label printer would write them sideways.
+TEST_F(PagesTest, FormsAndLabelsRunThroughThePrinterAsTheyAre) {
+    const std::unique_ptr<Pages> both[] = {
+        layOutHtml("<style>@page { size: 241mm 140mm }</style>", reportOf({1})),
+        layOutLabels("<svg xmlns='http://www.w3.org/2000/svg' width='241mm' height='140mm'/>",
+                     reportOf({1}))};
+    for (const auto& pages : both) {
+        EXPECT_EQ(pages->layout().orientation(), QPageLayout::Portrait);
+        EXPECT_EQ(pages->layout().pageSize().size(QPageSize::Millimeter), QSizeF(241, 140));
+    }
+    EXPECT_THROW(savePdf(*both[0], FormDM->DataFolder + "/nowhere/a.pdf"), Failure);
 }
 
 TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {

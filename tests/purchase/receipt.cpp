@@ -228,21 +228,31 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     first.set("CKBM", "0101");
     second.set("YPBM", "A1");
     second.set("JS", 2);
-    second.set("DJ", 7);
+    second.set("DJ_HS", 7);
+    second.set("HJ", 140.01);
+    second.set("JE", 123.9);
     second.set("LSJ", 13);
     second.set("CKBM", "elsewhere");
-    receipt.appendLine().set("YPTM", "unknown");
-    EXPECT_THROW(receipt.completeImported(1), Failure) << "the rest is complete all the same";
+    receipt.completeImported(first);
+    receipt.completeImported(second);
+    receipt.recalculateTotals();
     EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
     EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
     EXPECT_EQ(first.number("SS"), 3);
     EXPECT_EQ(first.number("JE"), 23 * 8);
     EXPECT_EQ(first.number("LSJ"), 12) << "an empty one would become the drug's";
     EXPECT_EQ(second.number("SL"), 20);
-    EXPECT_EQ(second.number("HJ"), 140);
+    EXPECT_EQ(second.number("DJ"), 7);
+    EXPECT_EQ(second.number("HJ"), 140.01) << "as the invoice has it";
+    EXPECT_EQ(second.number("SE"), 16.11);
     EXPECT_EQ(second.number("LSJ"), 13);
     EXPECT_EQ(second.text("CKBM"), "0101");
-    EXPECT_EQ(receipt.head().number("ZHJ"), 5 + 184 + 140);
+    EXPECT_EQ(receipt.head().number("ZHJ"), 5 + 184 + 140.01);
+    type(receipt, second, "SL", "10");
+    EXPECT_EQ(second.number("HJ"), 70);
+    const Row unknown = receipt.appendLine();
+    unknown.set("YPTM", "nowhere");
+    EXPECT_THROW(receipt.completeImported(unknown), Failure);
 }
 
 // --- several workstations

@@ -79,19 +79,51 @@ TEST_F(Start, SaysWhatKeepsItFromStarting) {
         EXPECT_EQ(runProgram("后台", {}, [] { FAIL(); }), 1);
         EXPECT_TRUE(boxes.join("").contains(text)) << boxes.join("").toStdString();
     };
+    const auto damage = [&](const QString& name, const QByteArray& bytes) {
+        QFile file(path(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+    };
     {
         QLockFile other(path(QCoreApplication::applicationName() + ".lock"));
         ASSERT_TRUE(other.lock());
         expectRefusal("程序已经运行!");
     }
-    QFile settings(path("Default.ini"));
-    ASSERT_TRUE(settings.open(QIODevice::WriteOnly));
-    settings.write(QByteArray(64, '\0'));
-    settings.close();
-    expectRefusal("已损坏");
+    damage("zt.db", QByteArray(5000, 'x'));
+    expectRefusal("帐套列表");
+    QFile::remove(path("zt.db")); // as the message says: nothing is lost with it
+    Script user({in<TFormLogin>([](TFormLogin& login) { logIn(login, "admin", "secret"); })});
+    EXPECT_EQ(runProgram("后台", {}, [] { EXPECT_EQ(FormDM->AccountSetName, "测试药房"); }), 0);
 
-    qputenv("LEDGERWELL_DATA", settings.fileName().toUtf8()); // a file where the folder should be
+    for (const QByteArray& bytes : {QByteArray(64, '\0'), QByteArray("[POS]\nDH=\xff\xfe")}) {
+        damage("Default.ini", bytes);
+        expectRefusal("已损坏");
+    }
+    qputenv("LEDGERWELL_DATA", path("Default.ini").toUtf8()); // a file where the folder should be
     expectRefusal("不能写入数据文件夹");
+}
+
+TEST_F(Start, AnAccountSetThatCanNotBeUsedLeavesTheLoginAlive) {
+    const auto expectRefusal = [&](const QString& text) {
+        boxes.clear();
+        Script user({in<TFormLogin>([&](TFormLogin& login) {
+            logIn(login, "admin", "secret");
+            EXPECT_TRUE(boxes.join("").contains(text)) << boxes.join("").toStdString();
+            EXPECT_TRUE(login.isVisible());
+            click(login, "BitBtn_Cancel");
+        })});
+        EXPECT_EQ(runProgram("后台", {}, [] { FAIL(); }), 0);
+    };
+    const QString later = "update GG_XTBL set SoftVersion = 'Ver17.0101', SchemaMark = 'later'";
+    Database::openFile(path("set0.db"))->execute(later);
+    expectRefusal("当前软件版本过低！");
+    EXPECT_EQ(Database::openFile(path("set0.db"))->value("select SchemaMark from GG_XTBL"), "later");
+
+    QFile set(path("set0.db"));
+    ASSERT_TRUE(set.open(QIODevice::ReadWrite));
+    set.write(QByteArray(5000, 'x'));
+    set.close();
+    expectRefusal("数据文件已损坏");
 }
 
 TEST_F(Start, AServerThatDoesNotAnswerLeavesTheLoginAlive) {
@@ -126,7 +158,8 @@ TEST_F(Start, AServerThatDoesNotAnswerLeavesTheLoginAlive) {
 
 TEST_F(Start, WithoutAnAccountSetTheLoginMakesOne) {
     const auto start = [&](bool onServer, const QString& name) {
-        QFile::remove(path("zt.db"));
+        for (const char* file : {"zt.db", "set0.db"})
+            QFile::remove(path(file));
         boxes.clear();
         Script user({
             in<TFormZT_New>([&](TFormZT_New& form) {

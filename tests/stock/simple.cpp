@@ -53,6 +53,8 @@ TEST_P(SimpleStock, ALossTakesTheEarliestExpiryFirst) {
     ASSERT_EQ(unaudit(loss), "");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 10);
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
+    loss.startNew();
+    EXPECT_EQ(loss.lines.current().text("BSYY"), "破损") << "mostly it is the same reason again";
 }
 
 TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
@@ -68,6 +70,7 @@ TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
     type(loss, loss.lines.at(2), "YXQZ", "2027-01-01");
     EXPECT_EQ(audit(loss), "审核通过后，当前行药品的可用库存数量(9)将为负数！")
         << "posted from the last line: one of B2 is gone when its ten are asked for";
+    EXPECT_EQ(loss.lines.current().number("SL"), 10) << "the user sees which line is meant";
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
     EXPECT_THROW(loss.enterScan("6902", asker), Failure) << "nothing of it in stock";
 }
@@ -103,6 +106,28 @@ TEST_P(SimpleStock, AnOverageBringsItsBatchAlong) {
     EXPECT_EQ(stock("A2", "NEW").date("RKRQ"), FormDM->BusinessDate);
     ASSERT_EQ(unaudit(found), "");
     EXPECT_EQ(stock("A2", "NEW").number("KYSL"), 0);
+}
+
+TEST_P(SimpleStock, ThePartnerDecidesWhoLendsAndWhere) {
+    run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
+    run->execute("insert into BM_YG (BM, ID, MC, BMBM) values ('0201', '0201', '小王', '02')");
+    run->execute("update BM_WLDW set LLBM = '02', LLR = '0201', QY_FLAG = 'F' where BM = '10002'");
+    SimpleStockDocument loan(otherOutKind);
+    loan.startNew();
+    EXPECT_TRUE(loan.head().isEmpty("BMBM"));
+    ASSERT_TRUE(loan.enterPartner("hky", true, asker));
+    EXPECT_EQ(loan.head().text("BMMC"), "分店");
+    EXPECT_EQ(loan.head().text("JBRMC"), "小王");
+    EXPECT_EQ(loan.head().text("CKBM"), "0201") << "a department without storehouses has one of its own";
+    EXPECT_THROW(loan.enterPartner("0571", true, asker), CheckFailure) << "phone numbers don't count here";
+    EXPECT_TRUE(loan.head().isEmpty("DWBM"));
+    EXPECT_EQ(loan.head().text("BMBM"), FormDM->UserDeptCode);
+    EXPECT_EQ(loan.head().text("JBRBM"), FormDM->UserCode);
+
+    loan.head().set("LX", "1");
+    loan.fieldChanged("LX");
+    loan.startNew();
+    EXPECT_EQ(loan.head().text("LX"), "1") << "as the last one";
 }
 
 TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {

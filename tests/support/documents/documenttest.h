@@ -18,7 +18,7 @@ struct ScriptedAsker : Asker {
     RowView pickBatch(const Dataset& found) override { return found.find({{"SCPH", wanted}}); }
     std::optional<CodeName> pickStorehouse(const QString&) override { return CodeName{wanted, wanted}; }
     QString pickName(const QString&, const QString&, const QString&) override { return wanted; }
-    QString addDrug() override { return {}; }
+    QString addDrug(const QString&) override { return {}; }
 };
 
 // A pharmacy with a few drugs and suppliers, on both databases.

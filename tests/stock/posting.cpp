@@ -1,0 +1,66 @@
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct StockPosting : DocumentTest {
+    static StockMove move(const QString& batch, double quantity, double value) {
+        StockMove move{"01", "0101", "默认仓库", "A1", batch};
+        move.onHand = move.available = quantity;
+        move.value = value;
+        return move;
+    }
+    static QString post(const QList<StockMove>& moves) {
+        try {
+            FormDM->MainConnection->write(
+                [&](Transaction& transaction) { postStock(transaction, moves, "审核通过"); });
+            return {};
+        } catch (const Failure& failure) {
+            return failure.text();
+        }
+    }
+};
+INSTANTIATE_ON_BOTH(StockPosting);
+
+TEST_P(StockPosting, CostFollowsWhatIsOnTheShelf) {
+    ASSERT_EQ(post({move("B1", 1, 2), move("b1", 3, 10)}), "") << "one batch, however it is written";
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 4);
+    EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 3);
+    EXPECT_EQ(stock("A1", "B1").text("CKMC"), "默认仓库");
+    EXPECT_EQ(post({move("B1", -4, -11.5), move("B2", -1, -3)}),
+              "审核通过后，当前行药品的可用库存数量(0)将为负数！");
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 4) << "nothing of a refused posting stays";
+    EXPECT_FALSE(stock("A1", "B2"));
+
+    FormDM->AllowNegativeStock = true;
+    FormDM->PriceDecimals = 0;
+    ASSERT_EQ(post({move("B1", -4, -11.5), move("B2", -1, -3), move("B3", 100, 299)}), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0.5);
+    EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 3) << "an empty shelf keeps its last cost";
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), -1);
+    EXPECT_EQ(stock("A1", "B3").number("CBJJ"), 2) << "cut, not rounded";
+}
+
+TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
+    ASSERT_EQ(post({move("B1", 5, 10)}), "");
+    StockMove leaving = move("B1", -1, -2);
+    leaving.copied = {{"YXQX", 730}, {"YXQZ", FormDM->BusinessDate.addDays(20)}};
+    leaving.documentDate = FormDM->BusinessDate;
+    leaving.warning = "天后即将过期！，您确信要调拨吗？";
+    auto asked = [&](const StockMove& move) {
+        const QList<StockQuestion> questions = planStock(*FormDM->MainConnection, {move}, "审核通过");
+        return questions.isEmpty() ? QString() : questions[0].text;
+    };
+    leaving.warnDays = 20;
+    EXPECT_EQ(asked(leaving), "");
+    leaving.warnDays = 21;
+    EXPECT_EQ(asked(leaving), "当前行的药品21天后即将过期！，您确信要调拨吗？");
+    EXPECT_EQ(asked(leaving.reversed()), "");
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 5) << "planning moves nothing";
+
+    run->execute("update KC_KCDTB set ZT = 1");
+    leaving.refusesStopped = true;
+    EXPECT_EQ(post({leaving}), "当前行的药品已经停售！");
+    EXPECT_EQ(post({leaving.reversed()}), "");
+}
+
+} // namespace
