@@ -4,6 +4,7 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/masterrecords.h"
+#include "masterdata/pictures.h"
 #include "masterdata/recordform.h"
 #include "masterdata/recordwindows.h"
 
@@ -275,6 +276,12 @@ QWidget* drugList(QWidget* parent) {
     if (seesSuppliers())
         kind.columns << GridColumn{.field = "GHSMC", .width = 180};
     addRecordCommands<DrugRecord>(kind, showDrug, importedFields());
+    kind.remove = [remove = kind.remove](const QString& drug) {
+        remove(drug);
+        // Another drug may get this code, but not these pictures.
+        for (int i = 1; i <= DrugPictures::most; ++i)
+            DrugPictures(drug).remove(i);
+    };
     kind.commands << RecordCommand{
         "tbPicture", "view-preview", "图片[&T]",
         [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); }};
