@@ -118,6 +118,16 @@ QStringList UnknownPartnerCategories(int partnerType) {
                  {partnerType, partnerType});
 }
 
+void WriteCodes(const std::function<void(Transaction&)>& work) {
+    try {
+        FormDM->MainConnection->write(work);
+    } catch (const DatabaseFailure& failure) {
+        if (failure.kind == DatabaseFailure::Duplicate)
+            throw DatabaseFailure(failure.kind, "该编码已存在!");
+        throw;
+    }
+}
+
 NewCodes::NewCodes(const QString& table, const QString& key, const Dataset& unsaved) : key_(key) {
     const TableInfo& info = knownTable(table, {key});
     for (const QString& code : texts("select " + info.column(key)->name + " from " + info.name))

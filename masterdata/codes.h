@@ -42,6 +42,9 @@ Dataset LoadPartnerCategories(int partnerType, const QString& parent = "*", bool
 QStringList UnknownDrugCategories();
 QStringList UnknownPartnerCategories(int partnerType);
 
+// A transaction that stores new codes: when another workstation has taken one meanwhile, the user is told so.
+void WriteCodes(const std::function<void(Transaction&)>& work);
+
 // Codes for many new rows, without a look at the table for each of them.
 class NewCodes {
 public:

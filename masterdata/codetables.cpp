@@ -168,7 +168,7 @@ void CodeRows::save() {
     check();
     for (int i = 0; i < rows.count(); ++i)
         complete(rows.at(i));
-    FormDM->MainConnection->write([this](Transaction& transaction) {
+    WriteCodes([this](Transaction& transaction) {
         // Another workstation may have used a code since its row was taken out of the grid.
         for (int i = 0; i < removed_.count(); ++i)
             if (const QString refusal = removalRefusal(std::as_const(removed_).at(i)); !refusal.isEmpty())

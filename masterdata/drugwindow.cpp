@@ -4,6 +4,7 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/masterrecords.h"
+#include "masterdata/pictures.h"
 #include "masterdata/recordform.h"
 #include "masterdata/recordwindows.h"
 
@@ -59,9 +60,6 @@ QList<RecordPage> drugPages() {
         rules.append({.field = "GZJ", .readOnly = true});
     }
     const auto markup = [](const char* field) { return FieldBox{.field = field, .caption = "加价率(%)"}; };
-    QList<FieldBox> lastPrices = {{.field = "P5"}, markup("FD5")};
-    if (seesCost)
-        lastPrices.append({.field = "CBJJ", .readOnly = true});
 
     QList<FieldBox> supplier;
     if (seesSuppliers())
@@ -99,7 +97,7 @@ QList<RecordPage> drugPages() {
                    {{.field = "PFJ"}, markup("FD_PFJ"), {.field = "FD_LSJ"}, {.field = "FD_HYJ"}},
                    {{.field = "P1"}, markup("FD1"), {.field = "P2"}, markup("FD2")},
                    {{.field = "P3"}, markup("FD3"), {.field = "P4"}, markup("FD4")},
-                   lastPrices,
+                   {{.field = "P5"}, markup("FD5")},
                    {{.field = "TCL_SL", .caption = "提成(元/单位)"},
                     {.field = "TCL_JE", .caption = "按金额提成(%)"},
                     {.field = "TCL_LR", .caption = "按毛利提成(%)"},
@@ -275,6 +273,12 @@ QWidget* drugList(QWidget* parent) {
     if (seesSuppliers())
         kind.columns << GridColumn{.field = "GHSMC", .width = 180};
     addRecordCommands<DrugRecord>(kind, showDrug, importedFields());
+    kind.remove = [remove = kind.remove](const QString& drug) {
+        remove(drug);
+        // Another drug may get this code, but not these pictures.
+        for (int i = 1; i <= DrugPictures::most; ++i)
+            DrugPictures(drug).remove(i);
+    };
     kind.commands << RecordCommand{
         "tbPicture", "view-preview", "图片[&T]",
         [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); }};

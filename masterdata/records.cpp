@@ -143,8 +143,21 @@ void Record::save() {
     checkHead();
     for (const Side& side : kind.sides)
         checkSide(side);
+    try {
+        write();
+    } catch (const DatabaseFailure& failure) {
+        // Another workstation took the code that was proposed here too.
+        const QString taken = head().text("BM");
+        if (failure.kind == DatabaseFailure::Duplicate && taken == proposed_)
+            proposeCode();
+        if (head().text("BM") == taken)
+            throw;
+        save();
+    }
+}
 
-    FormDM->MainConnection->write([this](Transaction& transaction) {
+void Record::write() {
+    WriteCodes([this](Transaction& transaction) {
         rows.apply(transaction);
         for (const Side& side : kind.sides) {
             Dataset& rows = sides_.at(side.table);
@@ -176,7 +189,7 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported) 
 }
 
 void Record::saveAll(Dataset& records) {
-    FormDM->MainConnection->write([&](Transaction& transaction) {
+    WriteCodes([&](Transaction& transaction) {
         records.apply(transaction);
         begin({});
         for (int i = 0; i < records.count(); ++i) {

@@ -74,6 +74,7 @@ protected:
 private:
     void begin(const QString& category);
     void checkHead() const;
+    void write();
     void openSides(const QString& code);
     void checkSide(const Side& side);
 

@@ -106,6 +106,20 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     EXPECT_EQ(run->value("select count(*) from BM_YG where MC = '王芳'").toInt(), 0);
 }
 
+TEST_P(Records, TwoWorkstationsMayBeginTheSameRecord) {
+    DrugRecord first, second, typed;
+    for (DrugRecord* drug : {&first, &second, &typed}) {
+        newDrug(*drug, "阿莫西林");
+        drug->appendSide("YP_YPDM").set("YPTM", "690" + QString::number(quintptr(drug)));
+    }
+    first.save();
+    second.save();
+    EXPECT_EQ(second.head().text("BM"), "010002");
+    EXPECT_EQ(run->value("select count(*) from YP_YPDM where YPBM = '010002'").toInt(), 1);
+    typed.head().set("BM", "010002");
+    EXPECT_EQ(refusalOf([&] { typed.save(); }), "该编码已存在!");
+}
+
 TEST_P(Records, AnInsuranceCodeLeadsItsCatalogueToTheDrug) {
     run->execute("insert into YB_YPXX (YbCode, YbName) values ('X1', '阿莫西林')");
     DrugRecord drug;
