@@ -67,7 +67,7 @@ public:
     void remove();
 
     Row appendLine(); // numbered behind the others
-    void tidyLines();  // leaves out those without a drug and numbers the others
+    void tidyLines(); // leaves out those without a drug and numbers the others
     void removeLine(const Row& line);
     virtual void recalculateTotals() = 0;
     void requireDrug(const RowView& line) const;

@@ -365,7 +365,8 @@ void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
     for (qsizetype i = 0; i < drugs.size(); ++i) {
         if (i > 0 && !document_->lines.current().isEmpty("YPBM"))
             document_->appendLine();
-        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker); }); // one refusal stops no other
+        // A refused drug keeps none of the others out.
+        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker); });
     }
 }
 

@@ -59,6 +59,9 @@ QList<RecordPage> drugPages() {
         rules.append({.field = "GZJ", .readOnly = true});
     }
     const auto markup = [](const char* field) { return FieldBox{.field = field, .caption = "加价率(%)"}; };
+    QList<FieldBox> lastPrices = {{.field = "P5"}, markup("FD5")};
+    if (seesCost)
+        lastPrices.append({.field = "CBJJ", .readOnly = true});
 
     QList<FieldBox> supplier;
     if (seesSuppliers())
@@ -96,7 +99,7 @@ QList<RecordPage> drugPages() {
                    {{.field = "PFJ"}, markup("FD_PFJ"), {.field = "FD_LSJ"}, {.field = "FD_HYJ"}},
                    {{.field = "P1"}, markup("FD1"), {.field = "P2"}, markup("FD2")},
                    {{.field = "P3"}, markup("FD3"), {.field = "P4"}, markup("FD4")},
-                   {{.field = "P5"}, markup("FD5")},
+                   lastPrices,
                    {{.field = "TCL_SL", .caption = "提成(元/单位)"},
                     {.field = "TCL_JE", .caption = "按金额提成(%)"},
                     {.field = "TCL_LR", .caption = "按毛利提成(%)"},

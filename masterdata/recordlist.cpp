@@ -216,12 +216,13 @@ void RecordList::buildTree() {
         item->setData(0, Qt::UserRole, place.key);
         item->setData(0, Qt::UserRole + 1, place.rows.sql);
         item->setData(0, Qt::UserRole + 2, place.rows.values);
-        items.insert(place.key, item);
+        if (!place.key.isEmpty()) // nothing stands below records without a category
+            items.insert(place.key, item);
     }
     root->setExpanded(true);
     for (int i = 0; root->childCount() <= 4 && i < root->childCount(); ++i)
         root->child(i)->setExpanded(true);
-    tree_->setCurrentItem(chosen.isEmpty() ? root : items.value(chosen, root));
+    tree_->setCurrentItem(items.value(chosen, root));
 }
 
 QString RecordList::group() const {

@@ -168,8 +168,8 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported) 
                 head().set(field, row.value(field));
         if (rows.has("JP") && head().isEmpty("JP"))
             SetInitials(head(), readings);
-        codes.give(head(),
-                   (kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy)) + kind.firstCode);
+        const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
+        codes.give(head(), (group == "*" ? QString() : group) + kind.firstCode);
         checkHead();
         row.copyFrom(head());
     };

@@ -336,7 +336,12 @@ QWidget* departmentList(QWidget* parent) {
         .search = {{"BM", "编码"}, {"MC", "名称"}},
         .groups = [] { return groupsOf("BM_BM", "BM"); },
     };
-    addRecordCommands<DepartmentRecord>(kind, showDepartment);
+    addRecordCommands<DepartmentRecord>(kind, showDepartment,
+                                        {{.field = "BM"},
+                                         {.field = "MC"},
+                                         {.field = "FL", .table = "BM_BM"},
+                                         {.field = "LX"},
+                                         {.field = "DWBH"}});
     return new RecordList(kind, parent);
 }
 
@@ -357,6 +362,8 @@ QWidget* storehouseList(QWidget* parent) {
         .search = {{"BM", "编码"}, {"MC", "名称"}},
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
     };
-    addRecordCommands<StorehouseRecord>(kind, showStorehouse);
+    addRecordCommands<StorehouseRecord>(
+        kind, showStorehouse,
+        {{.field = "BM"}, {.field = "MC"}, {.field = "BMBM", .table = "BM_BM"}, {.field = "CCTJ"}});
     return new RecordList(kind, parent);
 }

@@ -23,7 +23,12 @@ DocumentLayout describe() {
     layout.name = "TFormCG_RKD";
     layout.caption = "采购入库单";
     layout.header = {
-        {{.field = "DWBM", .caption = "供货商：", .name = "DBEdit_DW", .span = 2, .button = "btTS", .nameField = "DWMC"},
+        {{.field = "DWBM",
+          .caption = "供货商：",
+          .name = "DBEdit_DW",
+          .span = 2,
+          .button = "btTS",
+          .nameField = "DWMC"},
          {.field = "RQ", .caption = "日期："},
          {.field = "PJLX",
           .caption = "票据类型：",
@@ -88,7 +93,8 @@ DocumentLayout describe() {
     const bool seesAmounts = !FormDM->HideCost();
     auto* assign = new QPushButton("结算金额分配(&F)");
     assign->setObjectName("btAssignJE");
-    layout.footer = {{{.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}, {.widget = assign}}};
+    layout.footer = {
+        {{.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}, {.widget = assign}}};
     if (seesAmounts)
         layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
                          << FieldBox{.field = "YJS", .caption = "应付：", .readOnly = true};
@@ -239,6 +245,11 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
 }
 
 bool TFormCG_RKD::runCommand(int command) {
+    if (command == 405 && receipt().isAudited()) { // the codes can still be looked up
+        if (const Row line = receipt().lines.current())
+            lineButton(line, "SL");
+        return true;
+    }
     if (command != 406 || !canEdit())
         return DocumentForm::runCommand(command);
     const auto typed =

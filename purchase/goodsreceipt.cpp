@@ -378,6 +378,10 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     if (field == "SCPH") {
         line.set("HWBH",
                  DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
+        // Packs are often scanned before the batch is typed, and found again by it when they are sold.
+        for (int i = 0; i < codes.count(); ++i)
+            if (!line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID"))
+                codes.at(i).set("SCPH", line.text("SCPH"));
     } else if (field == "SCRQ" || field == "YXQZ") {
         CompleteExpiryDates(line, field);
     } else if (sellingPrices.contains(field)) {

@@ -2,6 +2,7 @@
 
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "session/connecting.h"
 
@@ -95,6 +96,7 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     layout->addWidget(buttons_);
     setMinimumWidth(440);
     connect(onServer_, &QRadioButton::toggled, this, showServer);
+    EnterAsTab(this);
 }
 
 void TFormZT_New::make() {

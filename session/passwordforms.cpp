@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "session/banner.h"
 
@@ -87,6 +88,7 @@ TFormChangePass::TFormChangePass(QWidget* parent) : QDialog(parent) {
     layout->addLayout(form);
     layout->addWidget(okAndCancel(this, [this] { change(); }));
     old_->setFocus();
+    EnterAsTab(this);
 }
 
 void TFormChangePass::change() {

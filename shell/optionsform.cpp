@@ -6,6 +6,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "masterdata/accountsform.h"
@@ -352,6 +353,7 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     layout->addLayout(middle);
     layout->addWidget(okAndCancel(this, [this] { save(); }));
     resize(680, 440);
+    EnterAsTab(this);
 }
 
 QString TFormZT_Option::read(const Option& option) {
@@ -408,13 +410,16 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
 }
 
 void TFormZT_Option::save() {
-    for (const Box& box : boxes_)
-        if (const QString refusal = refusalOf(*box.option, valueOf(box.control)); !refusal.isEmpty()) {
-            MsgBox(this, refusal);
-            findChild<QListWidget*>("pages")->setCurrentRow(box.page);
-            box.control->setFocus();
-            return;
-        }
+    for (const Box& box : boxes_) {
+        const QString value = valueOf(box.control);
+        const QString refusal = value == box.stored ? QString() : refusalOf(*box.option, value);
+        if (refusal.isEmpty())
+            continue;
+        MsgBox(this, refusal);
+        findChild<QListWidget*>("pages")->setCurrentRow(box.page);
+        box.control->setFocus();
+        return;
+    }
     // Only what was changed is written: another workstation may have changed the rest.
     if (attempt(this, "保存失败！", [&] {
             FormDM->MainConnection->write([&](Transaction& transaction) {

@@ -24,6 +24,9 @@ PeriodBar::PeriodBar(QWidget* parent)
     layout->addWidget(new QLabel("至"));
     layout->addWidget(to_);
     layout->addWidget(names_);
+    layout->addStretch();
+    for (DateBox* day : {from_, to_})
+        day->setFixedWidth(day->minimumWidth() + 6);
 
     const auto dayChanged = [this](DateBox* box) {
         if (!box->date().isValid()) // a period has both ends

@@ -9,6 +9,7 @@
 
 #include <QLineEdit>
 #include <QTest>
+#include <QTreeWidget>
 
 namespace {
 
@@ -95,6 +96,10 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
 
     PartnerRecord partner;
     EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);
+    DepartmentRecord department;
+    const Dataset departments = import(department, {"MC", "FL"}, {{"分店"}, {"外科", "01"}});
+    EXPECT_EQ(departments.at(0).text("BM") + departments.at(1).text("BM"), "020101");
+    EXPECT_EQ(departments.at(1).integer("CC"), 1);
     StaffRecord employee;
     Dataset staff = import(employee, {"MC"}, {{"李丽"}, {"王芳"}, {"李丽"}});
     EXPECT_EQ(refusalOf([&] { employee.saveAll(staff); }), "已有名称为[李丽]的员工，请加以区别！");
@@ -201,6 +206,11 @@ TEST_F(DrugWindow, ShowsWhatIsSearchedAndWhatTheUserMaySee) {
     EXPECT_EQ(shown(), "1345");
     list->findChild<QCheckBox*>("CheckBox_QY")->click();
     EXPECT_EQ(shown(), "12345");
+    run.execute("update BM_YP set LB = '' where BM = '0101'");
+    press("tbRefresh");
+    auto* tree = list->findChild<QTreeWidget*>();
+    tree->setCurrentItem(tree->topLevelItem(0)->child(tree->topLevelItem(0)->childCount() - 1));
+    EXPECT_EQ(shown(), "1") << "it needs a category";
     list->openGroup("02");
     EXPECT_EQ(shown(), "45");
     list->search("y5");

@@ -193,11 +193,12 @@ TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
     type(receipt, receipt.appendLine(), "YPBM", second);
     ASSERT_EQ(receipt.lines.count(), 2);
     EXPECT_EQ(receipt.codes.count(), 2);
-    EXPECT_THROW(type(receipt, receipt.lines.at(0), "YPBM", "A1"), Failure) << "its codes are of another drug";
+    EXPECT_THROW(type(receipt, receipt.lines.at(0), "YPBM", "A1"), Failure)
+        << "its codes are of another drug";
     for (int i = 0; i < 2; ++i)
         type(receipt, receipt.lines.at(i), "SCPH", "B1");
     ASSERT_EQ(audit(receipt), "");
-    const QString stored = "select count(*) from JG_JGDTB where DJLX = 'RKD' and ZT = 1 and SH = ?";
+    const QString stored = "select count(*) from JG_JGDTB where SCPH = 'B1' and ZT = 1 and SH = ?";
     EXPECT_EQ(run->value(stored, {"T"}).toInt(), 2);
     ASSERT_EQ(unaudit(receipt), "");
     receipt.removeLine(receipt.lines.at(0));

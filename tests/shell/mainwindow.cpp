@@ -84,7 +84,7 @@ TEST_F(MainWindow, WithoutARightNothingOpens) {
 TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     const auto save = [](TFormZT_Option& form) {
         form.show();
-        QTest::keyClick(&form, Qt::Key_Return);
+        confirm(form);
     };
     {
         TFormZT_Option form;

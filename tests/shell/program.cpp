@@ -98,3 +98,7 @@ void type(QWidget& window, const QString& name, const QString& text) {
 void click(QWidget& window, const QString& name) {
     QTest::mouseClick(&find(window, name), Qt::LeftButton);
 }
+
+void confirm(QWidget& dialog) {
+    dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+}

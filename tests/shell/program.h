@@ -62,3 +62,4 @@ template <class Control = QWidget> Control& find(QWidget& window, const QString&
 }
 void type(QWidget& window, const QString& name, const QString& text);
 void click(QWidget& window, const QString& name);
+void confirm(QWidget& dialog); // presses "确定"

@@ -174,10 +174,10 @@ TEST_F(Start, WithoutAnAccountSetTheLoginMakesOne) {
                 }
                 type(form, "Edit_MM1", "first");
                 type(form, "Edit_MM2", "other");
-                QTest::keyClick(&form, Qt::Key_Return);
+                confirm(form);
                 EXPECT_EQ(boxes, QStringList("两次输入的密码不一致，请重新输入！"));
                 type(form, "Edit_MM2", "first");
-                QTest::keyClick(&form, Qt::Key_Return);
+                confirm(form);
             }),
             [] { // the login has taken the new one into its list
                 auto* login = qobject_cast<TFormLogin*>(QApplication::activeModalWidget());

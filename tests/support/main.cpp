@@ -8,7 +8,7 @@ QtMessageHandler standardHandler;
 
 // Windows that are never shown on a screen say so again and again, and bury what matters after a failure.
 void withoutScreenNoise(QtMsgType type, const QMessageLogContext& context, const QString& text) {
-    if (text != u"This plugin does not support propagateSizeHints()")
+    if (!text.startsWith(u"This plugin does not support "))
         standardHandler(type, context, text);
 }
 
