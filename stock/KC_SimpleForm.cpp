@@ -118,10 +118,10 @@ void SimpleStockForm::lineButton(const Row& line, const QString& field) {
                                                        .storehouse = stock().head().text("CKBM"),
                                                        .documentKind = stock().is.code})
                              : ChooseDrugs(this));
-        return;
-    }
-    stock().requireDrug(line);
-    if (field == "SCPH" && line.text("CB") == "A") {
+    } else if (field == "SCPH") {
+        stock().requireDrug(line);
+        if (line.text("CB") != "A")
+            return;
         WindowAsker asker(this);
         if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
                                            line.text("YPBM"), stock().is.code))

@@ -364,7 +364,7 @@ QList<StockMove> SimpleStockDocument::stockMoves() const {
         if (!is.isLoan()) {
             move.onHand = direction * quantity;
             move.value = direction * line.number("JE");
-        } else if ((header.text("LX") == "0") != is.leavesStock) {
+        } else if ((header.integer("LX") == 0) != is.leavesStock) {
             // Borrowed goods arrive or go back.
             move.borrowed = direction * quantity;
         } else {

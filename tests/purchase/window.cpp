@@ -1,45 +1,18 @@
 #include "core/ui/datagrid.h"
-#include "core/ui/messages.h"
 #include "purchase/CG_RKDForm.h"
-#include "tests/support/documents/documenttest.h"
+#include "tests/support/documents/windowtest.h"
 
 #include <QLineEdit>
-#include <QTest>
 
 namespace {
 
-// The window as a user without a mouse has it: keys go to whatever has the focus.
-struct ReceiptWindow : DocumentTest {
+struct ReceiptWindow : DocumentWindowTest {
     void SetUp() override {
-        DocumentTest::SetUp();
-        if (IsSkipped())
-            return;
-        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
-            said << text;
-            return QMessageBox::No;
-        };
-        form = new TFormCG_RKD;
-        form->show();
-        QApplication::setActiveWindow(form);
-        QCoreApplication::processEvents();
+        DocumentWindowTest::SetUp();
+        if (!IsSkipped())
+            show(form = new TFormCG_RKD);
     }
-    void TearDown() override {
-        delete form;
-        messageBoxHook = nullptr;
-    }
-
-    static void press(Qt::Key key, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
-        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
-        QCoreApplication::processEvents();
-    }
-    static void enter(const QString& text) {
-        QTest::keyClicks(QApplication::focusWidget(), text);
-        press(Qt::Key_Return);
-    }
-    QString lastSaid() { return said.isEmpty() ? QString() : said.takeLast(); }
-
     TFormCG_RKD* form = nullptr;
-    QStringList said;
 };
 INSTANTIATE_ON_BOTH(ReceiptWindow);
 

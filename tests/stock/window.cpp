@@ -1,0 +1,49 @@
+#include "core/ui/datagrid.h"
+#include "masterdata/dialogs.h"
+#include "stock/KC_SimpleForm.h"
+#include "tests/support/documents/windowtest.h"
+
+namespace {
+
+struct StockWindow : DocumentWindowTest {};
+INSTANTIATE_ON_BOTH(StockWindow);
+
+TEST_P(StockWindow, ALoanIsEnteredWithTheKeyboardAlone) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) values "
+                 "('01', '0101', 'A1', 'B1', 4, 4, 10, 2.5, 730, '2030-01-01'), "
+                 "('01', '0101', 'A1', 'B2', 9, 9, 27, 3, 730, '2031-01-01')");
+    auto* form = new SimpleStockForm(otherOutKind, "TFormKC_OCD", "其它出库单");
+    show(form);
+    Document& loan = form->document();
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("AMXL");
+    EXPECT_EQ(lastSaid(), "请先填写[部门]！");
+
+    form->findChild<QWidget*>("DBEdit_DW")->setFocus();
+    enter("HKYY");
+    EXPECT_EQ(loan.head().text("CKBM"), "0101");
+    press(Qt::Key_Right);
+    EXPECT_EQ(loan.head().text("LX"), "1") << "borrowed goods go back";
+    press(Qt::Key_E, Qt::ControlModifier);
+    enter("AMXL");
+    press(Qt::Key_Return);
+    enter("6");
+    EXPECT_EQ(form->findChild<DataGrid*>()->footerText("JE"), "16.00")
+        << "four of the first batch, two of the next";
+    dialogHook = [](QDialog& picker) { answerPicker(picker, {"B2"}); };
+    press(Qt::Key_F4);
+    dialogHook = nullptr;
+    QApplication::setActiveWindow(form); // what a window manager does after a dialog
+    EXPECT_EQ(loan.lines.at(0).text("SCPH"), "B2");
+    EXPECT_EQ(loan.lines.at(0).number("JE"), 12);
+
+    press(Qt::Key_F9);
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 3);
+    EXPECT_EQ(stock("A1", "B2").number("JRSL"), -6);
+    press(Qt::Key_F9, Qt::ShiftModifier);
+    EXPECT_EQ(lastSaid(), "取消审核成功！");
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 9);
+}
+
+} // namespace
