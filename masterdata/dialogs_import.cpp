@@ -10,7 +10,9 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QEvent>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>

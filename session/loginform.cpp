@@ -16,6 +16,7 @@
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QShowEvent>
 #include <QTimer>
 
 TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent) {

@@ -7,10 +7,13 @@
 #include "session/banner.h"
 #include "session/loginform.h"
 
+#include <QEvent>
+#include <QKeyEvent>
 #include <QLockFile>
 #include <QRandomGenerator>
 #include <QStandardPaths>
 #include <QTemporaryFile>
+#include <QTimer>
 
 #include <cstdio>
 

@@ -1,10 +1,22 @@
 #pragma once
-// What nearly every file includes; changing it rebuilds everything.
-#include <QtCore>
-#include <QtGui>
-#include <QtSql>
-#include <QtWidgets>
+// What many files include. All of Qt here would double the time of each compilation.
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QDateTime>
+#include <QDialog>
+#include <QDir>
+#include <QHash>
+#include <QLabel>
+#include <QLineEdit>
+#include <QList>
+#include <QPushButton>
+#include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QSqlDatabase>
+#include <QString>
+#include <QVariant>
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <optional>

@@ -1,6 +1,7 @@
 #include "core/data/failure.h"
 #include "core/excel/cells.h"
 
+#include <QStringDecoder>
 #include <QtEndian>
 
 #include <bit>

@@ -2,6 +2,7 @@
 #include "core/excel/cells.h"
 #include "core/excel/ziparchive.h"
 
+#include <QBuffer>
 #include <QXmlStreamReader>
 
 namespace {

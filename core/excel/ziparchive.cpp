@@ -2,6 +2,8 @@
 
 #include "core/data/failure.h"
 
+#include <QStringDecoder>
+
 #include <filesystem>
 
 ZipArchive::ZipArchive(const QString& path) : file_(unzOpen64(QFile::encodeName(path).constData())) {

@@ -2,8 +2,11 @@
 
 #include "core/data/failure.h"
 
+#include <QEventLoop>
 #include <QNetworkAccessManager>
 #include <QNetworkReply>
+#include <QThread>
+#include <QTimer>
 
 namespace {
 

@@ -2,6 +2,8 @@
 
 #include "core/data/failure.h"
 
+#include <QPainter>
+
 #include <zint.h>
 
 #include <memory>

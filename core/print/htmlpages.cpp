@@ -5,6 +5,10 @@
 #include "core/print/mustache.h"
 #include "core/print/pages.h"
 
+#include <QAbstractTextDocumentLayout>
+#include <QPainter>
+#include <QTextBlock>
+
 namespace {
 
 constexpr double unitsPerMm = 96 / 25.4;

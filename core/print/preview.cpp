@@ -5,6 +5,7 @@
 #include <QAction>
 #include <QDialog>
 #include <QFileDialog>
+#include <QGuiApplication>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPainter>

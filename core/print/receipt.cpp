@@ -5,6 +5,7 @@
 #include "core/print/formats.h"
 #include "core/print/pages.h"
 
+#include <QPainter>
 #include <QStringEncoder>
 
 namespace {

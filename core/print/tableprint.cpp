@@ -3,6 +3,7 @@
 #include "core/print/preview.h"
 #include "core/rules/context.h"
 
+#include <QPainter>
 #include <QTextLayout>
 
 #include <numeric>

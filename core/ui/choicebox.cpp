@@ -1,5 +1,6 @@
 #include "core/ui/choicebox.h"
 
+#include <QAbstractItemView>
 #include <QBoxLayout>
 #include <QKeyEvent>
 #include <QRadioButton>

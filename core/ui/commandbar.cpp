@@ -4,6 +4,9 @@
 #include "core/ui/messages.h"
 
 #include <QAction>
+#include <QApplication>
+#include <QEvent>
+#include <QKeyEvent>
 #include <QMdiSubWindow>
 #include <QToolButton>
 

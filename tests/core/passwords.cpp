@@ -1,5 +1,7 @@
 #include "core/rules/passwords.h"
 
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
 TEST(Passwords, AreKnownOnlyByTheirHash) {

@@ -7,7 +7,10 @@
 #include <QAbstractItemView>
 #include <QCalendarWidget>
 #include <QComboBox>
+#include <QDialogButtonBox>
+#include <QSpinBox>
 #include <QTest>
+#include <QWidget>
 
 namespace {
 

@@ -2,6 +2,9 @@
 #include "core/ui/messages.h"
 #include "tests/support/run.h"
 
+#include <QApplication>
+#include <QCoreApplication>
+
 // A running program whose message boxes answer themselves and are remembered.
 struct UiProgram : testing::Test {
     UiProgram() {

@@ -2,6 +2,10 @@
 #include "core/device/port.h"
 #include "core/device/printer.h"
 
+#include <QElapsedTimer>
+#include <QTemporaryDir>
+#include <QThread>
+
 #include <gtest/gtest.h>
 
 #include <atomic>

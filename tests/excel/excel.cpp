@@ -4,6 +4,8 @@
 #include "core/excel/ziparchive.h"
 #include "tests/excel/files.h"
 
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 #include <minizip/zip.h>
 

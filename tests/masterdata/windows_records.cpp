@@ -8,7 +8,9 @@
 #include "tests/masterdata/windows_refusal.h"
 
 #include <QLineEdit>
+#include <QSpinBox>
 #include <QTest>
+#include <QToolButton>
 #include <QTreeWidget>
 
 namespace {

@@ -5,8 +5,10 @@
 #include "tests/print/painted.h"
 #include "tests/support/run.h"
 
+#include <QApplication>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTimer>
 #include <QTreeWidget>
 
 namespace {

@@ -3,6 +3,11 @@
 #include "core/rules/login.h"
 #include "shell/areas.h"
 
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QTimer>
+#include <QWidget>
+
 namespace {
 
 QString preparedFolder() {

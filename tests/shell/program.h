@@ -6,6 +6,7 @@
 #include "session/program.h"
 
 #include <QTest>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 // A data folder with one account set, as both programs find it when they start. "admin" and the cashier "li"

@@ -5,8 +5,12 @@
 #include "shell/mainform.h"
 #include "tests/shell/program.h"
 
+#include <QComboBox>
 #include <QLockFile>
+#include <QRadioButton>
+#include <QSpinBox>
 #include <QTcpServer>
+#include <QTimer>
 
 namespace {
 

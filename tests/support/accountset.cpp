@@ -2,7 +2,9 @@
 
 #include "core/data/catalogue.h"
 
+#include <QCoreApplication>
 #include <QLockFile>
+#include <QTemporaryDir>
 
 namespace {
 

@@ -1,6 +1,8 @@
 #pragma once
 #include "core/data/database.h"
 
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
 // So that a failed comparison of texts can be read.

@@ -1,5 +1,7 @@
 #include "tests/support/worker.h"
 
+#include <QApplication>
+
 #include <gtest/gtest.h>
 
 namespace {

@@ -2,6 +2,8 @@
 #include "core/rules/context.h"
 #include "tests/support/accountset.h"
 
+#include <QTemporaryDir>
+
 // The context of a run on an account set of its own, with the administrator logged in.
 class TestRun {
 public:

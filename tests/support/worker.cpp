@@ -1,5 +1,6 @@
 #include "tests/support/worker.h"
 
+#include <QCoreApplication>
 #include <QProcess>
 
 #include <cstdio>
