@@ -265,8 +265,8 @@ void DataGrid::updateTotals() {
         if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
-            column.total = FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0,
-                                        sumOf(column));
+            column.total =
+                FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0, sumOf(column));
     }
 }
 
