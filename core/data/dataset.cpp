@@ -476,17 +476,6 @@ void Dataset::acceptChanges() {
         state = state == New ? quint8(Stored) : state == Deleted ? quint8(Gone) : state;
 }
 
-void Dataset::discardChanges() {
-    for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
-        for (auto cell = row->cbegin(); cell != row->cend(); ++cell)
-            store(row.key(), cell.key(), cell.value());
-    data_.old.clear();
-    for (quint8& state : data_.states)
-        state = state == New ? quint8(Gone) : state == Deleted ? quint8(Stored) : state;
-    rebuildOrder();
-    notifyReset();
-}
-
 void Dataset::restore(const Dataset& saved) {
     data_ = saved.data_;
     current_ = saved.current_;

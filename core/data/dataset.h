@@ -126,7 +126,6 @@ public:
     // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody
     // else changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
     void apply(Transaction& transaction);
-    void discardChanges();
     // Takes the present values for those of the database.
     void acceptChanges();
 

@@ -213,13 +213,6 @@ void DataGrid::setReadOnly(bool readOnly) {
     viewport()->update();
 }
 
-void DataGrid::setColumnsReadOnly(const QStringList& fields, bool readOnly) {
-    for (const QString& field : fields)
-        if (const int column = indexOf(field); column >= 0)
-            columns_[column].is.editable = !readOnly;
-    viewport()->update();
-}
-
 void DataGrid::setSortable(bool sortable) {
     sortable_ = sortable;
 }
@@ -481,13 +474,6 @@ bool DataGrid::step(int direction) {
     return true;
 }
 
-bool DataGrid::moveToNextCell() {
-    return step(1);
-}
-bool DataGrid::moveToPreviousCell() {
-    return step(-1);
-}
-
 void DataGrid::select(int position, Qt::KeyboardModifiers modifiers) {
     if (!multiSelect_)
         return;
@@ -666,7 +652,7 @@ void DataGrid::enter() {
     if (!anyEditable()) {
         if (activated && row)
             attempt(this, {}, [&] { activated(row, currentField()); });
-    } else if (!moveToNextCell() && pastEnd) {
+    } else if (!step(1) && pastEnd) {
         attempt(this, {}, pastEnd);
     }
 }

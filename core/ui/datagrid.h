@@ -65,7 +65,6 @@ public:
     // --- behaviour
     void setReadOnly(bool readOnly); // the whole grid; titles are black then
     bool isReadOnly() const { return readOnly_; }
-    void setColumnsReadOnly(const QStringList& fields, bool readOnly);
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
     void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
     QList<Row> selectedRows();             // the current row when none is selected
@@ -80,9 +79,7 @@ public:
     // --- the current cell
     QString currentField() const;
     void focusCell(const QString& field); // in the current row, with the keyboard focus
-    bool moveToNextCell();                // the next editable one; false behind the last
-    bool moveToPreviousCell();
-    void edit();        // opens the current cell
+    void edit();                          // opens the current cell
     bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
     void pressButton(); // of the current cell; what is being typed there gives way to what is picked
 
@@ -148,7 +145,7 @@ private:
     void showCell();
     bool canEdit(int column) const;
     bool anyEditable() const;
-    bool step(int direction);
+    bool step(int direction);            // to the next editable cell, or back; false behind the last
     void goTo(int position, int column); // by the user
     void select(int position, Qt::KeyboardModifiers modifiers);
 

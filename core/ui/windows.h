@@ -19,7 +19,6 @@ struct WindowEntry {
     // For windows of documents: texts by which documents are asked for, as "RKD_ZB,采购入库单". The created
     // widget must then be a DocumentHolder.
     QString documents;
-    bool separatorBefore = false;
 
     QString icon;      // name in the icon theme
     QString toolbar;   // caption of its button in the toolbar; empty: it has none
