@@ -1,6 +1,7 @@
 #include "masterdata/drugpictures.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/messages.h"
@@ -90,7 +91,7 @@ public:
 
 private:
     QString stockOf(const QString& department) const {
-        if (department.isEmpty() || LacksRight(nullptr, "POS_SEE_KCSL"))
+        if (department.isEmpty() || !hasOtherRight("POS_SEE_KCSL"))
             return {};
         const double quantity =
             FormDM->MainConnection
