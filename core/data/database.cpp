@@ -204,7 +204,6 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
         if (!known)
             known = catalogue.usual(record.fieldName(i));
         Column column = known ? *known : Column{record.fieldName(i)};
-        column.defaultValue = known ? column.defaultValue : QString();
         undecided[i] = !known;
         if (!known && engine_ == Engine::Postgres) {
             column.type = typeOf(QVariant(record.field(i).metaType()));

@@ -12,6 +12,7 @@
 class Database;
 class Dataset;
 class Transaction;
+struct TableInfo;
 
 // One row of a dataset, for reading. Stays on its row when the dataset is sorted, filtered or gets other
 // rows.
@@ -161,6 +162,10 @@ private:
     void setValue(int row, int column, const QVariant& value);
     void appendDefaults(Cells& cells, const Column& column);
     void rebuildOrder();
+    QString conditionOf(int row, const TableInfo& table, QVariantList& values) const;
+    void writeDeletions(Database& database, const TableInfo& table) const;
+    void writeChanges(Database& database, const TableInfo& table) const;
+    bool writeNewRows(Database& database, const TableInfo& table); // true when rows got their identity
     void restore(const Dataset& saved);
     void notifyReset();
 
