@@ -58,8 +58,8 @@ public:
     std::function<void(Row row, const QString& field)> activated; // double click; Enter in a read-only grid
     std::function<void()> moved;                                  // the user went to another row
     std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
-    std::function<QColor(const RowView& row, const QString& field)>
-        cellColour; // an invalid colour: the usual
+    // An invalid colour stands for the usual one.
+    std::function<QColor(const RowView& row, const QString& field)> cellColour;
     std::function<QColor(const RowView& row, const QString& field)> textColour;
 
     // --- behaviour
@@ -127,6 +127,7 @@ private:
     void datasetDestroyed() override;
 
     void resolveColumns();
+    int usualWidth(const Shown& column) const;
     void layOut();
     void countRows();
     void updateTotals();
@@ -136,7 +137,8 @@ private:
     int xOf(int column) const; // in the viewport
     int frozenWidth() const;
     int columnAt(int x) const;
-    int rowAt(int y) const; // position, -1 outside of rows
+    int borderAt(const QPoint& at) const; // the column whose right border is there, in the titles; else -1
+    int rowAt(int y) const;               // position, -1 outside of rows
     int visibleRows() const;
     int bodyTop() const { return titleHeight_; }
     int bodyBottom() const;
@@ -145,13 +147,16 @@ private:
     void showCell();
     bool canEdit(int column) const;
     bool anyEditable() const;
-    bool step(int direction);            // to the next editable cell, or back; false behind the last
-    void goTo(int position, int column); // by the user
+    bool navigate(const QKeyEvent& event); // false for a key that doesn't go to another cell
+    bool step(int direction);              // to the next editable cell, or back; false behind the last
+    void goTo(int position, int column);   // by the user
     void select(int position, Qt::KeyboardModifiers modifiers);
 
     void offerLayoutEditor(const QPoint& at);
 
     void openEditor(const QString* text = nullptr);
+    QWidget* listEditor(const Shown& column, const QString* text);
+    QWidget* textEditor(const Shown& column, const QString* text);
     void placeEditor();
     QString editorText() const;
     void closeEditor();
