@@ -100,7 +100,7 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
         auto* created = new QPushButton(text);
         created->setObjectName(name);
         created->setAutoDefault(false);
-        connect(created, &QPushButton::clicked, this, [this, action] { attempt(action); });
+        connect(created, &QPushButton::clicked, this, [this, action] { attemptIn(this, action); });
         return created;
     };
     buttons->addWidget(button("btNew", QStringLiteral("新建(&N)"), [this] { add(defaultText(current())); }),
@@ -149,20 +149,12 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
 
     connect(list_, &QListWidget::currentTextChanged, this, [this](const QString& name) {
         if (name != opened_ && !name.isEmpty())
-            attempt([&] { open(name); });
+            attemptIn(this, [&] { open(name); });
     });
     connect(text_, &QPlainTextEdit::textChanged, delay_, qOverload<>(&QTimer::start));
     connect(rows_, &QSpinBox::valueChanged, delay_, qOverload<>(&QTimer::start));
     connect(delay_, &QTimer::timeout, this, &TFormPrintFormat_ALL::showResult);
     connect(fields_, &QTreeWidget::itemActivated, this, &TFormPrintFormat_ALL::insertField);
-}
-
-void TFormPrintFormat_ALL::attempt(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const Failure& failure) {
-        QMessageBox::warning(this, QStringLiteral("提示："), failure.text());
-    }
 }
 
 // A report has no page of its own until one is designed: it begins with the columns that the window shows.

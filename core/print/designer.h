@@ -39,7 +39,6 @@ private:
     void remove();
     void restoreDefault();
     QString askName(const QString& caption, const QString& preset);
-    void attempt(const std::function<void()>& action);
 
     PrintFormats formats_;
     const Report& report_;
