@@ -1,6 +1,7 @@
 #include "pos/setupposcsform.h"
 
 #include "core/device/cashdrawer.h"
+#include "core/device/choices.h"
 #include "core/rules/context.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
@@ -24,7 +25,9 @@ constexpr Switch switches[] = {
     {"CheckBox5", "营业员必选", "BX", false},
 };
 
-const QStringList ports = {"COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "COM7", "COM8"};
+QList<Choice> offered(const char* texts) {
+    return choicesOf(QString(texts).split('|'));
+}
 
 struct Group {
     Group(const QString& caption, int boxWidth)
@@ -69,29 +72,24 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
         FormDM->InterfaceType);
 
     const Group drawer("钱箱配置", 285);
-    add(drawer, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS",
-        choicesOf({"LPT1", "LPT2", "LPT3", "COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "USB1", "USB2",
-                   "USB3", "指令", "驱动"}),
-        FormDM->QXFS);
-    add(drawer, "波特率：", "ComboBox_QX_BTL", "QXBTL", choicesOf({"1800", "4800", "9600", "19200"}),
-        FormDM->QXBTL);
-    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR",
-        choicesOf(QString(cashDrawerKicks).split('|')), FormDM->QXSTR);
+    add(drawer, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS", offered(cashDrawerPorts), FormDM->QXFS);
+    add(drawer, "波特率：", "ComboBox_QX_BTL", "QXBTL", offered(cashDrawerRates), FormDM->QXBTL);
+    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR", offered(cashDrawerKicks), FormDM->QXSTR);
     auto* test = new QPushButton("测试钱箱");
     test->setObjectName("BitBtn_Test");
     test->setAutoDefault(false);
     drawer.form->addRow({}, test);
 
     const Group display("顾显配置", 150);
-    add(display, "型号：", "ComboBox_GX_XH", "GXType",
-        choicesOf({"HK-VC110", "VT-LED8CV", "DIY PD-LED8", "LANPOS IC-851"}), FormDM->CustomerDisplayType);
-    add(display, "端口：", "ComboBox_GX_DK", "GXPort", choicesOf(ports), FormDM->CustomerDisplayPort);
+    add(display, "型号：", "ComboBox_GX_XH", "GXType", offered(customerDisplays),
+        FormDM->CustomerDisplayType);
+    add(display, "端口：", "ComboBox_GX_DK", "GXPort", offered(customerDisplayPorts),
+        FormDM->CustomerDisplayPort);
 
     const Group reader("磁卡.IC卡读写器配置", 150);
-    add(reader, "型号：", "ComboBox_Card_XH", "CardType",
-        choicesOf({"HCE300", "YLE300", "YLE4442", "JBC2900", "DKQ-116D", "DKQ-A16D", "URF-R330", "SURE_7AS"}),
+    add(reader, "型号：", "ComboBox_Card_XH", "CardType", offered(cardReaders),
         ini.text("Public", "CardType"));
-    add(reader, "端口：", "ComboBox_Card_DK", "CardPort", choicesOf(ports + QStringList("USB")),
+    add(reader, "端口：", "ComboBox_Card_DK", "CardPort", offered(cardReaderPorts),
         ini.text("Public", "CardPort"));
 
     auto* personal = new QGroupBox("个性配置");
