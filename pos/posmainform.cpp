@@ -3,7 +3,6 @@
 #include "core/rules/context.h"
 #include "core/rules/lunar.h"
 #include "core/rules/rights.h"
-#include "core/rules/texts.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
@@ -146,7 +145,7 @@ void TFormPosMain::RefreshInfo() {
         panel->setToolTip(text);
     }
 
-    const int days = TextToInt(FormDM->DefaultIni.text("Public", "Birthdy_Alert_Days", "0"), 0);
+    const int days = FormDM->DefaultIni.integer("Public", "Birthdy_Alert_Days", 0);
     const QDate day = FormDM->BusinessDate.addDays(days);
     // Members give their birthday in either calendar.
     QString lunar = SolarToLunarDate(day).right(4);

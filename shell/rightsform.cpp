@@ -2,6 +2,7 @@
 
 #include "core/data/failure.h"
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/login.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -22,44 +23,45 @@ constexpr int keyRole = Qt::UserRole;
 constexpr const char* columns[] = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
 
 struct DocumentRight {
-    const char *key, *title;
+    const char* key;
+    const char* title = nullptr; // without one: that of the kind of document
 };
 constexpr DocumentRight documentRights[] = {
-    {"DHD", "采购订货单"},
-    {"SHD", "采购收货单"},
-    {"YSD", "采购验收单"},
-    {"RKD", "采购入库单"},
-    {"THD", "采购退货单"},
-    {"DBD", "调拨单"},
-    {"TZD", "库存成本差额调整单"},
-    {"BSD", "报损单"},
-    {"BYD", "报溢单"},
-    {"ORD", "其它入库单"},
-    {"OCD", "其它出库单"},
-    {"PDD", "盘点单"},
-    {"CLD", "拆零单"},
-    {"ASS", "组装单"},
-    {"TJD", "调价单"},
-    {"CXD", "促销单"},
-    {"QCKCD", "期初库存单"},
-    {"QCWLD", "期初往来余额单"},
-    {"QCKMD", "期初会计科目余额单"},
-    {"XDD", "销售订货单"},
+    {"DHD"},
+    {"SHD"},
+    {"YSD"},
+    {"RKD"},
+    {"THD"},
+    {"DBD"},
+    {"TZD"},
+    {"BSD"},
+    {"BYD"},
+    {"ORD"},
+    {"OCD"},
+    {"PDD"},
+    {"CLD"},
+    {"ASS"},
+    {"TJD"},
+    {"CXD"},
+    {"QCKCD"},
+    {"QCWLD"},
+    {"QCKMD"},
+    {"XDD"},
     {"XSD", "销售出库单(含前台销售)"},
     {"XTD", "销售退货单(含前台退货)"},
-    {"BHD", "销售补货单"},
-    {"SKD", "收款单"},
-    {"FKD", "付款单"},
-    {"ZZD", "取现、存款、转帐单"},
-    {"SRD", "收入单"},
-    {"ZCD", "支出单"},
-    {"HXD", "核销单"},
-    {"FSD", "待摊费用发生单"},
-    {"TXD", "待摊费用摊销单"},
-    {"CZD", "充值单"},
-    {"DFD", "兑现积分单"},
-    {"JBD", "交(接)班单"},
-    {"JZPZ", "记帐凭证"},
+    {"BHD"},
+    {"SKD"},
+    {"FKD"},
+    {"ZZD"},
+    {"SRD"},
+    {"ZCD"},
+    {"HXD"},
+    {"FSD"},
+    {"TXD"},
+    {"CZD"},
+    {"DFD"},
+    {"JBD"},
+    {"JZPZ"},
     {"SYQYSPB", "首营企业审批表"},
     {"SYPZSPB", "首营品种审批表"},
     {"GHFZZSPB", "购货方资质审批表"},
@@ -161,7 +163,8 @@ QTreeWidget* documentTree() {
     tree->setAlternatingRowColors(true);
     tree->setSelectionBehavior(QAbstractItemView::SelectItems); // the arrow keys reach every right
     for (const DocumentRight& document : documentRights) {
-        auto* item = new QTreeWidgetItem(tree, {document.title});
+        const QString title = document.title ? document.title : documentKind(document.key).title;
+        auto* item = new QTreeWidgetItem(tree, {title});
         for (int action = 1; action <= actions.size(); ++action) {
             item->setData(action, keyRole, document.key + QString::number(action));
             item->setCheckState(action, Qt::Unchecked);

@@ -36,6 +36,9 @@ public:
     virtual void pressUnaudit() = 0;
 };
 
+// A menu's caption as other places show it: "权限设置(&Q)" is "权限设置".
+QString plainCaption(QString caption);
+
 void registerWindow(WindowEntry entry);
 const QList<WindowEntry>& windowEntries();
 const WindowEntry* windowEntry(const QString& key);
