@@ -78,6 +78,7 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     auto* test = new QPushButton("测试钱箱");
     test->setObjectName("BitBtn_Test");
     test->setAutoDefault(false);
+    connect(test, &QPushButton::clicked, this, &TFormSetupPosCS::testDrawer);
     drawer.form->addRow({}, test);
 
     const Group display("顾显配置", 150);
@@ -92,28 +93,6 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     add(reader, "端口：", "ComboBox_Card_DK", "CardPort", offered(cardReaderPorts),
         ini.text("Public", "CardPort"));
 
-    auto* personal = new QGroupBox("个性配置");
-    auto* checks = new QVBoxLayout(personal);
-    for (const Switch& wanted : switches) {
-        auto* check = new QCheckBox(wanted.caption);
-        check->setObjectName(wanted.name);
-        check->setChecked(ini.flag("POS", wanted.key, wanted.preset));
-        checks->addWidget(check);
-        switches_ << check;
-    }
-    checks->addStretch();
-
-    auto* save = new QPushButton("保存[&O]");
-    save->setObjectName("BitBtn1");
-    save->setAutoDefault(false);
-    auto* exit = new QPushButton("退出[&E]");
-    exit->setObjectName("BitBtn2");
-    exit->setAutoDefault(false);
-    auto* buttons = new QHBoxLayout;
-    buttons->addStretch();
-    buttons->addWidget(save);
-    buttons->addWidget(exit);
-
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(12, 12, 12, 12);
     layout->setSpacing(10);
@@ -121,13 +100,40 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     layout->addWidget(drawer.frame, 1, 0);
     layout->addWidget(display.frame, 0, 1);
     layout->addWidget(reader.frame, 1, 1);
-    layout->addWidget(personal, 0, 2, 2, 1);
-    layout->addLayout(buttons, 2, 0, 1, 3);
+    layout->addWidget(makeSwitches(), 0, 2, 2, 1);
+    layout->addLayout(makeButtons(), 2, 0, 1, 3);
     layout->setSizeConstraint(QLayout::SetFixedSize);
-    connect(save, &QPushButton::clicked, this, &TFormSetupPosCS::save);
-    connect(exit, &QPushButton::clicked, this, &TFormSetupPosCS::reject);
-    connect(test, &QPushButton::clicked, this, &TFormSetupPosCS::testDrawer);
     EnterAsTab(this);
+}
+
+QWidget* TFormSetupPosCS::makeSwitches() {
+    auto* group = new QGroupBox("个性配置");
+    auto* checks = new QVBoxLayout(group);
+    for (const Switch& wanted : switches) {
+        auto* check = new QCheckBox(wanted.caption);
+        check->setObjectName(wanted.name);
+        check->setChecked(FormDM->DefaultIni.flag("POS", wanted.key, wanted.preset));
+        checks->addWidget(check);
+        switches_ << check;
+    }
+    checks->addStretch();
+    return group;
+}
+
+QLayout* TFormSetupPosCS::makeButtons() {
+    auto* save = new QPushButton("保存[&O]");
+    save->setObjectName("BitBtn1");
+    save->setAutoDefault(false);
+    connect(save, &QPushButton::clicked, this, &TFormSetupPosCS::save);
+    auto* exit = new QPushButton("退出[&E]");
+    exit->setObjectName("BitBtn2");
+    exit->setAutoDefault(false);
+    connect(exit, &QPushButton::clicked, this, &TFormSetupPosCS::reject);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(save);
+    buttons->addWidget(exit);
+    return buttons;
 }
 
 void TFormSetupPosCS::save() {
