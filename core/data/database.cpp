@@ -10,6 +10,7 @@
 #include <QTimeZone>
 
 #include <atomic>
+#include <cmath>
 
 namespace {
 
@@ -86,6 +87,10 @@ FieldType typeOf(const QVariant& value) {
     default:
         return FieldType::Text;
     }
+}
+
+bool isFraction(const QVariant& value) {
+    return value.typeId() == QMetaType::Double && value.toDouble() != std::trunc(value.toDouble());
 }
 
 } // namespace
@@ -227,6 +232,9 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
                     result.appendDefaults(data.cells[i], data.columns[i]);
                 undecided[i] = false;
             }
+            // Computed columns may begin with a whole number, such as the 0 of an empty sum.
+            if (data.columns[i].type == FieldType::Int && isFraction(value))
+                data.columns[i].type = FieldType::Decimal;
             result.appendDefaults(data.cells[i], Column{{}, data.columns[i].type});
             if (value.isNull())
                 continue;

@@ -747,8 +747,8 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
 bool DataGrid::navigate(const QKeyEvent& event) {
     const int position = currentPosition();
     const bool control = event.modifiers() & Qt::ControlModifier;
-    const auto neighbour = [&](int direction) {
-        for (int i = column_ + direction; i >= 0 && i < columns_.size(); i += direction)
+    const auto neighbour = [&](int from, int direction) {
+        for (int i = from + direction; i >= 0 && i < columns_.size(); i += direction)
             if (!columns_[i].hidden)
                 return i;
         return column_;
@@ -768,22 +768,22 @@ bool DataGrid::navigate(const QKeyEvent& event) {
         to += visibleRows();
         break;
     case Qt::Key_Left:
-        column = neighbour(-1);
+        column = neighbour(column_, -1);
         break;
     case Qt::Key_Right:
-        column = neighbour(1);
+        column = neighbour(column_, 1);
         break;
     case Qt::Key_Home:
         if (control)
             to = 0;
         else
-            column = 0;
+            column = neighbour(-1, 1);
         break;
     case Qt::Key_End:
         if (control)
             to = INT_MAX; // the last one there is
         else
-            column = int(columns_.size()) - 1;
+            column = neighbour(int(columns_.size()), -1);
         break;
     default:
         return false;
