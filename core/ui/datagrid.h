@@ -165,6 +165,7 @@ private:
     void enter();
 
     void paintTitles(QPainter& painter, bool frozen);
+    void paintGroupTitle(QPainter& painter, int column, int first, int behind);
     void paintRows(QPainter& painter, bool frozen, int current);
     void paintFooter(QPainter& painter, bool frozen);
     void paintCell(QPainter& painter, const QRect& rect, const RowView& row, const Shown& column,
