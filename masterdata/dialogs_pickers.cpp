@@ -2,6 +2,7 @@
 #include "core/rules/lines.h"
 #include "core/rules/periods.h"
 #include "core/rules/rights.h"
+#include "core/ui/messages.h"
 #include "masterdata/lists.h"
 #include "masterdata/patterns.h"
 #include "masterdata/picker.h"
@@ -86,7 +87,7 @@ Condition drugCondition(const PickerSearch& search) {
         {"编码", "BM"},   {"条码", "TM"},       {"名称", "MC"},       {"简拼", "JP"},      {"规格", "GG"},
         {"剂型", "JXMC"}, {"通用名称", "TYMC"}, {"生产厂家", "SCCJ"}, {"货位编号", "HWBH"}};
     Condition where{"QY_FLAG = 'T'", {}};
-    if (!hasOtherRight("SEE_ALL_YP"))
+    if (LacksRight(nullptr, "SEE_ALL_YP"))
         where.sql += " and BJ <> '*'";
     if (!search.category.isEmpty()) {
         where.sql += " and LB like ? escape '!'";
@@ -219,9 +220,9 @@ static const QList<GridColumn> partnerColumns = {{.field = "BM", .width = 90},
                                                  {.field = "SJ", .width = 100}};
 
 std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind) {
-    const bool suppliers = kind == "GHS" && hasOtherRight("SEE_GHS");
+    const bool suppliers = kind == "GHS" && !LacksRight(nullptr, "SEE_GHS");
     QString which = suppliers ? "DWLX = 1" : "DWLX > 1";
-    if (!suppliers && !hasOtherRight("HY_SEE"))
+    if (!suppliers && LacksRight(nullptr, "HY_SEE"))
         which += " and DWLX <> 3";
     PickerList list{.name = "TFormChoiceWldw",
                     .caption = "<<往来单位>>选择",
@@ -250,7 +251,7 @@ RowView PickPartnerFromResults(QWidget* owner, const Dataset& found) {
         return found.at(0); // whatever he may see: he named it
     PickerList list{
         .name = "TFormShowWLDW", .caption = "<<往来单位>>选择", .columns = partnerColumns, .all = found};
-    const bool members = hasOtherRight("HY_SEE"), suppliers = hasOtherRight("SEE_GHS");
+    const bool members = !LacksRight(nullptr, "HY_SEE"), suppliers = !LacksRight(nullptr, "SEE_GHS");
     for (int i = list.all.count() - 1; i >= 0; --i) {
         const int kind = list.all.at(i).integer("DWLX");
         if ((kind == 3 && !members) || (kind == 1 && !suppliers))

@@ -147,7 +147,7 @@ Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOn
     QStringList tests;
     if (!found.sql.isEmpty())
         tests << "(" + found.sql + ")";
-    if (!hasOtherRight("SEE_ALL_YP"))
+    if (!otherRefusal("SEE_ALL_YP").isEmpty())
         tests << "BJ <> '*'";
     if (enabledOnly)
         tests << "QY_FLAG = 'T'";
