@@ -2,7 +2,6 @@
 
 #include "core/data/catalogue.h"
 
-#include <QFileInfo>
 #include <QSqlError>
 #include <QSqlField>
 #include <QSqlRecord>

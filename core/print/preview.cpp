@@ -148,13 +148,13 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
     auto* view = new PagesView;
     auto* bar = new QToolBar;
     bar->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    const auto attempt = [&dialog](const auto& action) { attemptIn(&dialog, action); };
     const auto add = [&](const char* name, const char* icon, const char* text, QKeySequence key,
                          auto action) {
         QAction* added = bar->addAction(QIcon::fromTheme(icon), text);
         added->setObjectName(name);
         added->setShortcut(key);
-        QObject::connect(added, &QAction::triggered, &dialog,
-                         [&dialog, action] { attemptIn(&dialog, action); });
+        QObject::connect(added, &QAction::triggered, &dialog, [attempt, action] { attempt(action); });
     };
     add("Print", "document-print", "打印[&P]", QKeySequence("Ctrl+P"), [&] {
         awaitPrinters();
