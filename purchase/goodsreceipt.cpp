@@ -25,7 +25,17 @@ double expectedPrice(const RowView& drug) {
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
-    : Document({.code = "RKD", .settles = true, .hasCodes = true, .hasVoucher = true}),
+    : Document({.code = "RKD",
+                .settles = true,
+                .hasCodes = true,
+                .hasVoucher = true,
+                .totals = {{"ZSL", "SL", "总数量"},
+                           {"ZJS", "JS", "总件数"},
+                           {"ZSS", "SS", "总散数"},
+                           {"ZJE", "JE", "总金额"},
+                           {"ZSE", "SE", "总税额"},
+                           {"ZHJ", "HJ", "总合计"},
+                           {"ZZK", "ZKJE", "总折扣"}}}),
       rules_{.quantityDecimals = FormDM->QtyDecimals,
              .priceDecimals = FormDM->PriceDecimals,
              .purchasePriceField = FormDM->PurchasePriceField},
@@ -49,15 +59,16 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
 }
 
 void GoodsReceipt::opened() {
+    Document::opened();
+    storehouse_ = DefaultWarehouse(stockDepartment_);
     sellingPricesEdited_ = false;
     lastStorehouse_ = {};
     supplierScope_ =
         FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
             .toString();
-    applyDepartment();
 }
 
-bool GoodsReceipt::enterSupplier(const QString& text, bool typed, Asker& asker) {
+bool GoodsReceipt::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (text.isEmpty())
         return false;
     const Dataset found = FindPartners(text, {.exact = !typed});
@@ -81,8 +92,7 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
         header.set("BMBM", department);
         departmentChanged();
     }
-    header.set("JBRBM", supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
-    header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    setHandler(supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
     header.set("FKQX", 30);
     if (!lastSupplierPrices)
         return;
@@ -92,34 +102,16 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
     recalculateTotals();
 }
 
-void GoodsReceipt::applyDepartment() {
-    stockDepartment_ = OwningDeptCode(head().text("BMBM"));
-    storehouse_ = DefaultWarehouse(stockDepartment_);
-}
-
 void GoodsReceipt::departmentChanged() {
-    const Row header = head();
-    header.set("BMMC", LookupName("BM_BM", header.text("BMBM")));
-    header.set("JBRBM", "");
-    header.set("JBRMC", "");
+    Document::departmentChanged();
+    storehouse_ = DefaultWarehouse(stockDepartment_);
     lastStorehouse_ = {};
-    applyDepartment();
     FillLineWarehouses(lines, stockDepartment_, storehouse_);
 }
 
-Document::Entry GoodsReceipt::enterField(const QString& field, const QString& text, Asker& asker) {
-    if (field != "DWBM")
-        return text;
-    // The lookup has written the supplier, with all that follows from it.
-    return enterSupplier(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
-}
-
 void GoodsReceipt::fieldChanged(const QString& field) {
-    if (field == "BMBM")
-        departmentChanged();
-    else if (field == "JBRBM")
-        head().set("JBRMC", LookupName("BM_YG", head().text("JBRBM")));
-    else if (field == "JSFSBM")
+    Document::fieldChanged(field);
+    if (field == "JSFSBM")
         methodChanged();
     else if (field == "XJS")
         paidNowChanged();
@@ -184,23 +176,7 @@ void GoodsReceipt::recalculateTotals() {
         const double discount = RoundMoney(line.number("SL") * line.number("YJ")) - line.number("JE");
         line.set("ZKJE", discount > 0 ? QVariant(discount) : QVariant());
     }
-    const Row header = head();
-    QString refusal;
-    for (const auto& [total, field, caption] :
-         std::initializer_list<std::tuple<const char*, const char*, const char*>>{
-             {"ZSL", "SL", "总数量"},
-             {"ZJS", "JS", "总件数"},
-             {"ZSS", "SS", "总散数"},
-             {"ZJE", "JE", "总金额"},
-             {"ZSE", "SE", "总税额"},
-             {"ZHJ", "HJ", "总合计"},
-             {"ZZK", "ZKJE", "总折扣"}}) {
-        const double sum = RoundMoney(lines.sum(field));
-        const QString tooLarge = rangeRefusal(caption, sum);
-        header.set(total, tooLarge.isEmpty() ? sum : 0);
-        if (refusal.isEmpty())
-            refusal = tooLarge;
-    }
+    const QString refusal = sumLines();
     openAmountChanged();
     refuse(refusal);
 }
