@@ -20,7 +20,7 @@ Database& database() {
 }
 
 // Rows to look at, over a period that can be changed when there is one.
-struct RecordList {
+struct Listing {
     QString name, caption;
     QList<GridColumn> columns;
     QString countField;
@@ -29,9 +29,9 @@ struct RecordList {
     bool hasPeriod = true;
 };
 
-class RecordDialog : public QDialog {
+class ListingDialog : public QDialog {
 public:
-    RecordDialog(QWidget* owner, RecordList list) : QDialog(owner), list_(std::move(list)) {
+    ListingDialog(QWidget* owner, Listing list) : QDialog(owner), list_(std::move(list)) {
         setObjectName(list_.name);
         setWindowTitle(list_.caption);
         auto* layout = new QVBoxLayout(this);
@@ -82,15 +82,15 @@ private:
         });
     }
 
-    RecordList list_;
+    Listing list_;
     Dataset rows_;
     DateBox* from_ = nullptr;
     DateBox* to_ = nullptr;
     DataGrid* grid_ = nullptr;
 };
 
-void show(QWidget* owner, RecordList list) {
-    RecordDialog dialog(owner, std::move(list));
+void show(QWidget* owner, Listing list) {
+    ListingDialog dialog(owner, std::move(list));
     runDialog(dialog);
 }
 

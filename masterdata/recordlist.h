@@ -67,11 +67,20 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void makeRecordCommands();
+    void makeListCommands();
+    QLayout* makeSearch();
+    QWidget* makeGrid();
+    QLayout* makePager();
+    QWidget* besideTree(QWidget* list);
+
     Condition condition() const;
     Dataset read(const Condition& condition, int limit, int offset) const;
     void buildTree();
+    void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
     QString group() const;
+    QString currentKey() const; // "" without a row
     void run(const std::function<QString()>& command);
     void withAllRows(const std::function<void(const DataGrid&)>& use);
 
