@@ -116,6 +116,10 @@ QTreeWidgetItem* itemOf(const CodeNode& place) {
 
 void CodeTableForm::openRoot(int index) {
     root_ = index;
+    if (tabs_) {
+        const QSignalBlocker quiet(tabs_);
+        tabs_->setCurrentIndex(index);
+    }
     CodeNode root = rows_->is.roots.at(index);
     root.caption = "全部(" + root.caption + ")";
     const QSignalBlocker quiet(tree_);
