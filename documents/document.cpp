@@ -298,10 +298,7 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
     else
         checkUnaudit(head());
 
-    QList<StockMove> moves = stockMoves();
-    if (!audit)
-        for (StockMove& move : moves)
-            move = move.reversed();
+    const QList<StockMove> moves = allStockMoves(posting);
     try {
         for (const StockQuestion& question : plan(posting, moves)) {
             goToLine(question.line);
@@ -314,6 +311,20 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
         throw;
     }
     return true;
+}
+
+// From the last line to the first, as they are posted.
+QList<StockMove> Document::allStockMoves(Posting posting) const {
+    QList<StockMove> moves;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        if (lines.at(i).text("CB") == "N")
+            continue;
+        for (const StockMove& move : stockMoves(lines.at(i))) {
+            moves << (posting == Posting::Audit ? move : move.reversed());
+            moves.last().line = i;
+        }
+    }
+    return moves;
 }
 
 void Document::goToLine(int position) {

@@ -114,8 +114,8 @@ protected:
     // "当前行的[caption]还没有填写呢！"
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
 
-    // What the audit does to the stock, in posting order.
-    virtual QList<StockMove> stockMoves() const = 0;
+    // What the audit does to the stock because of one line. Not asked for drugs that no stock is kept of.
+    virtual QList<StockMove> stockMoves(const RowView& line) const = 0;
     // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
@@ -128,6 +128,7 @@ private:
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
     void checkStored(const Dataset& storedHeader, Posting posting) const;
+    QList<StockMove> allStockMoves(Posting posting) const;
     QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
     void write(Posting posting, const QList<StockMove>& moves);
     void goToLine(int position);

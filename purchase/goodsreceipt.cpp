@@ -462,24 +462,17 @@ void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
 
 // --- posting
 
-QList<StockMove> GoodsReceipt::stockMoves() const {
+QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
-    QList<StockMove> moves;
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView line = lines.at(i);
-        if (line.text("CB") == "N")
-            continue;
-        StockMove move{stockDepartment_,  line.text("CKBM"), line.text("CKMC"),
-                       line.text("YPBM"), line.text("SCPH"), i};
-        move.onHand = move.available = line.number("SL");
-        move.value = line.number("JE");
-        move.copied = {
-            {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
-        for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
-            move.copied << std::pair(field, line.value(field));
-        moves << move;
-    }
-    return moves;
+    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.onHand = move.available = line.number("SL");
+    move.value = line.number("JE");
+    move.copied = {
+        {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
+        move.copied.emplaceBack(field, line.value(field));
+    return {move};
 }
 
 void GoodsReceipt::postBeforeStock(Transaction& transaction, Posting posting) {

@@ -37,7 +37,7 @@ protected:
     bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
-    QList<StockMove> stockMoves() const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
     void postBeforeStock(Transaction& transaction, Posting posting) override;
     void postAfterStock(Transaction& transaction, Posting posting) override;
 

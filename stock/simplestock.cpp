@@ -321,36 +321,27 @@ QString SimpleStockDocument::summaryDetail(const RowView& firstLine) const {
     return is.isLoan() ? is.types.value(head().integer("LX")) + "：" + drug : drug;
 }
 
-QList<StockMove> SimpleStockDocument::stockMoves() const {
+QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
     const RowView header = head();
-    const int direction = is.leavesStock ? -1 : 1;
-    QList<StockMove> moves;
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView line = lines.at(i);
-        if (line.text("CB") == "N")
-            continue;
-        const double quantity = line.number("SL");
-        StockMove move{stockDepartment_,  header.text("CKBM"), header.text("CKMC"),
-                       line.text("YPBM"), line.text("SCPH"),   i};
-        move.available = direction * quantity;
-        if (!is.isLoan()) {
-            move.onHand = direction * quantity;
-            move.value = direction * line.number("JE");
-        } else if ((header.integer("LX") == 0) != is.leavesStock) {
-            // Borrowed goods arrive or go back.
-            move.borrowed = direction * quantity;
-        } else {
-            move.lent = -direction * quantity;
-        }
-        move.copied = {
-            {"SCRQ", line.value("SCRQ")}, {"YXQX", line.value("YXQX")}, {"YXQZ", line.value("YXQZ")}};
-        if (!is.leavesStock)
-            move.copied << std::pair<QString, QVariant>("RKRQ", header.value("RQ"));
-        if (is.code == overageKind.code)
-            move.copied << std::pair<QString, QVariant>("HWBH", line.value("HWBH"));
-        if (is.code == otherInKind.code)
-            move.copied << std::pair<QString, QVariant>("CKMC", header.value("CKMC"));
-        moves << move;
+    const double quantity = is.leavesStock ? -line.number("SL") : line.number("SL");
+    StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.available = quantity;
+    if (!is.isLoan()) {
+        move.onHand = quantity;
+        move.value = is.leavesStock ? -line.number("JE") : line.number("JE");
+    } else if ((header.integer("LX") == 0) != is.leavesStock) {
+        move.borrowed = quantity; // arrives or goes back
+    } else {
+        move.lent = -quantity;
     }
-    return moves;
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
+        move.copied.emplaceBack(field, line.value(field));
+    if (!is.leavesStock)
+        move.copied.emplaceBack("RKRQ", header.value("RQ"));
+    if (is.code == overageKind.code)
+        move.copied.emplaceBack("HWBH", line.value("HWBH"));
+    if (is.code == otherInKind.code)
+        move.copied.emplaceBack("CKMC", header.value("CKMC"));
+    return {move};
 }

@@ -38,7 +38,7 @@ protected:
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
-    QList<StockMove> stockMoves() const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
     void takeStorehouse(const RowView& storehouse);
