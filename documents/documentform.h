@@ -74,6 +74,7 @@ private:
     void loadDepartmentLists();
     void showCurrentDrug();
     void showPictures();
+    bool mayLeaveDocument();
     void leaveNumberBox();
     void startNew();
     void browse(bool back);
