@@ -1,4 +1,3 @@
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/periods.h"
@@ -27,9 +26,7 @@ static Database& database() {
 }
 
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request) {
-    const TableInfo* table = Catalogue::instance().table(request.table);
-    if (!table)
-        throw Failure(QString("数据表[%1]不存在！").arg(request.table));
+    const TableInfo* table = &knownTable(request.table, {"ID"});
     // Transfers belong to the department that gives.
     const QString departmentColumn = table->column("BMBM") ? "BMBM" : "DCBMBM";
     const bool canMark = request.mode == 4, canHold = !request.partner.isEmpty() && request.mode != 2;

@@ -1,4 +1,3 @@
-#include "core/data/catalogue.h"
 #include "core/excel/excelreader.h"
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
@@ -20,21 +19,6 @@
 
 namespace {
 
-// A cell as a user would have typed it.
-QString cellText(const QVariant& cell) {
-    switch (cell.typeId()) {
-    case QMetaType::Double: // amounts that a formula left have sixteen digits
-        return QString::number(snapped(cell.toDouble()), 'f', QLocale::FloatingPointShortest);
-    case QMetaType::Bool:
-        return cell.toBool() ? "T" : "F";
-    case QMetaType::QDate:
-    case QMetaType::QDateTime:
-        return cell.toDate().toString(Qt::ISODate);
-    default:
-        return cell.toString().trimmed();
-    }
-}
-
 Database& database() {
     return *FormDM->MainConnection;
 }
@@ -44,19 +28,6 @@ QString columnLetter(int column) {
     for (++column; column > 0; column = (column - 1) / 26)
         letters.prepend(QChar('A' + (column - 1) % 26));
     return letters;
-}
-
-QSet<QString> codesOf(const QString& table) {
-    QSet<QString> codes;
-    if (table.isEmpty())
-        return codes;
-    const TableInfo* info = Catalogue::instance().table(table);
-    if (!info)
-        throw Failure(QString("数据表[%1]不存在！").arg(table));
-    const Dataset rows = database().select("select BM from " + info->name, {}, info->name);
-    for (int i = 0; i < rows.count(); ++i)
-        codes << rows.at(i).text("BM").toUpper();
-    return codes;
 }
 
 // Lists of drugs say "名称" as well as "药品名称".
@@ -320,51 +291,6 @@ private:
 };
 
 } // namespace
-
-std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
-                                       const QList<ImportColumn>& columns, Dataset& rows,
-                                       const CompleteRow& complete, const std::function<bool()>& step) {
-    QList<QSet<QString>> codes;
-    for (const ImportColumn& column : columns)
-        codes << codesOf(column.field.table);
-
-    // The good rows go into a copy, which takes the place of the rows only when all is read.
-    Dataset all = rows;
-    ImportResult result;
-    for (int i = firstRow; i < sheet.size(); ++i) {
-        if (!step())
-            return std::nullopt;
-        QStringList values;
-        for (const ImportColumn& column : columns)
-            values << cellText(sheet[i].value(column.cell));
-        if (values.join("").isEmpty())
-            continue;
-        const Row row = all.append();
-        try {
-            for (int k = 0; k < columns.size(); ++k) {
-                const ImportField& field = columns[k].field;
-                const QString value = readEntry(rows.column(field.field), 4, field.caption, values[k]);
-                if (field.required && value.isEmpty())
-                    throw Failure(QString("[%1]没有填写！").arg(field.caption));
-                if (value.isEmpty())
-                    continue;
-                if (!field.table.isEmpty() && !codes[k].contains(value.toUpper()))
-                    throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, value));
-                row.set(field.field, value);
-            }
-            if (complete)
-                complete(row);
-            ++result.added;
-        } catch (const DatabaseFailure&) {
-            throw;
-        } catch (const Failure& failure) {
-            all.remove(row);
-            result.refused.append({i + 1, failure.text()});
-        }
-    }
-    rows = all;
-    return result;
-}
 
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
                const CompleteRow& complete) {

@@ -9,8 +9,6 @@
 #include "masterdata/picker.h"
 #include "masterdata/search.h"
 
-std::function<QString(QWidget*, const QString&)> newDrug;
-
 namespace {
 
 Database& database() {
@@ -111,10 +109,6 @@ QStringList chooseDrugRows(QWidget* owner, PickerList list) {
 // --- drugs
 
 QStringList ChooseDrugs(QWidget* owner, const DrugChoice& choice) {
-    if (choice.addNew && newDrug) {
-        const QString code = newDrug(owner, choice.search);
-        return code.isEmpty() ? QStringList() : QStringList(code);
-    }
     PickerList list = drugList("TFormChoiceYP", "<<药品资料>>选择");
     list.columns << GridColumn{.field = "PZWH", .width = 130} << GridColumn{.field = "LSJ", .width = 70};
     list.search = choice.search;
