@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
@@ -7,6 +8,9 @@
 #include "masterdata/pictures.h"
 #include "masterdata/recordform.h"
 #include "masterdata/recordwindows.h"
+
+#include <QAction>
+#include <QMenu>
 
 std::function<void(QWidget*, const QString&)> showDrugSplit;
 
@@ -226,6 +230,25 @@ void showAssembly(QWidget* owner, const QString& drug) {
     runDialog(form);
 }
 
+// What happened to a drug and where it lies: a menu below its command.
+static void showRecordsMenu(QWidget* owner, const QString& drug) {
+    const DrugScope scope{.drug = drug, .drugName = LookupName("BM_YP", drug)};
+    const std::pair<const char*, DrugRecords> entries[] = {{"采购记录(&J)", DrugRecords::Receipts},
+                                                           {"销售记录(&X)", DrugRecords::Sales},
+                                                           {"借出记录(&C)", DrugRecords::Lent},
+                                                           {"借入记录(&R)", DrugRecords::Borrowed},
+                                                           {"库存分布(&F)", DrugRecords::Distribution}};
+    QMenu menu(owner);
+    for (const auto& [text, records] : entries)
+        if (records != DrugRecords::Receipts || !FormDM->HideCost())
+            menu.addAction(text, owner, [=, records = records] {
+                attempt(owner, {}, [&] { ShowDrugRecords(owner, records, scope); });
+            });
+    const CommandBar* bar = static_cast<RecordList*>(owner)->commands();
+    const QWidget* button = bar->widgetForAction(bar->findChild<QAction*>("tbRecords"));
+    menu.exec(button->mapToGlobal(button->rect().bottomLeft()));
+}
+
 QWidget* drugList(QWidget* parent) {
     RecordListKind kind{
         .name = "TFormZL_YP",
@@ -282,6 +305,7 @@ QWidget* drugList(QWidget* parent) {
     kind.commands << RecordCommand{
         "tbPicture", "view-preview", "图片[&T]",
         [](QWidget* owner, const QString& drug) { ShowDrugPictures(owner, drug); }};
+    kind.commands << RecordCommand{"tbRecords", "view-history", "记录[&J]", showRecordsMenu};
     if (showDrugSplit)
         kind.commands << RecordCommand{"tbSplit", "edit-cut", "拆零[&L]", showDrugSplit};
     return new RecordList(kind, parent);

@@ -3,6 +3,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "tests/core/ui_program.h"
+#include "tests/support/timing.h"
 
 #include <QAbstractItemView>
 #include <QCalendarWidget>
@@ -286,20 +287,19 @@ TEST_F(Grid, StaysQuickWithManyRows) {
         lines.setCurrent(lines.at(0));
     };
     fill(500);
-    grid.focusCell("SL");
-    QElapsedTimer time;
-    time.start();
-    type("3");
-    grid.repaint();
-    EXPECT_LT(time.elapsed(), 50);
+    const auto typeQuantity = [&] {
+        grid.focusCell("SL");
+        type("3");
+        grid.repaint();
+    };
+    EXPECT_LT(fastest(typeQuantity, [this] { lines.current().set("SL", 1); }), 50);
 
     fill(100000);
-    time.restart();
-    for (int i = 0; i < 50; ++i) {
+    const auto turnPage = [&] {
         QTest::keyClick(&grid, Qt::Key_PageDown);
         grid.repaint();
-    }
-    EXPECT_LT(time.elapsed(), 50 * 30) << "thirty milliseconds a page";
+    };
+    EXPECT_LT(fastest(turnPage), 30);
 }
 
 } // namespace

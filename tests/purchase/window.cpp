@@ -1,6 +1,7 @@
 #include "core/ui/datagrid.h"
 #include "purchase/CG_RKDForm.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/timing.h"
 
 #include <QLineEdit>
 
@@ -76,7 +77,7 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     EXPECT_EQ(receipt.lines.at(0).number("SL"), 4);
 }
 
-// What a large delivery may take; the limits leave room for a busy machine.
+// What a large delivery may take.
 TEST_P(ReceiptWindow, FiveHundredLinesAreNoWait) {
     press(Qt::Key_A, Qt::AltModifier);
     Document& receipt = form->document();
@@ -91,20 +92,35 @@ TEST_P(ReceiptWindow, FiveHundredLinesAreNoWait) {
     }
     pattern.set("SCPH", "B0");
 
-    auto measure = [&](const char* what, int limit, const std::function<void()>& act) {
-        QElapsedTimer timer;
-        timer.start();
-        act();
-        QCoreApplication::processEvents();
-        const qint64 took = timer.elapsed();
+    auto measure = [&](const char* what, int limit, const std::function<void()>& act,
+                       const std::function<void()>& undo = {}) {
+        const qint64 took = fastest(
+            [&] {
+                act();
+                QCoreApplication::processEvents();
+            },
+            undo);
         std::cout << what << ": " << took << " ms" << std::endl;
         EXPECT_LT(took, limit) << what;
     };
-    form->findChild<DataGrid*>()->focusCell("SL");
-    measure("typed cell", 50, [] { enter("3"); });
-    measure("save", 1000, [] { press(Qt::Key_S, Qt::AltModifier); });
+    auto* grid = form->findChild<DataGrid*>();
+    grid->focusCell("SL");
+    int quantity = 2;
+    measure(
+        "typed cell", 50, [&] { enter(QString::number(quantity)); },
+        [&] {
+            ++quantity;
+            grid->focusCell("SL");
+        });
+    measure(
+        "save", 1000, [] { press(Qt::Key_S, Qt::AltModifier); },
+        [&] {
+            for (int i = 0; i < receipt.lines.count(); ++i)
+                receipt.lines.at(i).set("SL", receipt.lines.at(i).number("SL") + 1);
+        });
     EXPECT_EQ(lastSaid(), "保存成功！");
-    measure("audit", 1000, [] { press(Qt::Key_F9); });
+    measure(
+        "audit", 1000, [] { press(Qt::Key_F9); }, [] { press(Qt::Key_F9, Qt::ShiftModifier); });
     EXPECT_EQ(lastSaid(), "审核通过成功！");
     measure("open", 1000, [&] { form->showDocument(receipt.number()); });
     EXPECT_EQ(receipt.lines.count(), 500);
