@@ -203,6 +203,26 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
     if (!drug)
         return false;
+    requireTradable(drug);
+
+    const Row line = lineFor(entry);
+    fillFromDrug(line, drug);
+    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
+                                                                        : drug.number("RT"));
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
+        line.set(field, QVariant());
+    line.set("SL", 1);
+    line.set("JS", 0);
+    line.set("SS", 1);
+    place(line, drug);
+    priceLine(line, expectedPrice(drug));
+    recalculateTotals();
+    if (entry == DrugEntry::SupervisionCode)
+        AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
+    return true;
+}
+
+void GoodsReceipt::requireTradable(const RowView& drug) const {
     const QString scope = drug.text("JYFL");
     if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
         throw Failure("该药品不属于本企业的经营范围！");
@@ -212,28 +232,12 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)
         throw Failure("该药品批准文件的效期已过！");
     refuse(CheckDrugGsp(drug.text("BM"), drug.flag("SY_FLAG")));
+}
 
-    const Row line = lineFor(entry);
+void GoodsReceipt::fillFromDrug(const Row& line, const RowView& drug) const {
     copyDrugToLine(line, drug);
     line.copyFrom(drug, {"YXFL", "MJSL"});
     line.set("JG", drug.text("JG_FLAG"));
-    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
-                                                                        : drug.number("RT"));
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
-        line.set(field, QVariant());
-    line.set("SL", 1);
-    line.set("JS", 0);
-    line.set("SS", 1);
-    fillSellingPrices(line, drug);
-    place(line, drug);
-    priceLine(line, expectedPrice(drug));
-    recalculateTotals();
-    if (entry == DrugEntry::SupervisionCode)
-        AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
-    return true;
-}
-
-void GoodsReceipt::fillSellingPrices(const Row& line, const RowView& drug) {
     const Dataset own =
         pricesByDepartment
             ? FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
@@ -383,7 +387,13 @@ void GoodsReceipt::completeImported(const Row& line) {
     if (found.isEmpty())
         throw Failure("[药品资料]中没有该药品！");
     const RowView drug = found.at(0);
-    completeFromDrug(line, drug);
+    // An empty selling price would become the drug's with the audit.
+    Dataset described = Dataset::ofTable(lines.table());
+    const Row description = described.append();
+    fillFromDrug(description, drug);
+    for (const Column& column : described.columns())
+        if (line.isEmpty(column.name))
+            line.set(column.name, description.value(column.name));
     const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
@@ -394,20 +404,6 @@ void GoodsReceipt::completeImported(const Row& line) {
     else if (line.number("SL") == 0 && hasPackages)
         CalcLinePackages("SS", line);
     priceImported(line, drug);
-}
-
-void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {
-    Dataset completed = Dataset::ofTable(lines.table());
-    const Row complete = completed.append();
-    copyDrugToLine(complete, drug);
-    complete.copyFrom(drug, {"YXFL", "MJSL"});
-    complete.set("JG", drug.text("JG_FLAG"));
-    // An empty selling price would become the drug's with the audit.
-    fillSellingPrices(complete, drug);
-    for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL", "YXQX",
-                              "JLDW", "MJSL", "CB", "JG", "PFJ", "LSJ", "HYJ"})
-        if (line.isEmpty(field))
-            line.set(field, complete.value(field));
 }
 
 // All prices follow from the one that the workbook has, or from the drug's.

@@ -48,10 +48,10 @@ private:
     void openAmountChanged();
     void discountChanged();
     void priceLine(const Row& line, double standardPrice);
-    void fillSellingPrices(const Row& line, const RowView& drug);
+    void requireTradable(const RowView& drug) const;
+    void fillFromDrug(const Row& line, const RowView& drug) const; // all but what it costs
     void place(const Row& line, const RowView& drug);
     std::optional<CodeName> ownStorehouse(const QString& code) const; // of the stock department
-    void completeFromDrug(const Row& line, const RowView& drug);
     void priceImported(const Row& line, const RowView& drug);
     bool enterSupervisionCode(const QString& code, Asker& asker);
     void updateDrug(const Row& drug, const RowView& line) const;
