@@ -394,6 +394,7 @@ void GoodsReceipt::completeImported(const Row& line) {
     for (const Column& column : described.columns())
         if (line.isEmpty(column.name))
             line.set(column.name, description.value(column.name));
+    line.set("JG", drug.text("JG_FLAG")); // a new line has "F", which isn't empty
     const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);

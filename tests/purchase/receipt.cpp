@@ -223,6 +223,7 @@ TEST_P(Receipt, TheOrderLearnsWhatArrived) {
 TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     GoodsReceipt receipt;
     fill(receipt, "A2", "B0", 1, 5);
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
     const Row first = receipt.appendLine(), second = receipt.appendLine();
     first.set("YPTM", "6901");
     first.set("SL", 23);
@@ -238,6 +239,7 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     receipt.completeImported(second);
     receipt.recalculateTotals();
     EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
+    EXPECT_TRUE(first.flag("JG")) << "its packs have supervision codes";
     EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
     EXPECT_EQ(first.number("SS"), 3);
     EXPECT_EQ(first.number("JE"), 23 * 8);
