@@ -393,6 +393,13 @@ void DocumentForm::print() {
     });
 }
 
+void DocumentForm::designPrint() {
+    perform({}, [&] {
+        const Report open = document_->isOpen() ? report() : Report();
+        DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
+    });
+}
+
 void DocumentForm::deleteLine() {
     if (!canEdit())
         return;
@@ -432,77 +439,56 @@ void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
     }
 }
 
+void DocumentForm::runCommand(int command) {
+    switch (command) {
+    case 101:
+        number_->setFocus();
+        return number_->selectAll();
+    case 421:
+        return designPrint();
+    case 701:
+    case 702:
+        return browse(command == 701);
+    }
+    if (!document_->isOpen())
+        return;
+    switch (command) {
+    case 404:
+        return showPictures();
+    case 409:
+        return SearchInDocument(this, document_->lines);
+    case 502:
+        return pressUnaudit();
+    }
+    if (!canEdit())
+        return;
+    switch (command) {
+    case 301:
+        return barCode_->setFocus();
+    case 361:
+        return grid_->focusCell("YPBM");
+    case 401:
+        return header_->pressButton("DWBM");
+    case 501:
+        return pressAudit();
+    case 801:
+        return deleteLine();
+    }
+    goToField(command);
+}
+
 // The box of the header, or the cell of the line with its picker, that a hot key stands for.
-bool DocumentForm::focusField(int command) {
+void DocumentForm::goToField(int command) {
     static const QHash<int, QString> boxes = {{102, "RQ"},    {111, "BMBM"}, {121, "DWBM"},   {151, "BMBM"},
                                               {161, "JBRBM"}, {181, "FKQX"}, {191, "PJLX"},   {192, "PJHM"},
                                               {311, "TJE"},   {322, "XJS"},  {341, "JSFSBM"}, {352, "BZ"}};
     static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
-    if (const QString field = cells.value(command); !field.isEmpty()) {
+    if (const QString field = boxes.value(command); !field.isEmpty()) {
+        (header_->box(field) ? header_ : footer_)->focusBox(field);
+    } else if (const QString field = cells.value(command); !field.isEmpty()) {
         grid_->focusCell(field);
         grid_->pressButton();
-        return true;
     }
-    const QString field = boxes.value(command);
-    FieldForm* form = header_->box(field) ? header_ : footer_;
-    form->focusBox(field);
-    return form->box(field);
-}
-
-bool DocumentForm::runCommand(int command) {
-    switch (command) {
-    case 101:
-        number_->setFocus();
-        number_->selectAll();
-        return true;
-    case 421:
-        perform({}, [&] {
-            const Report open = document_->isOpen() ? report() : Report();
-            DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
-        });
-        return true;
-    case 701:
-    case 702:
-        browse(command == 701);
-        return true;
-    }
-    if (!document_->isOpen())
-        return false;
-    if (command == 404) {
-        showPictures();
-        return true;
-    }
-    if (command == 409) {
-        SearchInDocument(this, document_->lines);
-        return true;
-    }
-    if (command == 502) {
-        pressUnaudit();
-        return true;
-    }
-    if (!canEdit())
-        return false;
-    if (focusField(command))
-        return true;
-    switch (command) {
-    case 301:
-        barCode_->setFocus();
-        return true;
-    case 361:
-        grid_->focusCell("YPBM");
-        return true;
-    case 401:
-        if (header_->box("DWBM"))
-            header_->pressButton("DWBM");
-        return true;
-    case 501:
-        pressAudit();
-        return true;
-    case 801:
-        deleteLine();
-        return true;
-    }
-    return false;
 }
 
 void DocumentForm::closeEvent(QCloseEvent* event) {

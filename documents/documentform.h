@@ -43,8 +43,7 @@ protected:
     virtual void refresh();
     virtual void headerButton(const QString& field);
     virtual void lineButton(const Row&, const QString&) {}
-    // Hot keys by their command number; false when the window doesn't know it.
-    virtual bool runCommand(int command);
+    virtual void runCommand(int command); // of a hot key
     virtual void completeReport(Report&) {}
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
@@ -83,10 +82,11 @@ private:
     void removeDocument();
     void exportLines();
     void print();
+    void designPrint();
     Report report();
     void deleteLine();
     void enterScan();
-    bool focusField(int command);
+    void goToField(int command);
     void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;

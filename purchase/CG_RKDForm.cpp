@@ -230,23 +230,22 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
     }
 }
 
-bool TFormCG_RKD::runCommand(int command) {
+void TFormCG_RKD::runCommand(int command) {
     if (command == 405 && receipt().isAudited()) { // the codes can still be looked up
         if (const Row line = receipt().lines.current())
             lineButton(line, "SL");
-        return true;
+        return;
     }
     if (command != 406 || !canEdit())
         return DocumentForm::runCommand(command);
     const auto typed =
         InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, receipt().head().number("ZDZK")));
     if (!typed)
-        return true;
+        return;
     bool isNumber = false;
     const double discount = typed->toDouble(&isNumber);
     receipt().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
     perform({}, [&] { receipt().fieldChanged("ZDZK"); });
-    return true;
 }
 
 void TFormCG_RKD::import() {

@@ -13,7 +13,7 @@ public:
 protected:
     void refresh() override;
     void lineButton(const Row& line, const QString& field) override;
-    bool runCommand(int command) override;
+    void runCommand(int command) override;
 
 private:
     GoodsReceipt& receipt() { return static_cast<GoodsReceipt&>(document()); }
