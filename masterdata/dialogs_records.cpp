@@ -2,15 +2,14 @@
 #include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
-#include "core/ui/datebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
 #include <QDialog>
-#include <QLabel>
 #include <QPushButton>
 
 namespace {
@@ -35,25 +34,12 @@ public:
         setObjectName(list_.name);
         setWindowTitle(list_.caption);
         auto* layout = new QVBoxLayout(this);
-        const QDate today = FormDM->BusinessDate;
         if (list_.hasPeriod) {
-            from_ = new DateBox;
-            from_->setObjectName("DateTimePicker1");
-            from_->setDate({today.year(), 1, 1});
-            to_ = new DateBox;
-            to_->setObjectName("DateTimePicker2");
-            to_->setDate(today);
-            auto* top = new QHBoxLayout;
-            top->addWidget(new QLabel("日期"));
-            top->addWidget(from_);
-            top->addWidget(new QLabel("至"));
-            top->addWidget(to_);
-            top->addStretch();
-            layout->addLayout(top);
-            for (DateBox* box : {from_, to_}) {
-                box->setFixedWidth(130);
-                connect(box, &DateBox::dateChanged, this, [this] { load(); });
-            }
+            const QDate today = FormDM->BusinessDate;
+            period_ = new PeriodBar;
+            period_->setPeriod({{today.year(), 1, 1}, today});
+            period_->changed = [this] { load(); };
+            layout->addWidget(period_);
         }
         load();
         grid_ = new DataGrid(&rows_, list_.columns);
@@ -75,7 +61,7 @@ public:
 private:
     void load() {
         attempt(this, {}, [this] {
-            Dataset rows = list_.rows(from_ ? Period{from_->date(), to_->date()} : Period());
+            Dataset rows = list_.rows(period_ ? period_->period() : Period());
             if (!rows.isEmpty())
                 rows.setCurrent(rows.at(0));
             rows_ = rows;
@@ -84,8 +70,7 @@ private:
 
     Listing list_;
     Dataset rows_;
-    DateBox* from_ = nullptr;
-    DateBox* to_ = nullptr;
+    PeriodBar* period_ = nullptr;
     DataGrid* grid_ = nullptr;
 };
 
