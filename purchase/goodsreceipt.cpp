@@ -25,21 +25,21 @@ double expectedPrice(const RowView& drug) {
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
-    : Document({.code = "RKD",
-                .settles = true,
-                .hasCodes = true,
-                .hasVoucher = true,
-                .totals = {{"ZSL", "SL", "总数量"},
-                           {"ZJS", "JS", "总件数"},
-                           {"ZSS", "SS", "总散数"},
-                           {"ZJE", "JE", "总金额"},
-                           {"ZSE", "SE", "总税额"},
-                           {"ZHJ", "HJ", "总合计"},
-                           {"ZZK", "ZKJE", "总折扣"}}}),
+    : SettledDocument({.code = "RKD",
+                       .settles = true,
+                       .hasCodes = true,
+                       .hasVoucher = true,
+                       .totals = {{"ZSL", "SL", "总数量"},
+                                  {"ZJS", "JS", "总件数"},
+                                  {"ZSS", "SS", "总散数"},
+                                  {"ZJE", "JE", "总金额"},
+                                  {"ZSE", "SE", "总税额"},
+                                  {"ZHJ", "HJ", "总合计"},
+                                  {"ZZK", "ZKJE", "总折扣"}}},
+                      {0, 1, 9}),
       rules_{.quantityDecimals = FormDM->QtyDecimals,
              .priceDecimals = FormDM->PriceDecimals,
-             .purchasePriceField = FormDM->PurchasePriceField},
-      methods_(LoadSettlementMethods({0, 1, 9})) {}
+             .purchasePriceField = FormDM->PurchasePriceField} {}
 
 // --- header
 
@@ -110,54 +110,11 @@ void GoodsReceipt::departmentChanged() {
 }
 
 void GoodsReceipt::fieldChanged(const QString& field) {
-    Document::fieldChanged(field);
-    if (field == "JSFSBM")
-        methodChanged();
-    else if (field == "XJS")
-        paidNowChanged();
-    else if (field == "TJE")
-        openAmountChanged();
-    else if (field == "ZDZK")
+    SettledDocument::fieldChanged(field);
+    if (field == "ZDZK")
         discountChanged();
     else if (field == "PJLX") // most suppliers send the same kind
         FormDM->DefaultIni.set("RKD", "PJLX", head().integer("PJLX"));
-}
-
-void GoodsReceipt::openAmountChanged() {
-    const Row header = head();
-    header.set("YJS", header.number("ZHJ") - header.number("TJE"));
-    header.set("WJS", header.number("YJS") - header.number("XJS"));
-    header.set("EJS", header.number("XJS"));
-}
-
-void GoodsReceipt::paidNowChanged() {
-    for (int i = 0; i < settlement.count(); ++i) {
-        settlement.at(i).set("JSJE", QVariant());
-        settlement.at(i).set("PH", "");
-    }
-    if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", head().number("XJS"));
-    openAmountChanged();
-}
-
-void GoodsReceipt::methodChanged() {
-    const RowView chosen = method();
-    head().set("JSFSMC", chosen ? chosen.text("MC") : QString());
-    settlement.removeAll();
-    if (!chosen)
-        return;
-    const bool severalAccounts = chosen.integer("LX") == 9;
-    for (int i = 0; i < methods_.count(); ++i) {
-        const RowView method = methods_.at(i);
-        if (severalAccounts ? method.integer("LX") == 9 : !(method == chosen))
-            continue;
-        const Row row = settlement.append();
-        row.copyFrom(method, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
-        row.set("ID", number());
-        row.set("XH", settlement.count());
-    }
-    if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", head().number("XJS"));
 }
 
 void GoodsReceipt::discountChanged() {
@@ -290,7 +247,7 @@ bool GoodsReceipt::enterSupervisionCode(const QString& code, Asker& asker) {
 }
 
 bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
-    if (text.size() <= 2 && methods_.find({{"BM", text}})) {
+    if (text.size() <= 2 && methods().find({{"BM", text}})) {
         head().set("JSFSBM", text);
         methodChanged();
         return true;

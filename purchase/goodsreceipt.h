@@ -1,10 +1,10 @@
 #pragma once
 #include "core/rules/lines.h"
-#include "documents/document.h"
+#include "documents/settleddocument.h"
 #include "masterdata/dialogs.h"
 
 // Goods arriving from a supplier.
-class GoodsReceipt : public Document {
+class GoodsReceipt : public SettledDocument {
 public:
     GoodsReceipt();
 
@@ -14,8 +14,6 @@ public:
 
     // Without a storehouse that serves all lines, each line names its own.
     bool hasStorehouse() const { return !storehouse_.code.isEmpty(); }
-    const Dataset& methods() const { return methods_; }
-    RowView method() const { return isOpen() ? methods_.find({{"BM", head().text("JSFSBM")}}) : RowView(); }
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
@@ -43,9 +41,6 @@ protected:
 
 private:
     void takeSupplier(const RowView& supplier);
-    void methodChanged();
-    void paidNowChanged();
-    void openAmountChanged();
     void discountChanged();
     void priceLine(const Row& line, double standardPrice);
     void requireTradable(const RowView& drug) const;
@@ -57,7 +52,6 @@ private:
     void updateDrug(const Row& drug, const RowView& line) const;
 
     LineRules rules_;
-    Dataset methods_;
     QString supplierScope_;
     CodeName storehouse_, lastStorehouse_;
     bool sellingPricesEdited_ = false;
