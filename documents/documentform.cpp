@@ -58,8 +58,6 @@ QLayout* DocumentForm::buildCommands() {
     auto* caption = new QLabel("单号：", this);
     caption->setBuddy(number_);
     connect(number_, &QLineEdit::textEdited, this, [this] {
-        if (!mayLeaveDocument())
-            return number_->setText(document_->number());
         document_->close();
         refresh();
     });
@@ -267,17 +265,7 @@ void DocumentForm::showCurrentDrug() {
 
 // --- which document
 
-// Another document takes the place of this one. A new one without a drug is no loss.
-bool DocumentForm::mayLeaveDocument() {
-    const Dataset& lines = document_->lines;
-    const bool isUntouched = document_->isNew() && (lines.isEmpty() || lines.at(0).isEmpty("YPBM"));
-    return isUntouched || !document_->hasUnsavedChanges() ||
-           Confirm(this, "数据还没有保存，您确信要退出吗？");
-}
-
 void DocumentForm::showDocument(const QString& number) {
-    if (!mayLeaveDocument())
-        return;
     number_->setText(number);
     const bool opened = perform({}, [&] {
         const WaitCursor wait;
@@ -298,8 +286,6 @@ void DocumentForm::leaveNumberBox() {
 }
 
 void DocumentForm::startNew() {
-    if (!mayLeaveDocument())
-        return;
     perform({}, [&] { document_->startNew(); });
     number_->setText(document_->number());
     refresh();

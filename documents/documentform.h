@@ -73,7 +73,6 @@ private:
     void loadDepartmentLists();
     void showCurrentDrug();
     void showPictures();
-    bool mayLeaveDocument();
     void leaveNumberBox();
     void startNew();
     void browse(bool back);

@@ -72,9 +72,6 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     QTest::keyClicks(QApplication::focusWidget(), "4");
     EXPECT_FALSE(form->close());
     EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要退出吗？") << "for what was still being typed";
-    press(Qt::Key_A, Qt::AltModifier);
-    EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要退出吗？") << "nor does a new one take its place";
-    EXPECT_EQ(receipt.lines.at(0).number("SL"), 4);
 }
 
 // What a large delivery may take.
