@@ -115,7 +115,7 @@ void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView
 struct ImportField {
     QString field, caption;
     bool required = false;
-    QString table = {}; // the value must be a code of this table
+    QString table = {}; // the value must be a code of this table, or the name of one
 };
 // Fills in what the workbook doesn't say. A Failure refuses the row.
 using CompleteRow = std::function<void(const Row& row)>;

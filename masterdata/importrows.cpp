@@ -6,14 +6,19 @@
 
 namespace {
 
-QSet<QString> codesOf(const QString& table) {
-    QSet<QString> codes;
+// Codes of a table by what a workbook may call them: the code itself, or a name that no other code has.
+QHash<QString, QString> codesOf(const QString& table) {
+    QHash<QString, QString> codes;
     if (table.isEmpty())
         return codes;
-    const QString name = knownTable(table, {"BM"}).name;
-    const Dataset rows = FormDM->MainConnection->select("select BM from " + name, {}, name);
+    const QString known = knownTable(table, {"BM", "MC"}).name;
+    const Dataset rows = FormDM->MainConnection->select("select BM, MC from " + known, {}, known);
+    for (int i = 0; i < rows.count(); ++i) {
+        const QString name = rows.at(i).text("MC").toUpper();
+        codes.insert(name, codes.contains(name) ? QString() : rows.at(i).text("BM"));
+    }
     for (int i = 0; i < rows.count(); ++i)
-        codes << rows.at(i).text("BM").toUpper();
+        codes.insert(rows.at(i).text("BM").toUpper(), rows.at(i).text("BM"));
     return codes;
 }
 
@@ -36,7 +41,7 @@ QString cellText(const QVariant& cell) {
 std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
                                        const QList<ImportColumn>& columns, Dataset& rows,
                                        const CompleteRow& complete, const std::function<bool()>& step) {
-    QList<QSet<QString>> codes;
+    QList<QHash<QString, QString>> codes;
     for (const ImportColumn& column : columns)
         codes << codesOf(column.field.table);
 
@@ -55,13 +60,17 @@ std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int fir
         try {
             for (int k = 0; k < columns.size(); ++k) {
                 const ImportField& field = columns[k].field;
-                const QString value = readEntry(rows.column(field.field), 4, field.caption, values[k]);
+                QString value = values[k];
+                if (!field.table.isEmpty() && !value.isEmpty()) {
+                    value = codes[k].value(value.toUpper());
+                    if (value.isEmpty())
+                        throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, values[k]));
+                }
+                value = readEntry(rows.column(field.field), 4, field.caption, value);
                 if (field.required && value.isEmpty())
                     throw Failure(QString("[%1]没有填写！").arg(field.caption));
                 if (value.isEmpty())
                     continue;
-                if (!field.table.isEmpty() && !codes[k].contains(value.toUpper()))
-                    throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, value));
                 row.set(field.field, value);
             }
             if (complete)

@@ -95,11 +95,7 @@ void RecordList::makeRecordCommands() {
 }
 
 void RecordList::makeListCommands() {
-    commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [this] {
-        if (tree_)
-            buildTree();
-        refresh(currentKey());
-    });
+    commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [this] { refresh(currentKey()); });
     if (kind_.import)
         commands_->add("tbImport", "document-import", "导入[&I]", [this] {
             if (kind_.import(this))
@@ -224,12 +220,16 @@ RecordList::~RecordList() {
 // --- what is shown
 
 void RecordList::buildTree() {
+    const QList<RecordGroup> groups = kind_.groups();
+    if (groups == groups_)
+        return; // and what the user folded stays so
+    groups_ = groups;
     const QString chosen = group();
     const QSignalBlocker quiet(tree_);
     tree_->clear();
     auto* root = new QTreeWidgetItem(tree_, {"全部"});
     QHash<QString, QTreeWidgetItem*> items;
-    for (const RecordGroup& place : kind_.groups()) {
+    for (const RecordGroup& place : groups) {
         auto* item = new QTreeWidgetItem(items.value(place.above, root), {place.caption});
         item->setData(0, Qt::UserRole, place.key);
         item->setData(0, Qt::UserRole + 1, place.rows.sql);
@@ -326,6 +326,8 @@ void RecordList::search(const QString& text) {
 }
 
 void RecordList::refresh(const QString& key) {
+    if (tree_)
+        buildTree(); // the records may be its groups, as departments are
     if (key.isEmpty() || pageSize_->value() == 0) {
         goToPage(page_);
     } else {

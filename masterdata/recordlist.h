@@ -18,6 +18,10 @@ struct RecordGroup {
     QString above = {}; // key of the place above it
     QString caption;
     Condition rows;
+
+    bool operator==(const RecordGroup& other) const { // the rows follow from these
+        return key == other.key && above == other.above && caption == other.caption;
+    }
 };
 
 // What else can be done with the current record.
@@ -86,6 +90,7 @@ private:
 
     const RecordListKind kind_;
     Dataset rows_;
+    QList<RecordGroup> groups_;
     int page_ = 1, pages_ = 1;
 
     CommandBar* commands_;
