@@ -23,7 +23,7 @@ QString WindowAsker::pickName(const QString& caption, const QString& table, cons
     return ChooseCode(owner_, caption, table, text).value_or(CodeName()).name;
 }
 QString WindowAsker::addDrug(const QString& barCode) {
-    return ChooseDrugs(owner_, {.search = barCode, .addNew = true, .single = true}).value(0);
+    return ::addDrug(owner_, barCode);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

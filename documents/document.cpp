@@ -5,8 +5,11 @@
 #include "core/rules/documentkinds.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
+#include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lists.h"
+#include "masterdata/places.h"
 #include "masterdata/supervision.h"
 
 void refuse(const QString& refusal) {
@@ -94,6 +97,54 @@ void Document::begin(const QString& number) {
     fillNewHeader(row);
     appendLine();
     opened();
+}
+
+// --- header
+
+void Document::opened() {
+    if (head().has("BMBM"))
+        stockDepartment_ = OwningDeptCode(head().text("BMBM"));
+}
+
+Document::Entry Document::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field != "DWBM")
+        return text;
+    return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
+}
+
+void Document::fieldChanged(const QString& field) {
+    if (field == "BMBM")
+        departmentChanged();
+    else if (field == "JBRBM")
+        setHandler(head().text("JBRBM"));
+}
+
+void Document::departmentChanged() {
+    const QString department = head().text("BMBM");
+    head().set("BMMC", LookupName("BM_BM", department));
+    setHandler({});
+    stockDepartment_ = OwningDeptCode(department);
+}
+
+void Document::setHandler(const QString& employee) {
+    head().set("JBRBM", employee);
+    head().set("JBRMC", LookupName("BM_YG", employee));
+}
+
+QString Document::sumLines() {
+    QString refusal;
+    for (const Total& total : kind.totals) {
+        const double sum = RoundMoney(lines.sum(total.line));
+        const QString tooLarge = rangeRefusal(total.caption, sum);
+        head().set(total.header, tooLarge.isEmpty() ? sum : 0);
+        if (refusal.isEmpty())
+            refusal = tooLarge;
+    }
+    return refusal;
+}
+
+void Document::recalculateTotals() {
+    refuse(sumLines());
 }
 
 // --- lines
@@ -247,10 +298,7 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
     else
         checkUnaudit(head());
 
-    QList<StockMove> moves = stockMoves();
-    if (!audit)
-        for (StockMove& move : moves)
-            move = move.reversed();
+    const QList<StockMove> moves = allStockMoves(posting);
     try {
         for (const StockQuestion& question : plan(posting, moves)) {
             goToLine(question.line);
@@ -263,6 +311,20 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
         throw;
     }
     return true;
+}
+
+// From the last line to the first, as they are posted.
+QList<StockMove> Document::allStockMoves(Posting posting) const {
+    QList<StockMove> moves;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        if (lines.at(i).text("CB") == "N")
+            continue;
+        for (const StockMove& move : stockMoves(lines.at(i))) {
+            moves << (posting == Posting::Audit ? move : move.reversed());
+            moves.last().line = i;
+        }
+    }
+    return moves;
 }
 
 void Document::goToLine(int position) {

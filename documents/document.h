@@ -28,11 +28,16 @@ QString actionText(Posting posting); // "审核通过", "取消审核"
 // locking the stored header: what somebody else has audited or deleted meanwhile is never written over.
 class Document {
 public:
+    struct Total {
+        const char *header, *line; // fields
+        QString caption;
+    };
     struct Kind {
         QString code;            // of its tables, rights, numbers, print format and grid layout
         bool settles = false;    // has settlement lines
         bool hasCodes = false;   // may carry supervision codes
         bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
+        QList<Total> totals = {};
     };
     explicit Document(Kind kind);
     virtual ~Document() = default;
@@ -69,17 +74,20 @@ public:
     Row appendLine(); // numbered behind the others
     void tidyLines(); // leaves out those without a drug and numbers the others
     void removeLine(const Row& line);
-    virtual void recalculateTotals() = 0;
+    virtual void recalculateTotals();
     void requireDrug(const RowView& line) const;
-    virtual QString stockDepartment() const = 0; // whose stock and staff the document uses
+    const QString& stockDepartment() const { return stockDepartment_; } // whose stock the document uses
 
     // --- what the user enters. The first step accepts, replaces or refuses a value and may do more, such as
     // adding lines; the second follows once the value is stored.
     using Entry = std::optional<QVariant>;
-    virtual Entry enterField(const QString&, const QString& text, Asker&) { return text; }
-    virtual void fieldChanged(const QString&) {}
+    virtual Entry enterField(const QString& field, const QString& text, Asker& asker);
+    virtual void fieldChanged(const QString& field);
     virtual Entry enterCell(const Row&, const QString&, const QString& text, Asker&) { return text; }
     virtual void cellChanged(const Row&, const QString&) {}
+    // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
+    // him. False when the user cancelled.
+    virtual bool enterPartner(const QString&, bool /*typed*/, Asker&) { return false; }
     // Finds a drug and puts it on a line. False when the user cancelled.
     virtual bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) = 0;
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
@@ -87,7 +95,10 @@ public:
 
 protected:
     virtual void fillNewHeader(const Row& header) = 0;
-    virtual void opened() {} // also after a new header was filled
+    virtual void opened(); // also after a new header was filled
+    // The header has another department, whose staff doesn't know the handler so far.
+    virtual void departmentChanged();
+    void setHandler(const QString& employee);
     virtual void fillNewLine(const Row&) {}
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
@@ -98,21 +109,26 @@ protected:
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
     virtual QString summaryDetail(const RowView& firstLine) const;
 
+    // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
+    [[nodiscard]] QString sumLines();
     // "当前行的[caption]还没有填写呢！"
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
 
-    // What the audit does to the stock, in posting order.
-    virtual QList<StockMove> stockMoves() const = 0;
+    // What the audit does to the stock because of one line. Not asked for drugs that no stock is kept of.
+    virtual QList<StockMove> stockMoves(const RowView& line) const = 0;
     // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
+
+    QString stockDepartment_; // that of BMBM, unless the kind has another field for it
 
 private:
     void begin(const QString& number);
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
     void checkStored(const Dataset& storedHeader, Posting posting) const;
+    QList<StockMove> allStockMoves(Posting posting) const;
     QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
     void write(Posting posting, const QList<StockMove>& moves);
     void goToLine(int position);

@@ -10,6 +10,7 @@
 #include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
+#include "masterdata/lists.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -22,94 +23,18 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     setObjectName(layout.name);
     setWindowTitle(layout.caption);
     setAttribute(Qt::WA_DeleteOnClose);
+    // In this order the Tab key goes through them.
     auto* column = new QVBoxLayout(this);
     column->addLayout(buildCommands());
-
     header_ = new FieldForm(&document_->header, layout.header, this);
     column->addWidget(header_);
+    column->addLayout(buildLineTools());
+    column->addWidget(buildGrid(), 1);
+    column->addLayout(buildBottom());
 
-    lineTools_ = new QHBoxLayout;
-    barCode_ = new QLineEdit(this);
-    barCode_->setObjectName("Edit_Codebar");
-    barCode_->setMaximumWidth(180);
-    drugName_ = new QLabel(this);
-    auto* barCodeCaption = new QLabel("药品条码：", this);
-    barCodeCaption->setBuddy(barCode_);
-    lineTools_->addWidget(barCodeCaption);
-    lineTools_->addWidget(barCode_);
-    lineTools_->addWidget(drugName_, 1);
-    column->addLayout(lineTools_);
-
-    grid_ = new DataGrid(&document_->lines, layout.columns, this);
-    grid_->setObjectName("DBGridEh1");
-    grid_->setFooter("YPMC", layout.sums);
-    LoadGridLayout(grid_, document_->kind.code, layout.costColumns);
-    column->addWidget(grid_, 1);
-
-    auto* bottom = new QHBoxLayout;
-    footer_ = new FieldForm(&document_->header, layout.footer, this);
-    auditButtons_ = new QHBoxLayout;
-    audit_ = new QPushButton("审核通过(&T)", this);
-    audit_->setObjectName("btOK");
-    unaudit_ = new QPushButton("取消审核(&Q)", this);
-    unaudit_->setObjectName("btNotOK");
-    auditButtons_->addWidget(audit_);
-    auditButtons_->addWidget(unaudit_);
-    bottom->addWidget(footer_, 1);
-    bottom->addLayout(auditButtons_);
-    column->addLayout(bottom);
-
-    for (FieldForm* form : {header_, footer_}) {
-        form->entryRule = [this, form](Row, const QString& field, const QString& text) {
-            EntryResult result;
-            perform({}, [&] {
-                WindowAsker asker(this);
-                result = document_->enterField(field, text, asker);
-            });
-            refresh();
-            if (!result && !text.isEmpty())
-                form->focusBox(field); // to try another text
-            return result;
-        };
-        form->changed = [this](const QString& field) {
-            perform({}, [&] { document_->fieldChanged(field); });
-            refresh();
-        };
-        form->buttonPressed = [this](const QString& field) {
-            perform({}, [&] { headerButton(field); });
-            refresh();
-        };
-    }
-    grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
-        EntryResult result;
-        perform({}, [&] {
-            WindowAsker asker(this);
-            result = document_->enterCell(line, field, text, asker);
-        });
-        return result;
-    };
-    grid_->changed = [this](Row line, const QString& field) {
-        perform({}, [&] { document_->cellChanged(line, field); });
-        showCurrentDrug();
-    };
-    grid_->buttonPressed = [this](Row line, const QString& field) {
-        perform({}, [&] { lineButton(line, field); });
-        showCurrentDrug();
-    };
-    grid_->activated = [this](Row, const QString&) { showPictures(); };
-    grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
-    grid_->moved = [this] { showCurrentDrug(); };
-    grid_->pastEnd = [this] {
-        if (!canEdit())
-            return;
-        const Dataset& lines = document_->lines;
-        if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty("YPBM"))
-            document_->appendLine();
-        grid_->focusCell("YPBM");
-    };
-    connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
-    connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
-    connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
+    follow(header_);
+    follow(footer_);
+    followGrid();
     hotKeys_ = new HotKeys(this, document_->kind.code, [this](int command) { runCommand(command); });
     EnterAsTab(this, {barCode_}); // scan after scan, without a hand on the mouse
     refresh();
@@ -145,14 +70,125 @@ QLayout* DocumentForm::buildCommands() {
     return row;
 }
 
-QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
-                                          const std::function<void()>& run) {
+QLayout* DocumentForm::buildLineTools() {
+    barCode_ = new QLineEdit(this);
+    barCode_->setObjectName("Edit_Codebar");
+    barCode_->setMaximumWidth(180);
+    connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
+    auto* caption = new QLabel("药品条码：", this);
+    caption->setBuddy(barCode_);
+    drugName_ = new QLabel(this);
+
+    lineTools_ = new QHBoxLayout;
+    lineTools_->addWidget(caption);
+    lineTools_->addWidget(barCode_);
+    lineTools_->addWidget(drugName_, 1);
+    return lineTools_;
+}
+
+QWidget* DocumentForm::buildGrid() {
+    grid_ = new DataGrid(&document_->lines, layout_.columns, this);
+    grid_->setObjectName("DBGridEh1");
+    grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
+    grid_->setFooter("YPMC", layout_.sums);
+    LoadGridLayout(grid_, document_->kind.code, layout_.costColumns);
+    return grid_;
+}
+
+QLayout* DocumentForm::buildBottom() {
+    footer_ = new FieldForm(&document_->header, layout_.footer, this);
+    audit_ = new QPushButton("审核通过(&T)", this);
+    audit_->setObjectName("btOK");
+    connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
+    unaudit_ = new QPushButton("取消审核(&Q)", this);
+    unaudit_->setObjectName("btNotOK");
+    connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
+
+    auditButtons_ = new QHBoxLayout;
+    auditButtons_->addWidget(audit_);
+    auditButtons_->addWidget(unaudit_);
+    if (document_->kind.settles)
+        addAuditButton("结算历程(&H)", "btJSLC",
+                       [this] { ShowSettlementHistory(this, document_->head(), document_->kind.code); });
+    if (document_->kind.hasVoucher)
+        addAuditButton("调阅凭证(&L)", "btDYPZ",
+                       [this] { ShowVoucher(this, document_->head().text("PZH")); });
+
+    auto* bottom = new QHBoxLayout;
+    bottom->addWidget(footer_, 1);
+    bottom->addLayout(auditButtons_);
+    return bottom;
+}
+
+void DocumentForm::addAuditButton(const QString& text, const QString& name,
+                                  const std::function<void()>& run) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
     auditButtons_->addWidget(button);
     whenAudited_ << button;
     connect(button, &QPushButton::clicked, this, [this, run] { perform({}, run); });
-    return button;
+}
+
+// --- what the user enters
+
+void DocumentForm::follow(FieldForm* form) {
+    form->entryRule = [this, form](Row, const QString& field, const QString& text) {
+        EntryResult result;
+        perform({}, [&] {
+            WindowAsker asker(this);
+            result = document_->enterField(field, text, asker);
+        });
+        refresh();
+        if (!result && !text.isEmpty())
+            form->focusBox(field); // to try another text
+        return result;
+    };
+    form->changed = [this](const QString& field) {
+        perform({}, [&] { document_->fieldChanged(field); });
+        refresh();
+    };
+    form->buttonPressed = [this](const QString& field) {
+        if (canEdit())
+            perform({}, [&] { headerButton(field); });
+        refresh();
+    };
+}
+
+void DocumentForm::headerButton(const QString& field) {
+    if (field != "DWBM")
+        return;
+    WindowAsker asker(this);
+    if (const auto partner = ChoosePartner(this, layout_.partners))
+        document_->enterPartner(partner->code, false, asker);
+}
+
+void DocumentForm::followGrid() {
+    grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
+        EntryResult result;
+        perform({}, [&] {
+            WindowAsker asker(this);
+            result = document_->enterCell(line, field, text, asker);
+        });
+        return result;
+    };
+    grid_->changed = [this](Row line, const QString& field) {
+        perform({}, [&] { document_->cellChanged(line, field); });
+        showCurrentDrug();
+    };
+    grid_->buttonPressed = [this](Row line, const QString& field) {
+        perform({}, [&] { lineButton(line, field); });
+        showCurrentDrug();
+    };
+    grid_->activated = [this](Row, const QString&) { showPictures(); };
+    grid_->moved = [this] { showCurrentDrug(); };
+    grid_->pastEnd = [this] {
+        if (!canEdit())
+            return;
+        const Dataset& lines = document_->lines;
+        if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty("YPBM"))
+            document_->appendLine();
+        grid_->focusCell("YPBM");
+    };
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
@@ -207,7 +243,19 @@ void DocumentForm::refresh() {
     unaudit_->setEnabled(document_->isAudited());
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
+    loadDepartmentLists();
     showCurrentDrug();
+}
+
+void DocumentForm::loadDepartmentLists() {
+    const QString department = document_->isOpen() ? document_->head().text("BMBM") : listsOf_;
+    if (department == listsOf_)
+        return;
+    listsOf_ = department;
+    if (header_->box("JBRBM"))
+        header_->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, layout_.posts)));
+    if (header_->box("CKBM"))
+        header_->setChoices("CKBM", choicesOf(LoadStorehouseList(document_->stockDepartment())));
 }
 
 void DocumentForm::showCurrentDrug() {
@@ -331,6 +379,13 @@ void DocumentForm::print() {
     });
 }
 
+void DocumentForm::designPrint() {
+    perform({}, [&] {
+        const Report open = document_->isOpen() ? report() : Report();
+        DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
+    });
+}
+
 void DocumentForm::deleteLine() {
     if (!canEdit())
         return;
@@ -370,74 +425,56 @@ void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
     }
 }
 
-bool DocumentForm::runCommand(int command) {
+void DocumentForm::runCommand(int command) {
     switch (command) {
     case 101:
         number_->setFocus();
-        number_->selectAll();
-        return true;
+        return number_->selectAll();
     case 421:
-        perform({}, [&] {
-            const Report open = document_->isOpen() ? report() : Report();
-            DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
-        });
-        return true;
+        return designPrint();
     case 701:
     case 702:
-        browse(command == 701);
-        return true;
+        return browse(command == 701);
     }
     if (!document_->isOpen())
-        return false;
-    if (command == 404) {
-        showPictures();
-        return true;
-    }
-    if (command == 409) {
-        SearchInDocument(this, document_->lines);
-        return true;
-    }
-    if (command == 502) {
-        pressUnaudit();
-        return true;
+        return;
+    switch (command) {
+    case 404:
+        return showPictures();
+    case 409:
+        return SearchInDocument(this, document_->lines);
+    case 502:
+        return pressUnaudit();
     }
     if (!canEdit())
-        return false;
+        return;
+    switch (command) {
+    case 301:
+        return barCode_->setFocus();
+    case 361:
+        return grid_->focusCell("YPBM");
+    case 401:
+        return header_->pressButton("DWBM");
+    case 501:
+        return pressAudit();
+    case 801:
+        return deleteLine();
+    }
+    goToField(command);
+}
+
+// The box of the header, or the cell of the line with its picker, that a hot key stands for.
+void DocumentForm::goToField(int command) {
     static const QHash<int, QString> boxes = {{102, "RQ"},    {111, "BMBM"}, {121, "DWBM"},   {151, "BMBM"},
                                               {161, "JBRBM"}, {181, "FKQX"}, {191, "PJLX"},   {192, "PJHM"},
                                               {311, "TJE"},   {322, "XJS"},  {341, "JSFSBM"}, {352, "BZ"}};
-    if (const QString field = boxes.value(command); !field.isEmpty()) {
-        FieldForm* form = header_->box(field) ? header_ : footer_;
-        if (!form->box(field))
-            return false;
-        form->focusBox(field);
-        return true;
-    }
     static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
-    if (const QString field = cells.value(command); !field.isEmpty()) {
+    if (const QString field = boxes.value(command); !field.isEmpty()) {
+        (header_->box(field) ? header_ : footer_)->focusBox(field);
+    } else if (const QString field = cells.value(command); !field.isEmpty()) {
         grid_->focusCell(field);
         grid_->pressButton();
-        return true;
     }
-    switch (command) {
-    case 301:
-        barCode_->setFocus();
-        return true;
-    case 361:
-        grid_->focusCell("YPBM");
-        return true;
-    case 401:
-        if (header_->box("DWBM"))
-            header_->pressButton("DWBM");
-        return true;
-    case 501:
-        pressAudit();
-        return true;
-    case 801:
-        deleteLine();
-        return true;
-    }
-    return false;
 }
 
 void DocumentForm::closeEvent(QCloseEvent* event) {

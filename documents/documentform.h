@@ -21,6 +21,8 @@ struct DocumentLayout {
     QString costColumns; // "[DJ][JE]": hidden from users who may not see cost
     QList<QList<FieldBox>> footer;
     QString amountField; // of the header, printed in words
+    QString partners;    // whom the button beside DWBM offers, "GHS" or "KH"
+    QString posts;       // of the staff that JBRBM offers: "库管岗"
 };
 
 // The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
@@ -39,10 +41,9 @@ public:
 protected:
     // Called after every change of what is shown: another document, an audit, a department.
     virtual void refresh();
-    virtual void headerButton(const QString&) {}
+    virtual void headerButton(const QString& field);
     virtual void lineButton(const Row&, const QString&) {}
-    // Hot keys by their command number; false when the window doesn't know it.
-    virtual bool runCommand(int command);
+    virtual void runCommand(int command); // of a hot key
     virtual void completeReport(Report&) {}
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
@@ -51,7 +52,7 @@ protected:
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     CommandBar* commands() { return commands_; }
-    QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }
@@ -64,6 +65,12 @@ protected:
 
 private:
     QLayout* buildCommands();
+    QLayout* buildLineTools();
+    QWidget* buildGrid();
+    QLayout* buildBottom();
+    void follow(FieldForm* form);
+    void followGrid();
+    void loadDepartmentLists();
     void showCurrentDrug();
     void showPictures();
     void leaveNumberBox();
@@ -74,9 +81,11 @@ private:
     void removeDocument();
     void exportLines();
     void print();
+    void designPrint();
     Report report();
     void deleteLine();
     void enterScan();
+    void goToField(int command);
     void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;
@@ -93,5 +102,6 @@ private:
     QPushButton* audit_;
     QPushButton* unaudit_;
     QList<QPushButton*> whenAudited_;
+    QString listsOf_; // the department whose staff and storehouses are offered
     class HotKeys* hotKeys_;
 };

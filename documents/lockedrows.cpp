@@ -4,14 +4,14 @@
 
 #include <algorithm>
 
-namespace {
-
 QString keyText(const QVariantList& key) {
     QStringList parts;
     for (const QVariant& part : key)
         parts << part.toString().toLower();
     return parts.join(QChar(0x1f));
 }
+
+namespace {
 
 // Sorted and without repetitions: all workstations lock in one order.
 QList<QVariantList> sortedKeys(QList<QVariantList> keys) {

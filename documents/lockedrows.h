@@ -1,6 +1,9 @@
 #pragma once
 #include "core/data/database.h"
 
+// What tells one key from another, regardless of case.
+QString keyText(const QVariantList& key);
+
 // The rows of a table with these keys, locked until the transaction ends; apply() writes them back. Whoever
 // needs several tables locks them in this order, so that nobody waits in a circle: drugs, stock rows, order
 // lines, partner, card, vouchers. Rows that don't exist are made first when `create` fills in what they begin

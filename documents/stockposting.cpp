@@ -6,22 +6,17 @@
 
 namespace {
 
+QVariantList keyOf(const StockMove& move) {
+    return {move.department, move.storehouse, move.drug, move.batch};
+}
+QVariantList keyOf(const RowView& row) {
+    return {row.value("BMBM"), row.value("CKBM"), row.value("YPBM"), row.value("SCPH")};
+}
 QList<QVariantList> keysOf(const QList<StockMove>& moves) {
     QList<QVariantList> keys;
     for (const StockMove& move : moves)
-        keys << QVariantList{move.department, move.storehouse, move.drug, move.batch};
+        keys << keyOf(move);
     return keys;
-}
-
-// What tells one stock row from another, regardless of case.
-QString joined(const QStringList& key) {
-    return key.join(QChar(0x1f)).toLower();
-}
-QString keyText(const StockMove& move) {
-    return joined({move.department, move.storehouse, move.drug, move.batch});
-}
-QString keyText(const RowView& row) {
-    return joined({row.text("BMBM"), row.text("CKBM"), row.text("YPBM"), row.text("SCPH")});
 }
 
 void begin(const Row& row, const StockMove& move) {
@@ -35,10 +30,10 @@ class StockRows {
 public:
     explicit StockRows(Dataset& rows) : rows_(rows) {
         for (int i = 0; i < rows.count(); ++i)
-            byKey_.insert(keyText(rows.at(i)), rows.at(i));
+            byKey_.insert(keyText(keyOf(rows.at(i))), rows.at(i));
     }
     Row of(const StockMove& move) {
-        Row& row = byKey_[keyText(move)];
+        Row& row = byKey_[keyText(keyOf(move))];
         if (!row) {
             row = rows_.append();
             row.set("BMBM", move.department);
@@ -110,10 +105,10 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
 void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action) {
     QHash<QString, const StockMove*> first;
     for (const StockMove& move : moves)
-        if (const StockMove*& known = first[keyText(move)]; !known)
+        if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
     Dataset rows = lockedRows(transaction, "KC_KCDTB", keysOf(moves),
-                              [&](const Row& row) { begin(row, *first.value(keyText(row))); });
+                              [&](const Row& row) { begin(row, *first.value(keyText(keyOf(row)))); });
     StockRows stock(rows);
     for (const StockMove& move : moves)
         PostBatchStockLine(stock.of(move), move, action);

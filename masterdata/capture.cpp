@@ -1,6 +1,7 @@
 #include "masterdata/capture.h"
 
 #include "core/rules/context.h"
+#include "core/ui/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/pictures.h"
 
@@ -97,21 +98,14 @@ public:
             openDevice();
         });
 
-        const auto button = [this](const char* name, const QString& text, auto run) {
-            auto* made = new QPushButton(text);
-            made->setObjectName(name);
-            connect(made, &QPushButton::clicked, this, run);
-            return made;
-        };
-        take_ = button("btCapture", "拍照(&C)", [this] { photo_->setPicture(live_->picture()); });
-        save_ = button("btSave", "保存(&S)", [this] { accept(); });
         auto* bottom = new QHBoxLayout;
         bottom->addWidget(new QLabel("视频来源"));
         bottom->addWidget(devices_, 1);
         bottom->addWidget(stretch);
         bottom->addStretch();
-        for (QPushButton* each : {take_, save_, button("btExit", "退出(&E)", [this] { reject(); })})
-            bottom->addWidget(each);
+        take_ = addButton(bottom, "btCapture", "拍照(&C)", [this] { photo_->setPicture(live_->picture()); });
+        save_ = addButton(bottom, "btSave", "保存(&S)", [this] { accept(); });
+        addButton(bottom, "btExit", "退出(&E)", [this] { reject(); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(pages, 1);
         layout->addLayout(bottom);

@@ -19,22 +19,7 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
     : QWidget(parent), rows_(std::move(rows)), commands_(new CommandBar(this)), grid_(new DataGrid) {
     setWindowTitle(rows_->is.title);
     setObjectName(key);
-
-    commands_->addIcon("tbFirst", "go-first", "首行", [this] { step(-2); });
-    commands_->addIcon("tbPrior", "go-previous", "上行", [this] { step(-1); });
-    commands_->addIcon("tbNext", "go-next", "下行", [this] { step(1); });
-    commands_->addIcon("tbLast", "go-last", "尾行", [this] { step(2); });
-    commands_->addSeparator();
-    commands_->add("tbAdd", "list-add", "增加[&A]", [this] { add(); });
-    commands_->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
-    commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
-    commands_->addSeparator();
-    commands_->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
-    commands_->add("tbExport", "document-export", "导出[&O]",
-                   [this] { ExportToExcel(this, *grid_, rows_->is.title); });
-    commands_->add("tbPrint", "document-print", "打印[&P]",
-                   [this] { PrintGrid(this, *grid_, rows_->is.title); });
-    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+    makeCommands();
 
     grid_->setObjectName("DBGridEh1");
     grid_->setDataset(&rows_->rows);
@@ -52,24 +37,51 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
         layout->addWidget(grid_, 1);
         return;
     }
+    if (rows_->is.roots.size() > 1)
+        layout->addWidget(makeTabs());
+    auto* halves = new QSplitter;
+    halves->addWidget(makeTree());
+    halves->addWidget(grid_);
+    halves->setStretchFactor(1, 1);
+    halves->setSizes({260, 700});
+    layout->addWidget(halves, 1);
+    openRoot(0);
+}
 
-    auto* left = new QWidget;
-    auto* column = new QVBoxLayout(left);
-    column->setContentsMargins(0, 0, 0, 0);
-    if (rows_->is.roots.size() > 1) {
-        tabs_ = new QTabBar;
-        tabs_->setObjectName("TabControl1");
-        tabs_->setExpanding(false);
-        for (qsizetype i = 0; i < rows_->is.roots.size(); ++i)
-            tabs_->addTab(QString("&%1.%2").arg(i + 1).arg(rows_->is.roots[i].caption));
-        layout->addWidget(tabs_);
-        connect(tabs_, &QTabBar::currentChanged, this, [this](int index) {
-            if (mayLeave())
-                return openRoot(index);
-            const QSignalBlocker quiet(tabs_);
-            tabs_->setCurrentIndex(root_);
-        });
-    }
+void CodeTableForm::makeCommands() {
+    commands_->addIcon("tbFirst", "go-first", "首行", [this] { step(-2); });
+    commands_->addIcon("tbPrior", "go-previous", "上行", [this] { step(-1); });
+    commands_->addIcon("tbNext", "go-next", "下行", [this] { step(1); });
+    commands_->addIcon("tbLast", "go-last", "尾行", [this] { step(2); });
+    commands_->addSeparator();
+    commands_->add("tbAdd", "list-add", "增加[&A]", [this] { add(); });
+    commands_->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
+    commands_->addSeparator();
+    commands_->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
+    commands_->add("tbExport", "document-export", "导出[&O]",
+                   [this] { ExportToExcel(this, *grid_, rows_->is.title); });
+    commands_->add("tbPrint", "document-print", "打印[&P]",
+                   [this] { PrintGrid(this, *grid_, rows_->is.title); });
+    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
+
+QWidget* CodeTableForm::makeTabs() {
+    tabs_ = new QTabBar;
+    tabs_->setObjectName("TabControl1");
+    tabs_->setExpanding(false);
+    for (qsizetype i = 0; i < rows_->is.roots.size(); ++i)
+        tabs_->addTab(QString("&%1.%2").arg(i + 1).arg(rows_->is.roots[i].caption));
+    connect(tabs_, &QTabBar::currentChanged, this, [this](int index) {
+        if (mayLeave())
+            return openRoot(index);
+        const QSignalBlocker quiet(tabs_);
+        tabs_->setCurrentIndex(root_);
+    });
+    return tabs_;
+}
+
+QWidget* CodeTableForm::makeTree() {
     tree_ = new QTreeWidget;
     tree_->setObjectName("tv_km");
     tree_->setHeaderHidden(true);
@@ -84,15 +96,7 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
     // Queued: a question may send the user back to where he was.
     connect(
         tree_, &QTreeWidget::currentItemChanged, this, [this] { enterPlace(); }, Qt::QueuedConnection);
-    column->addWidget(tree_, 1);
-
-    auto* halves = new QSplitter;
-    halves->addWidget(left);
-    halves->addWidget(grid_);
-    halves->setStretchFactor(1, 1);
-    halves->setSizes({260, 700});
-    layout->addWidget(halves, 1);
-    openRoot(0);
+    return tree_;
 }
 
 namespace {
@@ -112,6 +116,10 @@ QTreeWidgetItem* itemOf(const CodeNode& place) {
 
 void CodeTableForm::openRoot(int index) {
     root_ = index;
+    if (tabs_) {
+        const QSignalBlocker quiet(tabs_);
+        tabs_->setCurrentIndex(index);
+    }
     CodeNode root = rows_->is.roots.at(index);
     root.caption = "全部(" + root.caption + ")";
     const QSignalBlocker quiet(tree_);

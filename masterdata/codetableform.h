@@ -36,6 +36,9 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void makeCommands();
+    QWidget* makeTabs();
+    QWidget* makeTree();
     void loadChildren(QTreeWidgetItem* item);
     void enterPlace();
     void step(int direction);

@@ -31,12 +31,11 @@ struct CodeName {
 struct DrugChoice {
     QString search;      // what the search box begins with
     QString supplier;    // only this supplier's drugs, while the account set limits them
-    bool addNew = false; // opens ready for a new drug, whose code comes back
     bool single = false; // one drug, without ticks
 };
 QStringList ChooseDrugs(QWidget* owner, const DrugChoice& choice = {});
-// Supplied by the window of drugs: lets the user make one and answers its code.
-extern std::function<QString(QWidget* owner, const QString& search)> newDrug;
+// Lets the user make a drug; answers its code, "" when he gives up.
+QString addDrug(QWidget* owner, const QString& search = {});
 
 struct StockDrugChoice {
     QString department, storehouse;
@@ -116,7 +115,7 @@ void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView
 struct ImportField {
     QString field, caption;
     bool required = false;
-    QString table = {}; // the value must be a code of this table
+    QString table = {}; // the value must be a code of this table, or the name of one
 };
 // Fills in what the workbook doesn't say. A Failure refuses the row.
 using CompleteRow = std::function<void(const Row& row)>;

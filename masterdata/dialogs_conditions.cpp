@@ -2,7 +2,7 @@
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "core/ui/datagrid.h"
-#include "core/ui/messages.h"
+#include "core/ui/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/patterns.h"
 
@@ -99,23 +99,16 @@ public:
         keep_->setChecked(FormDM->DefaultIni.flag("CX_TJ", "AutoSave", false));
 
         auto* bottom = new QHBoxLayout;
-        const auto button = [&](const QString& name, const QString& text, auto action) {
-            auto* made = new QPushButton(text);
-            made->setObjectName(name);
-            connect(made, &QPushButton::clicked, this, action);
-            bottom->addWidget(made);
-            return made;
-        };
-        button("btAdd", "增加(&A)",
-               [this] { add(rows_.current() ? rows_.current().text("MC") : names_.value(0)); });
-        button("btClear", "清空(&E)", [this] {
+        addButton(bottom, "btAdd", "增加(&A)",
+                  [this] { add(rows_.current() ? rows_.current().text("MC") : names_.value(0)); });
+        addButton(bottom, "btClear", "清空(&E)", [this] {
             for (int i = 0; i < rows_.count(); ++i)
                 rows_.at(i).set("Z1", "");
         });
         bottom->addWidget(keep_);
         bottom->addStretch();
-        button("btOK", "确定(&O)", [this] { attempt(this, {}, [this] { finish(); }); })->setDefault(true);
-        button("btCancel", "取消(&C)", [this] { reject(); });
+        addButton(bottom, "btOK", "确定(&O)", [this] { finish(); })->setDefault(true);
+        addButton(bottom, "btCancel", "取消(&C)", [this] { reject(); });
         grid_->pastEnd = [this] { findChild<QPushButton*>("btOK")->setFocus(); };
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid_, 1);

@@ -1,14 +1,12 @@
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
-#include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
-#include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/patterns.h"
@@ -16,111 +14,112 @@
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QComboBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 
-static Database& database() {
+namespace {
+
+Database& database() {
     return *FormDM->MainConnection;
 }
 
+// Which documents are offered to copy from.
+class ReferenceFilters : public QWidget {
+public:
+    ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
+        : partner_(request.partner),
+          departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
+          period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
+          unused_(new QCheckBox("仅显示未引用单据")) {
+        const bool canMark = request.mode == 4, canHold = !partner_.isEmpty() && request.mode != 2;
+        department_->setObjectName("ComboBox_BM");
+        department_->setMinimumWidth(160);
+        department_->setChoices(choicesOf(LoadDepartmentList({.all = true})));
+        department_->setValue(request.department.isEmpty() ? "%" : request.department);
+        held_->setObjectName("CheckBox1");
+        held_->setChecked(canHold && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
+        unused_->setObjectName("CheckBox2");
+        unused_->setChecked(canMark);
+
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins({});
+        for (QWidget* part :
+             std::initializer_list<QWidget*>{period_, new QLabel("部门"), department_, held_, unused_})
+            row->addWidget(part);
+        row->addStretch();
+        held_->setVisible(canHold);
+        unused_->setVisible(canMark);
+    }
+
+    void onChange(const std::function<void()>& run) {
+        period_->changed = run;
+        connect(department_, &ChoiceBox::valueChanged, this, run);
+        for (QCheckBox* box : {held_, unused_})
+            connect(box, &QCheckBox::toggled, this, run);
+    }
+
+    Condition condition() const {
+        Condition all = period_->condition("RQ");
+        all.sql += " and SH = 'T'";
+        if (department_->value() == "%") {
+            all.sql += DeptRightCondition(departmentColumn_, "and");
+        } else {
+            all.sql += " and " + departmentColumn_ + " like ? escape '!'";
+            all.values << beginningWith(department_->value());
+        }
+        if (held_->isChecked()) {
+            all.sql += " and DWBM = ?";
+            all.values << partner_;
+        }
+        if (marksChosen())
+            all.sql += " and YY <> 'T'";
+        return all;
+    }
+    bool marksChosen() const { return unused_->isChecked(); }
+
+private:
+    const QString partner_, departmentColumn_;
+    PeriodBar* period_;
+    ChoiceBox* department_;
+    QCheckBox *held_, *unused_;
+};
+
+} // namespace
+
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request) {
-    const TableInfo* table = Catalogue::instance().table(request.table);
-    if (!table)
-        throw Failure(QString("数据表[%1]不存在！").arg(request.table));
-    // Transfers belong to the department that gives.
-    const QString departmentColumn = table->column("BMBM") ? "BMBM" : "DCBMBM";
-    const bool canMark = request.mode == 4, canHold = !request.partner.isEmpty() && request.mode != 2;
-
-    auto* filters = new QWidget;
-    auto* period = new QComboBox;
-    period->addItems(PeriodNames());
-    period->setMaxVisibleItems(20);
-    auto* from = new DateBox;
-    from->setObjectName("DateTimePicker1");
-    from->setDate(FormDM->BusinessDate);
-    auto* to = new DateBox;
-    to->setObjectName("DateTimePicker2");
-    to->setDate(FormDM->BusinessDate);
-    auto* department = new ChoiceBox;
-    department->setObjectName("ComboBox_BM");
-    department->setMinimumWidth(160);
-    department->setChoices(choicesOf(LoadDepartmentList({.all = true})));
-    department->setValue(request.department.isEmpty() ? "%" : request.department);
-    auto* held = new QCheckBox("限制往来单位");
-    held->setObjectName("CheckBox1");
-    held->setChecked(canHold && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
-    auto* unused = new QCheckBox("仅显示未引用单据");
-    unused->setObjectName("CheckBox2");
-    unused->setChecked(canMark);
-    auto* line = new QHBoxLayout(filters);
-    line->setContentsMargins({});
-    for (QWidget* part :
-         std::initializer_list<QWidget*>{new QLabel("日期"), from, new QLabel("至"), to, period,
-                                         new QLabel("部门"), department, held, unused})
-        line->addWidget(part);
-    line->addStretch();
-    from->setFixedWidth(130);
-    to->setFixedWidth(130);
-    held->setVisible(canHold);
-    unused->setVisible(canMark);
-
+    const TableInfo* table = &knownTable(request.table, {"ID"});
+    auto* filters = new ReferenceFilters(request, *table);
     QStringList names = {"ID"};
     PickerList list{.name = "TFormCX_CKDJ_" + table->name,
                     .caption = "参考单据-" + request.title,
+                    .columns = {{.field = "ID", .width = 140}},
                     .prompt = "单据编号",
                     .key = "ID",
                     .filters = filters};
-    list.columns << GridColumn{.field = "ID", .width = 140};
     for (const QString& name : request.columns)
         if (const Column* column = table->column(name); column && !names.contains(column->name)) {
             names << column->name;
             list.columns << GridColumn{.field = column->name};
         }
+    // A number that is typed finds its document whatever the filters say.
     list.find = [=](const PickerSearch& search) {
-        QString sql = QString("select %1 from %2 where ").arg(names.join(", "), table->name);
+        const QString sql = QString("select %1 from %2 where ").arg(names.join(", "), table->name);
         if (!search.text.isEmpty())
             return database().select(
                 sql + QString("ID like ? escape '!' order by ID limit %1").arg(pickerLimit),
                 {beginningWith(search.text)}, table->name);
-        const Condition days = periodCondition("RQ", {from->date(), to->date()});
-        sql += "SH = 'T' and " + days.sql;
-        QVariantList values = days.values;
-        if (department->value() == "%") {
-            sql += DeptRightCondition(departmentColumn, "and");
-        } else {
-            sql += " and " + departmentColumn + " like ? escape '!'";
-            values << beginningWith(department->value());
-        }
-        if (held->isChecked()) {
-            sql += " and DWBM = ?";
-            values << request.partner;
-        }
-        if (unused->isChecked())
-            sql += " and YY <> 'T'";
-        return database().select(sql + " order by RQ, ID", values, table->name);
+        const Condition wanted = filters->condition();
+        return database().select(sql + wanted.sql + " order by RQ, ID", wanted.values, table->name);
     };
 
     Picker picker(owner, std::move(list));
-    const auto refresh = [&picker] { picker.search(); };
-    QObject::connect(period, &QComboBox::activated, &picker, [=] {
-        const Period chosen =
-            ApplyPeriod(period->currentText(), FormDM->BusinessDate, {from->date(), to->date()});
-        from->setDate(chosen.from);
-        to->setDate(chosen.to);
-        refresh();
-    });
-    for (DateBox* box : {from, to})
-        QObject::connect(box, &DateBox::dateChanged, &picker, refresh);
-    for (QCheckBox* box : {held, unused})
-        QObject::connect(box, &QCheckBox::toggled, &picker, refresh);
-    QObject::connect(department, &ChoiceBox::valueChanged, &picker, refresh);
+    filters->onChange([&picker] { picker.search(); });
     if (!picker.choose())
         return {};
     const QString number = picker.row().text("ID");
-    if (unused->isChecked())
+    if (filters->marksChosen())
         database().execute("update " + table->name + " set YY = 'T' where ID = ?", {number});
     return number;
 }

@@ -1,4 +1,3 @@
-#include "core/data/catalogue.h"
 #include "core/excel/excelreader.h"
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
@@ -20,21 +19,6 @@
 
 namespace {
 
-// A cell as a user would have typed it.
-QString cellText(const QVariant& cell) {
-    switch (cell.typeId()) {
-    case QMetaType::Double: // amounts that a formula left have sixteen digits
-        return QString::number(snapped(cell.toDouble()), 'f', QLocale::FloatingPointShortest);
-    case QMetaType::Bool:
-        return cell.toBool() ? "T" : "F";
-    case QMetaType::QDate:
-    case QMetaType::QDateTime:
-        return cell.toDate().toString(Qt::ISODate);
-    default:
-        return cell.toString().trimmed();
-    }
-}
-
 Database& database() {
     return *FormDM->MainConnection;
 }
@@ -44,19 +28,6 @@ QString columnLetter(int column) {
     for (++column; column > 0; column = (column - 1) / 26)
         letters.prepend(QChar('A' + (column - 1) % 26));
     return letters;
-}
-
-QSet<QString> codesOf(const QString& table) {
-    QSet<QString> codes;
-    if (table.isEmpty())
-        return codes;
-    const TableInfo* info = Catalogue::instance().table(table);
-    if (!info)
-        throw Failure(QString("数据表[%1]不存在！").arg(table));
-    const Dataset rows = database().select("select BM from " + info->name, {}, info->name);
-    for (int i = 0; i < rows.count(); ++i)
-        codes << rows.at(i).text("BM").toUpper();
-    return codes;
 }
 
 // Lists of drugs say "名称" as well as "药品名称".
@@ -76,44 +47,7 @@ public:
           refused_({{"XH", FieldType::Int, 0, "行号"}, {"BZ", FieldType::Text, 0, "没有导入的原因"}}) {
         setObjectName("TFormImportData");
         setWindowTitle("导入外部数据");
-
-        file_ = new QLineEdit;
-        file_->setObjectName("Edit_File");
-        file_->setPlaceholderText("Excel文件(.xls、.xlsx)");
-        file_->installEventFilter(this);
-        auto* browse = new QPushButton("打开[&F]");
-        browse->setObjectName("btOpen");
-        connect(browse, &QPushButton::clicked, this, [this] {
-            const QString file = QFileDialog::getOpenFileName(this, "打开", QFileInfo(file_->text()).path(),
-                                                              "Excel文件 (*.xls *.xlsx)");
-            if (!file.isEmpty())
-                open(file);
-        });
-        sheet_ = new ChoiceBox;
-        sheet_->setObjectName("ComboBox_Sheet");
-        sheet_->setMinimumWidth(120);
-        connect(sheet_, &ChoiceBox::valueChanged, this, [this] { showSheet(); });
-        titleRow_ = new QSpinBox;
-        titleRow_->setObjectName("SpinBox_Title");
-        titleRow_->setRange(0, 100);
-        titleRow_->setSpecialValueText("无");
-        connect(titleRow_, &QSpinBox::valueChanged, this, [this] { offerColumns(); });
-        auto* top = new QHBoxLayout;
-        top->addWidget(file_, 1);
-        for (QWidget* part : std::initializer_list<QWidget*>{browse, new QLabel("工作表"), sheet_,
-                                                             new QLabel("标题行"), titleRow_})
-            top->addWidget(part);
-
-        for (const ImportField& field : fields_) {
-            const Row line = mapping_.append();
-            line.set("MC", field.caption + (field.required ? " *" : ""));
-        }
-        mapping_.setCurrent(mapping_.at(0));
-        const Dataset kept =
-            database().select("select ZDM, LM from GG_IMPORT where MC = ?", {definition_}, "GG_IMPORT");
-        for (int i = 0; i < fields_.size(); ++i)
-            if (const RowView known = kept.find({{"ZDM", fields_[i].field}}))
-                mapping_.at(i).set("LM", known.value("LM"));
+        loadMapping();
 
         grid_ =
             new DataGrid(&mapping_, {{.field = "MC", .width = 140},
@@ -121,32 +55,17 @@ public:
                                      {.field = "YL", .width = 260}});
         grid_->setObjectName("DBGridEh1");
         grid_->changed = [this](Row, const QString&) { showExample(); };
-        message_ = new QLabel("请打开要导入的文件");
-        message_->setObjectName("Label_Message");
         refusals_ = new DataGrid(&refused_, {{.field = "XH", .width = 60}, {.field = "BZ", .width = 520}});
         refusals_->setObjectName("DBGridEh2");
         refusals_->hide();
 
-        import_ = new QPushButton("导入[&I]");
-        import_->setObjectName("btImport");
-        import_->setEnabled(false);
-        connect(import_, &QPushButton::clicked, this,
-                [this] { attempt(this, "导入失败！", [this] { import(); }); });
-        close_ = new QPushButton("取消[&C]");
-        close_->setObjectName("btClose");
-        connect(close_, &QPushButton::clicked, this, &QDialog::close);
-        auto* bottom = new QHBoxLayout;
-        bottom->addWidget(message_, 1);
-        bottom->addWidget(import_);
-        bottom->addWidget(close_);
-
         auto* layout = new QVBoxLayout(this);
-        layout->addLayout(top);
+        layout->addLayout(makeSource());
         layout->addWidget(grid_, 1);
         layout->addWidget(refusals_, 1);
-        layout->addLayout(bottom);
+        layout->addLayout(makeBottom());
         resize(sizeHint().width(), 520);
-        browse->setFocus();
+        findChild<QPushButton*>("btOpen")->setFocus();
     }
 
     int imported = 0;
@@ -163,6 +82,59 @@ protected:
     }
 
 private:
+    QLayout* makeSource() {
+        file_ = new QLineEdit;
+        file_->setObjectName("Edit_File");
+        file_->setPlaceholderText("Excel文件(.xls、.xlsx)");
+        file_->installEventFilter(this);
+        auto* row = new QHBoxLayout;
+        row->addWidget(file_, 1);
+        addButton(row, "btOpen", "打开[&F]", [this] {
+            const QString file = QFileDialog::getOpenFileName(this, "打开", QFileInfo(file_->text()).path(),
+                                                              "Excel文件 (*.xls *.xlsx)");
+            if (!file.isEmpty())
+                open(file);
+        });
+        sheet_ = new ChoiceBox;
+        sheet_->setObjectName("ComboBox_Sheet");
+        sheet_->setMinimumWidth(120);
+        connect(sheet_, &ChoiceBox::valueChanged, this, [this] { showSheet(); });
+        titleRow_ = new QSpinBox;
+        titleRow_->setObjectName("SpinBox_Title");
+        titleRow_->setRange(0, 100);
+        titleRow_->setSpecialValueText("无");
+        connect(titleRow_, &QSpinBox::valueChanged, this, [this] { offerColumns(); });
+        for (QWidget* part :
+             std::initializer_list<QWidget*>{new QLabel("工作表"), sheet_, new QLabel("标题行"), titleRow_})
+            row->addWidget(part);
+        return row;
+    }
+
+    void loadMapping() {
+        for (const ImportField& field : fields_) {
+            const Row line = mapping_.append();
+            line.set("MC", field.caption + (field.required ? " *" : ""));
+        }
+        mapping_.setCurrent(mapping_.at(0));
+        const Dataset kept =
+            database().select("select ZDM, LM from GG_IMPORT where MC = ?", {definition_}, "GG_IMPORT");
+        for (int i = 0; i < fields_.size(); ++i)
+            if (const RowView known = kept.find({{"ZDM", fields_[i].field}}))
+                mapping_.at(i).set("LM", known.value("LM"));
+    }
+
+    QLayout* makeBottom() {
+        message_ = new QLabel("请打开要导入的文件");
+        message_->setObjectName("Label_Message");
+        auto* row = new QHBoxLayout;
+        row->addWidget(message_, 1);
+        import_ = addButton(row, "btImport", "导入[&I]",
+                            [this] { attempt(this, "导入失败！", [this] { import(); }); });
+        import_->setEnabled(false);
+        close_ = addButton(row, "btClose", "取消[&C]", [this] { close(); });
+        return row;
+    }
+
     void open(const QString& file) {
         file_->setText(file);
         sheets_.clear();
@@ -319,51 +291,6 @@ private:
 };
 
 } // namespace
-
-std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
-                                       const QList<ImportColumn>& columns, Dataset& rows,
-                                       const CompleteRow& complete, const std::function<bool()>& step) {
-    QList<QSet<QString>> codes;
-    for (const ImportColumn& column : columns)
-        codes << codesOf(column.field.table);
-
-    // The good rows go into a copy, which takes the place of the rows only when all is read.
-    Dataset all = rows;
-    ImportResult result;
-    for (int i = firstRow; i < sheet.size(); ++i) {
-        if (!step())
-            return std::nullopt;
-        QStringList values;
-        for (const ImportColumn& column : columns)
-            values << cellText(sheet[i].value(column.cell));
-        if (values.join("").isEmpty())
-            continue;
-        const Row row = all.append();
-        try {
-            for (int k = 0; k < columns.size(); ++k) {
-                const ImportField& field = columns[k].field;
-                const QString value = readEntry(rows.column(field.field), 4, field.caption, values[k]);
-                if (field.required && value.isEmpty())
-                    throw Failure(QString("[%1]没有填写！").arg(field.caption));
-                if (value.isEmpty())
-                    continue;
-                if (!field.table.isEmpty() && !codes[k].contains(value.toUpper()))
-                    throw Failure(QString("[%1]的值[%2]不存在！").arg(field.caption, value));
-                row.set(field.field, value);
-            }
-            if (complete)
-                complete(row);
-            ++result.added;
-        } catch (const DatabaseFailure&) {
-            throw;
-        } catch (const Failure& failure) {
-            all.remove(row);
-            result.refused.append({i + 1, failure.text()});
-        }
-    }
-    rows = all;
-    return result;
-}
 
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
                const CompleteRow& complete) {

@@ -3,12 +3,11 @@
 #include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/patterns.h"
 #include "masterdata/picker.h"
-#include "masterdata/places.h"
-
-std::function<QString(QWidget*, const QString&)> newDrug;
+#include "masterdata/search.h"
 
 namespace {
 
@@ -76,16 +75,12 @@ PickerList drugList(const QString& name, const QString& caption) {
     return {.name = name,
             .caption = caption,
             .columns = drugColumns,
-            .searchFields = {"全部", "编码", "条码", "名称", "简拼", "规格", "剂型", "通用名称", "生产厂家",
-                             "货位编号"},
+            .searchFields = DrugSearchFields(),
             .categories = categoriesOf("BM_YPLB")};
 }
 
 // Condition on BM_YP for what the picker's boxes say.
 Condition drugCondition(const PickerSearch& search) {
-    static const QHash<QString, QString> columns = {
-        {"编码", "BM"},   {"条码", "TM"},       {"名称", "MC"},       {"简拼", "JP"},      {"规格", "GG"},
-        {"剂型", "JXMC"}, {"通用名称", "TYMC"}, {"生产厂家", "SCCJ"}, {"货位编号", "HWBH"}};
     Condition where{"QY_FLAG = 'T'", {}};
     if (LacksRight(nullptr, "SEE_ALL_YP"))
         where.sql += " and BJ <> '*'";
@@ -94,11 +89,9 @@ Condition drugCondition(const PickerSearch& search) {
         where.values << beginningWith(search.category);
     }
     if (!search.text.isEmpty()) {
-        // One comparison for all columns: on PostgreSQL nine of them take half a second over 50,000 drugs.
-        const QStringList searched =
-            columns.contains(search.field) ? QStringList(columns[search.field]) : columns.values();
-        where.sql += " and upper(" + searched.join("||'|'||") + ") like ? escape '!'";
-        where.values << containing(search.text.toUpper());
+        const Condition found = anyContains(DrugSearchColumns(search.field), search.text);
+        where.sql += " and " + found.sql;
+        where.values += found.values;
     }
     return where;
 }
@@ -116,10 +109,6 @@ QStringList chooseDrugRows(QWidget* owner, PickerList list) {
 // --- drugs
 
 QStringList ChooseDrugs(QWidget* owner, const DrugChoice& choice) {
-    if (choice.addNew && newDrug) {
-        const QString code = newDrug(owner, choice.search);
-        return code.isEmpty() ? QStringList() : QStringList(code);
-    }
     PickerList list = drugList("TFormChoiceYP", "<<药品资料>>选择");
     list.columns << GridColumn{.field = "PZWH", .width = 130} << GridColumn{.field = "LSJ", .width = 70};
     list.search = choice.search;
@@ -236,10 +225,9 @@ std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind) {
             values << beginningWith(search.category);
         }
         if (!search.text.isEmpty()) {
-            sql += " and (BM like ? escape '!' or MC like ? escape '!' or JP like ? escape '!' or DZ like ? "
-                   "escape '!' "
-                   "or DH like ? escape '!' or SJ like ? escape '!' or CZ like ? escape '!')";
-            values += QVariantList(7, containing(search.text));
+            const Condition found = PartnerSearchCondition("全部", search.text);
+            sql += " and " + found.sql;
+            values += found.values;
         }
         return database().select(sql + QString(" order by BM limit %1").arg(pickerLimit), values, "BM_WLDW");
     };

@@ -2,15 +2,14 @@
 #include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
-#include "core/ui/datebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
 #include <QDialog>
-#include <QLabel>
 #include <QPushButton>
 
 namespace {
@@ -20,7 +19,7 @@ Database& database() {
 }
 
 // Rows to look at, over a period that can be changed when there is one.
-struct RecordList {
+struct Listing {
     QString name, caption;
     QList<GridColumn> columns;
     QString countField;
@@ -29,31 +28,18 @@ struct RecordList {
     bool hasPeriod = true;
 };
 
-class RecordDialog : public QDialog {
+class ListingDialog : public QDialog {
 public:
-    RecordDialog(QWidget* owner, RecordList list) : QDialog(owner), list_(std::move(list)) {
+    ListingDialog(QWidget* owner, Listing list) : QDialog(owner), list_(std::move(list)) {
         setObjectName(list_.name);
         setWindowTitle(list_.caption);
         auto* layout = new QVBoxLayout(this);
-        const QDate today = FormDM->BusinessDate;
         if (list_.hasPeriod) {
-            from_ = new DateBox;
-            from_->setObjectName("DateTimePicker1");
-            from_->setDate({today.year(), 1, 1});
-            to_ = new DateBox;
-            to_->setObjectName("DateTimePicker2");
-            to_->setDate(today);
-            auto* top = new QHBoxLayout;
-            top->addWidget(new QLabel("日期"));
-            top->addWidget(from_);
-            top->addWidget(new QLabel("至"));
-            top->addWidget(to_);
-            top->addStretch();
-            layout->addLayout(top);
-            for (DateBox* box : {from_, to_}) {
-                box->setFixedWidth(130);
-                connect(box, &DateBox::dateChanged, this, [this] { load(); });
-            }
+            const QDate today = FormDM->BusinessDate;
+            period_ = new PeriodBar;
+            period_->setPeriod({{today.year(), 1, 1}, today});
+            period_->changed = [this] { load(); };
+            layout->addWidget(period_);
         }
         load();
         grid_ = new DataGrid(&rows_, list_.columns);
@@ -75,22 +61,21 @@ public:
 private:
     void load() {
         attempt(this, {}, [this] {
-            Dataset rows = list_.rows(from_ ? Period{from_->date(), to_->date()} : Period());
+            Dataset rows = list_.rows(period_ ? period_->period() : Period());
             if (!rows.isEmpty())
                 rows.setCurrent(rows.at(0));
             rows_ = rows;
         });
     }
 
-    RecordList list_;
+    Listing list_;
     Dataset rows_;
-    DateBox* from_ = nullptr;
-    DateBox* to_ = nullptr;
+    PeriodBar* period_ = nullptr;
     DataGrid* grid_ = nullptr;
 };
 
-void show(QWidget* owner, RecordList list) {
-    RecordDialog dialog(owner, std::move(list));
+void show(QWidget* owner, Listing list) {
+    ListingDialog dialog(owner, std::move(list));
     runDialog(dialog);
 }
 

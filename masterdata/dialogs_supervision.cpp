@@ -1,6 +1,7 @@
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/picker.h"
@@ -47,19 +48,15 @@ public:
         grid_->setFooter("CODE", {});
 
         auto* buttons = new QHBoxLayout;
-        const auto button = [&](const QString& name, const QString& text, bool visible, auto action) {
-            auto* made = new QPushButton(text);
-            made->setObjectName(name);
-            made->setAutoDefault(false); // a scanner ends each code with Enter
-            made->setVisible(visible);
-            connect(made, &QPushButton::clicked, this, action);
-            buttons->addWidget(made);
+        const auto button = [&](const char* name, const QString& text, const std::function<void()>& run) {
+            addButton(buttons, name, text, run)->setAutoDefault(false); // a scanner ends each code with Enter
         };
-        button("btStock", "从库存中选择[&S]", !audited && !incoming,
-               [this] { attempt(this, {}, [this] { chooseFromStock(); }); });
-        button("btDelete", "删除[&D]", !audited, [this] { removeSelected(); });
+        if (!audited && !incoming)
+            button("btStock", "从库存中选择[&S]", [this] { chooseFromStock(); });
+        if (!audited)
+            button("btDelete", "删除[&D]", [this] { removeSelected(); });
         buttons->addStretch();
-        button("btClose", "关闭[&C]", true, [this] { accept(); });
+        button("btClose", "关闭[&C]", [this] { accept(); });
 
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(drug);

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/messages.h"
 #include "masterdata/capture.h"
@@ -47,12 +48,8 @@ public:
         text_->changed = [this](const QString&) { isNoteChanged_ = true; };
 
         auto* commands = new QHBoxLayout;
-        const auto button = [&](const char* name, const QString& text, auto run) {
-            auto* made = new QPushButton(text);
-            made->setObjectName(name);
-            made->setAutoDefault(false);
-            connect(made, &QPushButton::clicked, this, [this, run] { attempt(this, {}, run); });
-            commands->addWidget(made);
+        const auto button = [&](const char* name, const QString& text, const std::function<void()>& run) {
+            addButton(commands, name, text, run)->setAutoDefault(false);
         };
         button("btCapture", "拍摄图片[&F]", [this] { capture(); });
         button("btChoose", "选择图片[&C]", [this] { choose(); });

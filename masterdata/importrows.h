@@ -1,6 +1,8 @@
 #pragma once
 #include "masterdata/dialogs.h"
 
+QString cellText(const QVariant& cell); // as a user would have typed it
+
 struct ImportColumn {
     ImportField field;
     int cell; // of each row of the sheet, from 0

@@ -41,6 +41,7 @@ DrugRecord::DrugRecord()
 
 void DrugRecord::fillNew(const QString& category) {
     head().set("LB", category);
+    head().set("YXQX", 730); // receipts take no expiry dates without one, and correct it later
     if (FormDM->DefaultTaxRate > 0)
         head().set("RT", FormDM->DefaultTaxRate);
 }

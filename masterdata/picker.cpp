@@ -53,6 +53,18 @@ Picker::Picker(QWidget* owner, PickerList list)
             list_.all.at(i).set("JP", PinyinInitials(list_.all.at(i).text("MC").trimmed()));
     }
 
+    auto* layout = new QVBoxLayout(this);
+    if (list_.filters)
+        layout->addWidget(list_.filters);
+    layout->addLayout(makeSearch());
+    QWidget* grid = makeGrid();
+    layout->addWidget(list_.categories.isEmpty() ? grid : besideTree(grid), 1);
+    layout->addLayout(makeButtons());
+    text_->setFocus();
+    EnterAsTab(this); // Enter behind a date must not take a row of the old period
+}
+
+QLayout* Picker::makeSearch() {
     text_ = new QLineEdit(list_.search);
     text_->setObjectName("Edit1");
     text_->setClearButtonEnabled(true);
@@ -66,8 +78,8 @@ Picker::Picker(QWidget* owner, PickerList list)
     typing_.setSingleShot(true);
     connect(&typing_, &QTimer::timeout, this, &Picker::search);
 
-    auto* top = new QHBoxLayout;
-    top->addWidget(new QLabel("查找"));
+    auto* row = new QHBoxLayout;
+    row->addWidget(new QLabel("查找"));
     if (!list_.searchFields.isEmpty()) {
         field_ = new QComboBox;
         field_->setObjectName("ComboBox1");
@@ -77,10 +89,13 @@ Picker::Picker(QWidget* owner, PickerList list)
             search();
             text_->setFocus();
         });
-        top->addWidget(field_);
+        row->addWidget(field_);
     }
-    top->addWidget(text_, 1);
+    row->addWidget(text_, 1);
+    return row;
+}
 
+QWidget* Picker::makeGrid() {
     if (list_.several)
         list_.columns.prepend(
             {.field = "XZ", .caption = "选择", .width = 40, .editable = true, .kind = CellKind::Check});
@@ -99,56 +114,34 @@ Picker::Picker(QWidget* owner, PickerList list)
             tick(row, true);
         accept();
     };
+    return grid_;
+}
 
-    QWidget* middle = grid_;
-    if (!list_.categories.isEmpty()) {
-        auto* splitter = new QSplitter;
-        splitter->addWidget(makeTree());
-        splitter->addWidget(grid_);
-        splitter->setStretchFactor(1, 1);
-        splitter->setSizes({treeWidth, treeWidth}); // the list takes the rest
-        middle = splitter;
-    }
-
-    auto* bottom = new QHBoxLayout;
-    const auto button = [&](const QString& name, const QString& text, auto action) {
-        auto* made = new QPushButton(text);
-        made->setObjectName(name);
-        connect(made, &QPushButton::clicked, this, action);
-        bottom->addWidget(made);
-        return made;
-    };
+QLayout* Picker::makeButtons() {
+    auto* row = new QHBoxLayout;
     if (list_.several) {
         const auto tickAll = [this](bool on) {
             for (int i = 0; i < rows_.count(); ++i)
                 tick(rows_.at(i), on);
         };
-        button("btAll", "全选[&A]", [=] { tickAll(true); });
-        button("btNone", "全清[&R]", [=, this] {
+        addButton(row, "btAll", "全选[&A]", [=] { tickAll(true); });
+        addButton(row, "btNone", "全清[&R]", [=, this] {
             ticked_.clear();
             tickAll(false);
         });
         takeOnDoubleClick_ = new QCheckBox("双击选中");
         takeOnDoubleClick_->setChecked(true);
-        bottom->addWidget(takeOnDoubleClick_);
+        row->addWidget(takeOnDoubleClick_);
     }
     count_ = new QLabel;
-    bottom->addWidget(count_);
-    bottom->addStretch();
-    button("btOK", list_.okText, [this] { accept(); })->setDefault(true);
-    button("btCancel", "取消[&C]", [this] { reject(); });
-
-    auto* layout = new QVBoxLayout(this);
-    if (list_.filters)
-        layout->addWidget(list_.filters);
-    layout->addLayout(top);
-    layout->addWidget(middle, 1);
-    layout->addLayout(bottom);
-    text_->setFocus();
-    EnterAsTab(this); // Enter behind a date must not take a row of the old period
+    row->addWidget(count_);
+    row->addStretch();
+    addButton(row, "btOK", list_.okText, [this] { accept(); })->setDefault(true);
+    addButton(row, "btCancel", "取消[&C]", [this] { reject(); });
+    return row;
 }
 
-QWidget* Picker::makeTree() {
+QWidget* Picker::besideTree(QWidget* grid) {
     tree_ = new QTreeWidget;
     tree_->setObjectName("TreeView1");
     tree_->setHeaderHidden(true);
@@ -166,7 +159,13 @@ QWidget* Picker::makeTree() {
     root->setExpanded(true);
     tree_->setCurrentItem(root);
     connect(tree_, &QTreeWidget::currentItemChanged, this, [this] { search(); });
-    return tree_;
+
+    auto* splitter = new QSplitter;
+    splitter->addWidget(tree_);
+    splitter->addWidget(grid);
+    splitter->setStretchFactor(1, 1);
+    splitter->setSizes({treeWidth, treeWidth}); // the list takes the rest
+    return splitter;
 }
 
 bool Picker::choose() {

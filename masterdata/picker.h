@@ -61,7 +61,10 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
-    QWidget* makeTree();
+    QLayout* makeSearch();
+    QWidget* makeGrid();
+    QWidget* besideTree(QWidget* grid);
+    QLayout* makeButtons();
     void accept() override;
     bool catchUp(); // with what was typed; answers whether the rows are others now
     void tick(const Row& row, bool on);

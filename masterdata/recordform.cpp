@@ -50,11 +50,11 @@ QWidget* RecordForm::makeBoxes(const RecordPage& page) {
     boxes->setReadOnly("BM", !record_.head().isNew());
     boxes_ << boxes;
 
-    auto* page_ = new QWidget;
-    auto* layout = new QVBoxLayout(page_);
+    auto* widget = new QWidget;
+    auto* layout = new QVBoxLayout(widget);
     layout->addWidget(boxes);
     layout->addStretch();
-    return page_;
+    return widget;
 }
 
 QWidget* RecordForm::makeGrid(const RecordPage& page, const QString& name) {
@@ -95,11 +95,11 @@ QWidget* RecordForm::makeGrid(const RecordPage& page, const QString& name) {
             record_.removeSide(side, row);
     }));
     edits->addStretch();
-    auto* page_ = new QWidget;
-    auto* layout = new QVBoxLayout(page_);
+    auto* widget = new QWidget;
+    auto* layout = new QVBoxLayout(widget);
     layout->addLayout(edits);
     layout->addWidget(grid, 1);
-    return page_;
+    return widget;
 }
 
 void RecordForm::addMemo(const QString& caption, Dataset& rows, const QString& field) {

@@ -2,6 +2,7 @@
 
 #include "core/ui/busy.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 
 #include <QBoxLayout>
@@ -20,14 +21,10 @@ public:
         grid->setFooter(columns.first().field, {});
         auto* buttons = new QHBoxLayout;
         buttons->addStretch();
-        const auto button = [&](const char* icon, const char* name, const QString& text, auto run) {
-            auto* made = new QPushButton(QIcon::fromTheme(icon), text);
-            made->setObjectName(name);
-            connect(made, &QPushButton::clicked, this, run);
-            buttons->addWidget(made);
-        };
-        button("document-save", "btSave", "保存(&S)", [this] { save(); });
-        button({}, "btExit", "退出(&E)", [this] { reject(); });
+        addButton(buttons, "btSave", "保存(&S)", [this] {
+            save();
+        })->setIcon(QIcon::fromTheme("document-save"));
+        addButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid);
         layout->addLayout(buttons);

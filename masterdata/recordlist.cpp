@@ -9,7 +9,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
-#include "masterdata/patterns.h"
+#include "masterdata/search.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -40,46 +40,62 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
     : QWidget(parent), kind_(std::move(kind)), commands_(new CommandBar(this)) {
     setObjectName(kind_.name);
     setWindowTitle(kind_.caption);
+    makeRecordCommands();
+    makeListCommands();
 
-    const auto keyOfRow = [this] { return current() ? current().text(kind_.key) : QString(); };
+    auto* list = new QWidget;
+    auto* column = new QVBoxLayout(list);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addLayout(makeSearch());
+    column->addWidget(makeGrid(), 1);
+    column->addLayout(makePager());
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(commands_);
+    layout->addWidget(kind_.groups ? besideTree(list) : list, 1);
+
+    goToPage(1);
+    LoadGridLayout(grid_, kind_.name);
+    text_->setFocus();
+}
+
+void RecordList::makeRecordCommands() {
     if (kind_.add)
         commands_->add("tbAdd", "list-add", "新增[&A]",
                        [this] { run([this] { return kind_.add(this, group()); }); });
     if (kind_.edit)
-        commands_->add("tbEdit", "document-edit", "修改[&M]", [=, this] {
+        commands_->add("tbEdit", "document-edit", "修改[&M]", [this] {
             if (current())
-                run([=, this] { return kind_.edit(this, keyOfRow()); });
+                run([this] { return kind_.edit(this, currentKey()); });
         });
     if (kind_.copy)
-        commands_->add("tbCopy", "edit-copy", "复制[&C]", [=, this] {
+        commands_->add("tbCopy", "edit-copy", "复制[&C]", [this] {
             if (current())
-                run([=, this] { return kind_.copy(this, keyOfRow()); });
+                run([this] { return kind_.copy(this, currentKey()); });
         });
     if (kind_.remove)
-        commands_->add("tbDelete", "list-remove", "删除[&D]", [=, this] {
+        commands_->add("tbDelete", "list-remove", "删除[&D]", [this] {
             if (!current() || !Confirm(this, QString("您确信要删除[%1]吗？").arg(current().text("MC"))))
                 return;
-            kind_.remove(keyOfRow());
+            kind_.remove(currentKey());
             refresh();
         });
     if (kind_.enable)
-        commands_->add("tbEnable", "dialog-ok-apply", "启用/停用[&Q]", [=, this] {
+        commands_->add("tbEnable", "dialog-ok-apply", "启用/停用[&Q]", [this] {
             if (!current())
                 return;
-            kind_.enable(keyOfRow(), !current().flag("QY_FLAG"));
-            refresh(keyOfRow());
+            kind_.enable(currentKey(), !current().flag("QY_FLAG"));
+            refresh(currentKey());
         });
     for (const RecordCommand& command : kind_.commands)
-        commands_->add(command.name, command.icon, command.text, [=, this] {
+        commands_->add(command.name, command.icon, command.text, [this, command] {
             if (current())
-                command.run(this, keyOfRow());
+                command.run(this, currentKey());
         });
     commands_->addSeparator();
-    commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [=, this] {
-        if (tree_)
-            buildTree();
-        refresh(keyOfRow());
-    });
+}
+
+void RecordList::makeListCommands() {
+    commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [this] { refresh(currentKey()); });
     if (kind_.import)
         commands_->add("tbImport", "document-import", "导入[&I]", [this] {
             if (kind_.import(this))
@@ -92,41 +108,46 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
         withAllRows([this](const DataGrid& grid) { PrintGrid(this, grid, kind_.caption); });
     });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
 
+QLayout* RecordList::makeSearch() {
     field_ = new QComboBox;
     field_->setObjectName("ComboBox_FilterItems");
     field_->setFocusPolicy(Qt::ClickFocus);
     field_->addItem("全部");
     for (const Choice& choice : kind_.search)
         field_->addItem(choice.text, choice.value);
+    connect(field_, &QComboBox::activated, this, &RecordList::showFirstPage);
+
     text_ = new QLineEdit;
     text_->setObjectName("Edit_FilterContent");
     text_->setClearButtonEnabled(true);
     text_->setPlaceholderText(FormDM->ForcePage ? "按回车键查找" : "查找");
     text_->setMaximumWidth(320);
+    connect(text_, &QLineEdit::returnPressed, this, &RecordList::showFirstPage);
     typing_.setSingleShot(true);
     typing_.setInterval(120);
-    const auto find = [this] { attempt(this, {}, [this] { goToPage(1); }); };
-    connect(&typing_, &QTimer::timeout, this, find);
+    connect(&typing_, &QTimer::timeout, this, &RecordList::showFirstPage);
     connect(text_, &QLineEdit::textChanged, this, [this] {
         if (!FormDM->ForcePage)
             typing_.start();
     });
-    connect(text_, &QLineEdit::returnPressed, this, find);
-    connect(field_, &QComboBox::activated, this, find);
 
-    auto* top = new QHBoxLayout;
-    top->addWidget(new QLabel("查找："));
-    top->addWidget(field_);
-    top->addWidget(text_, 1);
+    auto* row = new QHBoxLayout;
+    row->addWidget(new QLabel("查找："));
+    row->addWidget(field_);
+    row->addWidget(text_, 1);
     if (Catalogue::instance().column(kind_.table, u"QY_FLAG")) {
         withDisabled_ = new QCheckBox("包括已停用");
         withDisabled_->setObjectName("CheckBox_QY");
-        connect(withDisabled_, &QCheckBox::clicked, this, find);
-        top->addWidget(withDisabled_);
+        connect(withDisabled_, &QCheckBox::clicked, this, &RecordList::showFirstPage);
+        row->addWidget(withDisabled_);
     }
-    top->addStretch();
+    row->addStretch();
+    return row;
+}
 
+QWidget* RecordList::makeGrid() {
     grid_ = new DataGrid(&rows_, kind_.columns);
     grid_->setObjectName("DBGridEh1");
     grid_->textColour = [](const RowView& row, const QString&) {
@@ -134,10 +155,13 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
     };
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) {
-            run([this] { return kind_.edit(this, current().text(kind_.key)); });
+            run([this] { return kind_.edit(this, currentKey()); });
         };
+    return grid_;
+}
 
-    const auto pager = [this](const char* text, const char* name, std::function<int()> page) {
+QLayout* RecordList::makePager() {
+    const auto button = [this](const char* text, const char* name, std::function<int()> page) {
         auto* button = new QToolButton;
         button->setText(text);
         button->setObjectName(name);
@@ -146,10 +170,11 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
                 [this, page = std::move(page)] { attempt(this, {}, [&] { goToPage(page()); }); });
         return button;
     };
-    first_ = pager("首页", "tbFirst", [] { return 1; });
-    prior_ = pager("上页", "tbPrior", [this] { return page_ - 1; });
-    next_ = pager("下页", "tbNext", [this] { return page_ + 1; });
-    last_ = pager("尾页", "tbLast", [this] { return pages_; });
+    first_ = button("首页", "tbFirst", [] { return 1; });
+    prior_ = button("上页", "tbPrior", [this] { return page_ - 1; });
+    next_ = button("下页", "tbNext", [this] { return page_ + 1; });
+    last_ = button("尾页", "tbLast", [this] { return pages_; });
+
     pageSize_ = new QSpinBox;
     pageSize_->setObjectName("Edit_PageSize");
     pageSize_->setRange(0, 100000);
@@ -162,42 +187,30 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
     pageSize_->setValue(cap > 0 && (size == 0 || size > cap) ? cap : size);
     if (cap > 0)
         pageSize_->setRange(1, cap);
-    connect(pageSize_, &QSpinBox::editingFinished, this, find);
+    connect(pageSize_, &QSpinBox::editingFinished, this, &RecordList::showFirstPage);
     state_ = new QLabel;
     state_->setObjectName("lbPageTotal");
-    auto* bottom = new QHBoxLayout;
-    bottom->addWidget(new QLabel("每页显示行数："));
+
+    auto* row = new QHBoxLayout;
+    row->addWidget(new QLabel("每页显示行数："));
     for (QWidget* widget : std::initializer_list<QWidget*>{pageSize_, first_, prior_, next_, last_, state_})
-        bottom->addWidget(widget);
-    bottom->addStretch();
+        row->addWidget(widget);
+    row->addStretch();
+    return row;
+}
 
-    auto* list = new QWidget;
-    auto* right = new QVBoxLayout(list);
-    right->setContentsMargins(0, 0, 0, 0);
-    right->addLayout(top);
-    right->addWidget(grid_, 1);
-    right->addLayout(bottom);
-    auto* layout = new QVBoxLayout(this);
-    layout->addWidget(commands_);
-    if (kind_.groups) {
-        tree_ = new QTreeWidget;
-        tree_->setObjectName("tv_lb");
-        tree_->setHeaderHidden(true);
-        buildTree();
-        connect(tree_, &QTreeWidget::currentItemChanged, this, find);
-        auto* halves = new QSplitter;
-        halves->addWidget(tree_);
-        halves->addWidget(list);
-        halves->setStretchFactor(1, 1);
-        halves->setSizes({200, 1000});
-        layout->addWidget(halves, 1);
-    } else {
-        layout->addWidget(list, 1);
-    }
-
-    goToPage(1);
-    LoadGridLayout(grid_, kind_.name);
-    text_->setFocus();
+QWidget* RecordList::besideTree(QWidget* list) {
+    tree_ = new QTreeWidget;
+    tree_->setObjectName("tv_lb");
+    tree_->setHeaderHidden(true);
+    buildTree();
+    connect(tree_, &QTreeWidget::currentItemChanged, this, &RecordList::showFirstPage);
+    auto* halves = new QSplitter;
+    halves->addWidget(tree_);
+    halves->addWidget(list);
+    halves->setStretchFactor(1, 1);
+    halves->setSizes({200, 1000});
+    return halves;
 }
 
 RecordList::~RecordList() {
@@ -207,12 +220,16 @@ RecordList::~RecordList() {
 // --- what is shown
 
 void RecordList::buildTree() {
+    const QList<RecordGroup> groups = kind_.groups();
+    if (groups == groups_)
+        return; // and what the user folded stays so
+    groups_ = groups;
     const QString chosen = group();
     const QSignalBlocker quiet(tree_);
     tree_->clear();
     auto* root = new QTreeWidgetItem(tree_, {"全部"});
     QHash<QString, QTreeWidgetItem*> items;
-    for (const RecordGroup& place : kind_.groups()) {
+    for (const RecordGroup& place : groups) {
         auto* item = new QTreeWidgetItem(items.value(place.above, root), {place.caption});
         item->setData(0, Qt::UserRole, place.key);
         item->setData(0, Qt::UserRole + 1, place.rows.sql);
@@ -246,15 +263,11 @@ Condition RecordList::condition() const {
                      tree_->currentItem()->data(0, Qt::UserRole + 2).toList()});
     if (withDisabled_ && !withDisabled_->isChecked())
         append(all, {"QY_FLAG = 'T'", {}});
-    if (const QString text = text_->text().trimmed(); !text.isEmpty()) {
-        QStringList columns;
-        for (const Choice& choice : kind_.search)
-            if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
-                columns << choice.value;
-        // One comparison for all columns: many of them take a server half a second over fifty thousand rows.
-        append(all,
-               {"upper(" + columns.join("||'|'||") + ") like ? escape '!'", {containing(text.toUpper())}});
-    }
+    QStringList columns;
+    for (const Choice& choice : kind_.search)
+        if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
+            columns << choice.value;
+    append(all, anyContains(columns, text_->text().trimmed()));
     return all;
 }
 
@@ -273,6 +286,10 @@ Dataset RecordList::read(const Condition& condition, int limit, int offset) cons
     if (limit > 0)
         sql += QString(" limit %1 offset %2").arg(limit).arg(offset);
     return FormDM->MainConnection->select(sql, condition.values, kind_.table);
+}
+
+void RecordList::showFirstPage() {
+    attempt(this, {}, [this] { goToPage(1); });
 }
 
 void RecordList::goToPage(int page) {
@@ -294,7 +311,7 @@ void RecordList::goToPage(int page) {
     page_ = std::clamp(page, 1, pages_);
     if (page_ > 1)
         rows = read(where, size, (page_ - 1) * size);
-    const QString key = current() ? current().text(kind_.key) : QString();
+    const QString key = currentKey();
     if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
         rows.setCurrent(same);
     else if (!rows.isEmpty())
@@ -309,6 +326,8 @@ void RecordList::search(const QString& text) {
 }
 
 void RecordList::refresh(const QString& key) {
+    if (tree_)
+        buildTree(); // the records may be its groups, as departments are
     if (key.isEmpty() || pageSize_->value() == 0) {
         goToPage(page_);
     } else {
@@ -325,6 +344,10 @@ void RecordList::refresh(const QString& key) {
 }
 
 // --- commands
+
+QString RecordList::currentKey() const {
+    return current() ? current().text(kind_.key) : QString();
+}
 
 void RecordList::run(const std::function<QString()>& command) {
     if (const QString key = command(); !key.isEmpty())

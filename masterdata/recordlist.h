@@ -18,6 +18,10 @@ struct RecordGroup {
     QString above = {}; // key of the place above it
     QString caption;
     Condition rows;
+
+    bool operator==(const RecordGroup& other) const { // the rows follow from these
+        return key == other.key && above == other.above && caption == other.caption;
+    }
 };
 
 // What else can be done with the current record.
@@ -67,16 +71,26 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void makeRecordCommands();
+    void makeListCommands();
+    QLayout* makeSearch();
+    QWidget* makeGrid();
+    QLayout* makePager();
+    QWidget* besideTree(QWidget* list);
+
     Condition condition() const;
     Dataset read(const Condition& condition, int limit, int offset) const;
     void buildTree();
+    void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
     QString group() const;
+    QString currentKey() const; // "" without a row
     void run(const std::function<QString()>& command);
     void withAllRows(const std::function<void(const DataGrid&)>& use);
 
     const RecordListKind kind_;
     Dataset rows_;
+    QList<RecordGroup> groups_;
     int page_ = 1, pages_ = 1;
 
     CommandBar* commands_;

@@ -188,6 +188,8 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
 
 // --- departments and storehouses
 
+const QList<Choice> departmentTypes = {{"", "部门"}, {"科室", "科室"}};
+
 bool showDepartment(QWidget* owner, DepartmentRecord& record) {
     QList<Choice> above = departments();
     above.removeIf([&](const Choice& choice) { return choice.value == record.head().text("BM"); });
@@ -197,7 +199,7 @@ bool showDepartment(QWidget* owner, DepartmentRecord& record) {
         {{.caption = "基本资料",
           .boxes = {{{.field = "BM"}, {.field = "FL", .kind = FieldKind::Combo, .choices = above}},
                     {{.field = "MC", .span = 2}},
-                    {{.field = "LX", .kind = FieldKind::Combo, .choices = {{"", "部门"}, {"科室", "科室"}}},
+                    {{.field = "LX", .kind = FieldKind::Combo, .choices = departmentTypes},
                      {.field = "DBJ",
                       .kind = FieldKind::Combo,
                       .choices = choicesOf(QStringList("") + PriceNameList(true))}},
@@ -328,7 +330,7 @@ QWidget* departmentList(QWidget* parent) {
         .table = "BM_BM",
         .columns = {{.field = "BM", .width = 90},
                     {.field = "MC", .width = 240},
-                    {.field = "LX", .width = 70},
+                    {.field = "LX", .width = 70, .kind = CellKind::Pick, .choices = departmentTypes},
                     {.field = "DBJ", .width = 80},
                     {.field = "DWBH", .width = 160},
                     {.field = "DataFile", .width = 240},

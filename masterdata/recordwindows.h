@@ -3,8 +3,6 @@
 #include "masterdata/recordlist.h"
 
 QWidget* drugList(QWidget* parent); // TFormZL_YP
-// Lets the user make a drug; answers its code, "" when he gives up.
-QString addDrug(QWidget* owner, const QString& search = {});
 // Supplied by the area of stock: how a package is split into loose units (TFormYPSplit).
 extern std::function<void(QWidget* owner, const QString& drug)> showDrugSplit;
 // Supplied by the program's shell: the rights of an employee.

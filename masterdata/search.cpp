@@ -38,19 +38,6 @@ QStringList columnsOf(const Fields& fields, const QString& wanted) {
     return columns;
 }
 
-Condition anyContains(const QStringList& columns, const QString& text) {
-    Condition condition;
-    if (text.isEmpty())
-        return condition;
-    QStringList tests;
-    for (const QString& column : columns) {
-        tests << column + " like ? escape '!'";
-        condition.values << containing(text);
-    }
-    condition.sql = tests.join(" or ");
-    return condition;
-}
-
 Condition drugCondition(const QString& text, DrugSearch::By by) {
     switch (by) {
     case DrugSearch::Code:
@@ -138,15 +125,26 @@ Dataset FirstSupplier() {
     return database.select(first, {}, "BM_WLDW");
 }
 
+// One comparison for all columns: many of them take a server half a second over fifty thousand rows.
+Condition anyContains(const QStringList& columns, const QString& text) {
+    if (text.isEmpty())
+        return {};
+    return {"upper(" + columns.join("||'|'||") + ") like ? escape '!'", {containing(text.toUpper())}};
+}
+
 QStringList DrugSearchFields() {
     return captions(drugFields);
 }
 
+QStringList DrugSearchColumns(const QString& field) {
+    return columnsOf(drugFields, field);
+}
+
 Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOnly) {
-    const Condition found = anyContains(columnsOf(drugFields, field), text);
+    const Condition found = anyContains(DrugSearchColumns(field), text);
     QStringList tests;
     if (!found.sql.isEmpty())
-        tests << "(" + found.sql + ")";
+        tests << found.sql;
     if (!otherRefusal("SEE_ALL_YP").isEmpty())
         tests << "BJ <> '*'";
     if (enabledOnly)
@@ -159,7 +157,7 @@ Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOn
 std::function<bool(const RowView&)> DrugSearchFilter(const QString& field, const QString& text) {
     if (text.isEmpty())
         return {};
-    return [columns = columnsOf(drugFields, field), text](const RowView& row) {
+    return [columns = DrugSearchColumns(field), text](const RowView& row) {
         return std::any_of(columns.begin(), columns.end(), [&](const QString& column) {
             return row.text(column).contains(text, Qt::CaseInsensitive);
         });
@@ -182,7 +180,7 @@ Condition PartnerSearchCondition(const QString& field, const QString& text, cons
 Dataset OpenPartnerSearch(const QString& field, const QString& text, int partnerType) {
     const Condition found = PartnerSearchCondition(field, text);
     return FormDM->MainConnection->select("select * from BM_WLDW where DWLX = ?" +
-                                              (found.sql.isEmpty() ? "" : " and (" + found.sql + ")") +
+                                              (found.sql.isEmpty() ? "" : " and " + found.sql) +
                                               " order by BM",
                                           QVariantList{partnerType} + found.values, "BM_WLDW");
 }

@@ -37,7 +37,11 @@ Dataset FirstSupplier();
 
 // --- search boxes over lists: a field's caption and the text it contains. An empty text finds all.
 
+// Rows with the text in any of these columns, none of which may be null; an empty condition without a text.
+Condition anyContains(const QStringList& columns, const QString& text);
+
 QStringList DrugSearchFields();
+QStringList DrugSearchColumns(const QString& field); // those of BM_YP behind a caption
 // At most 50 drugs by code; marked ones only for users who may see them.
 Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOnly = false);
 // For Dataset::setFilter on rows that are loaded already.

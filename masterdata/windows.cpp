@@ -3,7 +3,6 @@
 #include "core/ui/windows.h"
 #include "masterdata/accountsform.h"
 #include "masterdata/codewindows.h"
-#include "masterdata/dialogs.h"
 #include "masterdata/recordwindows.h"
 
 void registerMasterdataWindows() {
@@ -24,5 +23,4 @@ void registerMasterdataWindows() {
     enter("ZL_CK", "仓库资料(&C)", "package", storehouseList);
     enter("ZL_KM", "会计科目(&K)", "view-financial-list", chartOfAccounts);
     registerCodeWindows();
-    newDrug = addDrug;
 }

@@ -104,6 +104,8 @@ DocumentLayout describe() {
         {.field = "ZDR", .caption = "制单人：", .readOnly = true},
         {.field = "SHR", .caption = "审核人：", .readOnly = true}};
     layout.amountField = "YJS";
+    layout.partners = "GHS";
+    layout.posts = "库管岗";
     return layout;
 }
 
@@ -152,9 +154,6 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent)
         refresh();
         focusAudit();
     });
-    addAuditButton("结算历程(&H)", "btJSLC",
-                   [this] { ShowSettlementHistory(this, receipt().head(), "RKD"); });
-    addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { ShowVoucher(this, receipt().head().text("PZH")); });
     footerForm()->setChoices("JSFSBM", choicesOf(receipt().methods()));
     refresh();
 }
@@ -176,7 +175,7 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
             FormDM->DefaultIni.set("RKD", key, on);
             WindowAsker asker(this);
             if (canEdit()) // the lines are priced anew for this supplier
-                receipt().enterSupplier(receipt().head().text("DWBM"), false, asker);
+                receipt().enterPartner(receipt().head().text("DWBM"), false, asker);
         });
         refresh();
     });
@@ -190,11 +189,6 @@ void TFormCG_RKD::refresh() {
         balances_->clear();
         balancesOf_.clear();
         return;
-    }
-    const RowView header = receipt().head();
-    if (const QString department = header.text("BMBM"); department != handlersOf_) {
-        handlersOf_ = department;
-        headerForm()->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, "库管岗")));
     }
     const bool byLine = receipt().isAudited() || !receipt().hasStorehouse();
     for (const char* field : {"CKBM", "CKMC"})
@@ -218,14 +212,6 @@ void TFormCG_RKD::showBalances() {
     balances_->setText(texts.join("　"));
 }
 
-void TFormCG_RKD::headerButton(const QString& field) {
-    if (field != "DWBM" || !canEdit())
-        return;
-    WindowAsker asker(this);
-    if (const auto supplier = ChoosePartner(this, "GHS"))
-        receipt().enterSupplier(supplier->code, false, asker);
-}
-
 void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
     if (field == "YPBM") {
         receipt().requireSupplierAndDepartment();
@@ -244,23 +230,22 @@ void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
     }
 }
 
-bool TFormCG_RKD::runCommand(int command) {
+void TFormCG_RKD::runCommand(int command) {
     if (command == 405 && receipt().isAudited()) { // the codes can still be looked up
         if (const Row line = receipt().lines.current())
             lineButton(line, "SL");
-        return true;
+        return;
     }
     if (command != 406 || !canEdit())
         return DocumentForm::runCommand(command);
     const auto typed =
         InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, receipt().head().number("ZDZK")));
     if (!typed)
-        return true;
+        return;
     bool isNumber = false;
     const double discount = typed->toDouble(&isNumber);
     receipt().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
     perform({}, [&] { receipt().fieldChanged("ZDZK"); });
-    return true;
 }
 
 void TFormCG_RKD::import() {

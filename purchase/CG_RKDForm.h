@@ -12,9 +12,8 @@ public:
 
 protected:
     void refresh() override;
-    void headerButton(const QString& field) override;
     void lineButton(const Row& line, const QString& field) override;
-    bool runCommand(int command) override;
+    void runCommand(int command) override;
 
 private:
     GoodsReceipt& receipt() { return static_cast<GoodsReceipt&>(document()); }
@@ -26,5 +25,4 @@ private:
     class QLabel* balances_;
     QPushButton* assign_;
     QString balancesOf_;
-    QString handlersOf_;
 };

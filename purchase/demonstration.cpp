@@ -42,7 +42,7 @@ void postDemonstrationReceipts() {
             // Entered on its own day: some of the batches have expired since.
             FormDM->BusinessDate = today.addDays(-cells[1].toInt());
             receipt.startNew();
-            receipt.enterSupplier(cells[2], false, asker);
+            receipt.enterPartner(cells[2], false, asker);
             receipt.head().set("BMBM", cells[3]);
             receipt.fieldChanged("BMBM");
             receipt.head().set("JBRBM", FormDM->UserCode);

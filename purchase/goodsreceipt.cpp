@@ -25,11 +25,21 @@ double expectedPrice(const RowView& drug) {
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
-    : Document({.code = "RKD", .settles = true, .hasCodes = true, .hasVoucher = true}),
+    : SettledDocument({.code = "RKD",
+                       .settles = true,
+                       .hasCodes = true,
+                       .hasVoucher = true,
+                       .totals = {{"ZSL", "SL", "总数量"},
+                                  {"ZJS", "JS", "总件数"},
+                                  {"ZSS", "SS", "总散数"},
+                                  {"ZJE", "JE", "总金额"},
+                                  {"ZSE", "SE", "总税额"},
+                                  {"ZHJ", "HJ", "总合计"},
+                                  {"ZZK", "ZKJE", "总折扣"}}},
+                      {0, 1, 9}),
       rules_{.quantityDecimals = FormDM->QtyDecimals,
              .priceDecimals = FormDM->PriceDecimals,
-             .purchasePriceField = FormDM->PurchasePriceField},
-      methods_(LoadSettlementMethods({0, 1, 9})) {}
+             .purchasePriceField = FormDM->PurchasePriceField} {}
 
 // --- header
 
@@ -49,15 +59,16 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
 }
 
 void GoodsReceipt::opened() {
+    Document::opened();
+    storehouse_ = DefaultWarehouse(stockDepartment_);
     sellingPricesEdited_ = false;
     lastStorehouse_ = {};
     supplierScope_ =
         FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
             .toString();
-    applyDepartment();
 }
 
-bool GoodsReceipt::enterSupplier(const QString& text, bool typed, Asker& asker) {
+bool GoodsReceipt::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (text.isEmpty())
         return false;
     const Dataset found = FindPartners(text, {.exact = !typed});
@@ -81,8 +92,7 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
         header.set("BMBM", department);
         departmentChanged();
     }
-    header.set("JBRBM", supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
-    header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    setHandler(supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
     header.set("FKQX", 30);
     if (!lastSupplierPrices)
         return;
@@ -92,80 +102,19 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
     recalculateTotals();
 }
 
-void GoodsReceipt::applyDepartment() {
-    stockDepartment_ = OwningDeptCode(head().text("BMBM"));
-    storehouse_ = DefaultWarehouse(stockDepartment_);
-}
-
 void GoodsReceipt::departmentChanged() {
-    const Row header = head();
-    header.set("BMMC", LookupName("BM_BM", header.text("BMBM")));
-    header.set("JBRBM", "");
-    header.set("JBRMC", "");
+    Document::departmentChanged();
+    storehouse_ = DefaultWarehouse(stockDepartment_);
     lastStorehouse_ = {};
-    applyDepartment();
     FillLineWarehouses(lines, stockDepartment_, storehouse_);
 }
 
-Document::Entry GoodsReceipt::enterField(const QString& field, const QString& text, Asker& asker) {
-    if (field != "DWBM")
-        return text;
-    // The lookup has written the supplier, with all that follows from it.
-    return enterSupplier(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
-}
-
 void GoodsReceipt::fieldChanged(const QString& field) {
-    if (field == "BMBM")
-        departmentChanged();
-    else if (field == "JBRBM")
-        head().set("JBRMC", LookupName("BM_YG", head().text("JBRBM")));
-    else if (field == "JSFSBM")
-        methodChanged();
-    else if (field == "XJS")
-        paidNowChanged();
-    else if (field == "TJE")
-        openAmountChanged();
-    else if (field == "ZDZK")
+    SettledDocument::fieldChanged(field);
+    if (field == "ZDZK")
         discountChanged();
     else if (field == "PJLX") // most suppliers send the same kind
         FormDM->DefaultIni.set("RKD", "PJLX", head().integer("PJLX"));
-}
-
-void GoodsReceipt::openAmountChanged() {
-    const Row header = head();
-    header.set("YJS", header.number("ZHJ") - header.number("TJE"));
-    header.set("WJS", header.number("YJS") - header.number("XJS"));
-    header.set("EJS", header.number("XJS"));
-}
-
-void GoodsReceipt::paidNowChanged() {
-    for (int i = 0; i < settlement.count(); ++i) {
-        settlement.at(i).set("JSJE", QVariant());
-        settlement.at(i).set("PH", "");
-    }
-    if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", head().number("XJS"));
-    openAmountChanged();
-}
-
-void GoodsReceipt::methodChanged() {
-    const RowView chosen = method();
-    head().set("JSFSMC", chosen ? chosen.text("MC") : QString());
-    settlement.removeAll();
-    if (!chosen)
-        return;
-    const bool severalAccounts = chosen.integer("LX") == 9;
-    for (int i = 0; i < methods_.count(); ++i) {
-        const RowView method = methods_.at(i);
-        if (severalAccounts ? method.integer("LX") == 9 : !(method == chosen))
-            continue;
-        const Row row = settlement.append();
-        row.copyFrom(method, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
-        row.set("ID", number());
-        row.set("XH", settlement.count());
-    }
-    if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", head().number("XJS"));
 }
 
 void GoodsReceipt::discountChanged() {
@@ -184,23 +133,7 @@ void GoodsReceipt::recalculateTotals() {
         const double discount = RoundMoney(line.number("SL") * line.number("YJ")) - line.number("JE");
         line.set("ZKJE", discount > 0 ? QVariant(discount) : QVariant());
     }
-    const Row header = head();
-    QString refusal;
-    for (const auto& [total, field, caption] :
-         std::initializer_list<std::tuple<const char*, const char*, const char*>>{
-             {"ZSL", "SL", "总数量"},
-             {"ZJS", "JS", "总件数"},
-             {"ZSS", "SS", "总散数"},
-             {"ZJE", "JE", "总金额"},
-             {"ZSE", "SE", "总税额"},
-             {"ZHJ", "HJ", "总合计"},
-             {"ZZK", "ZKJE", "总折扣"}}) {
-        const double sum = RoundMoney(lines.sum(field));
-        const QString tooLarge = rangeRefusal(caption, sum);
-        header.set(total, tooLarge.isEmpty() ? sum : 0);
-        if (refusal.isEmpty())
-            refusal = tooLarge;
-    }
+    const QString refusal = sumLines();
     openAmountChanged();
     refuse(refusal);
 }
@@ -227,6 +160,26 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
     if (!drug)
         return false;
+    requireTradable(drug);
+
+    const Row line = lineFor(entry);
+    fillFromDrug(line, drug);
+    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
+                                                                        : drug.number("RT"));
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
+        line.set(field, QVariant());
+    line.set("SL", 1);
+    line.set("JS", 0);
+    line.set("SS", 1);
+    place(line, drug);
+    priceLine(line, expectedPrice(drug));
+    recalculateTotals();
+    if (entry == DrugEntry::SupervisionCode)
+        AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
+    return true;
+}
+
+void GoodsReceipt::requireTradable(const RowView& drug) const {
     const QString scope = drug.text("JYFL");
     if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
         throw Failure("该药品不属于本企业的经营范围！");
@@ -236,28 +189,12 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)
         throw Failure("该药品批准文件的效期已过！");
     refuse(CheckDrugGsp(drug.text("BM"), drug.flag("SY_FLAG")));
+}
 
-    const Row line = lineFor(entry);
+void GoodsReceipt::fillFromDrug(const Row& line, const RowView& drug) const {
     copyDrugToLine(line, drug);
     line.copyFrom(drug, {"YXFL", "MJSL"});
     line.set("JG", drug.text("JG_FLAG"));
-    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
-                                                                        : drug.number("RT"));
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
-        line.set(field, QVariant());
-    line.set("SL", 1);
-    line.set("JS", 0);
-    line.set("SS", 1);
-    fillSellingPrices(line, drug);
-    place(line, drug);
-    priceLine(line, expectedPrice(drug));
-    recalculateTotals();
-    if (entry == DrugEntry::SupervisionCode)
-        AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
-    return true;
-}
-
-void GoodsReceipt::fillSellingPrices(const Row& line, const RowView& drug) {
     const Dataset own =
         pricesByDepartment
             ? FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
@@ -310,7 +247,7 @@ bool GoodsReceipt::enterSupervisionCode(const QString& code, Asker& asker) {
 }
 
 bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
-    if (text.size() <= 2 && methods_.find({{"BM", text}})) {
+    if (text.size() <= 2 && methods().find({{"BM", text}})) {
         head().set("JSFSBM", text);
         methodChanged();
         return true;
@@ -407,7 +344,14 @@ void GoodsReceipt::completeImported(const Row& line) {
     if (found.isEmpty())
         throw Failure("[药品资料]中没有该药品！");
     const RowView drug = found.at(0);
-    completeFromDrug(line, drug);
+    // An empty selling price would become the drug's with the audit.
+    Dataset described = Dataset::ofTable(lines.table());
+    const Row description = described.append();
+    fillFromDrug(description, drug);
+    for (const Column& column : described.columns())
+        if (line.isEmpty(column.name))
+            line.set(column.name, description.value(column.name));
+    line.set("JG", drug.text("JG_FLAG")); // a new line has "F", which isn't empty
     const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
@@ -418,20 +362,6 @@ void GoodsReceipt::completeImported(const Row& line) {
     else if (line.number("SL") == 0 && hasPackages)
         CalcLinePackages("SS", line);
     priceImported(line, drug);
-}
-
-void GoodsReceipt::completeFromDrug(const Row& line, const RowView& drug) {
-    Dataset completed = Dataset::ofTable(lines.table());
-    const Row complete = completed.append();
-    copyDrugToLine(complete, drug);
-    complete.copyFrom(drug, {"YXFL", "MJSL"});
-    complete.set("JG", drug.text("JG_FLAG"));
-    // An empty selling price would become the drug's with the audit.
-    fillSellingPrices(complete, drug);
-    for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "YXFL", "YXQX",
-                              "JLDW", "MJSL", "CB", "JG", "PFJ", "LSJ", "HYJ"})
-        if (line.isEmpty(field))
-            line.set(field, complete.value(field));
 }
 
 // All prices follow from the one that the workbook has, or from the drug's.
@@ -486,24 +416,17 @@ void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
 
 // --- posting
 
-QList<StockMove> GoodsReceipt::stockMoves() const {
+QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
-    QList<StockMove> moves;
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView line = lines.at(i);
-        if (line.text("CB") == "N")
-            continue;
-        StockMove move{stockDepartment_,  line.text("CKBM"), line.text("CKMC"),
-                       line.text("YPBM"), line.text("SCPH"), i};
-        move.onHand = move.available = line.number("SL");
-        move.value = line.number("JE");
-        move.copied = {
-            {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
-        for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
-            move.copied << std::pair(field, line.value(field));
-        moves << move;
-    }
-    return moves;
+    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.onHand = move.available = line.number("SL");
+    move.value = line.number("JE");
+    move.copied = {
+        {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
+        move.copied.emplaceBack(field, line.value(field));
+    return {move};
 }
 
 void GoodsReceipt::postBeforeStock(Transaction& transaction, Posting posting) {

@@ -1,10 +1,10 @@
 #pragma once
 #include "core/rules/lines.h"
-#include "documents/document.h"
+#include "documents/settleddocument.h"
 #include "masterdata/dialogs.h"
 
 // Goods arriving from a supplier.
-class GoodsReceipt : public Document {
+class GoodsReceipt : public SettledDocument {
 public:
     GoodsReceipt();
 
@@ -12,13 +12,10 @@ public:
     bool lastSupplierPrices = false; // a line takes what this supplier charged last
     bool pricesByDepartment = false; // selling prices are those of the department
 
-    QString stockDepartment() const override { return stockDepartment_; }
     // Without a storehouse that serves all lines, each line names its own.
     bool hasStorehouse() const { return !storehouse_.code.isEmpty(); }
-    const Dataset& methods() const { return methods_; }
-    RowView method() const { return isOpen() ? methods_.find({{"BM", head().text("JSFSBM")}}) : RowView(); }
 
-    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
@@ -27,8 +24,6 @@ public:
 
     // Without these no drug can be entered.
     void requireSupplierAndDepartment() const;
-    // A supplier as a typed text or an exact code means it. False when the user cancelled.
-    bool enterSupplier(const QString& text, bool typed, Asker& asker);
     void enterStorehouse(const Row& line, const CodeName& storehouse);
     // Gives a line from a workbook what that doesn't say. Refused when it names no drug.
     void completeImported(const Row& line);
@@ -36,34 +31,28 @@ public:
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
+    void departmentChanged() override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
-    QList<StockMove> stockMoves() const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
     void postBeforeStock(Transaction& transaction, Posting posting) override;
     void postAfterStock(Transaction& transaction, Posting posting) override;
 
 private:
     void takeSupplier(const RowView& supplier);
-    void departmentChanged();
-    void applyDepartment();
-    void methodChanged();
-    void paidNowChanged();
-    void openAmountChanged();
     void discountChanged();
     void priceLine(const Row& line, double standardPrice);
-    void fillSellingPrices(const Row& line, const RowView& drug);
+    void requireTradable(const RowView& drug) const;
+    void fillFromDrug(const Row& line, const RowView& drug) const; // all but what it costs
     void place(const Row& line, const RowView& drug);
     std::optional<CodeName> ownStorehouse(const QString& code) const; // of the stock department
-    void completeFromDrug(const Row& line, const RowView& drug);
     void priceImported(const Row& line, const RowView& drug);
     bool enterSupervisionCode(const QString& code, Asker& asker);
     void updateDrug(const Row& drug, const RowView& line) const;
 
     LineRules rules_;
-    Dataset methods_;
     QString supplierScope_;
-    QString stockDepartment_;
     CodeName storehouse_, lastStorehouse_;
     bool sellingPricesEdited_ = false;
 };

@@ -388,7 +388,7 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
         choice->setChoices(choicesOf(option));
         choice->setValue(value);
         choice->setSizeAdjustPolicy(QComboBox::AdjustToContents);
-        choice->setMinimumWidth(180);
+        choice->setMinimumWidth(std::max(180, choice->sizeHint().width() + 8)); // the hint cuts the last letter
         choice->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
         return choice;
     }

@@ -68,6 +68,8 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
     layout.footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
                       {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
     layout.amountField = "ZJE";
+    layout.partners = "GHS";
+    layout.posts = "库管岗";
     return layout;
 }
 
@@ -85,8 +87,6 @@ SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& nam
             refresh();
         });
     }
-    if (!kind.isLoan())
-        addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { ShowVoucher(this, stock().head().text("PZH")); });
     refresh();
 }
 
@@ -94,20 +94,6 @@ void SimpleStockForm::refresh() {
     DocumentForm::refresh();
     if (expired_)
         expired_->setEnabled(canEdit());
-    const QString department = stock().isOpen() ? stock().head().text("BMBM") : QString();
-    if (department == listsOf_)
-        return;
-    listsOf_ = department;
-    headerForm()->setChoices("CKBM", choicesOf(LoadStorehouseList(stock().stockDepartment())));
-    headerForm()->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, "库管岗")));
-}
-
-void SimpleStockForm::headerButton(const QString& field) {
-    if (field != "DWBM" || !canEdit())
-        return;
-    WindowAsker asker(this);
-    if (const auto partner = ChoosePartner(this, "GHS"))
-        stock().enterPartner(partner->code, false, asker);
 }
 
 void SimpleStockForm::lineButton(const Row& line, const QString& field) {

@@ -10,7 +10,6 @@ public:
 
 protected:
     void refresh() override;
-    void headerButton(const QString& field) override;
     void lineButton(const Row& line, const QString& field) override;
     void completeReport(Report& report) override;
 
@@ -18,5 +17,4 @@ private:
     SimpleStockDocument& stock() { return static_cast<SimpleStockDocument&>(document()); }
 
     QPushButton* expired_ = nullptr;
-    QString listsOf_;
 };

@@ -29,7 +29,10 @@ QString calculateAmount(const Row& line) {
 } // namespace
 
 SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
-    : Document({.code = kind.code, .hasVoucher = !kind.isLoan()}), is(kind) {}
+    : Document({.code = kind.code,
+                .hasVoucher = !kind.isLoan(),
+                .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}}}),
+      is(kind) {}
 
 // --- header
 
@@ -40,12 +43,11 @@ void SimpleStockDocument::fillNewHeader(const Row& header) {
     }
     header.set("BMBM", FormDM->UserDeptCode);
     departmentChanged();
-    header.set("JBRBM", FormDM->UserCode);
-    header.set("JBRMC", FormDM->UserName);
+    setHandler(FormDM->UserCode);
 }
 
 void SimpleStockDocument::opened() {
-    stockDepartment_ = OwningDeptCode(head().text("BMBM"));
+    Document::opened();
     if (is.isLoan())
         loanType_ = head().text("LX");
 }
@@ -56,14 +58,10 @@ void SimpleStockDocument::fillNewLine(const Row& line) {
 }
 
 void SimpleStockDocument::departmentChanged() {
-    const Row header = head();
-    header.set("BMMC", LookupName("BM_BM", header.text("BMBM")));
-    header.set("JBRBM", "");
-    header.set("JBRMC", "");
-    stockDepartment_ = OwningDeptCode(header.text("BMBM"));
+    Document::departmentChanged();
     const Dataset storehouses = LoadStorehouseList(stockDepartment_);
     takeStorehouse(storehouses.count() == 1 ? storehouses.at(0)
-                                            : storehouses.find({{"BM", header.text("CKBM")}}));
+                                            : storehouses.find({{"BM", head().text("CKBM")}}));
 }
 
 void SimpleStockDocument::takeStorehouse(const RowView& storehouse) {
@@ -86,29 +84,18 @@ bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& a
     header.set("DWMC", of("MC"));
     header.set("BMBM", of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM"));
     departmentChanged();
-    header.set("JBRBM", of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
-    header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
     if (!partner)
         throw CheckFailure("无符合条件的往来单位！", "DWBM");
     return true;
 }
 
-Document::Entry SimpleStockDocument::enterField(const QString& field, const QString& text, Asker& asker) {
-    if (field != "DWBM")
-        return text;
-    return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
-}
-
 void SimpleStockDocument::fieldChanged(const QString& field) {
-    const Row header = head();
-    if (field == "BMBM")
-        departmentChanged();
-    else if (field == "CKBM")
-        takeStorehouse(LoadStorehouseList(stockDepartment_).find({{"BM", header.text("CKBM")}}));
-    else if (field == "JBRBM")
-        header.set("JBRMC", LookupName("BM_YG", header.text("JBRBM")));
+    Document::fieldChanged(field);
+    if (field == "CKBM")
+        takeStorehouse(LoadStorehouseList(stockDepartment_).find({{"BM", head().text("CKBM")}}));
     else if (field == "LX")
-        loanType_ = header.text("LX");
+        loanType_ = head().text("LX");
 }
 
 // --- lines
@@ -280,21 +267,6 @@ void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
     }
 }
 
-void SimpleStockDocument::recalculateTotals() {
-    const Row header = head();
-    QString refusal;
-    for (const auto& [total, field, caption] :
-         std::initializer_list<std::tuple<const char*, const char*, const char*>>{{"ZSL", "SL", "总数量"},
-                                                                                  {"ZJE", "JE", "总金额"}}) {
-        const double sum = RoundMoney(lines.sum(field));
-        const QString tooLarge = rangeRefusal(caption, sum);
-        header.set(total, tooLarge.isEmpty() ? sum : 0);
-        if (refusal.isEmpty())
-            refusal = tooLarge;
-    }
-    refuse(refusal);
-}
-
 void SimpleStockDocument::addExpiredBatches() {
     requirePlace();
     const Dataset expired = FormDM->MainConnection->select(
@@ -349,36 +321,27 @@ QString SimpleStockDocument::summaryDetail(const RowView& firstLine) const {
     return is.isLoan() ? is.types.value(head().integer("LX")) + "：" + drug : drug;
 }
 
-QList<StockMove> SimpleStockDocument::stockMoves() const {
+QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
     const RowView header = head();
-    const int direction = is.leavesStock ? -1 : 1;
-    QList<StockMove> moves;
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView line = lines.at(i);
-        if (line.text("CB") == "N")
-            continue;
-        const double quantity = line.number("SL");
-        StockMove move{stockDepartment_,  header.text("CKBM"), header.text("CKMC"),
-                       line.text("YPBM"), line.text("SCPH"),   i};
-        move.available = direction * quantity;
-        if (!is.isLoan()) {
-            move.onHand = direction * quantity;
-            move.value = direction * line.number("JE");
-        } else if ((header.integer("LX") == 0) != is.leavesStock) {
-            // Borrowed goods arrive or go back.
-            move.borrowed = direction * quantity;
-        } else {
-            move.lent = -direction * quantity;
-        }
-        move.copied = {
-            {"SCRQ", line.value("SCRQ")}, {"YXQX", line.value("YXQX")}, {"YXQZ", line.value("YXQZ")}};
-        if (!is.leavesStock)
-            move.copied << std::pair<QString, QVariant>("RKRQ", header.value("RQ"));
-        if (is.code == overageKind.code)
-            move.copied << std::pair<QString, QVariant>("HWBH", line.value("HWBH"));
-        if (is.code == otherInKind.code)
-            move.copied << std::pair<QString, QVariant>("CKMC", header.value("CKMC"));
-        moves << move;
+    const double quantity = is.leavesStock ? -line.number("SL") : line.number("SL");
+    StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.available = quantity;
+    if (!is.isLoan()) {
+        move.onHand = quantity;
+        move.value = is.leavesStock ? -line.number("JE") : line.number("JE");
+    } else if ((header.integer("LX") == 0) != is.leavesStock) {
+        move.borrowed = quantity; // arrives or goes back
+    } else {
+        move.lent = -quantity;
     }
-    return moves;
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
+        move.copied.emplaceBack(field, line.value(field));
+    if (!is.leavesStock)
+        move.copied.emplaceBack("RKRQ", header.value("RQ"));
+    if (is.code == overageKind.code)
+        move.copied.emplaceBack("HWBH", line.value("HWBH"));
+    if (is.code == otherInKind.code)
+        move.copied.emplaceBack("CKMC", header.value("CKMC"));
+    return {move};
 }

@@ -18,18 +18,14 @@ public:
     explicit SimpleStockDocument(const SimpleStockKind& kind);
 
     const SimpleStockKind& is;
-    QString stockDepartment() const override { return stockDepartment_; }
 
-    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
     bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
     void enterScan(const QString& text, Asker& asker) override;
-    void recalculateTotals() override;
 
-    // A partner as a typed text or an exact code means it. False when the user cancelled.
-    bool enterPartner(const QString& text, bool typed, Asker& asker);
     void requirePlace() const;
     // One line for each batch of the storehouse that has expired.
     void addExpiredBatches();
@@ -37,14 +33,14 @@ public:
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
+    void departmentChanged() override;
     void fillNewLine(const Row& line) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
-    QList<StockMove> stockMoves() const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    void departmentChanged();
     void takeStorehouse(const RowView& storehouse);
     void takeBatch(const Row& line, const RowView& stock); // with its dates, cost and shelf
     RowView chooseBatch(const QString& drug, Dataset& batches, Asker& asker) const;
@@ -54,7 +50,6 @@ private:
     void spreadOverBatches(const Row& line, double quantity);
     double costOr(double cost, const QString& drug) const;
 
-    QString stockDepartment_;
     // New lines and documents begin with what the user chose last.
     QString lastReason_;
     QString loanType_ = "0";

@@ -153,7 +153,7 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
                          auto action) {
         QAction* added = bar->addAction(QIcon::fromTheme(icon), text);
         added->setObjectName(name);
-        added->setShortcut(key);
+        added->setShortcuts({QKeySequence::mnemonic(text), key}); // a tool button obeys no mnemonic
         QObject::connect(added, &QAction::triggered, &dialog, [attempt, action] { attempt(action); });
     };
     add("Print", "document-print", "打印[&P]", QKeySequence("Ctrl+P"), [&] {

@@ -14,6 +14,16 @@
 
 std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
 
+QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,
+                       const std::function<void()>& run) {
+    auto* button = new QPushButton(text);
+    button->setObjectName(name);
+    QObject::connect(button, &QPushButton::clicked, button,
+                     [button, run] { attempt(button->window(), {}, run); });
+    row->addWidget(button);
+    return button;
+}
+
 QWidget* okAndCancel(QDialog* dialog, const std::function<void()>& ok) {
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     buttons->button(QDialogButtonBox::Ok)->setText("确定");

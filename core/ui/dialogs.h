@@ -5,7 +5,9 @@
 #include <optional>
 
 class QAbstractButton;
+class QBoxLayout;
 class QLabel;
+class QPushButton;
 class QWidget;
 
 // Asks for one line; nothing when the user cancels.
@@ -19,6 +21,9 @@ void ShowLongMessage(QWidget* owner, const QString& caption, const QString& labe
 // Tests answer InputValue through this, as they answer boxes through messageBoxHook.
 extern std::function<std::optional<QString>(const QString& caption, const QString& value)> inputValueHook;
 
+// One more button at the end of a row. A refusal of what it runs is shown over its window.
+QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,
+                       const std::function<void()>& run);
 // The buttons "确定" and "取消" that end a dialog.
 QWidget* okAndCancel(class QDialog* dialog, const std::function<void()>& ok);
 

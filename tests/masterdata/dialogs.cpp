@@ -8,6 +8,7 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QTabBar>
 #include <QTest>
 
 namespace {
@@ -180,6 +181,14 @@ TEST_P(Dialogs, BusinessScopesKeepTheirOrder) {
     const QString first = scopes.at(0).text("MC"), third = scopes.at(2).text("MC");
     dialogHook = [&](QDialog& dialog) { answerPicker(dialog, {first}); };
     EXPECT_EQ(ChooseBusinessScopes(nullptr, third), first + "、" + third);
+}
+
+TEST_P(Dialogs, AccountsOpenAtTheirClass) {
+    dialogHook = [](QDialog& dialog) {
+        EXPECT_EQ(dialog.findChild<QTabBar*>("TabControl1")->currentIndex(), 1)
+            << "or a click on the first class would do nothing";
+    };
+    ChooseAccount(nullptr, "2");
 }
 
 INSTANTIATE_ON_BOTH(Dialogs);

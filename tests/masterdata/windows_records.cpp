@@ -80,8 +80,11 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
 TEST_P(Records, AWorkbookBringsWholeRecords) {
     const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet) {
         QList<ImportColumn> columns;
-        for (const QString& field : fields)
-            columns.append({{field, field}, int(columns.size())});
+        for (const QString& field : fields) {
+            const QString categories = record.kind.table == "BM_YP" ? "BM_YPLB" : "BM_DWLB";
+            columns.append({{.field = field, .caption = field, .table = field == "LB" ? categories : QString()},
+                            int(columns.size())});
+        }
         Dataset rows = Dataset::ofTable(record.kind.table);
         importRows(sheet, 0, columns, rows, record.completion(fields), [] { return true; });
         return rows;
@@ -89,15 +92,18 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     FormDM->DefaultTaxRate = 13;
     DrugRecord drug;
     Dataset drugs = import(drug, {"MC", "LB", "JLDW", "RT"},
-                           {{"阿莫西林", "01", "盒"}, {"布洛芬", "01", "盒", 9}, {"缺单位", "02"}});
+                           {{"阿莫西林", "01", "盒"}, {"布洛芬", "西药", "盒", 9}, {"缺单位", "02"}});
     drug.saveAll(drugs);
-    const Dataset stored = FormDM->MainConnection->select("select BM, JP, RT from BM_YP order by BM");
+    const Dataset stored = FormDM->MainConnection->select("select BM, JP, RT, YXQX from BM_YP order by BM");
     ASSERT_EQ(stored.count(), 2);
     EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
+    EXPECT_EQ(stored.at(1).text("BM"), "010002") << "a category may be named";
+    EXPECT_GT(stored.at(0).integer("YXQX"), 0) << "or receipts would drop its expiry dates";
     EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
 
     PartnerRecord partner;
     EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);
+    EXPECT_TRUE(import(partner, {"MC", "LB"}, {{"青禾诊所", "第一类"}}).isEmpty()) << "suppliers have one too";
     DepartmentRecord department;
     const Dataset departments = import(department, {"MC", "FL"}, {{"分店"}, {"外科", "01"}});
     EXPECT_EQ(departments.at(0).text("BM") + departments.at(1).text("BM"), "020101");

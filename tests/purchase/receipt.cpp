@@ -8,7 +8,7 @@ struct Receipt : DocumentTest {
     void fill(GoodsReceipt& receipt, const QString& drug, const QString& batch, double quantity,
               double price) {
         receipt.startNew();
-        receipt.enterSupplier("10002", false, asker);
+        receipt.enterPartner("10002", false, asker);
         receipt.head().set("JSFSBM", "01");
         receipt.fieldChanged("JSFSBM");
         addLine(receipt, drug, batch, quantity, price);
@@ -167,7 +167,7 @@ TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
     GoodsReceipt next;
     next.lastSupplierPrices = next.pricesByDepartment = true;
     next.startNew();
-    next.enterSupplier("10002", false, asker);
+    next.enterPartner("10002", false, asker);
     next.enterDrug("A1", DrugEntry::Scanned, asker);
     next.enterDrug("A2", DrugEntry::Scanned, asker);
     const RowView known = next.lines.at(0), unknown = next.lines.at(1);
@@ -176,7 +176,7 @@ TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
     EXPECT_EQ(known.number("LSJ"), 11);
     EXPECT_EQ(unknown.number("DJ"), 9);
     EXPECT_EQ(unknown.number("LSJ"), 9);
-    next.enterSupplier("10003", false, asker);
+    next.enterPartner("10003", false, asker);
     EXPECT_EQ(known.number("DJ"), 8) << "he never delivered it";
 }
 
@@ -223,6 +223,7 @@ TEST_P(Receipt, TheOrderLearnsWhatArrived) {
 TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     GoodsReceipt receipt;
     fill(receipt, "A2", "B0", 1, 5);
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
     const Row first = receipt.appendLine(), second = receipt.appendLine();
     first.set("YPTM", "6901");
     first.set("SL", 23);
@@ -238,6 +239,7 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     receipt.completeImported(second);
     receipt.recalculateTotals();
     EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
+    EXPECT_TRUE(first.flag("JG")) << "its packs have supervision codes";
     EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
     EXPECT_EQ(first.number("SS"), 3);
     EXPECT_EQ(first.number("JE"), 23 * 8);

@@ -45,7 +45,7 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     enter("01");
     GoodsReceipt theirs;
     theirs.open(receipt.number());
-    theirs.enterSupplier("10002", false, asker);
+    theirs.enterPartner("10002", false, asker);
     theirs.head().set("JSFSBM", "01");
     theirs.enterDrug("N1", DrugEntry::Picked, asker);
     theirs.save(SaveMode::Button);

@@ -1,0 +1,53 @@
+#include "documents/settleddocument.h"
+
+#include "masterdata/lists.h"
+
+SettledDocument::SettledDocument(Kind kind, const QList<int>& methodKinds)
+    : Document(std::move(kind)), methods_(LoadSettlementMethods(methodKinds)) {}
+
+void SettledDocument::fieldChanged(const QString& field) {
+    Document::fieldChanged(field);
+    if (field == "JSFSBM")
+        methodChanged();
+    else if (field == "XJS")
+        paidNowChanged();
+    else if (field == "TJE")
+        openAmountChanged();
+}
+
+void SettledDocument::openAmountChanged() {
+    const Row header = head();
+    header.set("YJS", header.number("ZHJ") - header.number("TJE"));
+    header.set("WJS", header.number("YJS") - header.number("XJS"));
+    header.set("EJS", header.number("XJS"));
+}
+
+void SettledDocument::paidNowChanged() {
+    for (int i = 0; i < settlement.count(); ++i) {
+        settlement.at(i).set("JSJE", QVariant());
+        settlement.at(i).set("PH", "");
+    }
+    if (!settlement.isEmpty())
+        settlement.at(0).set("JSJE", head().number("XJS"));
+    openAmountChanged();
+}
+
+void SettledDocument::methodChanged() {
+    const RowView chosen = method();
+    head().set("JSFSMC", chosen ? chosen.text("MC") : QString());
+    settlement.removeAll();
+    if (!chosen)
+        return;
+    const bool severalAccounts = chosen.integer("LX") == 9;
+    for (int i = 0; i < methods_.count(); ++i) {
+        const RowView method = methods_.at(i);
+        if (severalAccounts ? method.integer("LX") == 9 : !(method == chosen))
+            continue;
+        const Row row = settlement.append();
+        row.copyFrom(method, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
+        row.set("ID", number());
+        row.set("XH", settlement.count());
+    }
+    if (!settlement.isEmpty())
+        settlement.at(0).set("JSJE", head().number("XJS"));
+}

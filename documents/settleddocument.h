@@ -1,0 +1,22 @@
+#pragma once
+#include "documents/document.h"
+
+// A document whose amount is paid now, in part or later, by one method or spread over several accounts.
+class SettledDocument : public Document {
+public:
+    const Dataset& methods() const { return methods_; }
+    RowView method() const { return isOpen() ? methods_.find({{"BM", head().text("JSFSBM")}}) : RowView(); }
+
+    void fieldChanged(const QString& field) override;
+
+protected:
+    SettledDocument(Kind kind, const QList<int>& methodKinds);
+
+    void methodChanged();
+    void openAmountChanged(); // after the total or what is paid of it
+
+private:
+    void paidNowChanged();
+
+    const Dataset methods_;
+};
