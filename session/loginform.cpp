@@ -190,17 +190,13 @@ void TFormLogin::enter(const AccountSet& set) {
         const WaitCursor cursor;
         // A wrong password leaves the program where it was.
         auto connection = std::move(FormDM->MainConnection);
-        const auto [id, name, type, station] = std::tuple(FormDM->AccountSetId, FormDM->AccountSetName,
-                                                          FormDM->AccountSetType, FormDM->NumberingStation);
+        const LoginContext context = *FormDM;
         try {
             openAccountSet(set);
             ::logIn(user_->currentText(), password_->text());
         } catch (...) {
             FormDM->MainConnection = std::move(connection);
-            FormDM->AccountSetId = id;
-            FormDM->AccountSetName = name;
-            FormDM->AccountSetType = type;
-            FormDM->NumberingStation = station;
+            static_cast<LoginContext&>(*FormDM) = context;
             throw;
         }
     });

@@ -8,9 +8,8 @@
 TFormDM* FormDM = nullptr;
 
 TFormDM::TFormDM(const QString& dataFolder)
-    : DataFolder(dataFolder), DefaultIni(dataFolder + "/Default.ini"),
-      PrintFormatIni(dataFolder + "/PrintFormat.ini"), ComputerName(QHostInfo::localHostName().left(30)),
-      BusinessDate(QDate::currentDate()) {
+    : DataFolder(dataFolder), ComputerName(QHostInfo::localHostName().left(30)),
+      DefaultIni(dataFolder + "/Default.ini"), PrintFormatIni(dataFolder + "/PrintFormat.ini") {
     FormDM = this;
 }
 
@@ -18,10 +17,10 @@ TFormDM::~TFormDM() {
     FormDM = nullptr;
 }
 
-bool TFormDM::HideCost() const {
+bool LoginContext::HideCost() const {
     return !hasOtherRight("SEE_CB");
 }
-bool TFormDM::DocDateLocked() const {
+bool LoginContext::DocDateLocked() const {
     return !hasOtherRight("ChangeBillRQ");
 }
 
@@ -74,11 +73,11 @@ void TFormDM::LoadOptions() {
     StartYear = row.integer("QYND");
     CurrentMonth = row.integer("DQYF");
 
-    decimals_.clear();
+    fieldDecimals.clear();
     const Dataset decimals = MainConnection->select("select FW, XSW from GG_TB_XS");
     for (int i = 0; i < decimals.count(); ++i)
         for (const QString& field : decimals.at(i).text("FW").split(u',', Qt::SkipEmptyParts))
-            decimals_.insert(field.toUpper(), decimals.at(i).integer("XSW"));
+            fieldDecimals.insert(field.toUpper(), decimals.at(i).integer("XSW"));
     QtyDecimals = DecimalsOf("SL");
     PriceDecimals = DecimalsOf("DJ");
     PointsDecimals = DecimalsOf("BCJF");
@@ -88,10 +87,6 @@ QDateTime TFormDM::ReadServerDate() {
     const QDateTime now = MainConnection->now();
     BusinessDate = now.date();
     return now;
-}
-
-int TFormDM::DecimalsOf(const QString& field) const {
-    return decimals_.value(field.toUpper(), 2);
 }
 
 void WriteLog(const QString& text) {

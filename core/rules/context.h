@@ -2,26 +2,14 @@
 #include "core/data/database.h"
 #include "core/data/inifile.h"
 
-// What the whole run shares: the open account set, the logged-in user, the options. There is one, made before
-// login.
-class TFormDM {
-public:
-    explicit TFormDM(const QString& dataFolder);
-    ~TFormDM();
-
-    // The folder of settings, account sets, templates and pictures.
-    const QString DataFolder;
-    IniFile DefaultIni;
-    IniFile PrintFormatIni;
-    std::unique_ptr<Database> MainConnection;
-
+// What a login fills in. Copied as a whole, so that one that fails halfway leaves nothing behind.
+struct LoginContext {
     // The account set
     int AccountSetId = 0;
     QString AccountSetName;
     int AccountSetType = 0; // 0 head office, else a store
     QString NumberingStation;
-    QString ComputerName;
-    QDate BusinessDate;
+    QDate BusinessDate = QDate::currentDate();
 
     // The user
     QString UserCode;
@@ -57,17 +45,31 @@ public:
     bool PicturesInFiles = false;
     QString DrugCodeServerAddr, DrugCodeInterfaceType;
 
+    // Decimals that the account set gives a field; 2 when it names none.
+    int DecimalsOf(const QString& field) const { return fieldDecimals.value(field.toUpper(), 2); }
+    QHash<QString, int> fieldDecimals;
+};
+
+// What the whole run shares: the open account set, the logged-in user, the options. There is one, made before
+// login.
+class TFormDM : public LoginContext {
+public:
+    explicit TFormDM(const QString& dataFolder);
+    ~TFormDM();
+
+    // The folder of settings, account sets, templates and pictures.
+    const QString DataFolder;
+    const QString ComputerName;
+    IniFile DefaultIni;
+    IniFile PrintFormatIni;
+    std::unique_ptr<Database> MainConnection;
+
     bool ShowSuccessMessage = true;
 
     // Reads the options of the workstation and of the account set again.
     void LoadOptions();
     // The server's time; its day becomes the business date.
     QDateTime ReadServerDate();
-    // Decimals that the account set gives a field; 2 when it names none.
-    int DecimalsOf(const QString& field) const;
-
-private:
-    QHash<QString, int> decimals_;
 };
 
 extern TFormDM* FormDM;

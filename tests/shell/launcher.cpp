@@ -71,10 +71,13 @@ TEST_F(Launcher, AChangeOfAccountSetStaysRefreshesOrEnds) {
         type(form, "ComboBox_CZY", "admin");
         type(form, "Edit_MM", "wrong");
         click(form, "BitBtn_OK");
+        FormDM->MainConnection->execute("alter table GG_TB_XS rename to elsewhere");
+        type(form, "Edit_MM", "secret");
+        click(form, "BitBtn_OK");
         click(form, "BitBtn_Cancel");
     });
     EXPECT_FALSE(launcher.isVisible());
-    EXPECT_EQ(FormDM->UserName, "李梅");
+    EXPECT_EQ(FormDM->UserName, "李梅") << "neither the wrong password nor the missing options changed it";
 }
 
 TEST_F(Launcher, ParametersAreStoredAndAnUnsavedOneDoesNotLast) {
