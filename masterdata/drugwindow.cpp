@@ -52,7 +52,7 @@ GridColumn drugColumn(const char* field) {
 }
 
 bool seesSuppliers() {
-    return otherRefusal("SEE_GHS").isEmpty();
+    return hasOtherRight("SEE_GHS");
 }
 
 QList<RecordPage> drugPages() {
@@ -289,7 +289,7 @@ QWidget* drugList(QWidget* parent) {
             },
         .always =
             [] {
-                return otherRefusal("SEE_ALL_YP").isEmpty() ? Condition{} : Condition{"BJ <> '*'", {}};
+                return hasOtherRight("SEE_ALL_YP") ? Condition{} : Condition{"BJ <> '*'", {}};
             },
         .pageCap = "PageSize1",
     };

@@ -147,7 +147,7 @@ PartnerRecord::PartnerRecord()
               .required = {"BM", "MC", "LB"}}) {}
 
 void PartnerRecord::fillNew(const QString& category) {
-    const int usual = otherRefusal("SEE_GHS").isEmpty() ? 1 : 2;
+    const int usual = hasOtherRight("SEE_GHS") ? 1 : 2;
     const int kind = category.isEmpty() ? usual : category.left(1).toInt();
     head().set("DWLX", kind);
     head().set("LB", category.size() > 1

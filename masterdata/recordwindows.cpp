@@ -55,7 +55,7 @@ QList<RecordGroup> partnerGroups() {
     QList<RecordGroup> groups;
     for (const auto& [kind, caption] :
          {std::pair(1, "供货商"), std::pair(2, "客户"), std::pair(4, "零散客户")}) {
-        if (kind == 1 && !otherRefusal("SEE_GHS").isEmpty())
+        if (kind == 1 && !hasOtherRight("SEE_GHS"))
             continue;
         const QString key = QString::number(kind);
         groups.append({.key = key, .caption = caption, .rows = {"DWLX = ?", {kind}}});
@@ -258,7 +258,7 @@ QWidget* partnerList(QWidget* parent) {
         .groups = partnerGroups,
         .always =
             [] {
-                return Condition{otherRefusal("SEE_GHS").isEmpty() ? "DWLX <> 3" : "DWLX not in (1, 3)", {}};
+                return Condition{hasOtherRight("SEE_GHS") ? "DWLX <> 3" : "DWLX not in (1, 3)", {}};
             },
         .pageCap = "PageSize2",
     };

@@ -145,7 +145,7 @@ Dataset OpenDrugSearch(const QString& field, const QString& text, bool enabledOn
     QStringList tests;
     if (!found.sql.isEmpty())
         tests << found.sql;
-    if (!otherRefusal("SEE_ALL_YP").isEmpty())
+    if (!hasOtherRight("SEE_ALL_YP"))
         tests << "BJ <> '*'";
     if (enabledOnly)
         tests << "QY_FLAG = 'T'";

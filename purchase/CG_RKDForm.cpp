@@ -99,7 +99,7 @@ DocumentLayout describe() {
         layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
                          << FieldBox{.field = "YJS", .caption = "应付：", .readOnly = true};
     layout.footer << QList<FieldBox>{
-        {.field = "TJE", .caption = "调减：", .readOnly = !otherRefusal("JETJ").isEmpty()},
+        {.field = "TJE", .caption = "调减：", .readOnly = !hasOtherRight("JETJ")},
         {.field = "XJS", .caption = "本次现付："},
         {.field = "ZDR", .caption = "制单人：", .readOnly = true},
         {.field = "SHR", .caption = "审核人：", .readOnly = true}};

@@ -19,10 +19,10 @@ TFormDM::~TFormDM() {
 }
 
 bool TFormDM::HideCost() const {
-    return !otherRefusal("SEE_CB").isEmpty();
+    return !hasOtherRight("SEE_CB");
 }
 bool TFormDM::DocDateLocked() const {
-    return !otherRefusal("ChangeBillRQ").isEmpty();
+    return !hasOtherRight("ChangeBillRQ");
 }
 
 void TFormDM::LoadOptions() {

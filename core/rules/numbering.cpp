@@ -60,7 +60,7 @@ QString BrowseDocument(const QString& kind, const QString& current, Browse direc
     const bool back = direction == Browse::Prior;
     QString condition = back ? "ID < ?" : "ID > ?";
     QVariantList values{current};
-    if (!otherRefusal("SEE_ALL_DJ").isEmpty()) {
+    if (!hasOtherRight("SEE_ALL_DJ")) {
         condition += " and ZDR = ?";
         values << FormDM->UserName;
     }

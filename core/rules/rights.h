@@ -4,6 +4,8 @@
 // Keys stand in single quotes in the user's rights: 'QT_XS' is not found in a text that holds only 'QT_XSMX'.
 bool holdsRight(const QString& rights, const QString& key);
 
+bool hasOtherRight(const QString& key); // asks no database
+
 // These answer "" when the user may, else the refusal to show.
 QString menuRefusal(const QString& key, const QString& title);
 QString otherRefusal(const QString& key);
