@@ -82,7 +82,7 @@ PickerList drugList(const QString& name, const QString& caption) {
 // Condition on BM_YP for what the picker's boxes say.
 Condition drugCondition(const PickerSearch& search) {
     Condition where{"QY_FLAG = 'T'", {}};
-    if (LacksRight(nullptr, "SEE_ALL_YP"))
+    if (!hasOtherRight("SEE_ALL_YP"))
         where.sql += " and BJ <> '*'";
     if (!search.category.isEmpty()) {
         where.sql += " and LB like ? escape '!'";
@@ -209,9 +209,9 @@ static const QList<GridColumn> partnerColumns = {{.field = "BM", .width = 90},
                                                  {.field = "SJ", .width = 100}};
 
 std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind) {
-    const bool suppliers = kind == "GHS" && !LacksRight(nullptr, "SEE_GHS");
+    const bool suppliers = kind == "GHS" && hasOtherRight("SEE_GHS");
     QString which = suppliers ? "DWLX = 1" : "DWLX > 1";
-    if (!suppliers && LacksRight(nullptr, "HY_SEE"))
+    if (!suppliers && !hasOtherRight("HY_SEE"))
         which += " and DWLX <> 3";
     PickerList list{.name = "TFormChoiceWldw",
                     .caption = "<<往来单位>>选择",
@@ -239,7 +239,7 @@ RowView PickPartnerFromResults(QWidget* owner, const Dataset& found) {
         return found.at(0); // whatever he may see: he named it
     PickerList list{
         .name = "TFormShowWLDW", .caption = "<<往来单位>>选择", .columns = partnerColumns, .all = found};
-    const bool members = !LacksRight(nullptr, "HY_SEE"), suppliers = !LacksRight(nullptr, "SEE_GHS");
+    const bool members = hasOtherRight("HY_SEE"), suppliers = hasOtherRight("SEE_GHS");
     for (int i = list.all.count() - 1; i >= 0; --i) {
         const int kind = list.all.at(i).integer("DWLX");
         if ((kind == 3 && !members) || (kind == 1 && !suppliers))

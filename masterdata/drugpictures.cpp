@@ -1,6 +1,7 @@
 #include "masterdata/drugpictures.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -87,7 +88,7 @@ public:
 
 private:
     QString stockOf(const QString& department) const {
-        if (department.isEmpty() || LacksRight(nullptr, "POS_SEE_KCSL"))
+        if (department.isEmpty() || !hasOtherRight("POS_SEE_KCSL"))
             return {};
         const double quantity =
             FormDM->MainConnection

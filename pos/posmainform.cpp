@@ -3,7 +3,6 @@
 #include "core/rules/context.h"
 #include "core/rules/lunar.h"
 #include "core/rules/rights.h"
-#include "core/rules/texts.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
@@ -55,11 +54,36 @@ QPixmap pictureOf(const Function& function) {
 TFormPosMain::TFormPosMain() {
     setWindowTitle(productInfo().title + "-前台销售 " + ProgramVersion);
     setFixedSize(592, 366);
+    auto* body = new QVBoxLayout;
+    body->setContentsMargins(24, 70, 24, 8);
+    body->addLayout(makeButtons());
+    body->addStretch();
+    body->addLayout(makeInformation());
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(body, 1);
+    layout->addWidget(makeStatusBar());
 
+    details_ = new QMenu(this);
+    details_->setObjectName("PopupMenu1");
+    for (const auto& [name, caption] :
+         {std::pair("MXB_DJ", "单据明细表(&D)"), std::pair("MXB_SP", "药品明细表(&S)")})
+        details_->addAction(caption, this, [this, caption = plainCaption(caption)] { sayMissing(caption); })
+            ->setObjectName(name);
+
+    connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
+            [this] { TFormLockScreen(this).exec(); });
+    EnterAsTab(this);
+    PlaceForm(this, Place::Centre);
+    RefreshInfo();
+}
+
+QLayout* TFormPosMain::makeButtons() {
     auto* buttons = new QGridLayout;
     buttons->setSpacing(10);
-    for (int i = 0; i < 10; ++i) {
-        const Function& function = functions[i];
+    int place = 0;
+    for (const Function& function : functions) {
         auto* button = new QToolButton;
         button->setObjectName("BitBtn" + QString::number(function.digit));
         button->setText(function.caption);
@@ -75,9 +99,13 @@ TFormPosMain::TFormPosMain() {
                               "QToolButton:focus { border-color: #f0b34a; }"
                               "QToolButton:pressed { background: #c3dbdf; }");
         connect(button, &QToolButton::clicked, this, [this, digit = function.digit] { press(digit); });
-        buttons->addWidget(button, i / 5, i % 5);
+        buttons->addWidget(button, place / 5, place % 5);
+        ++place;
     }
+    return buttons;
+}
 
+QLayout* TFormPosMain::makeInformation() {
     auto* information = new QGridLayout;
     information->setVerticalSpacing(2);
     int place = 0;
@@ -90,7 +118,10 @@ TFormPosMain::TFormPosMain() {
         information->addWidget(*label, place / 2, place % 2);
         ++place;
     }
+    return information;
+}
 
+QWidget* TFormPosMain::makeStatusBar() {
     auto* bar = new QStatusBar;
     bar->setObjectName("StatusBar1");
     bar->setSizeGripEnabled(false);
@@ -102,32 +133,7 @@ TFormPosMain::TFormPosMain() {
         bar->addWidget(panel, width == 150 ? 1 : 0);
         panels_ << panel;
     }
-
-    auto* body = new QVBoxLayout;
-    body->setContentsMargins(24, 70, 24, 8);
-    body->addLayout(buttons);
-    body->addStretch();
-    body->addLayout(information);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
-    layout->addLayout(body, 1);
-    layout->addWidget(bar);
-
-    details_ = new QMenu(this);
-    details_->setObjectName("PopupMenu1");
-    for (const auto& [name, caption] :
-         {std::pair("MXB_DJ", "单据明细表(&D)"), std::pair("MXB_SP", "药品明细表(&S)")})
-        details_
-            ->addAction(caption, this,
-                        [this, caption = QString(caption).section('(', 0, 0)] { sayMissing(caption); })
-            ->setObjectName(name);
-
-    connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
-            [this] { TFormLockScreen(this).exec(); });
-    EnterAsTab(this);
-    PlaceForm(this, Place::Centre);
-    RefreshInfo();
+    return bar;
 }
 
 void TFormPosMain::RefreshInfo() {
@@ -146,7 +152,7 @@ void TFormPosMain::RefreshInfo() {
         panel->setToolTip(text);
     }
 
-    const int days = TextToInt(FormDM->DefaultIni.text("Public", "Birthdy_Alert_Days", "0"), 0);
+    const int days = FormDM->DefaultIni.integer("Public", "Birthdy_Alert_Days", 0);
     const QDate day = FormDM->BusinessDate.addDays(days);
     // Members give their birthday in either calendar.
     QString lunar = SolarToLunarDate(day).right(4);

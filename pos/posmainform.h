@@ -19,6 +19,9 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    QLayout* makeButtons();
+    QLayout* makeInformation();
+    QWidget* makeStatusBar();
     void press(int digit);
     void sayMissing(const QString& caption);
     void changeAccountSet();

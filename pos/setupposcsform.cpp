@@ -1,6 +1,7 @@
 #include "pos/setupposcsform.h"
 
 #include "core/device/cashdrawer.h"
+#include "core/device/choices.h"
 #include "core/rules/context.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
@@ -9,7 +10,6 @@
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QGroupBox>
-#include <QLabel>
 #include <QPushButton>
 
 namespace {
@@ -24,7 +24,9 @@ constexpr Switch switches[] = {
     {"CheckBox5", "营业员必选", "BX", false},
 };
 
-const QStringList ports = {"COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "COM7", "COM8"};
+QList<Choice> offered(const char* texts) {
+    return choicesOf(QString(texts).split('|'));
+}
 
 struct Group {
     Group(const QString& caption, int boxWidth)
@@ -69,52 +71,26 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
         FormDM->InterfaceType);
 
     const Group drawer("钱箱配置", 285);
-    add(drawer, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS",
-        choicesOf({"LPT1", "LPT2", "LPT3", "COM1", "COM2", "COM3", "COM4", "COM5", "COM6", "USB1", "USB2",
-                   "USB3", "指令", "驱动"}),
-        FormDM->QXFS);
-    add(drawer, "波特率：", "ComboBox_QX_BTL", "QXBTL", choicesOf({"1800", "4800", "9600", "19200"}),
-        FormDM->QXBTL);
-    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR",
-        choicesOf(QString(cashDrawerKicks).split('|')), FormDM->QXSTR);
+    add(drawer, "弹出方式(端口)：", "ComboBox_QX_FS", "QXFS", offered(cashDrawerPorts), FormDM->QXFS);
+    add(drawer, "波特率：", "ComboBox_QX_BTL", "QXBTL", offered(cashDrawerRates), FormDM->QXBTL);
+    add(drawer, "控 制 符(指令)：", "ComboBox_QX_KZF", "QXSTR", offered(cashDrawerKicks), FormDM->QXSTR);
     auto* test = new QPushButton("测试钱箱");
     test->setObjectName("BitBtn_Test");
     test->setAutoDefault(false);
+    connect(test, &QPushButton::clicked, this, &TFormSetupPosCS::testDrawer);
     drawer.form->addRow({}, test);
 
     const Group display("顾显配置", 150);
-    add(display, "型号：", "ComboBox_GX_XH", "GXType",
-        choicesOf({"HK-VC110", "VT-LED8CV", "DIY PD-LED8", "LANPOS IC-851"}), FormDM->CustomerDisplayType);
-    add(display, "端口：", "ComboBox_GX_DK", "GXPort", choicesOf(ports), FormDM->CustomerDisplayPort);
+    add(display, "型号：", "ComboBox_GX_XH", "GXType", offered(customerDisplays),
+        FormDM->CustomerDisplayType);
+    add(display, "端口：", "ComboBox_GX_DK", "GXPort", offered(customerDisplayPorts),
+        FormDM->CustomerDisplayPort);
 
     const Group reader("磁卡.IC卡读写器配置", 150);
-    add(reader, "型号：", "ComboBox_Card_XH", "CardType",
-        choicesOf({"HCE300", "YLE300", "YLE4442", "JBC2900", "DKQ-116D", "DKQ-A16D", "URF-R330", "SURE_7AS"}),
+    add(reader, "型号：", "ComboBox_Card_XH", "CardType", offered(cardReaders),
         ini.text("Public", "CardType"));
-    add(reader, "端口：", "ComboBox_Card_DK", "CardPort", choicesOf(ports + QStringList("USB")),
+    add(reader, "端口：", "ComboBox_Card_DK", "CardPort", offered(cardReaderPorts),
         ini.text("Public", "CardPort"));
-
-    auto* personal = new QGroupBox("个性配置");
-    auto* checks = new QVBoxLayout(personal);
-    for (const Switch& wanted : switches) {
-        auto* check = new QCheckBox(wanted.caption);
-        check->setObjectName(wanted.name);
-        check->setChecked(ini.flag("POS", wanted.key, wanted.preset));
-        checks->addWidget(check);
-        switches_ << check;
-    }
-    checks->addStretch();
-
-    auto* save = new QPushButton("保存[&O]");
-    save->setObjectName("BitBtn1");
-    save->setAutoDefault(false);
-    auto* exit = new QPushButton("退出[&E]");
-    exit->setObjectName("BitBtn2");
-    exit->setAutoDefault(false);
-    auto* buttons = new QHBoxLayout;
-    buttons->addStretch();
-    buttons->addWidget(save);
-    buttons->addWidget(exit);
 
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(12, 12, 12, 12);
@@ -123,13 +99,40 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     layout->addWidget(drawer.frame, 1, 0);
     layout->addWidget(display.frame, 0, 1);
     layout->addWidget(reader.frame, 1, 1);
-    layout->addWidget(personal, 0, 2, 2, 1);
-    layout->addLayout(buttons, 2, 0, 1, 3);
+    layout->addWidget(makeSwitches(), 0, 2, 2, 1);
+    layout->addLayout(makeButtons(), 2, 0, 1, 3);
     layout->setSizeConstraint(QLayout::SetFixedSize);
-    connect(save, &QPushButton::clicked, this, &TFormSetupPosCS::save);
-    connect(exit, &QPushButton::clicked, this, &TFormSetupPosCS::reject);
-    connect(test, &QPushButton::clicked, this, &TFormSetupPosCS::testDrawer);
     EnterAsTab(this);
+}
+
+QWidget* TFormSetupPosCS::makeSwitches() {
+    auto* group = new QGroupBox("个性配置");
+    auto* checks = new QVBoxLayout(group);
+    for (const Switch& wanted : switches) {
+        auto* check = new QCheckBox(wanted.caption);
+        check->setObjectName(wanted.name);
+        check->setChecked(FormDM->DefaultIni.flag("POS", wanted.key, wanted.preset));
+        checks->addWidget(check);
+        switches_ << check;
+    }
+    checks->addStretch();
+    return group;
+}
+
+QLayout* TFormSetupPosCS::makeButtons() {
+    auto* save = new QPushButton("保存[&O]");
+    save->setObjectName("BitBtn1");
+    save->setAutoDefault(false);
+    connect(save, &QPushButton::clicked, this, &TFormSetupPosCS::save);
+    auto* exit = new QPushButton("退出[&E]");
+    exit->setObjectName("BitBtn2");
+    exit->setAutoDefault(false);
+    connect(exit, &QPushButton::clicked, this, &TFormSetupPosCS::reject);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(save);
+    buttons->addWidget(exit);
+    return buttons;
 }
 
 void TFormSetupPosCS::save() {

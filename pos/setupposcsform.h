@@ -17,6 +17,8 @@ private:
         const char* key; // in [Public]
         ChoiceBox* box;
     };
+    QWidget* makeSwitches();
+    QLayout* makeButtons();
     void save();
     void testDrawer();
 

@@ -87,13 +87,12 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     form->addRow({}, hint("管理员以“admin”登录，请牢记密码。"));
     form->addRow({}, demonstration_);
 
-    buttons_ = okAndCancel(this, [this] { make(); });
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(18, 16, 18, 12);
     layout->setSpacing(12);
     layout->setSizeConstraint(QLayout::SetFixedSize);
     layout->addLayout(form);
-    layout->addWidget(buttons_);
+    layout->addWidget(okAndCancel(this, [this] { make(); }));
     setMinimumWidth(440);
     connect(onServer_, &QRadioButton::toggled, this, showServer);
     EnterAsTab(this);

@@ -33,5 +33,4 @@ private:
     QLineEdit* password_;
     QLineEdit* repeated_;
     QCheckBox* demonstration_;
-    QWidget* buttons_;
 };

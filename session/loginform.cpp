@@ -24,6 +24,28 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
     setWindowTitle(title + " " + ProgramVersion);
     setWindowFlag(Qt::WindowContextHelpButtonHint, false);
 
+    makeFields();
+    makeProgress();
+    auto* body = new QVBoxLayout;
+    body->setContentsMargins(28, 20, 28, 16);
+    body->setSpacing(6);
+    body->addWidget(fields_);
+    body->addWidget(state_);
+    body->addWidget(progress_);
+    body->addLayout(makeButtons());
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(new Banner(title, ProgramVersion));
+    layout->addLayout(body);
+    setFixedWidth(430);
+
+    showAccountSets(-1);
+    showLogins();
+    setConnecting(false);
+}
+
+void TFormLogin::makeFields() {
     set_ = new QComboBox;
     set_->setObjectName("ComboBox_ZT");
     user_ = new QComboBox;
@@ -45,7 +67,15 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
     form->addRow("帐　套：", set_);
     form->addRow("操作员：", user_);
     form->addRow("密　码：", password_);
+    connect(user_, &QComboBox::activated, this, [this](int index) {
+        const int set = set_->findData(logins_.value(index).second);
+        if (set >= 0)
+            set_->setCurrentIndex(set);
+        password_->setFocus();
+    });
+}
 
+void TFormLogin::makeProgress() {
     state_ = new QLabel;
     progress_ = new QProgressBar;
     progress_->setRange(0, 0);
@@ -56,7 +86,13 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
         policy.setRetainSizeWhenHidden(true); // or the buttons would jump
         shownWhileConnecting->setSizePolicy(policy);
     }
+    clock_ = new QTimer(this);
+    clock_->setInterval(1000);
+    connect(clock_, &QTimer::timeout, this,
+            [this] { state_->setText(QString("正在连接服务器…… %1 秒").arg(++seconds_)); });
+}
 
+QLayout* TFormLogin::makeButtons() {
     new_ = new QPushButton("新建帐套(&N)…");
     new_->setObjectName("BitBtn_New");
     new_->setAutoDefault(false);
@@ -73,38 +109,10 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
     buttons->addStretch();
     buttons->addWidget(ok_);
     buttons->addWidget(cancel);
-
-    auto* body = new QVBoxLayout;
-    body->setContentsMargins(28, 20, 28, 16);
-    body->setSpacing(6);
-    body->addWidget(fields_);
-    body->addWidget(state_);
-    body->addWidget(progress_);
-    body->addLayout(buttons);
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
-    layout->addWidget(new Banner(title, ProgramVersion));
-    layout->addLayout(body);
-    setFixedWidth(430);
-
-    clock_ = new QTimer(this);
-    clock_->setInterval(1000);
-    connect(clock_, &QTimer::timeout, this,
-            [this] { state_->setText(QString("正在连接服务器…… %1 秒").arg(++seconds_)); });
     connect(ok_, &QPushButton::clicked, this, &TFormLogin::logIn);
     connect(cancel, &QPushButton::clicked, this, &TFormLogin::reject);
     connect(new_, &QPushButton::clicked, this, &TFormLogin::makeAccountSet);
-    connect(user_, &QComboBox::activated, this, [this](int index) {
-        const int set = set_->findData(logins_.value(index).second);
-        if (set >= 0)
-            set_->setCurrentIndex(set);
-        password_->setFocus();
-    });
-
-    showAccountSets(-1);
-    showLogins();
-    setConnecting(false);
+    return buttons;
 }
 
 void TFormLogin::showAccountSets(int chosen) {

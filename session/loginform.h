@@ -23,6 +23,9 @@ protected:
     bool tried_ = false;
 
 private:
+    void makeFields();
+    void makeProgress();
+    QLayout* makeButtons();
     void showAccountSets(int chosen);
     void showLogins();
     void makeAccountSet();

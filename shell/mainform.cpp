@@ -119,10 +119,7 @@ void TFormMain::buildMenus() {
         for (const WindowEntry& entry : windowEntries()) {
             if (entry.till || entry.menu.section('/', 0, 0) != top)
                 continue;
-            QMenu* menu = menuOf(entry.menu);
-            if (entry.separatorBefore)
-                menu->addSeparator();
-            QAction* action = menu->addAction(QIcon::fromTheme(entry.icon), entry.caption);
+            QAction* action = menuOf(entry.menu)->addAction(QIcon::fromTheme(entry.icon), entry.caption);
             action->setObjectName(entry.key);
             action->setData(entry.key);
             connect(action, &QAction::triggered, this, [this, key = entry.key] { open(key); });

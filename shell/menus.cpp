@@ -16,7 +16,3 @@ QStringList topMenus() {
 bool mayOpen(const QString& key) {
     return menuRefusal(key, {}).isEmpty();
 }
-
-QString plainCaption(QString caption) {
-    return caption.remove(QRegularExpression("\\(?&.\\)?"));
-}

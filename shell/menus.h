@@ -6,6 +6,3 @@ QStringList topMenus();
 
 // Whether the user's rights open this window.
 bool mayOpen(const QString& key);
-
-// A menu's caption as other places show it: "权限设置(&Q)" is "权限设置".
-QString plainCaption(QString caption);

@@ -1,7 +1,7 @@
 #include "shell/optionsform.h"
 
 #include "core/data/failure.h"
-#include "core/device/cashdrawer.h"
+#include "core/device/choices.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
@@ -31,6 +31,7 @@ enum class OptionKind {
     Places, // how many decimals
     List,
     OpenList, // takes other texts too
+    Device,   // a List; there may be none
     // Codes, with a button to choose one and its name
     Supplier,
     Customer,
@@ -73,7 +74,6 @@ constexpr char vouchers[] = "ZW_JZPZ,ZW_MakeJzpz,ZW_JZ,KC_ZZD,JS_SKD,JS_FKD,JS_Z
 
 constexpr char trackedPrices[] = "DJ=单价|DJ_HS=含税单价|YJ=原价|YJ_HS=含税原价";
 constexpr char priceNames[] = "成本价|批发价|零售价|会员价|售价一|售价二|售价三|售价四|售价五";
-constexpr char ports[] = "=无|COM1|COM2|COM3|COM4|COM5|COM6|COM7|COM8";
 
 // Each area adds its options here.
 constexpr Option options[] = {
@@ -187,21 +187,16 @@ constexpr Option options[] = {
     {workstation, "药品图片保存在", "[Public] FS", List, "ZL_YP", "0", "0=数据库|1=图片文件夹"},
     {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无|银海"},
 
-    {devices, "钱箱弹出方式(端口)", "[Public] QXFS", List, "QT_XS,XS_XSD", "",
-     "=无|LPT1|LPT2|LPT3|COM1|COM2|COM3|COM4|COM5|COM6|"
-     "USB1|USB2|USB3|指令|驱动"},
-    {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600", "1800|4800|9600|19200"},
+    {devices, "钱箱弹出方式(端口)", "[Public] QXFS", Device, "QT_XS,XS_XSD", "", cashDrawerPorts},
+    {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600", cashDrawerRates},
     {devices, "钱箱控制符(指令)", "[Public] QXSTR", OpenList, "QT_XS,XS_XSD", "", cashDrawerKicks},
-    {devices, "顾客显示屏型号", "[Public] GXType", List, "QT_XS", "",
-     "=无|HK-VC110|VT-LED8CV|DIY PD-LED8|LANPOS IC-851"},
-    {devices, "顾客显示屏端口", "[Public] GXPort", List, "QT_XS", "", ports},
-    {devices, "读卡器型号", "[Public] CardType", List, "FZ_HY,QT_XS", "",
-     "=无|HCE300|YLE300|YLE4442|JBC2900|DKQ-116D|DKQ-A16D|URF-R330|SURE_7AS"},
-    {devices, "读卡器端口", "[Public] CardPort", List, "FZ_HY,QT_XS", "",
-     "=无|COM1|COM2|COM3|COM4|COM5|COM6|COM7|COM8|USB"},
+    {devices, "顾客显示屏型号", "[Public] GXType", Device, "QT_XS", "", customerDisplays},
+    {devices, "顾客显示屏端口", "[Public] GXPort", Device, "QT_XS", "", customerDisplayPorts},
+    {devices, "读卡器型号", "[Public] CardType", Device, "FZ_HY,QT_XS", "", cardReaders},
+    {devices, "读卡器端口", "[Public] CardPort", Device, "FZ_HY,QT_XS", "", cardReaderPorts},
     {devices, "摄像头", "[Public] CaptureDevice", List, "FZ_HY,ZL_YP,XS_CF_BDCF", "普通摄像头",
      "普通摄像头|远程审方专用高拍仪(1)|远程审方专用高拍仪(2)|远程审方专用高拍仪(3)"},
-    {devices, "指纹仪", "[Public] Fingerprint", List, "ZL_YG,XS_CF_Manager", "", "=无|设备(1)|设备(2)"},
+    {devices, "指纹仪", "[Public] Fingerprint", Device, "ZL_YG,XS_CF_Manager", "", "设备(1)|设备(2)"},
     {devices, "监管码交换平台所在电脑", "[DrugCode] ServerAddr", OpenList, "CG_RKD", "无",
      "无|localhost(本机)|127.0.0.1(本机)"},
     {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "CG_RKD", "1",
@@ -232,6 +227,8 @@ QList<Choice> choicesOf(const Option& option) {
         return choices;
     }
     QList<Choice> choices;
+    if (option.kind == Device)
+        choices << Choice{"", "无"};
     for (const QString& choice : text.split('|'))
         choices << Choice{choice.section('=', 0, 0), choice.section('=', -1)};
     return choices;
@@ -385,7 +382,7 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
         check->setChecked(value == "T");
         return check;
     }
-    if (option.kind == List || option.kind == OpenList) {
+    if (option.kind == List || option.kind == OpenList || option.kind == Device) {
         auto* choice = new ChoiceBox;
         choice->setEditable(option.kind == OpenList);
         choice->setChoices(choicesOf(option));

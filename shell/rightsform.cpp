@@ -2,6 +2,7 @@
 
 #include "core/data/failure.h"
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/login.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -22,44 +23,45 @@ constexpr int keyRole = Qt::UserRole;
 constexpr const char* columns[] = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
 
 struct DocumentRight {
-    const char *key, *title;
+    const char* key;
+    const char* title = nullptr; // without one: that of the kind of document
 };
 constexpr DocumentRight documentRights[] = {
-    {"DHD", "采购订货单"},
-    {"SHD", "采购收货单"},
-    {"YSD", "采购验收单"},
-    {"RKD", "采购入库单"},
-    {"THD", "采购退货单"},
-    {"DBD", "调拨单"},
-    {"TZD", "库存成本差额调整单"},
-    {"BSD", "报损单"},
-    {"BYD", "报溢单"},
-    {"ORD", "其它入库单"},
-    {"OCD", "其它出库单"},
-    {"PDD", "盘点单"},
-    {"CLD", "拆零单"},
-    {"ASS", "组装单"},
-    {"TJD", "调价单"},
-    {"CXD", "促销单"},
-    {"QCKCD", "期初库存单"},
-    {"QCWLD", "期初往来余额单"},
-    {"QCKMD", "期初会计科目余额单"},
-    {"XDD", "销售订货单"},
+    {"DHD"},
+    {"SHD"},
+    {"YSD"},
+    {"RKD"},
+    {"THD"},
+    {"DBD"},
+    {"TZD"},
+    {"BSD"},
+    {"BYD"},
+    {"ORD"},
+    {"OCD"},
+    {"PDD"},
+    {"CLD"},
+    {"ASS"},
+    {"TJD"},
+    {"CXD"},
+    {"QCKCD"},
+    {"QCWLD"},
+    {"QCKMD"},
+    {"XDD"},
     {"XSD", "销售出库单(含前台销售)"},
     {"XTD", "销售退货单(含前台退货)"},
-    {"BHD", "销售补货单"},
-    {"SKD", "收款单"},
-    {"FKD", "付款单"},
-    {"ZZD", "取现、存款、转帐单"},
-    {"SRD", "收入单"},
-    {"ZCD", "支出单"},
-    {"HXD", "核销单"},
-    {"FSD", "待摊费用发生单"},
-    {"TXD", "待摊费用摊销单"},
-    {"CZD", "充值单"},
-    {"DFD", "兑现积分单"},
-    {"JBD", "交(接)班单"},
-    {"JZPZ", "记帐凭证"},
+    {"BHD"},
+    {"SKD"},
+    {"FKD"},
+    {"ZZD"},
+    {"SRD"},
+    {"ZCD"},
+    {"HXD"},
+    {"FSD"},
+    {"TXD"},
+    {"CZD"},
+    {"DFD"},
+    {"JBD"},
+    {"JZPZ"},
     {"SYQYSPB", "首营企业审批表"},
     {"SYPZSPB", "首营品种审批表"},
     {"GHFZZSPB", "购货方资质审批表"},
@@ -161,7 +163,8 @@ QTreeWidget* documentTree() {
     tree->setAlternatingRowColors(true);
     tree->setSelectionBehavior(QAbstractItemView::SelectItems); // the arrow keys reach every right
     for (const DocumentRight& document : documentRights) {
-        auto* item = new QTreeWidgetItem(tree, {document.title});
+        const QString title = document.title ? document.title : documentKind(document.key).title;
+        auto* item = new QTreeWidgetItem(tree, {title});
         for (int action = 1; action <= actions.size(); ++action) {
             item->setData(action, keyRole, document.key + QString::number(action));
             item->setCheckState(action, Qt::Unchecked);
@@ -178,24 +181,34 @@ QTreeWidget* documentTree() {
 
 TFormSetupQX::TFormSetupQX(QWidget* parent, const QString& employee) : QDialog(parent) {
     setWindowTitle("权限设置");
-    holders_ = new QTreeWidget;
-    holders_->setObjectName("holders");
-    holders_->setHeaderHidden(true);
-    holders_->setFixedWidth(200);
+    makePages();
+    auto* right = new QVBoxLayout;
+    right->addWidget(pages_);
+    right->addLayout(makeCommands());
+    auto* layout = new QHBoxLayout(this);
+    layout->setContentsMargins(10, 10, 10, 10);
+    layout->setSpacing(10);
+    layout->addLayout(makeHolders());
+    layout->addLayout(right, 1);
+    resize(820, 560);
+    listHolders("BM_YG", employee);
+}
+
+void TFormSetupQX::makePages() {
     menus_ = menuTree();
     menus_->setObjectName("menus");
     documents_ = documentTree();
     documents_->setObjectName("documents");
     departments_ = new QListWidget;
     departments_->setObjectName("departments");
-    others_ = new QListWidget;
-    others_->setObjectName("others");
     const Dataset departments =
         FormDM->MainConnection->select("select BM, MC, CC from BM_BM where QY_FLAG = 'T' order by BM");
     for (int i = 0; i < departments.count(); ++i) {
         const RowView row = departments.at(i);
         addItem(departments_, row.text("BM"), QString(4 * row.integer("CC"), ' ') + row.text("MC"));
     }
+    others_ = new QListWidget;
+    others_->setObjectName("others");
     const Dataset others = FormDM->MainConnection->select("select ZJF, MC from GG_QX order by XH");
     for (int i = 0; i < others.count(); ++i)
         addItem(others_, others.at(i).text("ZJF"), others.at(i).text("MC"));
@@ -205,53 +218,56 @@ TFormSetupQX::TFormSetupQX(QWidget* parent, const QString& employee) : QDialog(p
     pages_->addTab(documents_, "单据");
     pages_->addTab(departments_, "部门");
     pages_->addTab(others_, "其它");
+}
 
-    const auto button = [this](const QString& text, auto run) {
-        auto* button = new QPushButton(text);
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, run);
-        return button;
-    };
-    const auto tickAll = [this](bool ticked) {
-        const Qt::CheckState state = ticked ? Qt::Checked : Qt::Unchecked;
-        if (auto* tree = qobject_cast<QTreeWidget*>(pages_->currentWidget()))
-            forEachRight(tree,
-                         [state](QTreeWidgetItem* item, int column) { item->setCheckState(column, state); });
-        else if (auto* list = qobject_cast<QListWidget*>(pages_->currentWidget()))
-            for (int i = 0; i < list->count(); ++i)
-                list->item(i)->setCheckState(state);
-    };
-    auto* left = new QVBoxLayout;
-    left->addWidget(holders_);
+QPushButton* TFormSetupQX::makeButton(const QString& text, const std::function<void()>& run) {
+    auto* button = new QPushButton(text);
+    button->setAutoDefault(false);
+    connect(button, &QPushButton::clicked, this, run);
+    return button;
+}
+
+QLayout* TFormSetupQX::makeHolders() {
+    holders_ = new QTreeWidget;
+    holders_->setObjectName("holders");
+    holders_->setHeaderHidden(true);
+    holders_->setFixedWidth(200);
+    connect(holders_, &QTreeWidget::currentItemChanged, this,
+            [this](QTreeWidgetItem* item) { choose(item); });
+    deleteGroup_ = makeButton("删除组(&D)", [this] { deleteGroup(); });
     auto* groups = new QHBoxLayout;
-    groups->addWidget(button("新增组(&N)…", [this] { addGroup(); }));
-    groups->addWidget(deleteGroup_ = button("删除组(&D)", [this] { deleteGroup(); }));
-    left->addLayout(groups);
-    auto* right = new QVBoxLayout;
-    right->addWidget(pages_);
-    auto* commands = new QHBoxLayout;
-    commands->addWidget(button("全选(&A)", [tickAll] { tickAll(true); }));
-    commands->addWidget(button("全撤(&C)", [tickAll] { tickAll(false); }));
-    commands->addWidget(takeFromGroup_ = button("取自权限组(&G)…", [this] { takeFromGroup(); }));
-    commands->addStretch();
-    QPushButton* save = button("保存(&S)", [this] {
+    groups->addWidget(makeButton("新增组(&N)…", [this] { addGroup(); }));
+    groups->addWidget(deleteGroup_);
+    auto* side = new QVBoxLayout;
+    side->addWidget(holders_);
+    side->addLayout(groups);
+    return side;
+}
+
+QLayout* TFormSetupQX::makeCommands() {
+    takeFromGroup_ = makeButton("取自权限组(&G)…", [this] { takeFromGroup(); });
+    QPushButton* save = makeButton("保存(&S)", [this] {
         if (this->save())
             MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
     });
     save->setObjectName("btSave");
+    auto* commands = new QHBoxLayout;
+    commands->addWidget(makeButton("全选(&A)", [this] { tickAll(Qt::Checked); }));
+    commands->addWidget(makeButton("全撤(&C)", [this] { tickAll(Qt::Unchecked); }));
+    commands->addWidget(takeFromGroup_);
+    commands->addStretch();
     commands->addWidget(save);
-    commands->addWidget(button("退出(&E)", [this] { reject(); }));
-    right->addLayout(commands);
-    auto* layout = new QHBoxLayout(this);
-    layout->setContentsMargins(10, 10, 10, 10);
-    layout->setSpacing(10);
-    layout->addLayout(left);
-    layout->addLayout(right, 1);
-    resize(820, 560);
+    commands->addWidget(makeButton("退出(&E)", [this] { reject(); }));
+    return commands;
+}
 
-    connect(holders_, &QTreeWidget::currentItemChanged, this,
-            [this](QTreeWidgetItem* item) { choose(item); });
-    listHolders("BM_YG", employee);
+void TFormSetupQX::tickAll(Qt::CheckState state) {
+    if (auto* tree = qobject_cast<QTreeWidget*>(pages_->currentWidget()))
+        forEachRight(tree,
+                     [state](QTreeWidgetItem* item, int column) { item->setCheckState(column, state); });
+    else if (auto* list = qobject_cast<QListWidget*>(pages_->currentWidget()))
+        for (int i = 0; i < list->count(); ++i)
+            list->item(i)->setCheckState(state);
 }
 
 void TFormSetupQX::listHolders(const QString& table, const QString& code) {

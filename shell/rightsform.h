@@ -2,6 +2,8 @@
 #include <QDialog>
 #include <QStringList>
 
+#include <functional>
+
 class QListWidget;
 class QTabWidget;
 class QTreeWidget;
@@ -15,6 +17,12 @@ public:
     void reject() override;
 
 private:
+    void makePages();
+    QLayout* makeHolders();
+    QLayout* makeCommands();
+    QPushButton* makeButton(const QString& text, const std::function<void()>& run);
+    void tickAll(Qt::CheckState state); // of the page in front
+
     void listHolders(const QString& table, const QString& code);
     void choose(QTreeWidgetItem* holder);
     void showRights(const QStringList& texts);

@@ -41,6 +41,11 @@ QString joined(const QStringList& names) {
     return names.join(QStringLiteral(", "));
 }
 
+// The list of account sets is a database of its own.
+bool liesInAccountSets(const TableInfo& table) {
+    return table.name != u"GG_ZT" && table.name != u"GG_DL";
+}
+
 } // namespace
 
 const Column* TableInfo::column(QAnyStringView name) const {
@@ -157,9 +162,10 @@ void Catalogue::create(Database& database) const {
     }
     database.write([&](Transaction&) {
         for (const TableInfo& table : tables_)
-            if (table.name != u"GG_ZT" && table.name != u"GG_DL") // these lie in the registry of account sets
+            if (liesInAccountSets(table))
                 createTable(database, table);
         addRows(database, false);
+        addIndexes(database);
         describe(database);
     });
 }
@@ -168,7 +174,7 @@ void Catalogue::upgrade(Database& database) const {
     database.write([&](Transaction&) {
         const QStringList existing = database.tableNames();
         for (const TableInfo& table : tables_) {
-            if (table.name == u"GG_ZT" || table.name == u"GG_DL")
+            if (!liesInAccountSets(table))
                 continue;
             if (!existing.contains(table.name, Qt::CaseInsensitive)) {
                 createTable(database, table);
@@ -181,6 +187,7 @@ void Catalogue::upgrade(Database& database) const {
                                          .arg(table.name, definition(database, column, false)));
         }
         addRows(database, true);
+        addIndexes(database);
         describe(database);
     });
 }
@@ -198,6 +205,23 @@ void Catalogue::addRows(Database& database, bool onlySystem) const {
             chosen += line + '\n';
     }
     insertRows(database, chosen, Existing::Keep);
+}
+
+void Catalogue::addIndexes(Database& database) const {
+    const QStringList existing = database.indexNames();
+    for (const TableInfo& table : tables_)
+        for (int i = 0; i < table.indexes.size() && liesInAccountSets(table); ++i) {
+            const QString name = QStringLiteral("%1_%2").arg(table.name).arg(i + 1);
+            if (existing.contains(name, Qt::CaseInsensitive))
+                continue;
+            QStringList columns = table.indexes[i];
+            const bool unique = columns.first() == u"unique";
+            if (unique)
+                columns.removeFirst();
+            database.execute(
+                QStringLiteral("create %1index %2 on %3 (%4)")
+                    .arg(unique ? QStringLiteral("unique ") : QString(), name, table.name, joined(columns)));
+        }
 }
 
 // What users see of the schema: lists, checks and the exchange read these tables.
@@ -218,20 +242,6 @@ void Catalogue::describe(Database& database) const {
     }
     database.execute(QStringLiteral("update GG_XTBL set SchemaMark = ?, SoftVersion = ?"),
                      {fingerprint_, ProgramVersion});
-
-    const QStringList indexes = database.indexNames();
-    for (const TableInfo& table : tables_)
-        for (int i = 0; i < table.indexes.size() && table.name != u"GG_ZT"; ++i) {
-            QStringList columns = table.indexes[i];
-            const QString name = QStringLiteral("%1_%2").arg(table.name).arg(i + 1);
-            const bool unique = columns.first() == u"unique";
-            if (unique)
-                columns.removeFirst();
-            if (!indexes.contains(name, Qt::CaseInsensitive))
-                database.execute(QStringLiteral("create %1index %2 on %3 (%4)")
-                                     .arg(unique ? QStringLiteral("unique ") : QString(), name, table.name,
-                                          joined(columns)));
-        }
 }
 
 void insertRows(Database& database, const QByteArray& lines, Existing existing,

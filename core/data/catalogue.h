@@ -13,8 +13,8 @@ inline constexpr char ProgramVersion[] = "Ver16.0928";
 struct TableInfo {
     QString name;
     QString title;
-    QString
-        kind; // document, lines, settlement, master, stock, member, ledger, quality, exchange, system, log
+    // document, lines, settlement, master, stock, member, ledger, quality, exchange, system or log
+    QString kind;
     QStringList key;
     QList<QStringList> indexes; // a first entry "unique" makes the index one
     QList<Column> columns;
@@ -49,6 +49,7 @@ private:
     Catalogue();
     QString definition(Database& database, const Column& column, bool isKey) const;
     void addRows(Database& database, bool onlySystem) const;
+    void addIndexes(Database& database) const;
     void describe(Database& database) const;
 
     QList<TableInfo> tables_;

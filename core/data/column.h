@@ -12,6 +12,7 @@ struct Column {
     QString defaultValue;
 
     bool isText() const { return type == FieldType::Text || type == FieldType::Memo; }
+    bool isDate() const { return type == FieldType::Date || type == FieldType::DateTime; }
     bool isNumber() const {
         return type == FieldType::Int || type == FieldType::Decimal || type == FieldType::Auto;
     }

@@ -2,7 +2,6 @@
 
 #include "core/data/catalogue.h"
 
-#include <QFileInfo>
 #include <QSqlError>
 #include <QSqlField>
 #include <QSqlRecord>
@@ -10,6 +9,7 @@
 #include <QTimeZone>
 
 #include <atomic>
+#include <cmath>
 
 namespace {
 
@@ -86,6 +86,23 @@ FieldType typeOf(const QVariant& value) {
     default:
         return FieldType::Text;
     }
+}
+
+// Nothing for a computed column of SQLite: its first value tells the type.
+std::optional<Column> described(const QSqlField& field, const QString& table, Database::Engine engine) {
+    const Catalogue& catalogue = Catalogue::instance();
+    const Column* known = table.isEmpty() ? nullptr : catalogue.column(table, field.name());
+    if (!known)
+        known = catalogue.usual(field.name());
+    if (known)
+        return *known;
+    if (engine == Database::Engine::Postgres)
+        return Column{field.name(), typeOf(QVariant(field.metaType()))};
+    return {};
+}
+
+bool isFraction(const QVariant& value) {
+    return value.typeId() == QMetaType::Double && value.toDouble() != std::trunc(value.toDouble());
 }
 
 } // namespace
@@ -195,22 +212,13 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
 
 Dataset Database::select(const QString& sql, const QVariantList& values, const QString& table) {
     QSqlQuery& query = run(sql, values);
-    const Catalogue& catalogue = Catalogue::instance();
     const QSqlRecord record = query.record();
     Dataset result;
     std::vector<bool> undecided(record.count());
     for (int i = 0; i < record.count(); ++i) {
-        const Column* known = table.isEmpty() ? nullptr : catalogue.column(table, record.fieldName(i));
-        if (!known)
-            known = catalogue.usual(record.fieldName(i));
-        Column column = known ? *known : Column{record.fieldName(i)};
-        column.defaultValue = known ? column.defaultValue : QString();
-        undecided[i] = !known;
-        if (!known && engine_ == Engine::Postgres) {
-            column.type = typeOf(QVariant(record.field(i).metaType()));
-            undecided[i] = false;
-        }
-        result.addColumn(column);
+        const std::optional<Column> column = described(record.field(i), table, engine_);
+        undecided[i] = !column;
+        result.addColumn(column.value_or(Column{record.fieldName(i)}));
     }
     if (result.columns().size() != record.count())
         throw Failure(QStringLiteral("查询中有重名的列：") + sql);
@@ -228,6 +236,9 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
                     result.appendDefaults(data.cells[i], data.columns[i]);
                 undecided[i] = false;
             }
+            // Computed columns may begin with a whole number, such as the 0 of an empty sum.
+            if (data.columns[i].type == FieldType::Int && isFraction(value))
+                data.columns[i].type = FieldType::Decimal;
             result.appendDefaults(data.cells[i], Column{{}, data.columns[i].type});
             if (value.isNull())
                 continue;

@@ -41,7 +41,6 @@ public:
     int execute(const QString& sql, const QVariantList& values = {});
 
     QDateTime now();
-    bool inTransaction() const { return inTransaction_; }
 
     QStringList tableNames();
     QStringList columnNames(const QString& table);

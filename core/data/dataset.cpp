@@ -72,6 +72,19 @@ bool sameNumber(double a, double b) {
     return a == b || (std::isnan(a) && std::isnan(b));
 }
 
+const TableInfo& tableNamed(const QString& name) {
+    const TableInfo* table = Catalogue::instance().table(name);
+    if (!table)
+        throw Failure(QStringLiteral("数据表[%1]不存在！").arg(name));
+    return *table;
+}
+
+void expectOne(int touched, const TableInfo& table) {
+    if (touched != 1)
+        throw Failure(
+            QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(table.title));
+}
+
 } // namespace
 
 // --- rows
@@ -164,14 +177,12 @@ Dataset::Dataset(QList<Column> columns, QString table) {
 }
 
 Dataset Dataset::ofTable(const QString& table) {
-    const TableInfo* info = Catalogue::instance().table(table);
-    if (!info)
-        throw Failure(QStringLiteral("数据表[%1]不存在！").arg(table));
+    const TableInfo& info = tableNamed(table);
     QList<Column> columns;
-    for (const Column& column : info->columns)
+    for (const Column& column : info.columns)
         if (column.type != FieldType::Blob)
             columns << column;
-    return Dataset(columns, info->name);
+    return Dataset(columns, info.name);
 }
 
 void Dataset::open(Database& database, const QString& table, const QString& where, const QVariantList& values,
@@ -476,17 +487,6 @@ void Dataset::acceptChanges() {
         state = state == New ? quint8(Stored) : state == Deleted ? quint8(Gone) : state;
 }
 
-void Dataset::discardChanges() {
-    for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
-        for (auto cell = row->cbegin(); cell != row->cend(); ++cell)
-            store(row.key(), cell.key(), cell.value());
-    data_.old.clear();
-    for (quint8& state : data_.states)
-        state = state == New ? quint8(Gone) : state == Deleted ? quint8(Stored) : state;
-    rebuildOrder();
-    notifyReset();
-}
-
 void Dataset::restore(const Dataset& saved) {
     data_ = saved.data_;
     current_ = saved.current_;
@@ -494,59 +494,60 @@ void Dataset::restore(const Dataset& saved) {
 }
 
 void Dataset::apply(Transaction& transaction) {
-    const TableInfo* info = Catalogue::instance().table(data_.table);
-    if (!info)
-        throw Failure(QStringLiteral("数据表[%1]不存在！").arg(data_.table));
+    const TableInfo& table = tableNamed(data_.table);
     if (!hasChanges())
         return;
     transaction.protect(*this);
     Database& database = transaction.database();
+    writeDeletions(database, table);
+    writeChanges(database, table);
+    const bool identitiesDrawn = writeNewRows(database, table);
+    acceptChanges();
+    if (identitiesDrawn)
+        notifyReset();
+}
 
-    // Finds a row by its stored key, and by the stored values of what changed: nobody else's work is
-    // overwritten.
-    auto condition = [&](int row, QVariantList& values) {
-        QStringList parts;
-        const auto changed = data_.old.value(row);
-        for (int column = 0; column < int(data_.columns.size()); ++column) {
-            const Column& described = data_.columns[column];
-            const bool isKey = info->isKey(described.name);
-            if (!info->column(described.name) || described.type == FieldType::Blob ||
-                (!isKey && !changed.contains(column)))
-                continue;
-            const QVariant stored = changed.contains(column) ? changed.value(column) : valueOf(row, column);
-            if (stored.isNull()) {
-                parts << described.name + QStringLiteral(" is null");
-                continue;
-            }
-            // Amounts that SQL computed may lie a hair beside the four decimals kept here.
-            parts << (described.type == FieldType::Decimal
-                          ? QStringLiteral("round(%1,4) = ?").arg(described.name)
-                          : described.name + QStringLiteral(" = ?"));
-            values << stored;
+// Finds a row by its stored key, and by the stored values of what changed: nobody else's work is overwritten.
+QString Dataset::conditionOf(int row, const TableInfo& table, QVariantList& values) const {
+    QStringList parts;
+    const auto changed = data_.old.value(row);
+    for (int column = 0; column < int(data_.columns.size()); ++column) {
+        const Column& described = data_.columns[column];
+        if (!table.column(described.name) || described.type == FieldType::Blob ||
+            (!table.isKey(described.name) && !changed.contains(column)))
+            continue;
+        const QVariant stored = changed.contains(column) ? changed.value(column) : valueOf(row, column);
+        if (stored.isNull()) {
+            parts << described.name + QStringLiteral(" is null");
+            continue;
         }
-        return parts.join(QStringLiteral(" and "));
-    };
-    auto expectOne = [&](int touched) {
-        if (touched != 1)
-            throw Failure(
-                QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(info->title));
-    };
+        // Amounts that SQL computed may lie a hair beside the four decimals kept here.
+        parts << (described.type == FieldType::Decimal ? QStringLiteral("round(%1,4) = ?").arg(described.name)
+                                                       : described.name + QStringLiteral(" = ?"));
+        values << stored;
+    }
+    return parts.join(QStringLiteral(" and "));
+}
 
+void Dataset::writeDeletions(Database& database, const TableInfo& table) const {
     for (int row = 0; row < int(data_.states.size()); ++row) {
         if (data_.states[row] != Deleted)
             continue;
         QVariantList values;
-        const QString where = condition(row, values);
-        expectOne(database.execute(QStringLiteral("delete from %1 where %2").arg(info->name, where), values));
+        const QString where = conditionOf(row, table, values);
+        expectOne(database.execute(QStringLiteral("delete from %1 where %2").arg(table.name, where), values),
+                  table);
     }
+}
 
+void Dataset::writeChanges(Database& database, const TableInfo& table) const {
     QList<int> changedRows;
     for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
         if (data_.states[row.key()] == Stored)
             changedRows << row.key();
-    auto keyOf = [&](int row) {
+    const auto keyOf = [&](int row) {
         QStringList key;
-        for (const QString& name : info->key)
+        for (const QString& name : table.key)
             key << RowView(this, row).stored(name).toString();
         return key;
     };
@@ -554,51 +555,54 @@ void Dataset::apply(Transaction& transaction) {
     for (int row : std::as_const(changedRows)) {
         QStringList assignments;
         QVariantList values;
-        const auto& changed = data_.old[row];
+        const auto changed = data_.old.value(row);
         for (int column = 0; column < int(data_.columns.size()); ++column)
-            if (changed.contains(column) && info->column(data_.columns[column].name)) {
+            if (changed.contains(column) && table.column(data_.columns[column].name)) {
                 assignments << data_.columns[column].name + QStringLiteral(" = ?");
                 values << valueOf(row, column);
             }
         if (assignments.isEmpty())
             continue;
-        const QString where = condition(row, values);
+        const QString where = conditionOf(row, table, values);
         expectOne(database.execute(QStringLiteral("update %1 set %2 where %3")
-                                       .arg(info->name, assignments.join(QStringLiteral(", ")), where),
-                                   values));
+                                       .arg(table.name, assignments.join(QStringLiteral(", ")), where),
+                                   values),
+                  table);
     }
+}
+
+bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
+    QStringList names, marks;
+    QList<int> columns;
+    int identity = -1;
+    for (int column = 0; column < int(data_.columns.size()); ++column) {
+        const Column& described = data_.columns[column];
+        if (!table.column(described.name))
+            continue;
+        if (described.type == FieldType::Auto) {
+            identity = column;
+            continue;
+        }
+        names << described.name;
+        marks << QStringLiteral("?");
+        columns << column;
+    }
+    QString sql = QStringLiteral("insert into %1 (%2) values (%3)")
+                      .arg(table.name, names.join(QStringLiteral(", ")), marks.join(QStringLiteral(", ")));
+    if (identity >= 0)
+        sql += QStringLiteral(" returning ") + data_.columns[identity].name;
 
     bool identitiesDrawn = false;
     for (int row = 0; row < int(data_.states.size()); ++row) {
         if (data_.states[row] != New)
             continue;
-        QStringList names, marks;
         QVariantList values;
-        int identity = -1;
-        for (int column = 0; column < int(data_.columns.size()); ++column) {
-            const Column& described = data_.columns[column];
-            if (!info->column(described.name))
-                continue;
-            if (described.type == FieldType::Auto) {
-                identity = column;
-                continue;
-            }
-            names << described.name;
-            marks << QStringLiteral("?");
+        for (int column : std::as_const(columns))
             values << valueOf(row, column);
-        }
-        const QString insert =
-            QStringLiteral("insert into %1 (%2) values (%3)")
-                .arg(info->name, names.join(QStringLiteral(", ")), marks.join(QStringLiteral(", ")));
-        if (identity < 0) {
-            database.execute(insert, values);
-            continue;
-        }
-        identitiesDrawn |= store(
-            row, identity,
-            database.value(insert + QStringLiteral(" returning ") + data_.columns[identity].name, values));
+        if (identity < 0)
+            database.execute(sql, values);
+        else
+            identitiesDrawn |= store(row, identity, database.value(sql, values));
     }
-    acceptChanges();
-    if (identitiesDrawn)
-        notifyReset();
+    return identitiesDrawn;
 }

@@ -12,6 +12,7 @@
 class Database;
 class Dataset;
 class Transaction;
+struct TableInfo;
 
 // One row of a dataset, for reading. Stays on its row when the dataset is sorted, filtered or gets other
 // rows.
@@ -126,7 +127,6 @@ public:
     // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody
     // else changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
     void apply(Transaction& transaction);
-    void discardChanges();
     // Takes the present values for those of the database.
     void acceptChanges();
 
@@ -162,6 +162,10 @@ private:
     void setValue(int row, int column, const QVariant& value);
     void appendDefaults(Cells& cells, const Column& column);
     void rebuildOrder();
+    QString conditionOf(int row, const TableInfo& table, QVariantList& values) const;
+    void writeDeletions(Database& database, const TableInfo& table) const;
+    void writeChanges(Database& database, const TableInfo& table) const;
+    bool writeNewRows(Database& database, const TableInfo& table); // true when rows got their identity
     void restore(const Dataset& saved);
     void notifyReset();
 

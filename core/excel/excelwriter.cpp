@@ -116,7 +116,7 @@ private:
             worksheet_write_blank(sheet_, row_, column, format);
         } else if (field.isNumber()) {
             worksheet_write_number(sheet_, row_, column, row.number(field.name), format);
-        } else if (field.type == FieldType::Date || field.type == FieldType::DateTime) {
+        } else if (field.isDate()) {
             const QDateTime moment = row.moment(field.name);
             const QDate day = moment.date();
             const QTime time = moment.time();

@@ -61,84 +61,23 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
     setWindowTitle(QStringLiteral("打印格式设置 - ") + formats_.fullName());
     resize(1280, 800);
 
-    list_ = new QListWidget;
-    list_->setObjectName("ListFormats");
     text_ = new QPlainTextEdit;
     text_->setObjectName("MemoText");
     text_->setFont(QFont(QStringList{"Noto Sans Mono CJK SC", "NSimSun"}, 10));
     text_->setLineWrapMode(QPlainTextEdit::NoWrap);
     new Highlighter(text_->document());
-    fields_ = new QTreeWidget;
-    fields_->setObjectName("TreeFields");
-    fields_->setHeaderLabels({QStringLiteral("可用字段(双击插入)"), QStringLiteral("名称")});
-    view_ = new PagesView;
-    message_ = new QLabel;
-    message_->setObjectName("lbMessage");
-    message_->setWordWrap(true);
-    message_->setMargin(4);
-    preview_ = new QCheckBox(QStringLiteral("打印前预览(&V)"));
-    preview_->setObjectName("CheckPreview");
-    rows_ = new QSpinBox;
-    rows_->setObjectName("EditAllRows");
-    rows_->setSpecialValueText(hasPageSubtotals(code) ? "" : "自动");
-    rows_->setRange(hasPageSubtotals(code) ? 1 : 0, 999);
-    rows_->setEnabled(hasPageSubtotals(code));
-    copies_ = new QSpinBox;
-    copies_->setObjectName("EditAllCopies");
-    copies_->setRange(1, 99);
     delay_ = new QTimer(this);
     delay_->setSingleShot(true);
     delay_->setInterval(300);
 
-    auto* left = new QWidget;
-    auto* leftBox = new QVBoxLayout(left);
-    leftBox->setContentsMargins(0, 0, 0, 0);
-    leftBox->addWidget(new QLabel(QStringLiteral("打印格式：")));
-    leftBox->addWidget(list_, 2);
-    auto* buttons = new QGridLayout;
-    const auto button = [&](const char* name, const QString& text, auto action) {
-        auto* created = new QPushButton(text);
-        created->setObjectName(name);
-        created->setAutoDefault(false);
-        connect(created, &QPushButton::clicked, this, [this, action] { attempt(action); });
-        return created;
-    };
-    buttons->addWidget(button("btNew", QStringLiteral("新建(&N)"), [this] { add(defaultText(current())); }),
-                       0, 0);
-    buttons->addWidget(button("btCopy", QStringLiteral("复制(&C)"), [this] { add(text_->toPlainText()); }), 0,
-                       1);
-    buttons->addWidget(button("btRename", QStringLiteral("改名(&R)"), [this] { rename(); }), 1, 0);
-    buttons->addWidget(button("btDelete", QStringLiteral("删除(&D)"), [this] { remove(); }), 1, 1);
-    leftBox->addLayout(buttons);
-    leftBox->addWidget(fields_, 3);
-
-    auto* right = new QWidget;
-    auto* rightBox = new QVBoxLayout(right);
-    rightBox->setContentsMargins(0, 0, 0, 0);
-    rightBox->addWidget(view_);
-    rightBox->addWidget(message_);
-
     auto* split = new QSplitter;
-    split->addWidget(left);
+    split->addWidget(makeLists());
     split->addWidget(text_);
-    split->addWidget(right);
+    split->addWidget(makeResult());
     split->setSizes({260, 480, 540});
-
-    auto* bottom = new QHBoxLayout;
-    bottom->addWidget(preview_);
-    bottom->addSpacing(16);
-    bottom->addWidget(new QLabel(QStringLiteral("每页行数：")));
-    bottom->addWidget(rows_);
-    bottom->addSpacing(16);
-    bottom->addWidget(new QLabel(QStringLiteral("打印份数：")));
-    bottom->addWidget(copies_);
-    bottom->addStretch();
-    bottom->addWidget(button("btDefault", QStringLiteral("恢复默认(&F)"), [this] { restoreDefault(); }));
-    bottom->addWidget(button("btSave", QStringLiteral("保存并使用(&S)"), [this] { save(); }));
-    bottom->addWidget(button("btExit", QStringLiteral("退出(&E)"), [this] { reject(); }));
     auto* box = new QVBoxLayout(this);
     box->addWidget(split, 1);
-    box->addLayout(bottom);
+    box->addLayout(makeBottomLine(hasPageSubtotals(code)));
 
     const PrintFormat chosen = formats_.chosen();
     preview_->setChecked(chosen.preview);
@@ -149,7 +88,7 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
 
     connect(list_, &QListWidget::currentTextChanged, this, [this](const QString& name) {
         if (name != opened_ && !name.isEmpty())
-            attempt([&] { open(name); });
+            attemptIn(this, [&] { open(name); });
     });
     connect(text_, &QPlainTextEdit::textChanged, delay_, qOverload<>(&QTimer::start));
     connect(rows_, &QSpinBox::valueChanged, delay_, qOverload<>(&QTimer::start));
@@ -157,12 +96,77 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
     connect(fields_, &QTreeWidget::itemActivated, this, &TFormPrintFormat_ALL::insertField);
 }
 
-void TFormPrintFormat_ALL::attempt(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const Failure& failure) {
-        QMessageBox::warning(this, QStringLiteral("提示："), failure.text());
-    }
+QPushButton* TFormPrintFormat_ALL::makeButton(const char* name, const QString& text,
+                                              const std::function<void()>& action) {
+    auto* button = new QPushButton(text);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    connect(button, &QPushButton::clicked, this, [this, action] { attemptIn(this, action); });
+    return button;
+}
+
+// The formats, what can be done with them, and the fields.
+QWidget* TFormPrintFormat_ALL::makeLists() {
+    list_ = new QListWidget;
+    list_->setObjectName("ListFormats");
+    fields_ = new QTreeWidget;
+    fields_->setObjectName("TreeFields");
+    fields_->setHeaderLabels({QStringLiteral("可用字段(双击插入)"), QStringLiteral("名称")});
+    auto* buttons = new QGridLayout;
+    buttons->addWidget(makeButton("btNew", "新建(&N)", [this] { add(defaultText(current())); }), 0, 0);
+    buttons->addWidget(makeButton("btCopy", "复制(&C)", [this] { add(text_->toPlainText()); }), 0, 1);
+    buttons->addWidget(makeButton("btRename", "改名(&R)", [this] { rename(); }), 1, 0);
+    buttons->addWidget(makeButton("btDelete", "删除(&D)", [this] { remove(); }), 1, 1);
+
+    auto* side = new QWidget;
+    auto* box = new QVBoxLayout(side);
+    box->setContentsMargins(0, 0, 0, 0);
+    box->addWidget(new QLabel(QStringLiteral("打印格式：")));
+    box->addWidget(list_, 2);
+    box->addLayout(buttons);
+    box->addWidget(fields_, 3);
+    return side;
+}
+
+QWidget* TFormPrintFormat_ALL::makeResult() {
+    view_ = new PagesView;
+    message_ = new QLabel;
+    message_->setObjectName("lbMessage");
+    message_->setWordWrap(true);
+    message_->setMargin(4);
+    auto* side = new QWidget;
+    auto* box = new QVBoxLayout(side);
+    box->setContentsMargins(0, 0, 0, 0);
+    box->addWidget(view_);
+    box->addWidget(message_);
+    return side;
+}
+
+QLayout* TFormPrintFormat_ALL::makeBottomLine(bool takesRows) {
+    preview_ = new QCheckBox(QStringLiteral("打印前预览(&V)"));
+    preview_->setObjectName("CheckPreview");
+    rows_ = new QSpinBox;
+    rows_->setObjectName("EditAllRows");
+    rows_->setSpecialValueText(takesRows ? "" : "自动");
+    rows_->setRange(takesRows ? 1 : 0, 999);
+    rows_->setEnabled(takesRows);
+    copies_ = new QSpinBox;
+    copies_->setObjectName("EditAllCopies");
+    copies_->setRange(1, 99);
+
+    auto* line = new QHBoxLayout;
+    line->addWidget(preview_);
+    line->addSpacing(16);
+    line->addWidget(new QLabel(QStringLiteral("每页行数：")));
+    line->addWidget(rows_);
+    line->addSpacing(16);
+    line->addWidget(new QLabel(QStringLiteral("打印份数：")));
+    line->addWidget(copies_);
+    line->addStretch();
+    line->addWidget(makeButton("btDefault", "恢复默认(&F)", [this] { restoreDefault(); }));
+    line->addWidget(makeButton("btSave", "保存并使用(&S)", [this] { save(); }));
+    line->addWidget(makeButton("btExit", "退出(&E)", [this] { reject(); }));
+    return line;
 }
 
 // A report has no page of its own until one is designed: it begins with the columns that the window shows.

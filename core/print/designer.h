@@ -9,6 +9,7 @@ class QCheckBox;
 class QLabel;
 class QListWidget;
 class QPlainTextEdit;
+class QPushButton;
 class QSpinBox;
 class QTimer;
 class QTreeWidget;
@@ -23,6 +24,11 @@ public:
     void reject() override; // asks before changes are lost
 
 private:
+    QWidget* makeLists();
+    QWidget* makeResult();
+    QLayout* makeBottomLine(bool takesRows);
+    QPushButton* makeButton(const char* name, const QString& text, const std::function<void()>& action);
+
     QString current() const;
     QString defaultText(const QString& name) const;
     bool isChanged() const;
@@ -39,7 +45,6 @@ private:
     void remove();
     void restoreDefault();
     QString askName(const QString& caption, const QString& preset);
-    void attempt(const std::function<void()>& action);
 
     PrintFormats formats_;
     const Report& report_;

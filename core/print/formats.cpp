@@ -66,7 +66,6 @@ PrintFormats::PrintFormats(const QString& kind, const QString& code) : kind_(kin
     fullName_ = row.text("FullName");
     common_.file = bareName(row.text("FileName"));
     common_.text = QString::fromUtf8(row.value("FileData").toByteArray());
-    isStored_ = !common_.text.isEmpty();
     common_.preview = row.flag("Preview");
     if (row.has("AllRows")) {
         common_.rows = row.integer("AllRows");
@@ -81,9 +80,8 @@ PrintFormats::PrintFormats(const QString& kind, const QString& code) : kind_(kin
 QString PrintFormats::refusal() const {
     if (isOwn_ || FormDM->IsAdministrator())
         return {};
-    return QStringLiteral("您在[基础资料->员工资料->%1]中设置的是使用[全局打印格式]。\n\n您无权进行["
-                          "打印格式设置(即自定义"
-                          "格式)]操作！")
+    return QStringLiteral("您在[基础资料->员工资料->%1]中设置的是使用[全局打印格式]。\n\n"
+                          "您无权进行[打印格式设置(即自定义格式)]操作！")
         .arg(registryOf(kind_).title);
 }
 
@@ -132,7 +130,6 @@ void PrintFormats::choose(const PrintFormat& format) {
             QString("update ") + registry.table + " set " + columns + " where ShortName=?", values);
     });
     common_ = format;
-    isStored_ = true;
 }
 
 QString PrintFormats::path(const QString& name) const {
@@ -160,7 +157,7 @@ QStringList PrintFormats::names() const {
 }
 
 QString PrintFormats::text(const QString& name) const {
-    if (!isOwn_ && isStored_ && name == common_.file)
+    if (!isOwn_ && !common_.text.isEmpty() && name == common_.file)
         return common_.text;
     const QString own = bareName(name).isEmpty() ? QString() : contentOf(path(name));
     return own.isEmpty() ? defaultText(name) : own;

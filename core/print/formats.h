@@ -50,8 +50,7 @@ private:
 
     QString kind_, code_, fullName_;
     bool isOwn_ = false;
-    PrintFormat common_;
-    bool isStored_ = false; // the account set has the common one's text
+    PrintFormat common_; // its text is empty until somebody has set it
 };
 
 // The file of a picture that a template names: it lies in the folder of templates itself.

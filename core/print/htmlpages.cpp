@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr double unitsPerMm = 96 / 25.4;
-
 // What a browser would read too: "@page { size: A4 landscape; margin: 10mm 8mm }".
 QPageLayout pageLayoutOf(const QString& text) {
     static const QRegularExpression rule(R"(@page\s*\{([^}]*)\})"), size(R"(size\s*:([^;]*))"),

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr double unitsPerMm = 96 / 25.4;
-
 double millimetres(const QString& length) {
     static const QRegularExpression form(R"(^\s*([\d.]+)\s*(mm|cm|in|px|pt)?\s*$)");
     const auto match = form.match(length);

@@ -35,11 +35,11 @@ Tables tablesOf(const QString& code) {
 
 // What differs from document to document; everything else follows from the columns.
 struct Page {
-    const char* code;
-    bool subtotals;
-    bool inWords;
-    const char* signature; // by hand, of the other side or of who answers for it
-    const char* fields;    // further ones above the lines; "name=caption" for those that the window answers
+    const char* code = "";
+    bool subtotals = false;
+    bool inWords = false;
+    const char* signature = ""; // by hand, of the other side or of who answers for it
+    const char* fields = ""; // further ones above the lines; "name=caption" for those that the window answers
 };
 
 const Page pages[] = {
@@ -59,6 +59,13 @@ const Page pages[] = {
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
     {"JZPZ", false, true, "会计主管", "FJS"},
 };
+
+Page pageOf(const QString& code) {
+    for (const Page& page : pages)
+        if (code.section('_', 0, 0) == QLatin1String(page.code))
+            return page;
+    return {};
+}
 
 // What a document of drugs shows, in this order, with about the millimetres that each column needs.
 const std::pair<const char*, int> drugColumns[] = {
@@ -250,13 +257,6 @@ td, th { vertical-align: middle }
 
 } // namespace
 
-static Page pageOf(const QString& code) {
-    for (const Page& page : pages)
-        if (code.section('_', 0, 0) == QLatin1String(page.code))
-            return page;
-    return {"", false, false, "", ""};
-}
-
 bool hasPageSubtotals(const QString& code) {
     return pageOf(code).subtotals;
 }
@@ -280,7 +280,7 @@ QString reportTemplate(const Report& report) {
     const bool isList = !lines.columns.isEmpty();
     if (!isList && header.columns.isEmpty())
         return {};
-    return templateOf({isList ? nullptr : &header, isList ? &lines : nullptr}, {"", false, false, "", ""},
+    return templateOf({isList ? nullptr : &header, isList ? &lines : nullptr}, {},
                       isList ? "size: A4 landscape; margin: 9mm" : "size: A4; margin: 12mm 7mm 10mm 7mm", 14);
 }
 
@@ -324,7 +324,7 @@ Report sampleReport(const QString& code) {
                 row.set(column.name, "2606010001010001");
             else if (column.type == FieldType::Decimal)
                 row.set(column.name, numbers.value(column.name, 0));
-            else if (column.type == FieldType::Date || column.type == FieldType::DateTime)
+            else if (column.isDate())
                 row.set(column.name, QDate::currentDate().addYears(column.name == u"YXQZ" ? 2 : 0));
         }
     };

@@ -9,6 +9,8 @@ class QPrinter;
 
 struct PrintFormat;
 
+constexpr double unitsPerMm = 96 / 25.4;
+
 // A finished print: what the preview shows and a printer gets.
 class Pages {
 public:

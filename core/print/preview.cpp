@@ -148,13 +148,7 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
     auto* view = new PagesView;
     auto* bar = new QToolBar;
     bar->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    const auto attempt = [&dialog](const std::function<void()>& action) {
-        try {
-            action();
-        } catch (const Failure& failure) {
-            QMessageBox::warning(&dialog, QStringLiteral("提示："), failure.text());
-        }
-    };
+    const auto attempt = [&dialog](const auto& action) { attemptIn(&dialog, action); };
     const auto add = [&](const char* name, const char* icon, const char* text, QKeySequence key,
                          auto action) {
         QAction* added = bar->addAction(QIcon::fromTheme(icon), text);
@@ -207,6 +201,14 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
     layout->addWidget(view);
     view->setFocus();
     dialog.exec();
+}
+
+void attemptIn(QWidget* window, const std::function<void()>& action) {
+    try {
+        action();
+    } catch (const Failure& failure) {
+        QMessageBox::warning(window, QStringLiteral("提示："), failure.text());
+    }
 }
 
 std::unique_ptr<Pages> waitFor(const std::function<std::unique_ptr<Pages>()>& layOut) {

@@ -41,5 +41,8 @@ private:
 // Shows the pages; from there they can be printed or saved as PDF.
 void showPreview(QWidget* owner, const Pages& pages, const QString& title, int copies = 1);
 
+// Runs an action of the user; a Failure is shown over the window.
+void attemptIn(QWidget* window, const std::function<void()>& action);
+
 // Lays pages out under a wait cursor.
 std::unique_ptr<Pages> waitFor(const std::function<std::unique_ptr<Pages>()>& layOut);

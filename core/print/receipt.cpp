@@ -77,7 +77,7 @@ public:
     int count() const override { return 1; }
 
     QPageLayout layout() const override {
-        const QSizeF size(columns_ > 32 ? 80 : 58, (receipt_.lines.size() + 1) * lineHeight / 96 * 25.4 + 8);
+        const QSizeF size(columns_ > 32 ? 80 : 58, (receipt_.lines.size() + 1) * lineHeight / unitsPerMm + 8);
         return QPageLayout(QPageSize(size, QPageSize::Millimeter), QPageLayout::Portrait,
                            QMarginsF(4, 4, 4, 4), QPageLayout::Millimeter);
     }

@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 
 namespace {
@@ -102,9 +103,7 @@ QString printedText(const QVariant& value, const QString& field) {
 }
 
 PageValues::PageValues(const Report& report, int rows)
-    : rows(rows), report_(report),
-      hidden_(FormDM->HideCost() ? "[JJ][GZJ][CBJJ][KCJE][XSCB][XSML][XSMLL]" + report.costColumns
-                                 : QString()) {}
+    : rows(rows), report_(report), hidesCost_(FormDM->HideCost()) {}
 
 double PageValues::pageSum() const {
     const QString field = report_.summed();
@@ -118,10 +117,10 @@ bool PageValues::isHidden(const QString& field) const {
     static const QStringList secret{"MM", "AdminPassword", "Fingerprint"};
     if (secret.contains(field, Qt::CaseInsensitive))
         return true;
-    const auto has = [&](const QString& name) {
-        return hidden_.contains('[' + name + ']', Qt::CaseInsensitive);
-    };
-    return has(field) || (field.startsWith('Z', Qt::CaseInsensitive) && has(field.mid(1)));
+    if (!hidesCost_)
+        return false;
+    const auto isCost = [&](const QString& name) { return isCostColumn(name, report_.costColumns); };
+    return isCost(field) || (field.startsWith('Z', Qt::CaseInsensitive) && isCost(field.mid(1))); // its total
 }
 
 std::optional<QString> PageValues::text(const QString& name, RowView line) const {

@@ -30,7 +30,7 @@ struct Report {
 std::optional<QVariant> GetDocumentReportValue(const Report& report, const QString& name,
                                                const RowView& line = {});
 
-// As it is printed: decimals as the account set has them, days and moments, ticks for flags.
+// As it is printed: decimals as the account set has them, moments without a time as days.
 QString printedText(const QVariant& value, const QString& field);
 
 // The texts of one page of a report.
@@ -51,7 +51,7 @@ public:
 
 private:
     const Report& report_;
-    const QString hidden_; // cost columns
+    const bool hidesCost_;
     mutable QHash<QString, std::optional<QString>>
         lookedUp_; // a page is laid out several times until it fits
 };

@@ -2,6 +2,7 @@
 
 #include "core/print/preview.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 
 #include <QPainter>
 #include <QTextLayout>
@@ -91,11 +92,10 @@ private:
 };
 
 void TablePages::chooseColumns() {
-    static const QStringList cost{"JJ", "GZJ", "CBJJ", "KCJE", "XSCB", "XSML", "XSMLL"};
-    const bool all = print_.columns.isEmpty();
+    const bool all = print_.columns.isEmpty(), hideCost = FormDM->HideCost();
     for (const Column& column : all ? rows_.columns() : print_.columns)
         if (rows_.has(column.name) && column.type != FieldType::Blob && !(all && column.caption.isEmpty()) &&
-            !(FormDM->HideCost() && cost.contains(column.name, Qt::CaseInsensitive)))
+            !(hideCost && isCostColumn(column.name)))
             columns_.append(column);
 }
 

@@ -83,6 +83,23 @@ void fill(Database& database, const NewAccountSet& wanted) {
     });
 }
 
+// Answers the name of the file.
+QString makeFile(int id, const NewAccountSet& wanted) {
+    const QDir folder(FormDM->DataFolder);
+    const auto nameOf = [](int number) { return QString("set%1.db").arg(number); };
+    while (folder.exists(nameOf(id)))
+        ++id;
+    const QString path = folder.filePath(nameOf(id));
+    try {
+        fill(*Database::openFile(path), wanted);
+    } catch (...) {
+        for (const char* part : {"", "-wal", "-shm"})
+            QFile::remove(path + part);
+        throw;
+    }
+    return nameOf(id);
+}
+
 void createOnServer(const ServerAddress& address) {
     ServerAddress maintenance = address;
     maintenance.database = "postgres";
@@ -96,6 +113,20 @@ void createOnServer(const ServerAddress& address) {
     // Type C knows the case of ASCII letters only, as SQLite does: searches take half the time.
     server->execute("create database " + address.database +
                     " template template0 encoding 'UTF8' lc_collate 'C' lc_ctype 'C'");
+}
+
+// Answers the name of the account set that the database holds already; fills one that holds none.
+std::optional<QString> joinOrMake(const NewAccountSet& wanted) {
+    createOnServer(wanted.server);
+    const auto database = Database::openServer(wanted.server);
+    if (!database->tableNames().contains("gg_xtbl", Qt::CaseInsensitive)) {
+        fill(*database, wanted);
+        return {};
+    }
+    if (!passwordMatches(wanted.administratorPassword,
+                         database->value("select AdminPassword from GG_XTBL").toString()))
+        throw Failure("该数据库中已有帐套，而管理员密码不正确！");
+    return database->value("select DWMC from GG_XTBL").toString();
 }
 
 } // namespace
@@ -141,30 +172,11 @@ AccountSet createAccountSet(const NewAccountSet& wanted) {
 
     bool joined = false;
     if (set.engine == Database::Engine::Sqlite) {
-        for (int number = set.id; set.file.isEmpty() || QFile::exists(FormDM->DataFolder + "/" + set.file);
-             ++number)
-            set.file = QString("set%1.db").arg(number);
-        const QString path = FormDM->DataFolder + "/" + set.file;
-        try {
-            fill(*Database::openFile(path), wanted);
-        } catch (...) {
-            for (const char* part : {"", "-wal", "-shm"})
-                QFile::remove(path + part);
-            throw;
-        }
-    } else {
-        createOnServer(wanted.server);
-        auto database = set.connect();
-        joined = database->tableNames().contains("gg_xtbl", Qt::CaseInsensitive);
-        if (!joined)
-            fill(*database, wanted);
-        else if (!passwordMatches(wanted.administratorPassword,
-                                  database->value("select AdminPassword from GG_XTBL").toString()))
-            throw Failure("该数据库中已有帐套，而管理员密码不正确！");
-        else
-            set.name = database->value("select DWMC from GG_XTBL").toString();
+        set.file = makeFile(set.id, wanted);
+    } else if (const auto name = joinOrMake(wanted)) {
+        joined = true;
+        set.name = *name;
     }
-
     if (wanted.demonstration && !joined) {
         openAccountSet(set);
         logInAsAdministrator();

@@ -16,6 +16,12 @@ bool hasOtherRight(const QString& key) {
     return FormDM->IsAdministrator() || holdsRight(FormDM->OtherRights, key);
 }
 
+bool isCostColumn(const QString& column, const QString& costColumns) {
+    static const QString usual = "[JJ][GZJ][CBJJ][KCJE][XSCB][XSML][XSMLL]";
+    const QString key = '[' + column + ']';
+    return usual.contains(key, Qt::CaseInsensitive) || costColumns.contains(key, Qt::CaseInsensitive);
+}
+
 QString otherRefusal(const QString& key) {
     if (hasOtherRight(key))
         return {};

@@ -4,7 +4,10 @@
 // Keys stand in single quotes in the user's rights: 'QT_XS' is not found in a text that holds only 'QT_XSMX'.
 bool holdsRight(const QString& rights, const QString& key);
 
-bool hasOtherRight(const QString& key); // asks no database
+// The user's other rights, as "SEE_CB". Runs no query, so that grids and searches can ask each time.
+bool hasOtherRight(const QString& key);
+// Whether a column holds cost: the usual ones do, and those that a document names, written "[DJ][JE]".
+bool isCostColumn(const QString& column, const QString& costColumns = {});
 
 // These answer "" when the user may, else the refusal to show.
 QString menuRefusal(const QString& key, const QString& title);

@@ -19,8 +19,8 @@ NormalCursor::~NormalCursor() {
         QApplication::setOverrideCursor(Qt::WaitCursor);
 }
 
-Progress::Progress(QWidget* owner, const QString& text, int steps, bool canCancel)
-    : dialog_(text, canCancel ? QString("取消") : QString(), 0, std::max(steps, 1), owner) {
+Progress::Progress(QWidget* owner, const QString& text, int steps)
+    : dialog_(text, "取消", 0, std::max(steps, 1), owner) {
     dialog_.setWindowTitle("请稍候");
     dialog_.setWindowModality(Qt::WindowModal);
     dialog_.setMinimumDuration(1000);

@@ -33,9 +33,8 @@ private:
 //             throw Failure("…");   // the user pressed 取消
 class Progress {
 public:
-    Progress(QWidget* owner, const QString& text, int steps, bool canCancel = true);
+    Progress(QWidget* owner, const QString& text, int steps);
     bool step(int steps = 1); // false once the user has cancelled
-    void setText(const QString& text) { dialog_.setLabelText(text); }
 
 private:
     WaitCursor cursor_;

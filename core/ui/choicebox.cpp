@@ -1,5 +1,7 @@
 #include "core/ui/choicebox.h"
 
+#include "core/ui/forms.h"
+
 #include <QAbstractItemView>
 #include <QBoxLayout>
 #include <QKeyEvent>
@@ -55,7 +57,7 @@ void ChoiceBox::finishEntry() {
 void ChoiceBox::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab)
         return event->ignore(); // comes here with Ctrl alone, which turns the pages around the box
-    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    const bool enter = isEnter(*event);
     if (enter)
         finishEntry();
     typing_ = true;
@@ -67,7 +69,7 @@ void ChoiceBox::keyPressEvent(QKeyEvent* event) {
 
 void ChoiceBox::focusOutEvent(QFocusEvent* event) {
     QComboBox::focusOutEvent(event);
-    if (event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason)
+    if (isLeaving(*event))
         finishEntry();
 }
 

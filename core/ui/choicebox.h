@@ -13,9 +13,9 @@ public:
 
     void setChoices(const QList<Choice>& choices); // keeps the value, fires nothing
     QString value() const { return value_; }
-    void
-    setValue(const QString& value); // fires nothing; a value that isn't in the list is shown as it stands
-    QString chosen() const;         // what the box shows now, before it counts
+    // Fires nothing. A value that isn't in the list is shown as it stands.
+    void setValue(const QString& value);
+    QString chosen() const; // what the box shows now, before it counts
     void finishEntry();
 
 signals:

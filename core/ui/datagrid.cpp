@@ -4,6 +4,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 
@@ -37,10 +38,6 @@ int digitsOf(const Column& column) {
         if (column.name.compare(QLatin1String(width.field), Qt::CaseInsensitive) == 0)
             return width.digits;
     return std::clamp(column.width, 4, 12);
-}
-
-bool isEnter(const QKeyEvent* event) {
-    return event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
 }
 
 // A list or calendar that drops down from a control is a window, but belongs to the control.
@@ -139,9 +136,7 @@ int DataGrid::indexOf(const QString& field) const {
 // Completes what the window said with what the dataset and the account set know.
 void DataGrid::resolveColumns() {
     const bool hideCost = FormDM->HideCost();
-    const QFontMetrics metrics = fontMetrics();
-    const int digit = metrics.horizontalAdvance('0');
-    rowHeight_ = metrics.height() + 2;
+    rowHeight_ = fontMetrics().height() + 2;
     bool twoLevels = false;
     for (Shown& column : columns_) {
         const GridColumn& is = column.is;
@@ -159,25 +154,28 @@ void DataGrid::resolveColumns() {
         column.lower = caption.mid(bar + 1);
         twoLevels |= !column.hidden && bar >= 0;
 
-        column.width = is.width;
-        if (is.width > 0)
-            continue;
-        int characters = digitsOf(column.data);
-        if (is.kind == CellKind::Check)
-            characters = 3;
-        else if (is.kind == CellKind::Moment)
-            characters = 19;
-        else if (column.data.type == FieldType::Date || column.data.type == FieldType::DateTime)
-            characters = 10;
-        else if (column.data.isNumber())
-            characters = column.data.type == FieldType::Decimal ? 9 : 5;
-        const int title = metrics.horizontalAdvance(column.lower) + digit;
-        const int button = is.button == CellButton::None && is.kind != CellKind::Pick ? 0 : rowHeight_;
-        column.width = std::max(title, characters * digit + button) + 2 * margin;
+        column.width = is.width > 0 ? is.width : usualWidth(column);
     }
     titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
     totalsStale_ = true; // hidden columns have none
     layOut();
+}
+
+int DataGrid::usualWidth(const Shown& column) const {
+    int characters = digitsOf(column.data);
+    if (column.is.kind == CellKind::Check)
+        characters = 3;
+    else if (column.is.kind == CellKind::Moment)
+        characters = 19;
+    else if (column.data.isDate())
+        characters = 10;
+    else if (column.data.isNumber())
+        characters = column.data.type == FieldType::Decimal ? 9 : 5;
+    const QFontMetrics metrics = fontMetrics();
+    const int digit = metrics.horizontalAdvance('0');
+    const int title = metrics.horizontalAdvance(column.lower) + digit;
+    const bool hasButton = column.is.button != CellButton::None || column.is.kind == CellKind::Pick;
+    return std::max(title, characters * digit + (hasButton ? rowHeight_ : 0)) + 2 * margin;
 }
 
 void DataGrid::layOut() {
@@ -211,13 +209,6 @@ void DataGrid::setReadOnly(bool readOnly) {
     if (readOnly)
         closeEditor();
     readOnly_ = readOnly;
-    viewport()->update();
-}
-
-void DataGrid::setColumnsReadOnly(const QStringList& fields, bool readOnly) {
-    for (const QString& field : fields)
-        if (const int column = indexOf(field); column >= 0)
-            columns_[column].is.editable = !readOnly;
     viewport()->update();
 }
 
@@ -354,6 +345,11 @@ int DataGrid::columnAt(int x) const {
     return -1;
 }
 
+int DataGrid::borderAt(const QPoint& at) const {
+    const int before = columnAt(at.x() - border);
+    return at.y() < bodyTop() && before != columnAt(at.x() + border) ? before : -1;
+}
+
 int DataGrid::rowAt(int y) const {
     if (!rows_ || y < bodyTop() || y >= bodyBottom())
         return -1;
@@ -482,13 +478,6 @@ bool DataGrid::step(int direction) {
     return true;
 }
 
-bool DataGrid::moveToNextCell() {
-    return step(1);
-}
-bool DataGrid::moveToPreviousCell() {
-    return step(-1);
-}
-
 void DataGrid::select(int position, Qt::KeyboardModifiers modifiers) {
     if (!multiSelect_)
         return;
@@ -521,44 +510,11 @@ void DataGrid::openEditor(const QString* text) {
     const Shown& column = columns_[column_];
     editedRow_ = rows_->at(position);
     editedColumn_ = column_;
-    openedWith_ = column.is.kind == CellKind::Pick ? editedRow_.text(column.is.field)
-                                                   : cellText(position, column.is.field);
+    const bool isPick = column.is.kind == CellKind::Pick;
+    openedWith_ = isPick ? editedRow_.text(column.is.field) : cellText(position, column.is.field);
     showCell();
 
-    if (column.is.kind == CellKind::Pick) {
-        auto* box = new ChoiceBox(viewport());
-        box->setEditable(column.is.freeText);
-        box->setFrame(false);
-        box->setChoices(column.is.choices);
-        box->setValue(openedWith_);
-        connect(box, &ChoiceBox::valueChanged, this, [this, box] {
-            if (editor_ == box)
-                finishEntry();
-        });
-        editor_ = box;
-        if (column.is.freeText && text)
-            box->setEditText(*text);
-    } else {
-        const bool isDay = column.data.type == FieldType::Date || column.data.type == FieldType::DateTime;
-        auto* box = isDay ? new DateBox(viewport()) : new QLineEdit(viewport());
-        box->setFrame(false);
-        box->setTextMargins(margin - 2, 0, margin - 2, 0);
-        if (column.data.isText() && column.data.width > 0)
-            box->setMaxLength(column.data.width);
-        if (column.data.isNumber())
-            box->setAlignment(Qt::AlignRight);
-        if (auto* day = qobject_cast<DateBox*>(box)) {
-            day->setDate(editedRow_.date(column.is.field));
-            connect(day, &DateBox::dateChanged, this, [this, day] {
-                if (editor_ == day)
-                    finishEntry();
-            });
-        }
-        box->setText(text ? *text : openedWith_);
-        if (!text)
-            box->selectAll();
-        editor_ = box;
-    }
+    editor_ = isPick ? listEditor(column, text) : textEditor(column, text);
     for (QWidget* part : editor_->findChildren<QLineEdit*>())
         part->installEventFilter(this);
     editor_->installEventFilter(this);
@@ -566,6 +522,42 @@ void DataGrid::openEditor(const QString* text) {
     placeEditor();
     editor_->show();
     editor_->setFocus();
+}
+
+QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
+    auto* box = new ChoiceBox(viewport());
+    box->setEditable(column.is.freeText);
+    box->setFrame(false);
+    box->setChoices(column.is.choices);
+    box->setValue(openedWith_);
+    if (column.is.freeText && text)
+        box->setEditText(*text);
+    connect(box, &ChoiceBox::valueChanged, this, [this, box] {
+        if (editor_ == box)
+            finishEntry();
+    });
+    return box;
+}
+
+QWidget* DataGrid::textEditor(const Shown& column, const QString* text) {
+    auto* box = column.data.isDate() ? new DateBox(viewport()) : new QLineEdit(viewport());
+    box->setFrame(false);
+    box->setTextMargins(margin - 2, 0, margin - 2, 0);
+    if (column.data.isText() && column.data.width > 0)
+        box->setMaxLength(column.data.width);
+    if (column.data.isNumber())
+        box->setAlignment(Qt::AlignRight);
+    if (auto* day = qobject_cast<DateBox*>(box)) {
+        day->setDate(editedRow_.date(column.is.field));
+        connect(day, &DateBox::dateChanged, this, [this, day] {
+            if (editor_ == day)
+                finishEntry();
+        });
+    }
+    box->setText(text ? *text : openedWith_);
+    if (!text)
+        box->selectAll();
+    return box;
 }
 
 void DataGrid::placeEditor() {
@@ -639,8 +631,7 @@ void DataGrid::pressButton() {
     if (position < 0 || column_ >= columns_.size())
         return;
     const Shown& column = columns_[column_];
-    const bool isDay = column.data.type == FieldType::Date || column.data.type == FieldType::DateTime;
-    if (column.is.kind == CellKind::Pick || isDay) {
+    if (column.is.kind == CellKind::Pick || column.data.isDate()) {
         openEditor();
         if (auto* box = qobject_cast<ChoiceBox*>(editor_))
             box->showPopup();
@@ -667,7 +658,7 @@ void DataGrid::enter() {
     if (!anyEditable()) {
         if (activated && row)
             attempt(this, {}, [&] { activated(row, currentField()); });
-    } else if (!moveToNextCell() && pastEnd) {
+    } else if (!step(1) && pastEnd) {
         attempt(this, {}, pastEnd);
     }
 }
@@ -677,9 +668,7 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     if (!editor_ || !belongsTo(watched, editor_))
         return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::FocusOut) {
-        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-        if (!belongsTo(QApplication::focusWidget(), editor_) && reason != Qt::PopupFocusReason &&
-            reason != Qt::ActiveWindowFocusReason)
+        if (!belongsTo(QApplication::focusWidget(), editor_) && isLeaving(*static_cast<QFocusEvent*>(event)))
             finishEntry();
         return false;
     }
@@ -687,7 +676,7 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
         return false;
     const auto* key = static_cast<QKeyEvent*>(event);
     const bool isList = qobject_cast<ChoiceBox*>(editor_);
-    if (isEnter(key)) {
+    if (isEnter(*key)) {
         enter();
     } else if (key->key() == Qt::Key_Escape) {
         closeEditor();
@@ -717,51 +706,19 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
         forwarding_ = false;
         return;
     }
-    const int position = currentPosition();
-    const bool control = event->modifiers() & Qt::ControlModifier;
-    const auto go = [&](int to, int column) {
-        goTo(to, column);
-        if (event->modifiers() & Qt::ShiftModifier && currentPosition() >= 0)
-            select(currentPosition(), event->modifiers());
-        else if (to != position && !control)
-            anchor_ = currentPosition();
-    };
-    const auto neighbour = [&](int direction) {
-        for (int i = column_ + direction; i >= 0 && i < columns_.size(); i += direction)
-            if (!columns_[i].hidden)
-                return i;
-        return column_;
-    };
-    if (isEnter(event))
+    if (isEnter(*event))
         return enter();
     if (event->modifiers() & Qt::AltModifier) {
         if (event->key() == Qt::Key_Down)
             return pressButton();
         return event->ignore();
     }
-    switch (event->key()) {
-    case Qt::Key_Up:
-    case Qt::Key_Down:
-        if (control) // the window turns over documents with them
-            return event->ignore();
-        return go(position + (event->key() == Qt::Key_Up ? -1 : 1), column_);
-    case Qt::Key_PageUp:
-        return go(position - visibleRows(), column_);
-    case Qt::Key_PageDown:
-        return go(position + visibleRows(), column_);
-    case Qt::Key_Left:
-        return go(position, neighbour(-1));
-    case Qt::Key_Right:
-        return go(position, neighbour(1));
-    case Qt::Key_Home:
-        return control ? go(0, column_) : go(position, 0);
-    case Qt::Key_End:
-        return control ? go(INT_MAX / 2, column_) : go(position, int(columns_.size()) - 1);
-    case Qt::Key_F2:
+    if (event->key() == Qt::Key_F2)
         return canEdit(column_) ? edit() : event->ignore();
-    default:
-        break;
-    }
+    if (navigate(*event))
+        return;
+
+    const int position = currentPosition();
     if (event->matches(QKeySequence::Copy) && position >= 0)
         return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
     if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
@@ -769,7 +726,7 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
             selected_.insert(rows_->at(i).id());
         return viewport()->update();
     }
-    if (control)
+    if (event->modifiers() & Qt::ControlModifier)
         return event->ignore();
 
     const bool isCheck = column_ < columns_.size() && columns_[column_].is.kind == CellKind::Check;
@@ -786,6 +743,58 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     openEditor(&text);
     if (editor_ && columns_[column_].is.kind == CellKind::Pick && !columns_[column_].is.freeText)
         QCoreApplication::sendEvent(editor_, event); // the list looks for what is typed
+}
+
+bool DataGrid::navigate(const QKeyEvent& event) {
+    const int position = currentPosition();
+    const bool control = event.modifiers() & Qt::ControlModifier;
+    const auto neighbour = [&](int from, int direction) {
+        for (int i = from + direction; i >= 0 && i < columns_.size(); i += direction)
+            if (!columns_[i].hidden)
+                return i;
+        return column_;
+    };
+    int to = position, column = column_;
+    switch (event.key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+        if (control) // the window turns over documents with them
+            return false;
+        to += event.key() == Qt::Key_Up ? -1 : 1;
+        break;
+    case Qt::Key_PageUp:
+        to -= visibleRows();
+        break;
+    case Qt::Key_PageDown:
+        to += visibleRows();
+        break;
+    case Qt::Key_Left:
+        column = neighbour(column_, -1);
+        break;
+    case Qt::Key_Right:
+        column = neighbour(column_, 1);
+        break;
+    case Qt::Key_Home:
+        if (control)
+            to = 0;
+        else
+            column = neighbour(-1, 1);
+        break;
+    case Qt::Key_End:
+        if (control)
+            to = INT_MAX; // the last one there is
+        else
+            column = neighbour(int(columns_.size()), -1);
+        break;
+    default:
+        return false;
+    }
+    goTo(to, column);
+    if (event.modifiers() & Qt::ShiftModifier && currentPosition() >= 0)
+        select(currentPosition(), event.modifiers());
+    else if (to != position && !control)
+        anchor_ = currentPosition();
+    return true;
 }
 
 // The first character of a Chinese input method opens the cell just as a typed one does.
@@ -836,11 +845,8 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
     if (at.y() < bodyTop()) {
         if (event->button() != Qt::LeftButton)
             return;
-        const int before = columnAt(at.x() - border), here = columnAt(at.x());
-        if (before >= 0 && before != columnAt(at.x() + border))
-            resized_ = before;
-        else
-            pressedTitle_ = here;
+        resized_ = borderAt(at);
+        pressedTitle_ = resized_ < 0 ? columnAt(at.x()) : -1;
         return;
     }
     const int position = rowAt(at.y()), column = columnAt(at.x());
@@ -870,9 +876,7 @@ void DataGrid::mouseMoveEvent(QMouseEvent* event) {
         layOut();
         return;
     }
-    const int before = columnAt(at.x() - border);
-    const bool onBorder = at.y() < bodyTop() && before >= 0 && before != columnAt(at.x() + border);
-    viewport()->setCursor(onBorder ? Qt::SplitHCursor : Qt::ArrowCursor);
+    viewport()->setCursor(borderAt(at) >= 0 ? Qt::SplitHCursor : Qt::ArrowCursor);
 }
 
 void DataGrid::mouseReleaseEvent(QMouseEvent* event) {

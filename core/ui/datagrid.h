@@ -58,14 +58,13 @@ public:
     std::function<void(Row row, const QString& field)> activated; // double click; Enter in a read-only grid
     std::function<void()> moved;                                  // the user went to another row
     std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
-    std::function<QColor(const RowView& row, const QString& field)>
-        cellColour; // an invalid colour: the usual
+    // An invalid colour stands for the usual one.
+    std::function<QColor(const RowView& row, const QString& field)> cellColour;
     std::function<QColor(const RowView& row, const QString& field)> textColour;
 
     // --- behaviour
     void setReadOnly(bool readOnly); // the whole grid; titles are black then
     bool isReadOnly() const { return readOnly_; }
-    void setColumnsReadOnly(const QStringList& fields, bool readOnly);
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
     void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
     QList<Row> selectedRows();             // the current row when none is selected
@@ -80,9 +79,7 @@ public:
     // --- the current cell
     QString currentField() const;
     void focusCell(const QString& field); // in the current row, with the keyboard focus
-    bool moveToNextCell();                // the next editable one; false behind the last
-    bool moveToPreviousCell();
-    void edit();        // opens the current cell
+    void edit();                          // opens the current cell
     bool finishEntry(); // stores what is being typed; false when it was refused. Commands call it first.
     void pressButton(); // of the current cell; what is being typed there gives way to what is picked
 
@@ -130,6 +127,7 @@ private:
     void datasetDestroyed() override;
 
     void resolveColumns();
+    int usualWidth(const Shown& column) const;
     void layOut();
     void countRows();
     void updateTotals();
@@ -139,7 +137,8 @@ private:
     int xOf(int column) const; // in the viewport
     int frozenWidth() const;
     int columnAt(int x) const;
-    int rowAt(int y) const; // position, -1 outside of rows
+    int borderAt(const QPoint& at) const; // the column whose right border is there, in the titles; else -1
+    int rowAt(int y) const;               // position, -1 outside of rows
     int visibleRows() const;
     int bodyTop() const { return titleHeight_; }
     int bodyBottom() const;
@@ -148,13 +147,16 @@ private:
     void showCell();
     bool canEdit(int column) const;
     bool anyEditable() const;
-    bool step(int direction);
-    void goTo(int position, int column); // by the user
+    bool navigate(const QKeyEvent& event); // false for a key that doesn't go to another cell
+    bool step(int direction);              // to the next editable cell, or back; false behind the last
+    void goTo(int position, int column);   // by the user
     void select(int position, Qt::KeyboardModifiers modifiers);
 
     void offerLayoutEditor(const QPoint& at);
 
     void openEditor(const QString* text = nullptr);
+    QWidget* listEditor(const Shown& column, const QString* text);
+    QWidget* textEditor(const Shown& column, const QString* text);
     void placeEditor();
     QString editorText() const;
     void closeEditor();
@@ -163,6 +165,7 @@ private:
     void enter();
 
     void paintTitles(QPainter& painter, bool frozen);
+    void paintGroupTitle(QPainter& painter, int column, int first, int behind);
     void paintRows(QPainter& painter, bool frozen, int current);
     void paintFooter(QPainter& painter, bool frozen);
     void paintCell(QPainter& painter, const QRect& rect, const RowView& row, const Shown& column,

@@ -50,22 +50,7 @@ void DataGrid::paintTitles(QPainter& painter, bool frozen) {
             continue;
         QRect cell(xOf(i), 0, column.width, titleHeight_);
         if (!column.upper.isEmpty()) {
-            // The first column of a group draws the title that its neighbours share.
-            int before = i - 1;
-            while (before >= first && columns_[before].hidden)
-                --before;
-            if (before < first || columns_[before].upper != column.upper) {
-                QRect group(cell.left(), 0, cell.width(), titleHeight_ / 2);
-                for (int j = i + 1; j < behind && (columns_[j].hidden || columns_[j].upper == column.upper);
-                     ++j)
-                    if (!columns_[j].hidden)
-                        group.setWidth(group.width() + columns_[j].width);
-                painter.setPen(line);
-                painter.drawLine(group.right(), 0, group.right(), group.bottom());
-                painter.drawLine(group.left(), group.bottom(), group.right(), group.bottom());
-                painter.setPen(palette().color(QPalette::ButtonText));
-                painter.drawText(group, Qt::AlignCenter | Qt::TextSingleLine, column.upper);
-            }
+            paintGroupTitle(painter, i, first, behind);
             cell.setTop(titleHeight_ / 2);
         }
         painter.setPen(line);
@@ -87,6 +72,25 @@ void DataGrid::paintTitles(QPainter& painter, bool frozen) {
         painter.drawText(cell.adjusted(margin, 0, -margin, 0), align | Qt::AlignVCenter | Qt::TextSingleLine,
                          fontMetrics().elidedText(column.lower, Qt::ElideRight, cell.width() - margin));
     }
+}
+
+// The first column of a group draws the title that its neighbours share.
+void DataGrid::paintGroupTitle(QPainter& painter, int column, int first, int behind) {
+    const QString title = columns_[column].upper;
+    int before = column - 1;
+    while (before >= first && columns_[before].hidden)
+        --before;
+    if (before >= first && columns_[before].upper == title)
+        return;
+    QRect group(xOf(column), 0, columns_[column].width, titleHeight_ / 2);
+    for (int i = column + 1; i < behind && (columns_[i].hidden || columns_[i].upper == title); ++i)
+        if (!columns_[i].hidden)
+            group.setWidth(group.width() + columns_[i].width);
+    painter.setPen(palette().color(QPalette::Mid));
+    painter.drawLine(group.right(), 0, group.right(), group.bottom());
+    painter.drawLine(group.left(), group.bottom(), group.right(), group.bottom());
+    painter.setPen(palette().color(QPalette::ButtonText));
+    painter.drawText(group, Qt::AlignCenter | Qt::TextSingleLine, title);
 }
 
 void DataGrid::paintRows(QPainter& painter, bool frozen, int current) {

@@ -47,7 +47,7 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
     if (plain.isEmpty())
         return plain;
 
-    if (column.type == FieldType::Date || column.type == FieldType::DateTime) {
+    if (column.isDate()) {
         const QDate date = readDate(plain);
         if (!date.isValid())
             throw Failure(QString("[%1]的值[%2]不是合法的日期！").arg(caption, text));

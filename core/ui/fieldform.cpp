@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
 #include <QAction>
@@ -16,6 +17,19 @@
 #include <QToolButton>
 
 namespace {
+
+void limitLength(QPlainTextEdit* memo, int most) {
+    QObject::connect(memo, &QPlainTextEdit::textChanged, memo, [memo, most] {
+        const QString text = memo->toPlainText();
+        if (text.size() <= most)
+            return;
+        QTextCursor cursor = memo->textCursor();
+        const int position = std::min(cursor.position(), most);
+        memo->setPlainText(text.left(most));
+        cursor.setPosition(position);
+        memo->setTextCursor(cursor);
+    });
+}
 
 void paintLocked(QWidget* control, bool locked) {
     QPalette colours = QApplication::palette(control);
@@ -58,32 +72,8 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
             if (!is.widget || !is.name.isEmpty())
                 box.control->setObjectName(is.name.isEmpty() ? is.field : is.name);
 
-            QWidget* shown = box.control;
-            if (!is.button.isEmpty() || !is.nameField.isEmpty()) {
-                shown = new QWidget;
-                auto* row = new QHBoxLayout(shown);
-                row->setContentsMargins(0, 0, 0, 0);
-                row->setSpacing(2);
-                row->addWidget(box.control, 1);
-                if (!is.button.isEmpty()) {
-                    auto* button = new QToolButton;
-                    button->setText("…");
-                    button->setObjectName(is.button);
-                    button->setFocusPolicy(Qt::NoFocus);
-                    connect(button, &QToolButton::clicked, this,
-                            [this, field = is.field] { pressButton(field); });
-                    row->addWidget(button);
-                    box.button = button;
-                }
-                if (!is.nameField.isEmpty()) {
-                    box.name = new QLineEdit;
-                    box.name->setObjectName(is.nameField);
-                    box.name->setFocusPolicy(Qt::ClickFocus);
-                    box.name->setMinimumWidth(16 * fontMetrics().horizontalAdvance('0'));
-                    SetEditable(box.name, false);
-                    row->addWidget(box.name, 3);
-                }
-            }
+            const bool isAlone = is.button.isEmpty() && is.nameField.isEmpty();
+            QWidget* shown = isAlone ? box.control : withButtonAndName(box);
             if (is.kind != FieldKind::Check) {
                 auto* caption = new QLabel(box.caption);
                 caption->setAlignment(Qt::AlignRight |
@@ -119,6 +109,32 @@ FieldForm::~FieldForm() {
             box.control->disconnect(this);
 }
 
+QWidget* FieldForm::withButtonAndName(Box& box) {
+    auto* all = new QWidget;
+    auto* row = new QHBoxLayout(all);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(2);
+    row->addWidget(box.control, 1);
+    if (!box.is.button.isEmpty()) {
+        auto* button = new QToolButton;
+        button->setText("…");
+        button->setObjectName(box.is.button);
+        button->setFocusPolicy(Qt::NoFocus);
+        connect(button, &QToolButton::clicked, this, [this, field = box.is.field] { pressButton(field); });
+        row->addWidget(button);
+        box.button = button;
+    }
+    if (!box.is.nameField.isEmpty()) {
+        box.name = new QLineEdit;
+        box.name->setObjectName(box.is.nameField);
+        box.name->setFocusPolicy(Qt::ClickFocus);
+        box.name->setMinimumWidth(16 * fontMetrics().horizontalAdvance('0'));
+        SetEditable(box.name, false);
+        row->addWidget(box.name, 3);
+    }
+    return all;
+}
+
 QWidget* FieldForm::makeControl(Box& box) {
     const FieldBox& is = box.is;
     const auto commit = [this, index = boxes_.size()] { store(boxes_[index]); };
@@ -149,21 +165,12 @@ QWidget* FieldForm::makeControl(Box& box) {
         memo->setTabChangesFocus(true);
         memo->setToolTip("Ctrl+Enter 换行");
         memo->setFixedHeight(2 * fontMetrics().height() + 12);
-        if (const int most = box.data.width; most > 0)
-            connect(memo, &QPlainTextEdit::textChanged, this, [memo, most] {
-                const QString text = memo->toPlainText();
-                if (text.size() <= most)
-                    return;
-                QTextCursor cursor = memo->textCursor();
-                const int position = std::min(cursor.position(), most);
-                memo->setPlainText(text.left(most));
-                cursor.setPosition(position);
-                memo->setTextCursor(cursor);
-            });
+        if (box.data.width > 0)
+            limitLength(memo, box.data.width);
         return memo;
     }
 
-    if (box.data.type == FieldType::Date || box.data.type == FieldType::DateTime) {
+    if (box.data.isDate()) {
         auto* date = new DateBox;
         connect(date, &DateBox::dateChanged, this, commit);
         return date;
@@ -376,9 +383,7 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     if (found == boxes_.end())
         return false;
     if (event->type() == QEvent::FocusOut) {
-        const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-        if (found->is.kind == FieldKind::Memo && reason != Qt::PopupFocusReason &&
-            reason != Qt::ActiveWindowFocusReason)
+        if (found->is.kind == FieldKind::Memo && isLeaving(*static_cast<QFocusEvent*>(event)))
             store(*found);
         return false;
     }
@@ -387,7 +392,7 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
         pressButton(found->is.field);
         return true;
     }
-    const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
+    const bool enter = isEnter(*key);
     if (auto* memo = qobject_cast<QPlainTextEdit*>(watched);
         memo && enter && key->modifiers() == Qt::ControlModifier && !memo->isReadOnly()) {
         memo->insertPlainText("\n");

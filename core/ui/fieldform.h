@@ -78,6 +78,7 @@ private:
     void datasetDestroyed() override;
 
     QWidget* makeControl(Box& box);
+    QWidget* withButtonAndName(Box& box);
     void refresh(bool otherRow);
     void show(Box& box);
     void showName(Box& box);

@@ -21,8 +21,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() != QEvent::KeyPress)
             return false;
-        const auto* key = static_cast<QKeyEvent*>(event);
-        if (key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter)
+        if (!isEnter(*static_cast<QKeyEvent*>(event)))
             return false;
         // The key comes here when the focused control had no use for it.
         QWidget* focus = QApplication::focusWidget();
@@ -42,6 +41,14 @@ private:
 };
 
 } // namespace
+
+bool isEnter(const QKeyEvent& event) {
+    return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+}
+
+bool isLeaving(const QFocusEvent& event) {
+    return event.reason() != Qt::PopupFocusReason && event.reason() != Qt::ActiveWindowFocusReason;
+}
 
 void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {
     window->installEventFilter(new EnterFilter(window, except));

@@ -1,7 +1,13 @@
 #pragma once
 #include <QList>
 
+class QFocusEvent;
+class QKeyEvent;
 class QWidget;
+
+bool isEnter(const QKeyEvent& event); // either of the two keys
+// Whether the user left the box, and didn't just open its list or turn to another program.
+bool isLeaving(const QFocusEvent& event);
 
 // Enter goes to the next control of this window, and presses a button. Grids and FieldForm deal with Enter
 // themselves; name the other boxes that do, such as one for bar codes.

@@ -1,6 +1,7 @@
 #include "core/ui/gridlayout.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -11,7 +12,6 @@
 #include <QSpinBox>
 
 void LoadGridLayout(DataGrid* grid, const QString& key, const QString& costColumns) {
-    const QString cost = "[JJ][GZJ][CBJJ][KCJE][XSCB][XSML][XSMLL]" + costColumns;
     Dataset own;
     QVariant frozen;
     if (!key.isEmpty()) {
@@ -23,7 +23,7 @@ void LoadGridLayout(DataGrid* grid, const QString& key, const QString& costColum
         frozen = database.value("select LS from GG_TB_LS where CZYBM = ? and BBName = ?", owner);
     }
     grid->changeColumns([&](int index, GridColumn& column) {
-        column.cost |= cost.contains("[" + column.field + "]", Qt::CaseInsensitive);
+        column.cost |= isCostColumn(column.field, costColumns);
         const RowView row = own.find({{"XH", index + 1}});
         if (!row)
             return;

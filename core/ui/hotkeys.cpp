@@ -78,9 +78,9 @@ QString keyText(int modifiers, int number) {
     return text + QKeySequence(key).toString();
 }
 
-Dataset commandsOf(const QString& code) {
+Dataset commandsOf(const QString& code, const QString& where = {}) {
     Dataset rows;
-    rows.open(*FormDM->MainConnection, "GG_KEY_HOT", {}, {}, "MOD_VALUE, KEY_VALUE, XH");
+    rows.open(*FormDM->MainConnection, "GG_KEY_HOT", where, {}, "MOD_VALUE, KEY_VALUE, XH");
     rows.setFilter([code](const RowView& row) { return row.text("RANGE").split(',').contains(code); });
     return rows;
 }
@@ -170,11 +170,7 @@ private:
 } // namespace
 
 Dataset OpenHotKeys(const QString& code) {
-    Dataset keys = commandsOf(code);
-    keys.setFilter([code](const RowView& row) {
-        return row.integer("KEY_VALUE") > 0 && row.text("RANGE").split(',').contains(code);
-    });
-    return keys;
+    return commandsOf(code, "KEY_VALUE > 0");
 }
 
 int LookupHotKey(const QKeyEvent& key, const Dataset& hotKeys) {

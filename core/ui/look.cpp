@@ -1,7 +1,6 @@
 #include "core/ui/look.h"
 
 #include <QApplication>
-#include <QFontDatabase>
 #include <QIcon>
 #include <QLibraryInfo>
 #include <QLocale>

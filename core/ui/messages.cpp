@@ -82,10 +82,11 @@ bool WarnIf(QWidget* owner, bool condition, const QString& text) {
 }
 
 bool LacksRight(QWidget* owner, const QString& key) {
-    const QString refusal = otherRefusal(key);
-    if (!refusal.isEmpty() && owner)
-        MsgBox(owner, refusal);
-    return !refusal.isEmpty();
+    if (hasOtherRight(key))
+        return false;
+    if (owner)
+        MsgBox(owner, otherRefusal(key));
+    return true;
 }
 
 bool LacksMenuRight(QWidget* owner, const QString& key, const QString& title) {

@@ -26,6 +26,11 @@ const WindowEntry* documentEntry(const QString& key) {
 
 } // namespace
 
+QString plainCaption(QString caption) {
+    static const QRegularExpression mnemonic("\\(?&.\\)?");
+    return caption.remove(mnemonic);
+}
+
 void registerWindow(WindowEntry entry) {
     entries() << std::move(entry);
 }
@@ -51,7 +56,7 @@ void setWindowHost(WindowHost* newHost) {
 }
 
 QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
-    if (LacksMenuRight(owner, entry.key, QString(entry.caption).remove(QRegularExpression("\\(?&.\\)?"))))
+    if (LacksMenuRight(owner, entry.key, plainCaption(entry.caption)))
         return nullptr;
     QWidget* window = nullptr;
     attempt(owner, {}, [&] {

@@ -19,7 +19,6 @@ struct WindowEntry {
     // For windows of documents: texts by which documents are asked for, as "RKD_ZB,采购入库单". The created
     // widget must then be a DocumentHolder.
     QString documents;
-    bool separatorBefore = false;
 
     QString icon;      // name in the icon theme
     QString toolbar;   // caption of its button in the toolbar; empty: it has none
@@ -36,6 +35,9 @@ public:
     virtual void pressAudit() = 0;
     virtual void pressUnaudit() = 0;
 };
+
+// A menu's caption as other places show it: "权限设置(&Q)" is "权限设置".
+QString plainCaption(QString caption);
 
 void registerWindow(WindowEntry entry);
 const QList<WindowEntry>& windowEntries();

@@ -65,6 +65,12 @@ TEST_P(DataLayer, ValuesComeBackAsTheyWereStored) {
     EXPECT_EQ(found.at(0).text("DAY"), "2026-12-31");
 }
 
+TEST_P(DataLayer, ComputedNumbersKeepTheirFractions) {
+    const Dataset found = database->select("select 1 as AVERAGE union all select 2.5 order by 1");
+    EXPECT_EQ(found.at(0).number("AVERAGE"), 1);
+    EXPECT_EQ(found.at(1).text("AVERAGE"), "2.5");
+}
+
 TEST_P(DataLayer, SomebodyElsesChangeIsNotOverwritten) {
     addStock("B1", 10);
     addStock("B2", 5);

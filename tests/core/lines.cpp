@@ -1,6 +1,6 @@
 #include "core/rules/lines.h"
-#include "core/data/failure.h"
 #include "core/rules/partners.h"
+#include "tests/support/refusal.h"
 
 #include <gtest/gtest.h>
 
@@ -197,13 +197,8 @@ TEST_F(MemberSales, ASaleAndItsReversalLeaveNothingBehind) {
 }
 
 TEST_F(MemberSales, NobodySpendsWhatHeDoesNotHave) {
-    const auto refusal = [&](const char* document, MemberSale mode) -> QString {
-        try {
-            update(document, mode);
-        } catch (const Failure& failure) {
-            return failure.text();
-        }
-        return {};
+    const auto refusal = [&](const char* document, MemberSale mode) {
+        return refusalOf([&] { update(document, mode); });
     };
     EXPECT_EQ(refusal("YJS=50 BCJF=10 DXJF=101", MemberSale::Post), "王芳(8)没有足够的[剩余积分]兑现！");
     EXPECT_EQ(refusal("YJS=50 CZJE=0.31", MemberSale::Post), "王芳(8)的卡中没有足够的金额支付！");

@@ -9,7 +9,6 @@
 #include "tests/core/ui_program.h"
 
 #include <QAbstractItemView>
-#include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QPlainTextEdit>
 #include <QTest>

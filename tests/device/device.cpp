@@ -1,6 +1,7 @@
 #include "core/device/cashdrawer.h"
 #include "core/device/port.h"
 #include "core/device/printer.h"
+#include "tests/support/refusal.h"
 
 #include <QElapsedTimer>
 #include <QTemporaryDir>
@@ -20,15 +21,6 @@ using namespace std::chrono_literals;
 QByteArray contentOf(const QString& path) {
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
-
-QString failureOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const Failure& failure) {
-        return failure.text();
-    }
-    return {};
 }
 
 // A serial line with the test at its other end.
@@ -82,7 +74,7 @@ TEST(CashDrawer, OpensThroughAPortAndThroughTheSystemsPrinter) {
     EXPECT_EQ(contentOf(folder.filePath("bytes")), "\x1bp\7");
     SendToPrinter("", "XP-58 小票", "abc");
     EXPECT_EQ(contentOf(folder.filePath("arguments")), "-s -o raw -d XP-58 小票\n");
-    EXPECT_TRUE(failureOf([] { SendToPrinter("", "missing", "abc"); }).contains("gone"));
+    EXPECT_TRUE(refusalOf([] { SendToPrinter("", "missing", "abc"); }).contains("gone"));
     qputenv("PATH", usualPath);
 }
 
@@ -124,7 +116,7 @@ TEST(DevicePort, TroubleIsToldSoon) {
     SerialLine line; // nobody takes anything
     QElapsedTimer timer;
     timer.start();
-    EXPECT_TRUE(failureOf([&] {
+    EXPECT_TRUE(refusalOf([&] {
                     DevicePort(line.path).write(QByteArray(1'000'000, 'a'), 200ms);
                 }).contains("没有响应"));
     EXPECT_LT(timer.elapsed(), 2000);

@@ -1,7 +1,7 @@
-#include "core/data/failure.h"
 #include "core/net/bridge.h"
 #include "core/net/http.h"
 #include "core/rules/context.h"
+#include "tests/support/refusal.h"
 
 #include <gtest/gtest.h>
 
@@ -83,15 +83,6 @@ QByteArray ok(const QByteArray& body) {
     return "HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body;
 }
 
-QString failureOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const Failure& failure) {
-        return failure.text();
-    }
-    return {};
-}
-
 TEST(Http, AnswersOrFailsInTime) {
     const Server server(QHostAddress::LocalHost, 0, [](const QByteArray& request) -> QByteArray {
         if (request.startsWith("GET /drops"))
@@ -109,7 +100,7 @@ TEST(Http, AnswersOrFailsInTime) {
     post.setHeader(QNetworkRequest::ContentTypeHeader, "text/plain");
     EXPECT_EQ(httpPost(post, "药品"), "POST /a|药品");
 
-    const QString error = failureOf([&] { httpGet(server.request("/error?PASSWORD=secret")); });
+    const QString error = refusalOf([&] { httpGet(server.request("/error?PASSWORD=secret")); });
     EXPECT_TRUE(error.contains("500") && !error.contains("secret")) << error.toStdString();
     EXPECT_THROW(httpGet(QNetworkRequest(QUrl("http://127.0.0.1:1/"))), Failure);
     QElapsedTimer timer;
@@ -184,11 +175,11 @@ TEST_F(Bridge, TellsTheBatchOfACode) {
 TEST_F(Bridge, RefusalsAndSilenceAreToldApart) {
     const auto ask = [] { BridgeGetBatchInfo("8", "PurchaseWareHouseIn"); };
     reply = R"({"code":3,"message":"没有该码"})";
-    EXPECT_EQ(failureOf(ask), "没有该码");
+    EXPECT_EQ(refusalOf(ask), "没有该码");
     reply = "<html>";
-    EXPECT_TRUE(failureOf(ask).contains("无法识别"));
+    EXPECT_TRUE(refusalOf(ask).contains("无法识别"));
     server.reset();
-    EXPECT_EQ(failureOf(ask), "网络不通或<<中国药品电子监管网数据交换平台>>未启动！");
+    EXPECT_EQ(refusalOf(ask), "网络不通或<<中国药品电子监管网数据交换平台>>未启动！");
 }
 
 TEST_F(Bridge, ListsUpstreamBillsAndTheirCodes) {

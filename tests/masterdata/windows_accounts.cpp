@@ -1,6 +1,6 @@
 #include "masterdata/accounts.h"
 
-#include "tests/masterdata/windows_refusal.h"
+#include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "core/ui/windows.h"
 #include "masterdata/importrows.h"
 #include "tests/core/ui_program.h"
-#include "tests/masterdata/windows_refusal.h"
+#include "tests/support/refusal.h"
 
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -44,9 +44,9 @@ TEST_P(CodeTables, AWorkbookAddsToTheRowsThatWait) {
     CodeRows units({.table = "BM_JLDW", .title = "计量单位"});
     const int before = units.rows.count();
     units.append().set("MC", "板");
-    const auto result = importRows(
-        {{{}, "联"}, {"01", "箱"}, {"X7", "听"}, {"x7", "桶"}, {"88", {}}}, 0,
-        {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, units.completion(), [] { return true; });
+    const auto result = importRows({{{}, "联"}, {"01", "箱"}, {"X7", "听"}, {"x7", "桶"}, {"88", {}}}, 0,
+                                   {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, units.completion(),
+                                   [] { return true; });
     EXPECT_EQ(result->added, 2);
     EXPECT_EQ(result->refused, (QList<std::pair<int, QString>>{
                                    {2, "该编码已存在!"}, {4, "该编码已存在!"}, {5, "请先填写[名称]！"}}));

@@ -2,7 +2,7 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/pictures.h"
 #include "tests/core/ui_program.h"
-#include "tests/masterdata/windows_refusal.h"
+#include "tests/support/refusal.h"
 
 #include <QAbstractButton>
 #include <QDialog>

@@ -5,7 +5,7 @@
 #include "masterdata/recordlist.h"
 #include "masterdata/recordwindows.h"
 #include "tests/core/ui_program.h"
-#include "tests/masterdata/windows_refusal.h"
+#include "tests/support/refusal.h"
 
 #include <QLineEdit>
 #include <QSpinBox>

@@ -1,4 +1,5 @@
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
 
 namespace {
 
@@ -10,13 +11,10 @@ struct StockPosting : DocumentTest {
         return move;
     }
     static QString post(const QList<StockMove>& moves) {
-        try {
+        return refusalOf([&] {
             FormDM->MainConnection->write(
                 [&](Transaction& transaction) { postStock(transaction, moves, "审核通过"); });
-            return {};
-        } catch (const Failure& failure) {
-            return failure.text();
-        }
+        });
     }
 };
 INSTANTIATE_ON_BOTH(StockPosting);

@@ -8,12 +8,6 @@
 
 namespace {
 
-ServerAddress serverFor(const QString& database) {
-    const QString host = qEnvironmentVariable("PGHOST");
-    return {host, qEnvironmentVariableIntValue("PGPORT"), database, qEnvironmentVariable("PGUSER"),
-            qEnvironmentVariable("PGPASSWORD")};
-}
-
 QString templateFile() {
     static QTemporaryDir folder;
     static const QString path = [] {
@@ -31,12 +25,12 @@ QString serverTemplate() {
         QLockFile lock(QDir::temp().filePath(
             QStringLiteral("ledgerwell-template-%1.lock").arg(qEnvironmentVariable("PGPORT"))));
         lock.lock();
-        auto server = Database::openServer(serverFor(QStringLiteral("postgres")));
+        auto server = Database::openServer(testServer(QStringLiteral("postgres")));
         if (server->value(QStringLiteral("select count(*) from pg_database where datname = ?"), {name})
                 .toInt() == 0) {
             server->execute(QStringLiteral("create database preparing template template0 encoding 'UTF8' "
                                            "lc_collate 'C' lc_ctype 'C'"));
-            Catalogue::instance().create(*Database::openServer(serverFor(QStringLiteral("preparing"))));
+            Catalogue::instance().create(*Database::openServer(testServer(QStringLiteral("preparing"))));
             server->execute(QStringLiteral("alter database preparing rename to ") + name);
         }
         return name;
@@ -46,6 +40,11 @@ QString serverTemplate() {
 
 } // namespace
 
+ServerAddress testServer(const QString& database) {
+    return {qEnvironmentVariable("PGHOST"), qEnvironmentVariableIntValue("PGPORT"), database,
+            qEnvironmentVariable("PGUSER"), qEnvironmentVariable("PGPASSWORD")};
+}
+
 TestAccountSet::TestAccountSet(Database::Engine engine) : engine_(engine) {
     if (engine == Database::Engine::Sqlite) {
         QFile::copy(templateFile(), file());
@@ -54,18 +53,18 @@ TestAccountSet::TestAccountSet(Database::Engine engine) : engine_(engine) {
     static int count = 0;
     name_ = QStringLiteral("test_%1_%2").arg(QCoreApplication::applicationPid()).arg(++count);
     const QString origin = serverTemplate();
-    Database::openServer(serverFor(QStringLiteral("postgres")))
+    Database::openServer(testServer(QStringLiteral("postgres")))
         ->execute(QStringLiteral("create database %1 template %2").arg(name_, origin));
 }
 
 TestAccountSet::~TestAccountSet() {
     if (!name_.isEmpty())
-        Database::openServer(serverFor(QStringLiteral("postgres")))
+        Database::openServer(testServer(QStringLiteral("postgres")))
             ->execute(QStringLiteral("drop database %1 with (force)").arg(name_));
 }
 
 ServerAddress TestAccountSet::server() const {
-    return serverFor(name_);
+    return testServer(name_);
 }
 
 std::unique_ptr<Database> TestAccountSet::connect() const {

@@ -10,6 +10,9 @@ inline void PrintTo(const QString& text, std::ostream* out) {
     *out << '"' << text.toStdString() << '"';
 }
 
+// A database of the server that ./test starts.
+ServerAddress testServer(const QString& database);
+
 // A new account set with the starting rows, gone again with the object.
 class TestAccountSet {
 public:

@@ -1,6 +1,7 @@
 #include "tests/support/documents/documenttest.h"
 
 #include "core/rules/login.h"
+#include "tests/support/refusal.h"
 
 void DocumentTest::SetUp() {
     RunOnBothDatabases::SetUp();
@@ -27,21 +28,11 @@ void DocumentTest::type(Document& document, const Row& line, const QString& fiel
 }
 
 QString DocumentTest::audit(Document& document) {
-    try {
-        document.post(Posting::Audit, yes);
-        return {};
-    } catch (const Failure& failure) {
-        return failure.text();
-    }
+    return refusalOf([&] { document.post(Posting::Audit, yes); });
 }
 
 QString DocumentTest::unaudit(Document& document) {
-    try {
-        document.post(Posting::Unaudit, yes);
-        return {};
-    } catch (const Failure& failure) {
-        return failure.text();
-    }
+    return refusalOf([&] { document.post(Posting::Unaudit, yes); });
 }
 
 RowView DocumentTest::stock(const QString& drug, const QString& batch) {
@@ -55,9 +46,8 @@ QStringList addressOf(const TestAccountSet& set) {
 
 WorkerRun::WorkerRun(const QStringList& address) : context_(folder_.path()) {
     const bool isFile = QFile::exists(address[0]);
-    ServerAddress server{qEnvironmentVariable("PGHOST"), qEnvironmentVariableIntValue("PGPORT"), address[1],
-                         qEnvironmentVariable("PGUSER"), qEnvironmentVariable("PGPASSWORD")};
-    FormDM->MainConnection = isFile ? Database::openFile(address[0]) : Database::openServer(server);
+    FormDM->MainConnection =
+        isFile ? Database::openFile(address[0]) : Database::openServer(testServer(address[1]));
     FormDM->NumberingStation = isFile ? "00" : "10";
     logInAsAdministrator();
 }
