@@ -8,6 +8,7 @@
 #include <QEvent>
 #include <QKeyEvent>
 #include <QMdiSubWindow>
+#include <QPushButton>
 #include <QToolButton>
 
 CommandBar::CommandBar(QWidget* window) : QToolBar(window), window_(window) {
@@ -24,8 +25,18 @@ bool CommandBar::eventFilter(QObject* watched, QEvent* event) {
     if (key->modifiers() != Qt::AltModifier || !widget ||
         (widget != window_ && !window_->isAncestorOf(widget)))
         return false;
+    const QKeySequence pressed(key->keyCombination());
+    // A button below may show the same key: while it can be pressed, it is what the user means.
+    for (auto* button : window_->findChildren<QPushButton*>()) {
+        if (button->shortcut() != pressed || !button->isEnabled() || !button->isVisible())
+            continue;
+        event->accept();
+        if (event->type() == QEvent::KeyPress)
+            button->click();
+        return true;
+    }
     for (QAction* action : actions()) {
-        if (action->shortcut() != QKeySequence(key->keyCombination()))
+        if (action->shortcut() != pressed)
             continue;
         event->accept();
         if (event->type() == QEvent::KeyPress)
