@@ -19,40 +19,80 @@ QString trouble(const QNetworkReply& reply) {
     return QString("不能连接服务器[%1]！").arg(host);
 }
 
-QByteArray answerOf(std::chrono::milliseconds timeout,
-                    const std::function<QNetworkReply*(QNetworkAccessManager&)>& send) {
-    QByteArray answer;
-    QString error;
-    const std::unique_ptr<QThread> thread(QThread::create([&] {
-        QNetworkAccessManager manager;
-        QNetworkReply* reply = send(manager);
-        QEventLoop loop;
-        QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
-        // Qt's time-out begins anew with each byte.
-        QTimer::singleShot(timeout, &loop, &QEventLoop::quit);
-        if (!reply->isFinished())
-            loop.exec();
-        if (!reply->isFinished())
-            error = QString("服务器[%1]没有应答！").arg(reply->request().url().host());
-        else if (reply->error() != QNetworkReply::NoError)
-            error = trouble(*reply);
-        else
-            answer = reply->readAll();
-    }));
+// A request with what it is redirected to.
+struct Exchange {
+    QNetworkRequest request;
+    std::optional<QByteArray> body; // sent by POST
+    QByteArray answer = {};
+    QString error = {};
+    int redirects = 0;
+
+    void run(std::chrono::milliseconds timeout);
+
+private:
+    bool ask(QEventLoop& loop); // false when there is nothing more to ask
+    bool follow(const QNetworkReply& reply);
+};
+
+void Exchange::run(std::chrono::milliseconds timeout) {
+    QEventLoop loop;
+    // Qt's time-out begins anew with each byte.
+    QTimer::singleShot(timeout, &loop, &QEventLoop::quit);
+    while (ask(loop)) {
+    }
+}
+
+bool Exchange::ask(QEventLoop& loop) {
+    QNetworkAccessManager manager;
+    QNetworkReply* reply = body ? manager.post(request, *body) : manager.get(request);
+    QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
+    if (!reply->isFinished())
+        loop.exec();
+    if (!reply->isFinished())
+        error = QString("服务器[%1]没有应答！").arg(reply->request().url().host());
+    else if (reply->error() != QNetworkReply::NoError)
+        error = trouble(*reply);
+    else if (reply->attribute(QNetworkRequest::RedirectionTargetAttribute).isValid())
+        return follow(*reply);
+    else
+        answer = reply->readAll();
+    return false;
+}
+
+// Qt itself asks on the same line, and waits for ever when the server is closing that.
+bool Exchange::follow(const QNetworkReply& reply) {
+    const QUrl url =
+        reply.url().resolved(reply.attribute(QNetworkRequest::RedirectionTargetAttribute).toUrl());
+    const bool isSafe = url.scheme() == "https" || (url.scheme() == "http" && reply.url().scheme() == "http");
+    if (!isSafe || ++redirects == 10) {
+        error = QString("不能连接服务器[%1]！").arg(url.host());
+        return false;
+    }
+    if (reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() < 307)
+        body.reset();
+    request.setUrl(url);
+    return true;
+}
+
+// In a thread, whose loop runs no events of the program.
+QByteArray answerOf(Exchange exchange, std::chrono::milliseconds timeout) {
+    exchange.request.setAttribute(QNetworkRequest::RedirectPolicyAttribute,
+                                  QNetworkRequest::ManualRedirectPolicy);
+    const std::unique_ptr<QThread> thread(QThread::create([&] { exchange.run(timeout); }));
     thread->start();
     thread->wait();
-    if (!error.isEmpty())
-        throw Failure(error);
-    return answer;
+    if (!exchange.error.isEmpty())
+        throw Failure(exchange.error);
+    return exchange.answer;
 }
 
 } // namespace
 
 QByteArray httpGet(const QNetworkRequest& request, std::chrono::milliseconds timeout) {
-    return answerOf(timeout, [&](QNetworkAccessManager& manager) { return manager.get(request); });
+    return answerOf({request, {}}, timeout);
 }
 
 QByteArray httpPost(const QNetworkRequest& request, const QByteArray& body,
                     std::chrono::milliseconds timeout) {
-    return answerOf(timeout, [&](QNetworkAccessManager& manager) { return manager.post(request, body); });
+    return answerOf({request, body}, timeout);
 }

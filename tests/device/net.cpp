@@ -79,8 +79,14 @@ private:
     std::unique_ptr<QThread> thread_;
 };
 
+// The server hangs up after each answer and says so, or a redirected client would ask on a dying line.
+QByteArray answerWith(const QByteArray& status, const QByteArray& body = {}) {
+    return "HTTP/1.1 " + status + "\r\nConnection: close\r\nContent-Length: " +
+           QByteArray::number(body.size()) + "\r\n\r\n" + body;
+}
+
 QByteArray ok(const QByteArray& body) {
-    return "HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body;
+    return answerWith("200 OK", body);
 }
 
 TEST(Http, AnswersOrFailsInTime) {
@@ -88,14 +94,17 @@ TEST(Http, AnswersOrFailsInTime) {
         if (request.startsWith("GET /drops"))
             return "slowly, but never done, one byte after the other, as a broken line does";
         if (request.startsWith("GET /moved"))
-            return "HTTP/1.1 302 Found\r\nLocation: /there\r\nContent-Length: 0\r\n\r\n";
+            return answerWith("302 Found\r\nLocation: /there");
+        if (request.startsWith("GET /circle"))
+            return answerWith("302 Found\r\nLocation: /circle");
         if (request.startsWith("GET /error"))
-            return "HTTP/1.1 500 Error\r\nContent-Length: 0\r\n\r\n";
+            return answerWith("500 Error");
         return ok(request.left(request.indexOf(" HTTP")) + '|' +
                   request.mid(request.indexOf("\r\n\r\n") + 4));
     });
     EXPECT_EQ(httpGet(server.request("/a?b=c")), "GET /a?b=c|");
     EXPECT_EQ(httpGet(server.request("/moved")), "GET /there|");
+    EXPECT_THROW(httpGet(server.request("/circle")), Failure);
     QNetworkRequest post = server.request("/a");
     post.setHeader(QNetworkRequest::ContentTypeHeader, "text/plain");
     EXPECT_EQ(httpPost(post, "药品"), "POST /a|药品");
