@@ -1,5 +1,7 @@
 #include "core/ui/datagrid.h"
+#include "core/ui/windows.h"
 #include "purchase/CG_RKDForm.h"
+#include "purchase/windows.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/timing.h"
 
@@ -72,6 +74,42 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     QTest::keyClicks(QApplication::focusWidget(), "4");
     EXPECT_FALSE(form->close());
     EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要退出吗？") << "for what was still being typed";
+}
+
+// As finder and ledgers open documents and have them audited.
+TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
+    struct Host : WindowHost {
+        QWidget* window;
+        QWidget* showWindow(const WindowEntry&) override { return window; }
+    } host;
+    host.window = form;
+    setWindowHost(&host);
+    if (!windowEntry("CG_RKD"))
+        registerPurchaseWindows();
+
+    GoodsReceipt receipt;
+    receipt.startNew();
+    receipt.enterPartner("10002", false, asker);
+    receipt.head().set("JSFSBM", "01");
+    receipt.enterDrug("N1", DrugEntry::Picked, asker);
+    receipt.save(SaveMode::Button);
+    const auto stateAfter = [&](const char* key, DocumentAction action) {
+        OpenDocumentByKind(form, key, receipt.number(), action);
+        return run->value("select SH from RKD_ZB where ID = ?", {receipt.number()}).toString();
+    };
+    const QString author = std::exchange(FormDM->UserName, "somebody else");
+    FormDM->UserLoginName = "somebody";
+    FormDM->MenuRights = "'CG_RKD'";
+    FormDM->DocumentRights = "'RKD1''RKD2''RKD6''RKD7'";
+    FormDM->OtherRights.clear();
+    EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "F") << "he may not see it";
+    FormDM->UserName = author;
+    FormDM->UserLoginName = "admin";
+    EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Open), "F");
+    EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "T");
+    EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Audit), "T") << "the button is disabled now";
+    EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Unaudit), "F");
+    setWindowHost(nullptr);
 }
 
 // What a large delivery may take.
