@@ -55,7 +55,6 @@ protected:
     void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
     DataGrid* grid() { return grid_; }
-    FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
     void focusAudit(); // the step that is left, unless it is done
     // Takes codes from a picker for the current line and those after it.

@@ -230,11 +230,5 @@ void TFormPosMain::keyPressEvent(QKeyEvent* event) {
 void TFormPosMain::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     paintBackdrop(painter, rect());
-    painter.setPen(Qt::white);
-    QFont font = painter.font();
-    font.setPixelSize(22);
-    font.setBold(true);
-    painter.setFont(font);
-    painter.drawText(QRect(24, 14, width() - 48, 44), Qt::AlignVCenter,
-                     painter.fontMetrics().elidedText(FormDM->CompanyName, Qt::ElideRight, width() - 48));
+    paintTitle(painter, QRect(24, 14, width() - 48, 44), FormDM->CompanyName, 22);
 }

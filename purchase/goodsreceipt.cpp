@@ -59,7 +59,7 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
 }
 
 void GoodsReceipt::opened() {
-    Document::opened();
+    SettledDocument::opened();
     storehouse_ = DefaultWarehouse(stockDepartment_);
     sellingPricesEdited_ = false;
     lastStorehouse_ = {};
@@ -103,7 +103,7 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
 }
 
 void GoodsReceipt::departmentChanged() {
-    Document::departmentChanged();
+    SettledDocument::departmentChanged();
     storehouse_ = DefaultWarehouse(stockDepartment_);
     lastStorehouse_ = {};
     FillLineWarehouses(lines, stockDepartment_, storehouse_);

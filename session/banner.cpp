@@ -30,19 +30,24 @@ void Banner::setTexts(const QString& title, const QString& subtitle) {
 void Banner::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     paintBackdrop(painter, rect());
-    painter.setPen(Qt::white);
-    QFont font = painter.font();
-    font.setPixelSize(20);
-    font.setBold(true);
-    painter.setFont(font);
     const int room = width() - 40;
-    painter.drawText(QRect(20, 11, room, 28), Qt::AlignVCenter,
-                     painter.fontMetrics().elidedText(title_, Qt::ElideRight, room));
+    paintTitle(painter, QRect(20, 11, room, 28), title_, 20);
+    QFont font = painter.font();
     font.setPixelSize(12);
     font.setBold(false);
     painter.setFont(font);
     painter.setPen(QColor("#cfe5ea"));
     painter.drawText(QRect(20, 39, room, 18), Qt::AlignVCenter, subtitle_);
+}
+
+void paintTitle(QPainter& painter, const QRect& area, const QString& title, int pixelSize) {
+    QFont font = painter.font();
+    font.setPixelSize(pixelSize);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.setPen(Qt::white);
+    painter.drawText(area, Qt::AlignVCenter,
+                     painter.fontMetrics().elidedText(title, Qt::ElideRight, area.width()));
 }
 
 void paintBackdrop(QPainter& painter, const QRect& area) {

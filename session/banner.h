@@ -19,3 +19,4 @@ QIcon productIcon();
 
 // The ground that banner and launcher stand on.
 void paintBackdrop(QPainter& painter, const QRect& area);
+void paintTitle(QPainter& painter, const QRect& area, const QString& title, int pixelSize);
