@@ -185,7 +185,7 @@ Row Document::lineFor(DrugEntry entry) {
 
 void Document::enterScan(const QString& text, Asker& asker) {
     const Row line = lines.current();
-    auto enter = [&](const char* field, const QString& value) {
+    auto enter = [&](const QString& field, const QString& value) {
         if (!line)
             return;
         if (const Entry entry = enterCell(line, field, value, asker)) {
@@ -194,7 +194,7 @@ void Document::enterScan(const QString& text, Asker& asker) {
         }
     };
     if (IsPlusNumberInput(text))
-        return enter("SL", text.mid(1));
+        return enter(quantityField(), text.mid(1));
     if (IsDecimalInput(text))
         return enter("DJ", text);
     if (enterOtherScan(text, asker))
@@ -232,12 +232,16 @@ Dataset Document::lockedHeader(Transaction& transaction) const {
 }
 
 void Document::renumber(const QString& number) {
-    head().set("ID", number);
-    for (Dataset* part : {&lines, &settlement})
+    for (Dataset* part : parts())
         for (int i = 0; i < part->count(); ++i)
-            part->at(i).set("ID", number);
-    for (int i = 0; i < codes.count(); ++i)
-        codes.at(i).set("DJID", number);
+            part->at(i).set(part->has("DJID") ? "DJID" : "ID", number);
+}
+
+void Document::check(SaveMode mode) {
+    requireFilled(head(), "RQ", "日期");
+    checkHeader();
+    checkLines(mode);
+    checkSettlement();
 }
 
 void Document::save(SaveMode mode) {
@@ -248,9 +252,7 @@ void Document::save(SaveMode mode) {
             return;
         throw Failure("该单已审核通过，不能修改！");
     }
-    requireFilled(head(), "RQ", "日期");
-    checkHeader();
-    checkLines(mode);
+    check(mode);
 
     const bool isFirst = isNew();
     for (int tries = 1;; ++tries) {
@@ -291,21 +293,24 @@ void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
         checkUnaudit(storedHeader.at(0));
 }
 
-bool Document::post(Posting posting, const std::function<bool(const QString&)>& ask) {
-    const bool audit = posting == Posting::Audit;
-    if (audit)
+bool Document::post(Posting posting, Asker& asker) {
+    if (posting == Posting::Audit)
         save(SaveMode::BeforeAudit);
     else
         checkUnaudit(head());
+    if (!authorize(posting, asker) || !prepare(posting, asker))
+        return false;
+    write(posting);
+    return true;
+}
 
-    const QList<StockMove> moves = allStockMoves(posting);
+bool Document::prepare(Posting posting, Asker& asker) {
     try {
-        for (const StockQuestion& question : plan(posting, moves)) {
+        for (const StockQuestion& question : plan(posting, allStockMoves(posting))) {
             goToLine(question.line);
-            if (!ask(question.text))
+            if (!asker.confirm(question.text))
                 return false;
         }
-        write(posting, moves);
     } catch (const StockRefusal& refusal) {
         goToLine(refusal.line);
         throw;
@@ -335,7 +340,7 @@ void Document::goToLine(int position) {
 QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& moves) const {
     Database& database = *FormDM->MainConnection;
     try {
-        return planStock(database, moves, actionText(posting));
+        return planStock(database, moves, actionName(posting));
     } catch (const StockRefusal&) {
         // The goods may be gone because another workstation has just posted this very document.
         checkStored(keyedRows(database, header.table(), {{number()}}), posting);
@@ -343,9 +348,10 @@ QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& mov
     }
 }
 
-void Document::write(Posting posting, const QList<StockMove>& moves) {
+void Document::write(Posting posting) {
     const bool audit = posting == Posting::Audit;
     const QString posted = number();
+    const QList<StockMove> moves = allStockMoves(posting);
     try {
         FormDM->MainConnection->write([&](Transaction& transaction) {
             for (Dataset* part : parts())
@@ -358,13 +364,16 @@ void Document::write(Posting posting, const QList<StockMove>& moves) {
             if (!lines.sameRows(storedLines) || (audit && !header.sameRows(stored)))
                 throw Failure("该单已被其他用户修改，请重新打开！");
             postBeforeStock(transaction, posting);
-            postStock(transaction, moves, actionText(posting));
+            postStock(transaction, moves, actionName(posting));
             postAfterStock(transaction, posting);
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
             for (Dataset* part : parts())
                 part->apply(transaction);
         });
+    } catch (const StockRefusal& refusal) {
+        goToLine(refusal.line);
+        throw;
     } catch (const DatabaseFailure& failure) {
         if (failure.kind != DatabaseFailure::ConnectionLost)
             throw;

@@ -67,8 +67,13 @@ public:
 
     // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
     void save(SaveMode mode);
-    // Saves (an audit), plans, asks, writes. False when the user answered a question with No.
-    bool post(Posting posting, const std::function<bool(const QString& question)>& ask);
+    // Saves (an audit), prepares, writes. False when the user answered a question with No.
+    bool post(Posting posting, Asker& asker);
+    // The steps of a posting, for those who do something in between, such as taking money. An audited
+    // document must be stored as it is before write().
+    void check(SaveMode mode);
+    bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
+    void write(Posting posting);
     void remove();
 
     Row appendLine(); // numbered behind the others
@@ -100,6 +105,7 @@ protected:
     virtual void departmentChanged();
     void setHandler(const QString& employee);
     virtual void fillNewLine(const Row&) {}
+    virtual QString quantityField() const { return "SL"; } // that users type into
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.
@@ -107,7 +113,11 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    virtual void checkSettlement() {}
     virtual QString summaryDetail(const RowView& firstLine) const;
+    virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+    // What the user must prove or confirm of the stored document before it is posted.
+    virtual bool authorize(Posting, Asker&) { return true; }
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();
@@ -121,6 +131,9 @@ protected:
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
 
+    // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.
+    virtual QList<Dataset*> parts();
+
     QString stockDepartment_; // that of BMBM, unless the kind has another field for it
 
 private:
@@ -130,8 +143,6 @@ private:
     void checkStored(const Dataset& storedHeader, Posting posting) const;
     QList<StockMove> allStockMoves(Posting posting) const;
     QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
-    void write(Posting posting, const QList<StockMove>& moves);
     void goToLine(int position);
     void renumber(const QString& number);
-    QList<Dataset*> parts();
 };

@@ -45,6 +45,7 @@ protected:
     virtual void lineButton(const Row&, const QString&) {}
     virtual void runCommand(int command); // of a hot key
     virtual void completeReport(Report&) {}
+    virtual Asker& asker() { return asker_; }
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
@@ -88,6 +89,7 @@ private:
     void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;
+    WindowAsker asker_{this};
     DocumentLayout layout_;
     QLineEdit* number_;
     CommandBar* commands_;
