@@ -60,9 +60,8 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
 
 void GoodsReceipt::opened() {
     SettledDocument::opened();
-    storehouse_ = DefaultWarehouse(stockDepartment_);
+    places_.setDepartment(stockDepartment_);
     sellingPricesEdited_ = false;
-    lastStorehouse_ = {};
     supplierScope_ =
         FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
             .toString();
@@ -104,9 +103,8 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
 
 void GoodsReceipt::departmentChanged() {
     SettledDocument::departmentChanged();
-    storehouse_ = DefaultWarehouse(stockDepartment_);
-    lastStorehouse_ = {};
-    FillLineWarehouses(lines, stockDepartment_, storehouse_);
+    places_.setDepartment(stockDepartment_);
+    places_.moveAll(lines);
 }
 
 void GoodsReceipt::fieldChanged(const QString& field) {
@@ -171,7 +169,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     line.set("SL", 1);
     line.set("JS", 0);
     line.set("SS", 1);
-    place(line, drug);
+    places_.complete(line, drug);
     priceLine(line, expectedPrice(drug));
     recalculateTotals();
     if (entry == DrugEntry::SupervisionCode)
@@ -201,21 +199,6 @@ void GoodsReceipt::fillFromDrug(const Row& line, const RowView& drug) const {
                                              {stockDepartment_, drug.text("BM")})
             : Dataset();
     line.copyFrom(own.isEmpty() ? drug : own.at(0), sellingPrices);
-}
-
-void GoodsReceipt::place(const Row& line, const RowView& drug) {
-    if (line.isEmpty("CKBM")) {
-        CodeName storehouse = storehouse_;
-        if (storehouse.code.isEmpty())
-            storehouse = DefaultWarehouse(stockDepartment_, drug.text("CCTJ"));
-        if (storehouse.code.isEmpty())
-            storehouse = lastStorehouse_;
-        line.set("CKBM", storehouse.code);
-        line.set("CKMC", storehouse.name);
-        lastStorehouse_ = storehouse;
-    }
-    if (line.isEmpty("HWBH"))
-        line.set("HWBH", DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM")));
 }
 
 // What the supplier charged last, when the user wants that, else the drug's standard price at the document's
@@ -258,21 +241,6 @@ bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
     return true;
 }
 
-std::optional<CodeName> GoodsReceipt::ownStorehouse(const QString& code) const {
-    const Dataset found = FormDM->MainConnection->select(
-        "select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'", {code, stockDepartment_});
-    if (found.isEmpty())
-        return {};
-    return CodeName{found.at(0).text("BM"), found.at(0).text("MC")};
-}
-
-void GoodsReceipt::enterStorehouse(const Row& line, const CodeName& storehouse) {
-    line.set("CKBM", storehouse.code);
-    line.set("CKMC", storehouse.name);
-    lastStorehouse_ = storehouse;
-    line.set("HWBH", DefaultShelf(stockDepartment_, storehouse.code, line.text("YPBM"), line.text("SCPH")));
-}
-
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
     if (field == "YPBM") {
@@ -297,15 +265,7 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
     }
     if (field == "CKBM") {
         requireDrug(line);
-        if (text.isEmpty())
-            return {};
-        std::optional<CodeName> storehouse = ownStorehouse(text);
-        if (!storehouse)
-            storehouse = asker.pickStorehouse(stockDepartment_);
-        if (!storehouse)
-            return {};
-        enterStorehouse(line, *storehouse);
-        return storehouse->code;
+        return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
     }
     return text;
 }
@@ -352,10 +312,10 @@ void GoodsReceipt::completeImported(const Row& line) {
         if (line.isEmpty(column.name))
             line.set(column.name, description.value(column.name));
     line.set("JG", drug.text("JG_FLAG")); // a new line has "F", which isn't empty
-    const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
+    const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
-    place(line, drug);
+    places_.complete(line, drug);
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
     if (line.number("SL") > 0 && !hasPackages)
         CalcLinePackages("SL", line);
