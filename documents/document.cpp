@@ -1,5 +1,6 @@
 #include "documents/document.h"
 
+#include "core/net/bridge.h"
 #include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
@@ -158,6 +159,14 @@ Row Document::appendLine() {
     return line;
 }
 
+Row Document::appendCopy(const RowView& line) {
+    const Row copy = appendLine();
+    const QVariant position = copy.value("XH");
+    copy.copyFrom(line);
+    copy.set("XH", position);
+    return copy;
+}
+
 void Document::tidyLines() {
     for (int i = lines.count() - 1; i >= 0; --i)
         if (lines.at(i).isEmpty("YPBM"))
@@ -183,6 +192,17 @@ Row Document::lineFor(DrugEntry entry) {
     return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
 }
 
+Document::Entry Document::enterDrugCell(const Row& line, const QString& text, Asker& asker) {
+    if (text.isEmpty())
+        return {};
+    if (kind.hasCodes && !line.isEmpty("UID"))
+        throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
+    const bool entered = kind.hasCodes && IsSupervisionCode(text)
+                             ? enterSupervisionCode(text, DrugEntry::Typed, asker)
+                             : enterDrug(text, DrugEntry::Typed, asker);
+    return entered ? Entry(line.text("YPBM")) : Entry();
+}
+
 void Document::enterScan(const QString& text, Asker& asker) {
     const Row line = lines.current();
     auto enter = [&](const QString& field, const QString& value) {
@@ -195,7 +215,7 @@ void Document::enterScan(const QString& text, Asker& asker) {
     };
     if (IsPlusNumberInput(text))
         return enter(quantityField(), text.mid(1));
-    if (IsDecimalInput(text))
+    if (IsDecimalInput(text) && mayTypePrice())
         return enter("DJ", text);
     if (enterOtherScan(text, asker))
         return;
@@ -208,7 +228,7 @@ void Document::checkLines(SaveMode mode) {
         throw CheckFailure("还没有填写药品明细呢！", "YPBM");
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
-    FillDocumentSummary(kind.code, head(), summaryDetail(lines.at(0)));
+    FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.at(0)));
 }
 
 void Document::requireDrug(const RowView& line) const {
@@ -253,7 +273,10 @@ void Document::save(SaveMode mode) {
         throw Failure("该单已审核通过，不能修改！");
     }
     check(mode);
+    store();
+}
 
+void Document::store() {
     const bool isFirst = isNew();
     for (int tries = 1;; ++tries) {
         try {
@@ -343,7 +366,8 @@ QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& mov
         return planStock(database, moves, actionName(posting));
     } catch (const StockRefusal&) {
         // The goods may be gone because another workstation has just posted this very document.
-        checkStored(keyedRows(database, header.table(), {{number()}}), posting);
+        if (!isNew())
+            checkStored(keyedRows(database, header.table(), {{number()}}), posting);
         throw;
     }
 }

@@ -67,6 +67,8 @@ public:
 
     // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
     void save(SaveMode mode);
+    // Stores it as it is, when money has been taken that must not be forgotten.
+    void store();
     // Saves (an audit), prepares, writes. False when the user answered a question with No.
     bool post(Posting posting, Asker& asker);
     // The steps of a posting, for those who do something in between, such as taking money. An audited
@@ -77,8 +79,9 @@ public:
     void remove();
 
     Row appendLine(); // numbered behind the others
+    Row appendCopy(const RowView& line);
     void tidyLines(); // leaves out those without a drug and numbers the others
-    void removeLine(const Row& line);
+    virtual void removeLine(const Row& line);
     virtual void recalculateTotals();
     void requireDrug(const RowView& line) const;
     const QString& stockDepartment() const { return stockDepartment_; } // whose stock the document uses
@@ -95,6 +98,8 @@ public:
     virtual bool enterPartner(const QString&, bool /*typed*/, Asker&) { return false; }
     // Finds a drug and puts it on a line. False when the user cancelled.
     virtual bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) = 0;
+    // The same for the supervision code on a pack, which often names the batch too.
+    virtual bool enterSupervisionCode(const QString&, DrugEntry, Asker&) { return false; }
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     virtual void enterScan(const QString& text, Asker& asker);
 
@@ -106,6 +111,8 @@ protected:
     void setHandler(const QString& employee);
     virtual void fillNewLine(const Row&) {}
     virtual QString quantityField() const { return "SL"; } // that users type into
+    virtual bool mayTypePrice() const { return true; }
+    Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.
@@ -115,6 +122,7 @@ protected:
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
     virtual void checkSettlement() {}
     virtual QString summaryDetail(const RowView& firstLine) const;
+    virtual QString summaryCode() const { return kind.code; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
     // What the user must prove or confirm of the stored document before it is posted.
     virtual bool authorize(Posting, Asker&) { return true; }

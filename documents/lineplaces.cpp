@@ -3,6 +3,14 @@
 #include "core/rules/context.h"
 #include "masterdata/places.h"
 
+namespace {
+
+QString storageCondition(const QString& drug) {
+    return FormDM->MainConnection->value("select CCTJ from BM_YP where BM = ?", {drug}).toString();
+}
+
+} // namespace
+
 void LinePlaces::setDepartment(const QString& department) {
     department_ = department;
     storehouse_ = DefaultWarehouse(department);
@@ -17,11 +25,11 @@ std::optional<CodeName> LinePlaces::find(const QString& code) const {
     return CodeName{found.at(0).text("BM"), found.at(0).text("MC")};
 }
 
-void LinePlaces::complete(const Row& line, const RowView& drug) {
+void LinePlaces::complete(const Row& line) {
     if (line.isEmpty("CKBM")) {
         CodeName storehouse = storehouse_;
         if (storehouse.code.isEmpty())
-            storehouse = DefaultWarehouse(department_, drug.text("CCTJ"));
+            storehouse = DefaultWarehouse(department_, storageCondition(line.text("YPBM")));
         if (storehouse.code.isEmpty())
             storehouse = last_;
         line.set("CKBM", storehouse.code);

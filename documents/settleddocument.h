@@ -12,8 +12,8 @@ public:
 protected:
     SettledDocument(Kind kind, const QList<int>& methodKinds);
 
-    void methodChanged();
-    void openAmountChanged(); // after the total or what is paid of it
+    virtual void methodChanged();
+    virtual void openAmountChanged(); // after the total or what is paid of it
 
 private:
     void paidNowChanged();

@@ -169,7 +169,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     line.set("SL", 1);
     line.set("JS", 0);
     line.set("SS", 1);
-    places_.complete(line, drug);
+    places_.complete(line);
     priceLine(line, expectedPrice(drug));
     recalculateTotals();
     if (entry == DrugEntry::SupervisionCode)
@@ -213,7 +213,7 @@ void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
     refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
 }
 
-bool GoodsReceipt::enterSupervisionCode(const QString& code, Asker& asker) {
+bool GoodsReceipt::enterSupervisionCode(const QString& code, DrugEntry, Asker& asker) {
     if (codes.find({{"CODE", code}}))
         throw Failure("该电子监管码重复(已扫过)！");
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
@@ -237,21 +237,14 @@ bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
     }
     if (!IsSupervisionCode(text))
         return false;
-    enterSupervisionCode(text, asker);
+    enterSupervisionCode(text, DrugEntry::Scanned, asker);
     return true;
 }
 
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
-    if (field == "YPBM") {
-        if (text.isEmpty())
-            return {};
-        if (!line.isEmpty("UID"))
-            throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
-        const bool entered = IsSupervisionCode(text) ? enterSupervisionCode(text, asker)
-                                                     : enterDrug(text, DrugEntry::Typed, asker);
-        return entered ? Entry(line.text("YPBM")) : Entry();
-    }
+    if (field == "YPBM")
+        return enterDrugCell(line, text, asker);
     if (field == "SCPH")
         return line.text("CB") == "A" ? Entry(text) : Entry();
     if (field == "YXQZ")
@@ -315,7 +308,7 @@ void GoodsReceipt::completeImported(const Row& line) {
     const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
-    places_.complete(line, drug);
+    places_.complete(line);
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
     if (line.number("SL") > 0 && !hasPackages)
         CalcLinePackages("SL", line);
@@ -443,13 +436,8 @@ void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
 
 void GoodsReceipt::postAfterStock(Transaction& transaction, Posting posting) {
     const int sign = posting == Posting::Audit ? 1 : -1;
-    Database& database = transaction.database();
     if (const QString order = head().text("ID_DHD"); !order.isEmpty()) {
-        const Dataset keys = database.select("select XH from DHD_MX where ID = ?", {order}, "DHD_MX");
-        QList<QVariantList> lineKeys;
-        for (int i = 0; i < keys.count(); ++i)
-            lineKeys << QVariantList{order, keys.at(i).value("XH")};
-        Dataset ordered = lockedRows(transaction, "DHD_MX", lineKeys);
+        Dataset ordered = lockedLines(transaction, "DHD_MX", order);
         for (int i = lines.count() - 1; i >= 0; --i) {
             const Row line = ordered.find({{"YPBM", lines.at(i).text("YPBM")}});
             if (!line || lines.at(i).text("CB") == "N")

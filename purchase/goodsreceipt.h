@@ -20,6 +20,7 @@ public:
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
     bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
+    bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void recalculateTotals() override;
 
     // Without these no drug can be entered.
@@ -46,7 +47,6 @@ private:
     void requireTradable(const RowView& drug) const;
     void fillFromDrug(const Row& line, const RowView& drug) const; // all but what it costs
     void priceImported(const Row& line, const RowView& drug);
-    bool enterSupervisionCode(const QString& code, Asker& asker);
     void updateDrug(const Row& drug, const RowView& line) const;
 
     LineRules rules_;
