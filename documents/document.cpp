@@ -96,7 +96,7 @@ void Document::begin(const QString& number) {
     row.set("ZDR", FormDM->UserName);
     row.set("SH", "F");
     fillNewHeader(row);
-    appendLine();
+    ensureLine();
     opened();
 }
 
@@ -111,6 +111,33 @@ Document::Entry Document::enterField(const QString& field, const QString& text, 
     if (field != "DWBM")
         return text;
     return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
+}
+
+bool Document::enterPartner(const QString& text, bool typed, Asker& asker) {
+    if (text.isEmpty())
+        return false;
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
+    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
+                            : found.isEmpty() ? RowView()
+                                              : found.at(0);
+    if (!partner && !found.isEmpty())
+        return false;
+    takePartner(partner);
+    if (!partner)
+        throw CheckFailure("无符合条件的往来单位！", "DWBM");
+    return true;
+}
+
+void Document::takePartner(const RowView& partner) {
+    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
+    head().set("DWBM", of("BM"));
+    head().set("DWMC", of("MC"));
+    const QString department = of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM");
+    if (head().text("BMBM") != department) {
+        head().set("BMBM", department);
+        departmentChanged();
+    }
+    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
 }
 
 void Document::fieldChanged(const QString& field) {
@@ -167,9 +194,14 @@ Row Document::appendCopy(const RowView& line) {
     return copy;
 }
 
-void Document::tidyLines() {
+void Document::ensureLine() {
+    if (lines.isEmpty() && !kind.linesOffered)
+        appendLine();
+}
+
+void Document::tidyLines(SaveMode mode) {
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).isEmpty("YPBM"))
+        if (isEmptyLine(lines.at(i), mode))
             lines.remove(lines.at(i));
     for (int i = 0; i < lines.count(); ++i) {
         lines.at(i).set("ID", number());
@@ -223,12 +255,12 @@ void Document::enterScan(const QString& text, Asker& asker) {
 }
 
 void Document::checkLines(SaveMode mode) {
-    tidyLines();
-    if (lines.isEmpty())
-        throw CheckFailure("还没有填写药品明细呢！", "YPBM");
+    tidyLines(mode);
+    if (lines.isEmpty() && !kind.linesName.isEmpty())
+        throw CheckFailure("还没有填写" + kind.linesName + "呢！", kind.lineKey);
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
-    FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.at(0)));
+    FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
 }
 
 void Document::requireDrug(const RowView& line) const {
@@ -374,7 +406,7 @@ QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& mov
 
 void Document::write(Posting posting) {
     const bool audit = posting == Posting::Audit;
-    const QString posted = number();
+    const QString written = number();
     const QList<StockMove> moves = allStockMoves(posting);
     try {
         FormDM->MainConnection->write([&](Transaction& transaction) {
@@ -402,10 +434,11 @@ void Document::write(Posting posting) {
         if (failure.kind != DatabaseFailure::ConnectionLost)
             throw;
         // The line broke, perhaps after the server had stored everything: the stored header knows.
-        open(posted);
+        open(written);
         if (isAudited() != audit)
             throw;
     }
+    posted(posting);
 }
 
 void Document::remove() {

@@ -38,6 +38,9 @@ public:
         bool hasCodes = false;   // may carry supervision codes
         bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
         QList<Total> totals = {};
+        QString lineKey = "YPBM";       // a line without it is an empty one
+        QString linesName = "药品明细"; // asked for when there are none; empty: there may be none
+        bool linesOffered = false;      // the program finds the lines, the user adds none
     };
     explicit Document(Kind kind);
     virtual ~Document() = default;
@@ -78,9 +81,10 @@ public:
     void write(Posting posting);
     void remove();
 
-    Row appendLine(); // numbered behind the others
+    Row appendLine();                                 // numbered behind the others
     Row appendCopy(const RowView& line);
-    void tidyLines(); // leaves out those without a drug and numbers the others
+    void ensureLine();                                // to type into
+    void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
     virtual void removeLine(const Row& line);
     virtual void recalculateTotals();
     void requireDrug(const RowView& line) const;
@@ -95,9 +99,9 @@ public:
     virtual void cellChanged(const Row&, const QString&) {}
     // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
     // him. False when the user cancelled.
-    virtual bool enterPartner(const QString&, bool /*typed*/, Asker&) { return false; }
+    virtual bool enterPartner(const QString& text, bool typed, Asker& asker);
     // Finds a drug and puts it on a line. False when the user cancelled.
-    virtual bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) = 0;
+    virtual bool enterDrug(const QString&, DrugEntry, Asker&) { return false; }
     // The same for the supervision code on a pack, which often names the batch too.
     virtual bool enterSupervisionCode(const QString&, DrugEntry, Asker&) { return false; }
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
@@ -109,7 +113,10 @@ protected:
     // The header has another department, whose staff doesn't know the handler so far.
     virtual void departmentChanged();
     void setHandler(const QString& employee);
+    // Into the header, with the department and the employee who deal with him. None: the text meant nobody.
+    virtual void takePartner(const RowView& partner);
     virtual void fillNewLine(const Row&) {}
+    virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
     virtual QString quantityField() const { return "SL"; } // that users type into
     virtual bool mayTypePrice() const { return true; }
     Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
@@ -133,11 +140,12 @@ protected:
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
 
     // What the audit does to the stock because of one line. Not asked for drugs that no stock is kept of.
-    virtual QList<StockMove> stockMoves(const RowView& line) const = 0;
+    virtual QList<StockMove> stockMoves(const RowView&) const { return {}; }
     // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
+    virtual void posted(Posting) {} // once everything is stored
 
     // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.
     virtual QList<Dataset*> parts();

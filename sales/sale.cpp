@@ -38,7 +38,7 @@ void Sale::fillNewHeader(const Row& header) {
     const RowView customer = found.at(0);
     const int type = customer.integer("DWLX");
     if (type == 4 || CheckCustomerGsp(customer.text("BM"), type).isEmpty())
-        takeCustomer(customer);
+        takePartner(customer);
 }
 
 void Sale::opened() {

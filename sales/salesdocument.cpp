@@ -145,31 +145,23 @@ bool SalesDocument::enterPartner(const QString& text, bool typed, Asker& asker) 
     const RowView chosen = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
     if (!chosen || !accepts(chosen, asker))
         return false;
-    takeCustomer(chosen);
+    takePartner(chosen);
     return true;
 }
 
-void SalesDocument::takeCustomer(const RowView& chosen) {
+void SalesDocument::takePartner(const RowView& chosen) {
     customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {chosen.text("BM")});
     memberCard.clear();
     discount_ = 100;
-    head().set("DWBM", chosen.text("BM"));
-    head().set("DWMC", chosen.text("MC"));
+    if (options.atCounter) { // the department is the counter's, the salesman whoever stands there
+        head().set("DWBM", chosen.text("BM"));
+        head().set("DWMC", chosen.text("MC"));
+    } else {
+        SettledDocument::takePartner(chosen);
+    }
     takePaymentTerm(chosen);
-    if (!options.atCounter)
-        takeBackOfficePlace(chosen);
     applyPriceLevel();
     repriceLines();
-}
-
-// Who looks after the customer serves him.
-void SalesDocument::takeBackOfficePlace(const RowView& customer) {
-    const QString department = customer.isEmpty("LLBM") ? FormDM->UserDeptCode : customer.text("LLBM");
-    if (head().text("BMBM") != department) {
-        head().set("BMBM", department);
-        departmentChanged();
-    }
-    setHandler(customer.isEmpty("LLR") ? FormDM->UserCode : customer.text("LLR"));
 }
 
 void SalesDocument::applyPriceLevel() {

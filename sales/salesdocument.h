@@ -43,6 +43,7 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void departmentChanged() override;
+    void takePartner(const RowView& customer) override;
     QString quantityField() const override { return "XS"; }
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
@@ -65,7 +66,6 @@ protected:
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
-    void takeCustomer(const RowView& customer);
     void fillFromDrug(const Row& line, const RowView& drug) const;
     void priceLine(const Row& line, double markup = 0);
     void postToCustomer(Transaction& transaction, Posting posting, const QString& balance,
@@ -81,7 +81,6 @@ protected:
 private:
     void forPricedLines(const std::function<void(const Row& line)>& step);
     void sumPoints();
-    void takeBackOfficePlace(const RowView& customer);
 
     Dataset customer_;
     QString lastDepartment_;
