@@ -354,7 +354,9 @@ void ReportForm::print() {
         return;
     }
     TablePrint table{.title = title(),
-                     .pageFooter = is_.footer + FormDM->BusinessDate.toString(Qt::ISODate),
+                     .pageFooter = is_.footer.isEmpty()
+                                       ? QString()
+                                       : is_.footer + FormDM->BusinessDate.toString(Qt::ISODate),
                      .paper = is_.paper,
                      .landscape = is_.landscape,
                      .titleAlign = is_.titleAlign};

@@ -21,11 +21,12 @@ class ReportForm;
 //                     return FormDM->MainConnection->select("select … where " + where.sql, where.values);
 //                 }};
 //     }
-//     registerWindow({…, .create = [](QWidget* parent) { return new ReportForm(stockOfPartners(), parent);
-//     }});
+//     registerWindow({…, .create = [](QWidget* parent) {
+//                         return new ReportForm(stockOfPartners(), parent);
+//                     }});
 //
-// Rows may as well come from any other function: emptyRows() makes the dataset for it, finishSums() its
-// total.
+// Rows may come from any function: emptyRows() makes a dataset to fill, addTotal() its last row. What the
+// window needs besides can be set on its grid() before it is shown.
 
 struct ReportCommand {
     QString name, icon, text; // "台帐[&T]"
