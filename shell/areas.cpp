@@ -1,6 +1,7 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "gsp/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
@@ -36,6 +37,7 @@ void registerAreas() {
     registerPurchaseWindows();
     registerStockWindows();
     registerReportWindows();
+    registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();
 }
