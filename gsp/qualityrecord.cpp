@@ -30,6 +30,17 @@ Offer storedIn(const QString& table, const QString& column) {
     };
 }
 
+QList<RecordBox> QualityRecordKind::allBoxes() const {
+    QList<RecordBox> all;
+    for (const QList<RecordBox>& line : boxes)
+        all << line;
+    for (const QList<BoxGroup>& column : groups)
+        for (const BoxGroup& group : column)
+            for (const QList<RecordBox>& line : group.boxes)
+                all << line;
+    return all;
+}
+
 QualityRecord::QualityRecord(const QualityRecordKind& kind)
     : kind(kind), rows(Dataset::ofTable(kind.table)) {}
 
@@ -37,12 +48,11 @@ void QualityRecord::create() {
     rows = Dataset::ofTable(kind.table);
     const Row record = rows.append();
     rows.setCurrent(record);
-    for (const QList<RecordBox>& line : kind.boxes)
-        for (const RecordBox& box : line)
-            if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
-                record.set(box.field, FormDM->BusinessDate);
-            else if (type == FieldType::DateTime)
-                record.set(box.field, FormDM->ReadServerDate());
+    for (const RecordBox& box : kind.allBoxes())
+        if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
+            record.set(box.field, FormDM->BusinessDate);
+        else if (type == FieldType::DateTime)
+            record.set(box.field, FormDM->ReadServerDate());
     if (record.has("BMBM")) {
         record.set("BMBM", FormDM->UserDeptCode);
         changed("BMBM");
@@ -69,11 +79,20 @@ void QualityRecord::changed(const QString& field) {
         kind.changed(head(), field);
 }
 
+void QualityRecord::takeDrug(const RowView& drug) {
+    static const QHash<QString, QString> columns = {
+        {"YPMC", "MC"}, {"YPGG", "GG"}, {"CPBZ", "BZGG"}, {"GHDW", "GHSMC"}};
+    head().set("YPBM", drug.text("BM"));
+    for (const QString& field : kind.drug.fields)
+        head().set(field, drug.value(columns.value(field, field)));
+    if (!kind.drug.quantity.isEmpty())
+        head().set(kind.drug.quantity, 1);
+}
+
 QString QualityRecord::captionOf(const QString& field) const {
-    for (const QList<RecordBox>& line : kind.boxes)
-        for (const RecordBox& box : line)
-            if (box.field == field && !box.caption.isEmpty())
-                return box.caption;
+    for (const RecordBox& box : kind.allBoxes())
+        if (box.field == field && !box.caption.isEmpty())
+            return box.caption;
     return rows.column(field).caption;
 }
 

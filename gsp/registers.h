@@ -6,3 +6,4 @@
 
 extern const QualityListKind healthChecks, healthFile, trainingPlans, trainings, assessments;
 extern const QualityListKind pharmacists, duties;
+extern const QualityListKind adverseReactions, recoveries;

@@ -49,6 +49,7 @@ Condition drugCondition(const QString& text, DrugSearch::By by) {
             return {"BM in (select YPBM from YP_YPDM where YPTM = ?)", {text}};
         [[fallthrough]];
     case DrugSearch::Text:
+    case DrugSearch::Record:
         break;
     }
     // A till can't wait for a look at every drug's initials when it has scanned a whole bar code.
@@ -57,8 +58,13 @@ Condition drugCondition(const QString& text, DrugSearch::By by) {
         FormDM->MainConnection->value("select 1 from BM_YP where TM = ? and QY_FLAG = 'T' limit 1", {text})
             .isValid())
         return {"TM = ?", {text}};
-    return {"(TM = ? or BM = ? or JP like ? escape '!' or PZWH like ? escape '!')",
-            {text, text, containing(text), containing(text)}};
+    Condition found{"TM = ? or BM = ? or JP like ? escape '!' or PZWH like ? escape '!'",
+                    {text, text, containing(text), containing(text)}};
+    if (by == DrugSearch::Record) {
+        found.sql += " or MC like ? escape '!'";
+        found.values << containing(text);
+    }
+    return {"(" + found.sql + ")", found.values};
 }
 
 } // namespace
@@ -84,7 +90,8 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
     }
 
     Condition condition = drugCondition(text, how.by);
-    condition.sql += " and QY_FLAG = 'T'";
+    if (how.by != DrugSearch::Record)
+        condition.sql += " and QY_FLAG = 'T'";
     if (limited) {
         const QString unmanaged = how.offer == DrugSearch::InStockOrUnmanaged ? "CB_FLAG = 'N' or " : "";
         condition.sql += QString(" and (%1exists (select 1 %2))").arg(unmanaged, stock);

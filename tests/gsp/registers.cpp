@@ -57,7 +57,12 @@ INSTANTIATE_ON_BOTH(Registers);
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     if (windowEntries().isEmpty())
         registerGspWindows();
-    dialogHook = [](QDialog& dialog) {
+    run->execute("insert into BM_YP (BM, MC) values ('1', '1')");
+    bool isUsual = false;
+    dialogHook = [&](QDialog& dialog) {
+        isUsual = dynamic_cast<QualityForm*>(&dialog);
+        if (!isUsual)
+            return;
         for (auto* box : dialog.findChildren<QLineEdit*>())
             if (box->text().isEmpty() && !box->isReadOnly())
                 box->setText("1");
@@ -69,7 +74,11 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
         const std::unique_ptr<QWidget> list(entry.create(nullptr));
         if (auto* name = list->findChild<QLineEdit*>("Edit1"))
             name->setText("1");
-        press(*list, "tbAdd");
+        isUsual = false;
+        if (auto* add = list->findChild<QAction*>("tbAdd"))
+            add->trigger();
+        if (!isUsual)
+            continue;
         EXPECT_EQ(said.takeLast(), "保存成功！") << entry.caption.toStdString();
         ASSERT_TRUE(rows(*list).current()) << entry.caption.toStdString();
         for (const GridColumn& column : list->findChild<DataGrid*>("DBGridEh1")->columns())
@@ -154,6 +163,29 @@ TEST_P(Registers, AHealthFileHoldsAllChecksOfOneEmployee) {
     type(list, "Edit1", "张三");
     press(list, "tbHZ");
     EXPECT_EQ(rows(list).count(), 1) << "in a department that he may not see otherwise";
+}
+
+TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
+    run->execute(
+        "insert into BM_YP (BM, MC, JP, GG, QY_FLAG) values ('A1', '阿莫西林', 'AMXL', '24粒', 'T'), "
+        "('A2', '阿司匹林', 'ASPL', '30片', 'F')");
+    dialogHook = [&](QDialog& dialog) {
+        const RowView& record = static_cast<QualityForm&>(dialog).record();
+        const auto enter = [&](const QString& text) {
+            type(dialog, "YPBM", text);
+            click(dialog, "btSave");
+            return record.text("YPBM") + record.text("YPMC") + record.text("YPGG") + said.takeLast();
+        };
+        EXPECT_EQ(enter("西林"), "A1阿莫西林24粒保存成功！");
+        EXPECT_EQ(enter("维生素"), "A1阿莫西林24粒无符合条件的药品！");
+        EXPECT_EQ(enter(""), "A1阿莫西林24粒保存成功！");
+        EXPECT_EQ(enter("aspl"), "A2阿司匹林30片保存成功！") << "out of use, but somebody brings it back";
+        type(dialog, "SL", "0");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "[数量]不能为零！");
+    };
+    QualityList list(recoveries);
+    press(list, "tbAdd");
 }
 
 TEST_P(Registers, APharmacistOnDutyIsKnownByName) {
