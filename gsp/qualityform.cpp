@@ -1,5 +1,6 @@
 #include "gsp/qualityform.h"
 
+#include "core/rules/context.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -35,7 +36,7 @@ QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset*
         columns->addLayout(makeColumn(groups));
     layout->addLayout(columns, 1);
     layout->addLayout(makeButtons());
-    fillOffers();
+    showRecord();
     EnterAsTab(this);
     focusBox(kind.boxes.first().first().field); // the department is usually the user's own
 }
@@ -51,7 +52,7 @@ FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
     boxes->entryRule = [this](Row, const QString& field, const QString& text) {
         return field == "YPBM" ? enterDrug(text) : EntryResult(text);
     };
-    boxes->buttonPressed = [this](const QString&) { chooseDrug(); };
+    boxes->buttonPressed = [this](const QString& field) { field == "YPBM" ? chooseDrug() : sign(); };
     boxes->changed = [this](const QString& field) { changed(field); };
     boxes_ << boxes;
     return boxes;
@@ -63,6 +64,13 @@ FieldBox QualityForm::shown(FieldBox box) const {
     box.caption += "：";
     if (box.field == "YPBM")
         box.button = "btChoice";
+    if (box.field == record_.kind.signature.field) {
+        box.button = "btSign";
+        box.buttonText = "签字";
+        box.pickedOnly = true;
+    }
+    if (record_.kind.hasLockedDays && record_.rows.column(box.field).isDate())
+        box.readOnly = FormDM->DocDateLocked();
     for (const FieldOffer& offer : record_.kind.offers)
         if (offer.field == box.field) {
             box.kind = FieldKind::Combo;
@@ -96,9 +104,8 @@ QLayout* QualityForm::makeButtons() {
     if (list_) {
         prior_ = addButton(row, "btPrior", "上移(&U)", [this] { browse(-1); });
         next_ = addButton(row, "btNext", "下移(&D)", [this] { browse(1); });
-        updateButtons();
     }
-    addButton(row, "btSave", "保存(&S)", [this] { save(); });
+    save_ = addButton(row, "btSave", "保存(&S)", [this] { save(); });
     addButton(row, "btExit", "退出(&E)", [this] { reject(); });
     return row;
 }
@@ -125,6 +132,14 @@ void QualityForm::chooseDrug() {
         record_.takeDrug(FindDrugs(chosen.first(), {.by = DrugSearch::Code}).at(0));
 }
 
+void QualityForm::sign() {
+    const QString department = record_.head().text("BMBM");
+    if (CheckChosen(this, department, "部门"))
+        return focusBox("BMBM");
+    if (const auto signer = SignOff(this, department, record_.kind.signature.post))
+        record_.head().set(record_.kind.signature.field, signer->name);
+}
+
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
     if (field == "BMBM")
@@ -148,7 +163,13 @@ void QualityForm::focusBox(const QString& field) {
 
 // --- going through the list
 
-void QualityForm::updateButtons() {
+void QualityForm::showRecord() {
+    fillOffers();
+    for (FieldForm* boxes : boxes_)
+        boxes->setEditable(!record_.isLocked());
+    save_->setEnabled(!record_.isLocked());
+    if (!list_)
+        return;
     const int position = list_->positionOf(list_->current());
     prior_->setEnabled(position > 0);
     next_->setEnabled(position < list_->count() - 1);
@@ -160,8 +181,7 @@ void QualityForm::browse(int step) {
     const Row other = list_->at(list_->positionOf(list_->current()) + step);
     record_.open(other.value("ID"));
     list_->setCurrent(other);
-    updateButtons();
-    fillOffers();
+    showRecord();
 }
 
 bool QualityForm::mayLeave() {

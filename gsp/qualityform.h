@@ -24,18 +24,19 @@ private:
 
     EntryResult enterDrug(const QString& text);
     void chooseDrug();
+    void sign();
     void changed(const QString& field);
     void fillOffers();
     bool finishEntries();
     void focusBox(const QString& field);
 
     void browse(int step);
-    void updateButtons();
+    void showRecord();
     bool mayLeave();
     void save();
 
     QualityRecord record_;
     Dataset* list_;
     QList<FieldForm*> boxes_;
-    QPushButton *prior_ = nullptr, *next_ = nullptr;
+    QPushButton *prior_ = nullptr, *next_ = nullptr, *save_ = nullptr;
 };

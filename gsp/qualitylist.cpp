@@ -32,6 +32,10 @@ GridColumn moment(const char* field) {
     return {.field = field, .kind = CellKind::Moment};
 }
 
+GridColumn hidden(const char* field) {
+    return {.field = field, .visible = false};
+}
+
 // "姓名：" and "姓    名：" are 姓名.
 static QString plainCaption(QString caption) {
     return caption.remove(u'：').remove(u' ');

@@ -30,6 +30,16 @@ Offer storedIn(const QString& table, const QString& column) {
     };
 }
 
+Offer storekeepers() {
+    return [](const RowView& record) {
+        const Dataset staff = LoadEmployeeList(record.text("BMBM"), "库管岗");
+        QStringList names;
+        for (int i = 0; i < staff.count(); ++i)
+            names << staff.at(i).text("MC");
+        return names;
+    };
+}
+
 QList<RecordBox> QualityRecordKind::allBoxes() const {
     QList<RecordBox> all;
     for (const QList<RecordBox>& line : boxes)
@@ -89,6 +99,11 @@ void QualityRecord::takeDrug(const RowView& drug) {
         head().set(kind.drug.quantity, 1);
 }
 
+bool QualityRecord::isLocked() const {
+    const QString& field = kind.signature.field;
+    return !field.isEmpty() && !head().isEmpty(field) && head().text(field) != FormDM->UserName;
+}
+
 QString QualityRecord::captionOf(const QString& field) const {
     for (const RecordBox& box : kind.allBoxes())
         if (box.field == field && !box.caption.isEmpty())
@@ -98,12 +113,13 @@ QString QualityRecord::captionOf(const QString& field) const {
 
 void QualityRecord::check() const {
     for (const QString& field : kind.required) {
+        const bool isNumber = head().column(field).isNumber();
+        if (isNumber && snapped(head().number(field)) == 0)
+            throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
         if (field == "BMBM" && head().isEmpty(field))
             throw CheckFailure("请先选择[部门]！", field);
-        if (head().text(field).trimmed().isEmpty())
+        if (!isNumber && head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
-        if (head().column(field).isNumber() && snapped(head().number(field)) == 0)
-            throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
     }
 }
 

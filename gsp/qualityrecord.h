@@ -20,6 +20,7 @@ struct FieldOffer {
 Offer always(const QStringList& texts);
 // What the column holds already, in all records.
 Offer storedIn(const QString& table, const QString& column);
+Offer storekeepers(); // of the record's department
 
 // Boxes under a title. Pages that follow each other take the same place.
 struct BoxGroup {
@@ -32,6 +33,12 @@ struct BoxGroup {
 struct DrugCopy {
     QStringList fields;
     QString quantity = {};
+};
+
+// Where somebody who holds a post answers for the record. Once signed, only he can change it.
+struct Signature {
+    QString field;
+    QString post = {};
 };
 
 // A kind of quality record, as its dialog enters it:
@@ -49,6 +56,8 @@ struct QualityRecordKind {
     QStringList required;               // in the order in which they are asked for
     QList<FieldOffer> offers = {};
     DrugCopy drug = {};
+    Signature signature = {};
+    bool hasLockedDays = false; // for users who may not change the dates of documents
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
@@ -72,6 +81,7 @@ public:
     void open(const QVariant& id);
     void changed(const QString& field); // by the user
     void takeDrug(const RowView& drug);
+    bool isLocked() const; // by somebody else's signature
     void save();
     static void remove(const QualityRecordKind& kind, const RowView& record);
 

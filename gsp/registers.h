@@ -7,3 +7,4 @@
 extern const QualityListKind healthChecks, healthFile, trainingPlans, trainings, assessments;
 extern const QualityListKind pharmacists, duties;
 extern const QualityListKind adverseReactions, recoveries;
+extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, destructions;
