@@ -1,5 +1,6 @@
 #include "bench/largeset.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/texts.h"
@@ -26,6 +27,7 @@ public:
         makeMembers();
         storeSales();
         storeStock();
+        Catalogue::instance().upgrade(database_); // brings the indexes back
         if (isServer_)
             database_.execute("vacuum analyze");
     }
@@ -63,12 +65,17 @@ void Generator::prepare() {
     if (isServer_) {
         database_.execute("set synchronous_commit = off");
         database_.execute("set work_mem = '256MB'");
+        database_.execute("set maintenance_work_mem = '256MB'");
     } else {
         // A file that is being made needn't survive a power cut; the next connection is careful again.
         database_.execute("pragma journal_mode = off");
         database_.execute("pragma synchronous = off");
         database_.execute("pragma cache_size = -400000");
     }
+    // Sorted once at the end they take a fraction of the time.
+    for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS"})
+        for (int i = 1; i <= Catalogue::instance().table(table)->indexes.size(); ++i)
+            database_.execute(QString("drop index %1_%2").arg(table).arg(i));
 }
 
 // Some days of receipts, then two years of sales, until yesterday.
