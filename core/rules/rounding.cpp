@@ -43,7 +43,7 @@ double RoundDecimals(int decimals, double value) {
 }
 
 QString rangeRefusal(const QString& caption, double value) {
-    const QString text = QString::number(value, 'f', QLocale::FloatingPointShortest);
+    const QString text = ShortestNumber(value);
     if (text.size() <= (text.contains('.') ? 12 : 10))
         return {};
     return QString("[%1]的值[%2]超出允许范围！").arg(caption, text);
@@ -53,6 +53,10 @@ QString FormatNumber(int decimals, double value, bool force) {
     if (!force && rounded(4, value) == 0)
         return {};
     return QString::number(rounded(decimals, value), 'f', decimals);
+}
+
+QString ShortestNumber(double value) {
+    return QString::number(value, 'f', QLocale::FloatingPointShortest);
 }
 
 QString AmountInWords(double amount) {

@@ -14,6 +14,9 @@ QString rangeRefusal(const QString& caption, double value);
 // With this many decimals; nothing for 0 unless forced.
 QString FormatNumber(int decimals, double value, bool force = false);
 
+// With as few digits as it needs: 12.5.
+QString ShortestNumber(double value);
+
 // Capital numerals: 12.05 gives 壹拾贰元零伍分.
 QString AmountInWords(double amount);
 
