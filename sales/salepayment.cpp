@@ -5,13 +5,7 @@
 #include "core/rules/rounding.h"
 #include "masterdata/lists.h"
 
-#include <QLocale>
-
 namespace {
-
-QString plain(double number) {
-    return QString::number(snapped(number), 'f', QLocale::FloatingPointShortest);
-}
 
 bool isPhone(int kind) {
     return kind == PaidBy::Alipay || kind == PaidBy::WeChatPay;
@@ -52,7 +46,8 @@ VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDi
     const double step = reached ? threshold(reached) : 0;
     const double times = reached ? RoundDecimals(0, base / step) : 0;
     offer.limit = reached ? snapped(times * deductible(reached)) : base;
-    offer.hint = QString("消费已满%1元，可抵扣代金券%2元。").arg(plain(base), plain(offer.limit));
+    offer.hint =
+        QString("消费已满%1元，可抵扣代金券%2元。").arg(ShortestNumber(base), ShortestNumber(offer.limit));
     if (!reached)
         return offer;
 
@@ -62,8 +57,8 @@ VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDi
         nextDeductible = deductible(reached + 1);
     }
     if (snapped(next - base) < step)
-        offer.hint +=
-            QString("若再消费%1元，即可抵扣代金券%2元。").arg(plain(next - base), plain(nextDeductible));
+        offer.hint += QString("若再消费%1元，即可抵扣代金券%2元。")
+                          .arg(ShortestNumber(next - base), ShortestNumber(nextDeductible));
     return offer;
 }
 
@@ -76,8 +71,8 @@ SalePayment::SalePayment(SaleToPay sale)
             "select DJQ_QY, DJQ_DZ, DJQ_HY, DJQ_BH, DJQ_MZJE1, DJQ_MZJE2, DJQ_MZJE3, DJQ_MZJE4, DJQ_MZJE5,"
             " DJQ_DKJE1, DJQ_DKJE2, DJQ_DKJE3, DJQ_DKJE4, DJQ_DKJE5 from GG_XTBL",
             {}, "GG_XTBL");
-        vouchers_ = offeredVouchers(options.at(0), sale_.header.number("ZJE"), sale_.nonDiscountable,
-                                    sale_.isMember);
+        vouchers_ =
+            offeredVouchers(options.at(0), sale_.header.number("ZJE"), sale_.nonDiscountable, sale_.isMember);
         // A voucher beyond the amount due could neither be accepted nor be made smaller.
         vouchers_.limit = std::min(vouchers_.limit, due());
     }
@@ -123,8 +118,7 @@ void SalePayment::recalculate() {
     for (int i = lines.count() - 1; i >= 0; --i) {
         const Row line = lines.at(i);
         const double tendered = line.number("SK");
-        const double change =
-            line.integer("LX") == PaidBy::Cash ? std::clamp(tendered, 0.0, over) : 0;
+        const double change = line.integer("LX") == PaidBy::Cash ? std::clamp(tendered, 0.0, over) : 0;
         over -= change;
         const double paid = snapped(tendered - change);
         line.set("ZL", change != 0 ? QVariant(change) : QVariant());
@@ -141,7 +135,8 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
         (kind == PaidBy::InsuranceCard && isInsured()))
         throw Failure("当前结算方式不能直接输入[收款]！");
     if (isVoucher && snapped(amount - vouchers_.limit) > 0)
-        throw Failure("当前结算方式的[收款]不能大于可抵扣代金券金额(" + plain(vouchers_.limit) + ")！");
+        throw Failure("当前结算方式的[收款]不能大于可抵扣代金券金额(" + ShortestNumber(vouchers_.limit) +
+                      ")！");
 }
 
 void SalePayment::amountChanged(const Row& line) {
@@ -198,17 +193,7 @@ void SalePayment::addVoucher(const QString& number) {
 }
 
 bool SalePayment::payByPhone(int kind) {
-    const Row line = lineOf(kind);
-    if (line.number("SK") > 0)
-        throw Failure("已支付成功，不能重复支付！");
-    const double open = snapped(due() - received());
-    if (open <= 0)
-        throw Failure("已收足应收金额，不用再支付！");
-    keepCollected(); // what the sale is saved with before the money moves
-    if (!sale_.payByPhone(kind, open))
-        return false;
-    collect(line, open);
-    return true;
+    return sale_.payByPhone(kind, lines, [this] { saveCollected(); });
 }
 
 double SalePayment::insuredAmount() const {
@@ -224,7 +209,7 @@ bool SalePayment::settleInsurance() {
     const Row line = lineOf(PaidBy::InsuranceCard);
     if (isInsured())
         throw Failure("已支付成功，不能重复支付！");
-    keepCollected();
+    saveCollected();
     Dataset answers = Dataset::ofTable("YB_JSXX");
     const Row answer = answers.append();
     if (!sale_.settleInsurance(answer))
@@ -234,9 +219,10 @@ bool SalePayment::settleInsurance() {
     answer.set("PayType", "10");
     Dataset& insurance = sale_.insurance;
     (insurance.isEmpty() ? insurance.append() : insurance.at(0)).copyFrom(answer);
+    line.set("SK", insuredAmount());
     if (const Row cash = lines.find({{"LX", PaidBy::Cash}}))
         cash.set("SK", answer.value("ZFZF"));
-    collect(line, insuredAmount());
+    saveCollected();
     return true;
 }
 
@@ -255,10 +241,12 @@ void SalePayment::keepCollected() {
     settlementChanged();
 }
 
-void SalePayment::collect(const Row& line, double amount) {
-    line.set("SK", amount);
+void SalePayment::saveCollected() {
     recalculate();
-    sale_.settlement.append().copyFrom(line);
+    keepCollected();
+    for (int i = 0; i < lines.count(); ++i)
+        if (isCollected(lines.at(i)) && !sale_.settlement.find({{"BM", lines.at(i).value("BM")}}))
+            sale_.settlement.append().copyFrom(lines.at(i));
     settlementChanged();
     sale_.save();
 }
@@ -311,8 +299,8 @@ void SalePayment::chooseMethod() {
     const Dataset& settlement = sale_.settlement;
     if (settlement.isEmpty())
         return;
-    const RowView method = settlement.count() == 1 ? settlement.at(0)
-                                                   : methods_.find({{"LX", PaidBy::SeveralAccounts}});
+    const RowView method =
+        settlement.count() == 1 ? settlement.at(0) : methods_.find({{"LX", PaidBy::SeveralAccounts}});
     if (!method)
         return;
     sale_.header.set("JSFSBM", method.value("BM"));

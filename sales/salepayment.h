@@ -37,12 +37,12 @@ struct SaleToPay {
     double pointsLeft = 0; // of a member
     double nonDiscountable = 0;
 
-    // Stores the sale as it stands. Called as soon as money was taken that nobody can put back.
-    std::function<void()> save = {};
-    // Collects an amount by Alipay or WeChat Pay. Saves the sale before any money moves, so that its number
-    // is final. False when the cashier gave up; a Failure when nothing was paid.
-    std::function<bool(int kind, double amount)> payByPhone = {};
-    // Settles with the medical insurance, likewise, and fills in what it answered.
+    std::function<void()> save = {}; // stores the sale as it stands
+    // Collects what the lines leave open by Alipay or WeChat Pay and puts it on the line of that kind. Calls
+    // `save` before money moves, which makes the sale's number final, and once more when it is there. False
+    // when the cashier gave up.
+    std::function<bool(int kind, Dataset& lines, const std::function<void()>& save)> payByPhone = {};
+    // Settles the saved sale with the medical insurance and fills in what that answered, likewise.
     std::function<bool(const Row& answer)> settleInsurance = {};
 };
 
@@ -88,7 +88,7 @@ private:
     bool isInsured() const;
     bool isCollected(const RowView& line) const;
     void keepCollected();
-    void collect(const Row& line, double amount);
+    void saveCollected();
     void settlementChanged();
     void chooseMethod();
 

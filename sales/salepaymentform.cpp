@@ -1,6 +1,5 @@
 #include "sales/salepaymentform.h"
 
-#include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -29,6 +28,7 @@ public:
             growWithScreen();
 
         auto* upper = new QHBoxLayout;
+        upper->setSpacing(fontMetrics().height());
         upper->addWidget(buildGrid(), 1);
         if (atCounter_)
             upper->addLayout(buildAmounts());
@@ -44,14 +44,14 @@ public:
     }
 
 protected:
-    // "+" and "*" lie beside the digits that the cashier types: they work in an open cell too.
+    // The keys work in an open cell too, and at once: a button's own shortcut waits to be seen pressed.
     bool eventFilter(QObject* watched, QEvent* event) override {
         const auto* widget = qobject_cast<QWidget*>(watched);
         if (event->type() != QEvent::KeyPress || !widget || widget->window() != this)
             return false;
         const auto* key = static_cast<QKeyEvent*>(event);
-        if (key->key() == Qt::Key_Plus)
-            ok_->click();
+        if (QPushButton* step = steps_.value(key->key()))
+            step->click();
         else if (key->key() == Qt::Key_Asterisk && key->modifiers() & Qt::KeypadModifier)
             grid_->focusCell("SK");
         else
@@ -75,7 +75,7 @@ private:
              {.field = "SK", .caption = "收款(*)", .width = 12 * digit, .editable = true, .decimals = 2},
              {.field = "ZL", .caption = "找零", .width = 12 * digit, .decimals = 2, .visible = !atCounter_},
              {.field = "JSJE", .caption = "实收", .width = 12 * digit, .decimals = 2, .visible = !atCounter_},
-             {.field = "PH", .caption = "票据号码", .width = 20 * digit, .editable = true}},
+             {.field = "PH", .caption = "票据号码", .width = 24 * digit, .editable = true}},
             this);
         grid_->setObjectName("DBGridEh1");
         grid_->setReadOnly(payment_.isPosted());
@@ -120,10 +120,10 @@ private:
     QWidget* buildHint() {
         QStringList hints;
         if (payment_.sale().pointsLeft > 0)
-            hints << "剩余积分：" + FormatNumber(FormDM->PointsDecimals, payment_.sale().pointsLeft);
+            hints << "剩余积分：" + ShortestNumber(payment_.sale().pointsLeft);
         if (!payment_.vouchers().hint.isEmpty())
             hints << payment_.vouchers().hint;
-        auto* hint = new QLabel(hints.isEmpty() ? "无提示信息" : hints.join(' '));
+        auto* hint = new QLabel(hints.isEmpty() ? "无提示信息" : hints.join("    "));
         hint->setObjectName("stHint");
         hint->setWordWrap(true);
         hint->setVisible(!payment_.isPosted() && (atCounter_ || !hints.isEmpty()));
@@ -133,6 +133,7 @@ private:
     QLayout* buildButtons() {
         auto* row = new QHBoxLayout;
         ok_ = addStep(row, "btOK", "确定(F1或+)", Qt::Key_F1, [this] { finish(); });
+        steps_[Qt::Key_Plus] = ok_;
         if (payment_.isPosted())
             return row;
         addStep(row, "btReset", "重置(F2)", Qt::Key_F2, [this] {
@@ -170,8 +171,7 @@ private:
             if (done && isPaid())
                 ok_->setFocus();
         });
-        button->setShortcut(key);
-        button->setAutoDefault(false);
+        steps_[key] = button;
         return button;
     }
 
@@ -198,6 +198,7 @@ private:
             due_->setText(FormatNumber(2, payment_.due(), true));
             received_->setText(FormatNumber(2, received, true));
             open_->setText(FormatNumber(2, payment_.open(), true));
+            open_->setStyleSheet(payment_.open() > 0 ? "color: #c22" : "");
             change_->setText(FormatNumber(2, payment_.change(), true));
         }
         if (showReceived_ && !payment_.isPosted())
@@ -206,10 +207,9 @@ private:
 
     void payWithPoints() {
         const double used = payment_.payWithPoints();
-        const auto text = [](double points) { return FormatNumber(FormDM->PointsDecimals, points, true); };
         showAmounts();
         MsgBox(this, QString("本次共消耗%1点积分，剩余%2点积分。")
-                         .arg(text(used), text(payment_.sale().pointsLeft - used)));
+                         .arg(ShortestNumber(used), ShortestNumber(payment_.sale().pointsLeft - used)));
     }
 
     void addVoucher() {
@@ -234,6 +234,7 @@ private:
     const std::function<void(double)> showReceived_;
     DataGrid* grid_;
     QPushButton* ok_;
+    QHash<int, QPushButton*> steps_; // by their keys
     QLabel *due_ = nullptr, *received_ = nullptr, *open_ = nullptr, *change_ = nullptr;
 };
 

@@ -1,6 +1,13 @@
-#include "sales/salepayment.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "sales/salepaymentform.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
+
+#include <QDialog>
+#include <QTest>
 
 namespace {
 
@@ -84,29 +91,31 @@ struct Payment : RunOnBothDatabases {
         head.set("ZJE", amount);
     }
     SalePayment begin(bool atCounter = true, double points = 0) {
-        return SalePayment({.header = head,
-                            .settlement = settlement,
-                            .insurance = insurance,
-                            .atCounter = atCounter,
-                            .isMember = points > 0,
-                            .pointsLeft = points,
-                            .save = [this] { stored << shown(settlement); },
-                            .payByPhone =
-                                [this](int, double amount) {
-                                    stored << shown(settlement);
-                                    asked << amount;
-                                    if (refusal.isEmpty())
-                                        return true;
-                                    throw Failure(refusal);
-                                },
-                            .settleInsurance =
-                                [this](const Row& answer) {
-                                    answer.set("SettlementNumber", "J1");
-                                    answer.set("TCZF", 50);
-                                    answer.set("GRZF", 20);
-                                    answer.set("ZFZF", 30);
-                                    return true;
-                                }});
+        return SalePayment(
+            {.header = head,
+             .settlement = settlement,
+             .insurance = insurance,
+             .atCounter = atCounter,
+             .isMember = points > 0,
+             .pointsLeft = points,
+             .save = [this] { stored << shown(settlement); },
+             .payByPhone =
+                 [this](int kind, Dataset& lines, const std::function<void()>& save) {
+                     save();
+                     if (!refusal.isEmpty())
+                         throw Failure(refusal);
+                     lines.find({{"LX", kind}}).set("SK", head.number("YJS") - lines.sum("SK"));
+                     save();
+                     return true;
+                 },
+             .settleInsurance =
+                 [](const Row& answer) {
+                     answer.set("SettlementNumber", "J1");
+                     answer.set("TCZF", 50);
+                     answer.set("GRZF", 20);
+                     answer.set("ZFZF", 30);
+                     return true;
+                 }});
     }
     static QString type(SalePayment& payment, int kind, double amount) {
         const Row line = payment.lines.find({{"LX", kind}});
@@ -133,7 +142,6 @@ struct Payment : RunOnBothDatabases {
     Dataset header, settlement = Dataset::ofTable("XSD_JS"), insurance = Dataset::ofTable("YB_JSXX");
     Row head;
     QStringList stored; // the settlement at each saving
-    QList<double> asked;
     QString refusal;
 };
 INSTANTIATE_ON_BOTH(Payment);
@@ -177,7 +185,9 @@ TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
     EXPECT_EQ(type(payment, Deposit, 100.01), "当前结算方式的[收款]不能大于[应收金额]！");
     EXPECT_EQ(type(payment, Alipay, 30), typed);
     EXPECT_EQ(type(payment, Voucher, 30), typed);
-    EXPECT_EQ(refusalOf([&] { payment.checkNumber(payment.lines.find({{"LX", Voucher}})); }),
+    EXPECT_EQ(refusalOf([&] {
+                  payment.checkNumber(payment.lines.find({{"LX", Voucher}}));
+              }),
               "不能在[票据号码]中直接填写代金券的号码！");
     type(payment, Deposit, 80);
     type(payment, StoredValue, 30);
@@ -201,9 +211,7 @@ TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
 TEST_P(Payment, VouchersAreTakenOnceAndUpToTheirLimit) {
     due(80);
     SalePayment payment = begin();
-    const auto add = [&](const QString& number) {
-        return refusalOf([&] { payment.addVoucher(number); });
-    };
+    const auto add = [&](const QString& number) { return refusalOf([&] { payment.addVoucher(number); }); };
     run->execute("insert into DJQ_ZB (PH, MZ, QQ, ZQ) values ('B', 50, ?, null), ('C', 50, null, ?)",
                  {FormDM->BusinessDate.addDays(1), FormDM->BusinessDate.addDays(-1)});
     run->execute("insert into DJQ_MX (PH, HM, ZT) values ('B', 'B1', 0), ('C', 'C1', 0), ('A', 'A9', 1)");
@@ -244,12 +252,8 @@ TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     EXPECT_EQ(refusalOf([&] { payment.payByPhone(WeChatPay); }), "余额不足");
     refusal.clear();
     EXPECT_TRUE(payment.payByPhone(Alipay));
-    EXPECT_EQ(asked, QList<double>({70, 70})) << "what the cash leaves open";
-    EXPECT_EQ(stored, QStringList({"", "", "1 支付宝支付 70"}));
+    EXPECT_EQ(stored, QStringList({"", "", "1 支付宝支付 70"})) << "typed amounts may still change";
     EXPECT_EQ(head.number("WJS"), 30);
-    EXPECT_EQ(refusalOf([&] { payment.payByPhone(Alipay); }), "已支付成功，不能重复支付！");
-    EXPECT_NE(refusalOf([&] { payment.payByPhone(WeChatPay); }), "") << "nothing is open";
-    EXPECT_EQ(asked.size(), 2);
 
     payment.reset();
     EXPECT_EQ(payment.received(), 70);
@@ -268,13 +272,73 @@ TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
 TEST_P(Payment, TheInsuranceSettlesOnce) {
     SalePayment payment = begin();
     EXPECT_TRUE(payment.settleInsurance());
-    EXPECT_EQ(stored, QStringList("1 医保卡 70"));
+    EXPECT_EQ(stored, QStringList({"", "1 医保卡 70"}));
     EXPECT_EQ(insurance.at(0).text("DJID"), "S1");
     EXPECT_EQ(payment.open(), 0) << "the cash line has the person's own share";
     payment.reset();
     EXPECT_EQ(refusalOf([&] { payment.settleInsurance(); }), "已支付成功，不能重复支付！");
     EXPECT_NE(type(payment, PaidBy::InsuranceCard, 1), "");
     EXPECT_EQ(payment.open(), 30);
+}
+
+// Keys go to whatever has the focus.
+struct PaymentDialog : Payment {
+    void TearDown() override {
+        dialogHook = nullptr;
+        messageBoxHook = nullptr;
+        inputValueHook = nullptr;
+        Payment::TearDown();
+    }
+    // "Enter", "F1" … or a text to type.
+    bool pay(const QStringList& keys, SalePayment payment) {
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return QMessageBox::Ok;
+        };
+        dialogHook = [&](QDialog& dialog) {
+            QApplication::setActiveWindow(&dialog);
+            QCoreApplication::processEvents();
+            for (const QString& key : keys) {
+                const QKeySequence special(key);
+                if (key.size() > 1 && special[0].key() != Qt::Key_unknown && !key[0].isDigit())
+                    QTest::keyClick(QApplication::focusWidget(), special[0].key());
+                else
+                    QTest::keyClicks(QApplication::focusWidget(), key);
+                QCoreApplication::processEvents();
+            }
+            EXPECT_TRUE(dialog.isHidden()) << "still open after " << keys.join(' ').toStdString();
+        };
+        return AssignSalePayment(nullptr, payment, [this](double received) { displayed = received; });
+    }
+    QStringList said;
+    double displayed = 0;
+};
+INSTANTIATE_ON_BOTH(PaymentDialog);
+
+TEST_P(PaymentDialog, IsDrivenByKeysAlone) {
+    EXPECT_TRUE(pay({"150", "Return", "Return"}, begin())) << "Enter ends it once all is paid";
+    EXPECT_EQ(shown(settlement), "1 现金 150-50");
+    EXPECT_EQ(displayed, 150);
+
+    EXPECT_TRUE(pay({"F2", "30", "Return", "70", "+"}, begin()));
+    EXPECT_EQ(shown(settlement), "1 现金 30, 2 存款 70") << "Enter goes to the next method";
+
+    inputValueHook = [](const QString&, const QString&) { return "A1"; };
+    EXPECT_TRUE(pay({"F2", "F7", "F6", "Return"}, begin()));
+    EXPECT_EQ(shown(settlement), "1 代金券 50, 2 支付宝支付 50");
+    EXPECT_EQ(said.takeLast(), "[支付宝支付]成功！");
+
+    settlement.removeAll();
+    EXPECT_FALSE(pay({"50", "Return", "F5", "Esc"}, begin()));
+    EXPECT_EQ(shown(settlement), "1 微信支付 50") << "what the customer has paid stays";
+    EXPECT_EQ(head.number("WJS"), 50);
+
+    settlement.removeAll();
+    EXPECT_TRUE(pay({"F3", "F1"}, begin(true, 20000)));
+    EXPECT_EQ(said.takeLast(), "本次共消耗10000点积分，剩余10000点积分。");
+    head.set("SH", "T");
+    EXPECT_TRUE(pay({"5", "F2", "F1"}, begin()));
+    EXPECT_EQ(shown(settlement), "1 积分兑现金 100") << "a posted sale is only looked at";
 }
 
 } // namespace
