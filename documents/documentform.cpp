@@ -191,21 +191,6 @@ void DocumentForm::followGrid() {
     };
 }
 
-bool attemptChecked(QWidget* window, const QString& failurePrefix, const std::function<void()>& action,
-                    const std::function<void(const CheckFailure&)>& goTo) {
-    bool done = false;
-    attempt(window, failurePrefix, [&] {
-        try {
-            action();
-            done = true;
-        } catch (const CheckFailure& failure) {
-            MsgBox(window, failure.text());
-            goTo(failure);
-        }
-    });
-    return done;
-}
-
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
     return attemptChecked(this, failurePrefix, action,
                           [this](const CheckFailure& failure) { focusOn(failure); });

@@ -11,11 +11,6 @@ class QLabel;
 class QLineEdit;
 class QPushButton;
 
-// Runs an action of the user. A check that fails is told without the prefix, and he is taken to the place to
-// mend.
-bool attemptChecked(QWidget* window, const QString& failurePrefix, const std::function<void()>& action,
-                    const std::function<void(const CheckFailure&)>& goTo);
-
 // What a document's window shows.
 struct DocumentLayout {
     QString name;    // of the form, as in its settings

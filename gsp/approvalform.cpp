@@ -4,7 +4,6 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
-#include "documents/documentform.h"
 #include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
@@ -325,6 +324,10 @@ Report ApprovalForm::report(const ApprovalPrint& print) const {
         return std::nullopt;
     };
     return report;
+}
+
+QString ApprovalForm::code() const {
+    return approval_.isOpen() ? approval_.head().text(layout_.kind.key) : QString();
 }
 
 void ApprovalForm::reject() {

@@ -1,9 +1,9 @@
 #include "gsp/approvalwindows.h"
 
 #include "core/rules/context.h"
-#include "core/ui/windows.h"
 #include "gsp/approvalform.h"
 #include "masterdata/dialogs.h"
+#include "masterdata/recordwindows.h"
 
 namespace {
 
@@ -125,28 +125,103 @@ ApprovalLayout drugLayout() {
     };
 }
 
+// --- lists
+
+const QString state = "case when A.SHR <> '' then '已审核' else '待审核' end";
+const QString signatures = "A.QZ1, A.QZ2, A.QZ3, A.SHR, " + state + " as SHMC";
+const QList<GridColumn> signatureColumns = {{.field = "QZ1", .caption = "签字|采购员", .width = 70},
+                                            {.field = "QZ2", .caption = "签字|质管员", .width = 70},
+                                            {.field = "QZ3", .caption = "签字|负责人", .width = 70},
+                                            {.field = "SHR", .caption = "审核人", .visible = false},
+                                            {.field = "SHMC", .caption = "审核状态", .width = 80}};
+
+// Answers whom the window was about in the end.
+QString runApproval(QWidget* owner, const ApprovalLayout& layout, const QString& code = {}) {
+    ApprovalForm form(owner, layout, code);
+    runDialog(form);
+    return form.code();
+}
+
+QualityListKind approvalList(const QString& name, const QString& caption, const ApprovalKind& approval,
+                             ApprovalLayout (*layout)()) {
+    return {
+        .name = name,
+        .caption = caption,
+        .table = approval.table,
+        .department = {},
+        .order = "S.BM",
+        .filters = {{.name = "rb",
+                     .caption = "审核状态：",
+                     .column = state,
+                     .whole = true,
+                     .choices = {{"", "全部"}, {"已审核", "已审核"}, {"待审核", "待审核"}},
+                     .sideBySide = true}},
+        .key = approval.key,
+        .searchesAtOnce = true,
+        .documentRight = approval.right,
+        .add = [layout](QWidget* owner) { return runApproval(owner, layout()); },
+        .edit = [layout, key = approval.key](QWidget* owner, Dataset& records) {
+            runApproval(owner, layout(), records.current().text(key));
+        },
+    };
+}
+
+QualityListKind partnerApprovals(const QString& name, const QString& caption, const ApprovalKind& approval,
+                            ApprovalLayout (*layout)(), const QString& partnerKind, const QString& categories) {
+    QualityListKind list = approvalList(name, caption, approval, layout);
+    list.select = "select S.BM as DWBM, S.MC as DWMC, S.JP, S.DZ, S.DH, S.LXR, S.JYFW, " + signatures +
+                  " from " + approval.table + " A join BM_WLDW S on S.BM = A.DWBM";
+    list.columns = QList<GridColumn>{{.field = "DWBM", .caption = "企业编码", .visible = false},
+                                     {.field = "DWMC", .caption = "企业名称", .width = 220},
+                                     {.field = "DZ", .caption = "通讯地址", .width = 220},
+                                     {.field = "DH", .caption = "联系电话", .width = 110},
+                                     {.field = "LXR", .width = 80}} +
+                   signatureColumns;
+    list.found = {"DWBM", "DWMC", "JP", "DZ", "DH", "LXR"};
+    list.groups = [partnerKind] {
+        return groupsOf("BM_DWLB", "S.LB", "LX = " + partnerKind + " and (FL = '*' or QY_FLAG = 'T')");
+    };
+    list.allGroups = categories;
+    return list;
+}
+
+QualityListKind listOfDrugs() {
+    QualityListKind list = approvalList("TFormGSP_FirstMedicine_List", "首营品种审批记录", drugApproval, drugLayout);
+    list.select = "select S.BM as YPBM, S.MC as YPMC, S.TYMC, S.JP, S.GG as YPGG, S.JXMC, S.CDMC, S.SCCJ, "
+                  "S.PZWH, S.JLDW, " +
+                  signatures + " from GSP_FirstMedicine A join BM_YP S on S.BM = A.YPBM";
+    list.columns = QList<GridColumn>{{.field = "YPBM", .visible = false},
+                                     {.field = "YPMC", .width = 180},
+                                     {.field = "TYMC", .width = 140},
+                                     {.field = "YPGG"},
+                                     {.field = "JXMC"},
+                                     {.field = "CDMC"},
+                                     {.field = "SCCJ", .width = 180},
+                                     {.field = "PZWH"},
+                                     {.field = "JLDW"}} +
+                   signatureColumns;
+    list.found = {"YPBM", "YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JP"};
+    list.groups = [] { return groupsOf("BM_YPLB", "S.LB", "QY_FLAG = 'T'"); };
+    list.allGroups = "药品类别";
+    return list;
+}
+
 } // namespace
 
-void showSupplierApproval(QWidget* owner, const QString& partner) {
-    ApprovalForm form(owner, supplierLayout(), partner);
-    runDialog(form);
+const QualityListKind& supplierApprovals() {
+    static const QualityListKind list =
+        partnerApprovals("TFormGSP_FirstEnterPrise_List", "首营企业审批记录", supplierApproval,
+                         supplierLayout, "1", "供货商类别");
+    return list;
 }
 
-void showDrugApproval(QWidget* owner, const QString& drug) {
-    ApprovalForm form(owner, drugLayout(), drug);
-    runDialog(form);
+const QualityListKind& buyerApprovals() {
+    static const QualityListKind list = partnerApprovals("TFormGSP_Customer_List", "购货方资质审批记录",
+                                                         buyerApproval, buyerLayout, "2", "经销商类别");
+    return list;
 }
 
-void showBuyerApproval(QWidget* owner, const QString& partner) {
-    ApprovalForm form(owner, buyerLayout(), partner);
-    runDialog(form);
-}
-
-void registerApprovalWindows() {
-    registerWindow({.key = "GSP_FirstEnterPrise", .caption = "首营企业审批记录", .menu = "GSP管理(&G)/GSP购销管理",
-                    .run = [](QWidget* owner) { showSupplierApproval(owner); }});
-    registerWindow({.key = "GSP_FirstMedicine", .caption = "首营品种审批记录", .menu = "GSP管理(&G)/GSP购销管理",
-                    .run = [](QWidget* owner) { showDrugApproval(owner); }});
-    registerWindow({.key = "GSP_Customer", .caption = "购货方资质审批表", .menu = "GSP管理(&G)/GSP购销管理",
-                    .run = [](QWidget* owner) { showBuyerApproval(owner); }});
+const QualityListKind& drugApprovals() {
+    static const QualityListKind list = listOfDrugs();
+    return list;
 }

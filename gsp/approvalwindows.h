@@ -1,11 +1,7 @@
 #pragma once
-#include <QString>
+#include "gsp/qualitylist.h"
 
-class QWidget;
-
-// The dialogs of one approval. Without a code the user says whom it is about.
-void showSupplierApproval(QWidget* owner, const QString& partner = {}); // TFormGSP_FirstEnterPrise
-void showDrugApproval(QWidget* owner, const QString& drug = {});        // TFormGSP_FirstMedicine
-void showBuyerApproval(QWidget* owner, const QString& partner = {});    // TFormGSP_Customer
-
-void registerApprovalWindows();
+// The lists of first-time approvals, from which the approvals themselves are opened.
+const QualityListKind& supplierApprovals();
+const QualityListKind& drugApprovals();
+const QualityListKind& buyerApprovals();

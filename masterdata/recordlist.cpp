@@ -19,20 +19,11 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QSpinBox>
-#include <QSplitter>
 #include <QToolButton>
-#include <QTreeWidget>
 
 namespace {
 
 constexpr int usualPage = 200;
-
-void append(Condition& all, const Condition& one) {
-    if (one.sql.isEmpty())
-        return;
-    all.sql += (all.sql.isEmpty() ? "(" : " and (") + one.sql + ")";
-    all.values += one.values;
-}
 
 } // namespace
 
@@ -51,7 +42,11 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
     column->addLayout(makePager());
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
-    layout->addWidget(kind_.groups ? besideTree(list) : list, 1);
+    if (kind_.groups) {
+        tree_ = new GroupTree(kind_.groups);
+        connect(tree_, &GroupTree::currentItemChanged, this, &RecordList::showFirstPage);
+    }
+    layout->addWidget(tree_ ? besideTree(tree_, list) : list, 1);
 
     goToPage(1);
     LoadGridLayout(grid_, kind_.name);
@@ -60,8 +55,9 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
 
 void RecordList::makeRecordCommands() {
     if (kind_.add)
-        commands_->add("tbAdd", "list-add", "新增[&A]",
-                       [this] { run([this] { return kind_.add(this, group()); }); });
+        commands_->add("tbAdd", "list-add", "新增[&A]", [this] {
+            run([this] { return kind_.add(this, tree_ ? tree_->group() : QString()); });
+        });
     if (kind_.edit)
         commands_->add("tbEdit", "document-edit", "修改[&M]", [this] {
             if (current())
@@ -199,75 +195,25 @@ QLayout* RecordList::makePager() {
     return row;
 }
 
-QWidget* RecordList::besideTree(QWidget* list) {
-    tree_ = new QTreeWidget;
-    tree_->setObjectName("tv_lb");
-    tree_->setHeaderHidden(true);
-    buildTree();
-    connect(tree_, &QTreeWidget::currentItemChanged, this, &RecordList::showFirstPage);
-    auto* halves = new QSplitter;
-    halves->addWidget(tree_);
-    halves->addWidget(list);
-    halves->setStretchFactor(1, 1);
-    halves->setSizes({200, 1000});
-    return halves;
-}
-
 RecordList::~RecordList() {
     FormDM->DefaultIni.set(kind_.name, "PageSize", pageSize_->value());
 }
 
 // --- what is shown
 
-void RecordList::buildTree() {
-    const QList<RecordGroup> groups = kind_.groups();
-    if (groups == groups_)
-        return; // and what the user folded stays so
-    groups_ = groups;
-    const QString chosen = group();
-    const QSignalBlocker quiet(tree_);
-    tree_->clear();
-    auto* root = new QTreeWidgetItem(tree_, {"全部"});
-    QHash<QString, QTreeWidgetItem*> items;
-    for (const RecordGroup& place : groups) {
-        auto* item = new QTreeWidgetItem(items.value(place.above, root), {place.caption});
-        item->setData(0, Qt::UserRole, place.key);
-        item->setData(0, Qt::UserRole + 1, place.rows.sql);
-        item->setData(0, Qt::UserRole + 2, place.rows.values);
-        if (!place.key.isEmpty()) // nothing stands below records without a category
-            items.insert(place.key, item);
-    }
-    root->setExpanded(true);
-    for (int i = 0; root->childCount() <= 4 && i < root->childCount(); ++i)
-        root->child(i)->setExpanded(true);
-    tree_->setCurrentItem(items.value(chosen, root));
-}
-
-QString RecordList::group() const {
-    const QTreeWidgetItem* item = tree_ ? tree_->currentItem() : nullptr;
-    return item ? item->data(0, Qt::UserRole).toString() : QString();
-}
-
-void RecordList::openGroup(const QString& key) {
-    for (QTreeWidgetItemIterator item(tree_); *item; ++item)
-        if ((*item)->data(0, Qt::UserRole).toString() == key)
-            return tree_->setCurrentItem(*item);
-}
-
 Condition RecordList::condition() const {
     Condition all;
     if (kind_.always)
-        append(all, kind_.always());
-    if (tree_ && tree_->currentItem())
-        append(all, {tree_->currentItem()->data(0, Qt::UserRole + 1).toString(),
-                     tree_->currentItem()->data(0, Qt::UserRole + 2).toList()});
+        all.add(kind_.always());
+    if (tree_)
+        all.add(tree_->condition());
     if (withDisabled_ && !withDisabled_->isChecked())
-        append(all, {"QY_FLAG = 'T'", {}});
+        all.add({"QY_FLAG = 'T'", {}});
     QStringList columns;
     for (const Choice& choice : kind_.search)
         if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
             columns << choice.value;
-    append(all, anyContains(columns, text_->text().trimmed()));
+    all.add(anyContains(columns, text_->text().trimmed()));
     return all;
 }
 
@@ -327,12 +273,12 @@ void RecordList::search(const QString& text) {
 
 void RecordList::refresh(const QString& key) {
     if (tree_)
-        buildTree(); // the records may be its groups, as departments are
+        tree_->refresh(); // the records may be its groups, as departments are
     if (key.isEmpty() || pageSize_->value() == 0) {
         goToPage(page_);
     } else {
         Condition before = condition();
-        append(before, {kind_.key + " < ?", {key}});
+        before.add({kind_.key + " < ?", {key}});
         const int position =
             FormDM->MainConnection
                 ->value("select count(*) from " + kind_.table + " where " + before.sql, before.values)

@@ -29,6 +29,13 @@ Period ApplyPeriod(const QString& name, const QDate& businessDate, const Period&
     return periods.value(name, present);
 }
 
+void Condition::add(const Condition& other) {
+    if (other.sql.isEmpty())
+        return;
+    sql += (sql.isEmpty() ? "(" : " and (") + other.sql + ")";
+    values += other.values;
+}
+
 Condition periodCondition(const QString& column, const Period& period) {
     return {column + " >= ? and " + column + " < ?", {period.from, period.to.addDays(1)}};
 }

@@ -1,7 +1,5 @@
 #include "gsp/approval.h"
 
-#include "documents/document.h"
-
 #include "masterdata/gates.h"
 #include "masterdata/pictures.h"
 #include "tests/support/refusal.h"
