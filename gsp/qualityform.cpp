@@ -31,24 +31,31 @@ QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset*
     boxes_->focusBox(kind.boxes.first().first().field); // the department is usually the user's own
 }
 
-QList<QList<FieldBox>> QualityForm::boxes() const {
-    QList<QList<FieldBox>> lines = record_.kind.boxes;
-    if (record_.rows.has("BMBM"))
-        lines.prepend({{.field = "BMBM",
-                        .caption = "部门",
-                        .kind = FieldKind::Combo,
-                        .name = "DBLookupComboboxEh_BM",
-                        .choices = choicesOf(LoadDepartmentList({.withSections = false}))}});
-    for (QList<FieldBox>& line : lines)
-        for (FieldBox& box : line) {
-            box.caption =
-                (box.caption.isEmpty() ? record_.rows.column(box.field).caption : box.caption) + "：";
-            for (const FieldOffer& offer : record_.kind.offers)
-                if (offer.field == box.field) {
-                    box.kind = FieldKind::Combo;
-                    box.freeText = true;
-                }
+FieldBox QualityForm::shown(FieldBox box) const {
+    if (box.caption.isEmpty())
+        box.caption = record_.rows.column(box.field).caption;
+    box.caption += "：";
+    for (const FieldOffer& offer : record_.kind.offers)
+        if (offer.field == box.field) {
+            box.kind = FieldKind::Combo;
+            box.freeText = true;
         }
+    return box;
+}
+
+QList<QList<FieldBox>> QualityForm::boxes() const {
+    QList<QList<FieldBox>> lines;
+    if (record_.rows.has("BMBM"))
+        lines << QList{FieldBox{.field = "BMBM",
+                                .caption = "部门：",
+                                .kind = FieldKind::Combo,
+                                .name = "DBLookupComboboxEh_BM",
+                                .choices = choicesOf(LoadDepartmentList({.withSections = false}))}};
+    for (const QList<RecordBox>& line : record_.kind.boxes) {
+        lines.emplaceBack();
+        for (const RecordBox& box : line)
+            lines.last() << shown(box);
+    }
     return lines;
 }
 

@@ -16,6 +16,7 @@ public:
 
 private:
     QList<QList<FieldBox>> boxes() const;
+    FieldBox shown(FieldBox box) const;
     QLayout* makeButtons();
     void fillOffers();
     void browse(int step);

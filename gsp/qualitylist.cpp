@@ -24,6 +24,14 @@
 #include <QLabel>
 #include <QLineEdit>
 
+GridColumn wide(const char* field) {
+    return {.field = field, .width = 180};
+}
+
+GridColumn moment(const char* field) {
+    return {.field = field, .kind = CellKind::Moment};
+}
+
 // "姓名：" and "姓    名：" are 姓名.
 static QString plainCaption(QString caption) {
     return caption.remove(u'：').remove(u' ');
@@ -103,6 +111,9 @@ void QualityList::makeListCommands(CommandBar* commands) {
 
 QLayout* QualityList::makeFilters() {
     auto* row = new QHBoxLayout;
+    for (const QualityFilter& filter : kind_.filters)
+        if (filter.required) // comes first, as nothing is searched without it
+            addFilter(row, filter);
     if (!kind_.date.isEmpty()) {
         period_ = new PeriodBar(Catalogue::instance().column(kind_.table, kind_.date)->caption + "：");
         period_->choose(kind_.period);
@@ -119,7 +130,8 @@ QLayout* QualityList::makeFilters() {
         row->addWidget(department_);
     }
     for (const QualityFilter& filter : kind_.filters)
-        addFilter(row, filter);
+        if (!filter.required)
+            addFilter(row, filter);
     if (!kind_.found.isEmpty())
         addFinder(row);
     row->addStretch();
@@ -142,6 +154,7 @@ void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
     } else {
         auto* box = new QLineEdit;
         box->setClearButtonEnabled(true);
+        box->setMaximumWidth(160);
         filter.value = [box] { return box->text().trimmed(); };
         filter.box = box;
     }
@@ -219,6 +232,7 @@ void QualityList::addFinder(QHBoxLayout* row) {
     finder_ = new QLineEdit;
     finder_->setObjectName("Edit_FilterContent");
     finder_->setClearButtonEnabled(true);
+    finder_->setMaximumWidth(200);
     connect(finder_, &QLineEdit::textChanged, this, [this] { rows_.setFilter(finderFilter()); });
     row->addWidget(new QLabel("过滤(F1)："));
     row->addWidget(finder_);
@@ -247,7 +261,7 @@ void QualityList::keyPressEvent(QKeyEvent* event) {
 
 DataGrid* QualityList::makeGrid() {
     rows_ = read({"1 = 0", {}}); // the columns, for their titles
-    grid_ = new DataGrid(&rows_, kind_.columns);
+    grid_ = new DataGrid(&rows_, {kind_.columns.begin(), kind_.columns.end()});
     grid_->setObjectName("DBGridEh1");
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };

@@ -10,6 +10,14 @@ class QLineEdit;
 struct Report;
 struct QualityRecordKind;
 
+// A column of a list. Most need only their name: "XM".
+struct ListColumn : GridColumn {
+    ListColumn(const char* field) : GridColumn{.field = field} {}
+    ListColumn(GridColumn column) : GridColumn(std::move(column)) {}
+};
+GridColumn wide(const char* field);   // for long texts
+GridColumn moment(const char* field); // with its time
+
 // A box above a list that narrows its search.
 struct QualityFilter {
     QString name;               // objectName
@@ -23,13 +31,13 @@ struct QualityFilter {
 
 // A register of quality records: what its list shows, how it is searched and what can be done from it. Most
 // need no more than this:
-//     {.name = "TFormGSP_YSXX_List", .caption = "药师信息表", .table = "GSP_YSXX",
-//      .columns = {{"BMMC"}, {"XM"}, …}, .date = "…", .report = "YSXX", .record = &pharmacist}
+//     {.name = "TFormGSP_YGPXJL_List", .caption = "员工培训记录", .table = "GSP_YGPXJL",
+//      .columns = {"BMMC", "XM", …}, .date = "PXSJ", .report = "YGPXJL", .record = &training}
 struct QualityListKind {
     QString name;    // of the window, for its layout
     QString caption; // of the window, its prints and exports
     QString table;
-    QList<GridColumn> columns;
+    QList<ListColumn> columns;
     QString date = {};           // column of the period; none: the list has no period
     QString period = "时段选择"; // that it opens with; this one is the business date
     QString department = "BMBM"; // column; none: records of all departments

@@ -3,6 +3,18 @@
 #include "core/rules/context.h"
 #include "masterdata/lists.h"
 
+FieldBox across(const char* field, const QString& caption) {
+    return {.field = field, .caption = caption, .span = 2};
+}
+
+FieldBox memo(const char* field, const QString& caption) {
+    return {.field = field, .caption = caption, .kind = FieldKind::Memo, .span = 2};
+}
+
+FieldBox timeOf(const char* moment) {
+    return {.field = moment, .caption = "时间", .kind = FieldKind::Time};
+}
+
 Offer always(const QStringList& texts) {
     return [texts](const RowView&) { return texts; };
 }
@@ -25,8 +37,8 @@ void QualityRecord::create() {
     rows = Dataset::ofTable(kind.table);
     const Row record = rows.append();
     rows.setCurrent(record);
-    for (const QList<FieldBox>& line : kind.boxes)
-        for (const FieldBox& box : line)
+    for (const QList<RecordBox>& line : kind.boxes)
+        for (const RecordBox& box : line)
             if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
                 record.set(box.field, FormDM->BusinessDate);
             else if (type == FieldType::DateTime)
@@ -57,15 +69,22 @@ void QualityRecord::changed(const QString& field) {
         kind.changed(head(), field);
 }
 
+QString QualityRecord::captionOf(const QString& field) const {
+    for (const QList<RecordBox>& line : kind.boxes)
+        for (const RecordBox& box : line)
+            if (box.field == field && !box.caption.isEmpty())
+                return box.caption;
+    return rows.column(field).caption;
+}
+
 void QualityRecord::check() const {
-    for (const RequiredField& required : kind.required) {
-        const Column& column = head().column(required.field);
-        const QString caption = required.caption.isEmpty() ? column.caption : required.caption;
-        if (column.isNumber() && snapped(head().number(required.field)) == 0)
-            throw CheckFailure("[" + caption + "]不能为零！", required.field);
-        if (head().text(required.field).trimmed().isEmpty())
-            throw CheckFailure((required.field == "BMBM" ? "请先选择[" : "请先填写[") + caption + "]！",
-                               required.field);
+    for (const QString& field : kind.required) {
+        if (field == "BMBM" && head().isEmpty(field))
+            throw CheckFailure("请先选择[部门]！", field);
+        if (head().text(field).trimmed().isEmpty())
+            throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
+        if (head().column(field).isNumber() && snapped(head().number(field)) == 0)
+            throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
     }
 }
 

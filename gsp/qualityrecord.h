@@ -2,10 +2,14 @@
 #include "core/data/database.h"
 #include "core/ui/fieldform.h"
 
-struct RequiredField {
-    QString field;
-    QString caption = {}; // empty: that of the table
+// A box of a dialog. Most need only their name: "XM".
+struct RecordBox : FieldBox {
+    RecordBox(const char* field) : FieldBox{.field = field} {}
+    RecordBox(FieldBox box) : FieldBox(std::move(box)) {}
 };
+FieldBox across(const char* field, const QString& caption = {}); // as wide as two others
+FieldBox memo(const char* field, const QString& caption = {});   // likewise, of several lines
+FieldBox timeOf(const char* moment);                             // beside the box of its day
 
 // What a box offers; other texts can be typed all the same. Asked anew when the department changes.
 using Offer = std::function<QStringList(const RowView& record)>;
@@ -19,16 +23,16 @@ Offer storedIn(const QString& table, const QString& column);
 
 // A kind of quality record, as its dialog enters it:
 //     {.name = "TFormGSP_YGPXJL_Add", .caption = "员工培训记录", .table = "GSP_YGPXJL",
-//      .boxes = {{{"XM"}, {"XB"}}, {{"NL"}, {"PXSJ"}}, …},
-//      .required = {{"XM"}}, .offers = {{"XB", always({"男", "女"})}}}
+//      .boxes = {{"XM", "XB"}, {"NL", "PXSJ"}, …}, .required = {"BMBM", "XM"},
+//      .offers = {{"XB", always({"男", "女"})}}}
 // A new record has the defaults of its table, the user's department, the business date in all its days and
 // the server's time in its moments.
 struct QualityRecordKind {
     QString name; // of the window
     QString caption;
     QString table;
-    QList<QList<FieldBox>> boxes;
-    QList<RequiredField> required; // in the order in which they are asked for
+    QList<QList<RecordBox>> boxes; // below that of the department
+    QStringList required;          // in the order in which they are asked for
     QList<FieldOffer> offers = {};
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
@@ -54,6 +58,7 @@ public:
     static void remove(const QualityRecordKind& kind, const RowView& record);
 
 private:
+    QString captionOf(const QString& field) const;
     void check() const;
 
     Dataset opened_;
