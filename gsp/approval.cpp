@@ -46,8 +46,8 @@ Dataset findDrugs(const QString& text) {
 }
 
 void fillNewDrug(const Row& approval, const RowView& drug) {
-    approval.set("ZD2", FormDM->MainConnection->value("select YT from YP_FB where YPBM = ?",
-                                                      {drug.text("BM")}));
+    approval.set("ZD2",
+                 FormDM->MainConnection->value("select YT from YP_FB where YPBM = ?", {drug.text("BM")}));
     approval.set("ZD3", LookupName("BM_YPLB", drug.text("LB")));
 }
 
@@ -145,8 +145,7 @@ bool Approval::isSignedByUser(int step) const {
 }
 
 bool Approval::canSign(int step) const {
-    return isOpen() && !isApproved() &&
-           (head().isEmpty(QString("QZ%1").arg(step)) || isSignedByUser(step));
+    return isOpen() && !isApproved() && (head().isEmpty(QString("QZ%1").arg(step)) || isSignedByUser(step));
 }
 
 void Approval::checkSigning(int step) const {

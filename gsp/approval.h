@@ -14,7 +14,7 @@ struct ApprovalKind {
     QString table;    // of the approvals
     QString key;      // their column that names the partner or drug
     QString subjects; // the table of partners or drugs
-    QString right;    // document right, and code of the print format
+    QString right;    // to documents of this code
 
     // What must be filled in before an approval, in this order.
     QList<Field> neededOfSubject, needed;

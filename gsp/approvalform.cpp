@@ -17,9 +17,11 @@
 const QList<Choice> enterpriseTypes = {
     {"1", "生产企业"}, {"2", "批发企业"}, {"3", "零售企业"}, {"4", "医疗机构"}, {"5", "其他"}};
 
-static QGroupBox* group(const QString& title, QLayout* contents) {
+static QGroupBox* group(const QString& title, const QList<QWidget*>& contents) {
     auto* box = new QGroupBox(title);
-    box->setLayout(contents);
+    auto* column = new QVBoxLayout(box);
+    for (QWidget* content : contents)
+        column->addWidget(content);
     return box;
 }
 
@@ -50,24 +52,32 @@ ApprovalForm::ApprovalForm(QWidget* owner, const ApprovalLayout& layout, const Q
         button->setAutoDefault(false);
     EnterAsTab(this);
     load(code);
+    if (approval_.isOpen())
+        goTo("MC");
 }
 
 // --- the parts of the window
 
 // So that forms below each other look like one.
-static void alignCaptions(const QList<FieldForm*>& forms) {
-    QMap<int, int> widths; // by column
-    const auto gridOf = [](FieldForm* form) { return static_cast<QGridLayout*>(form->layout()); };
-    for (FieldForm* form : forms)
+static void alignColumns(const QList<FieldForm*>& forms) {
+    QMap<int, int> widths, stretches; // by column
+    for (FieldForm* form : forms) {
+        const auto* grid = static_cast<QGridLayout*>(form->layout());
+        for (int column = 0; column < grid->columnCount(); ++column)
+            stretches[column] = std::max(stretches[column], grid->columnStretch(column));
         for (auto* caption : form->findChildren<QLabel*>()) {
             int row, column, rows, columns;
-            gridOf(form)->getItemPosition(gridOf(form)->indexOf(caption), &row, &column, &rows, &columns);
+            grid->getItemPosition(grid->indexOf(caption), &row, &column, &rows, &columns);
             widths[column] = std::max(widths[column], caption->sizeHint().width());
         }
-    for (FieldForm* form : forms)
-        for (auto width = widths.begin(); width != widths.end(); ++width)
-            if (width.key() < gridOf(form)->columnCount())
-                gridOf(form)->setColumnMinimumWidth(width.key(), width.value());
+    }
+    for (FieldForm* form : forms) {
+        auto* grid = static_cast<QGridLayout*>(form->layout());
+        for (int column = 0; column < grid->columnCount(); ++column) {
+            grid->setColumnMinimumWidth(column, widths.value(column));
+            grid->setColumnStretch(column, stretches[column]);
+        }
+    }
 }
 
 FieldForm* ApprovalForm::addForm(Dataset& rows, const QList<QList<FieldBox>>& lines) {
@@ -107,22 +117,17 @@ QLayout* ApprovalForm::makeHead() {
 }
 
 QWidget* ApprovalForm::makeData() {
-    auto* column = new QVBoxLayout;
     auto* subject = addForm(approval_.subject, layout_.subject);
     subject->changed = [this](const QString& field) { approval_.subjectChanged(field); };
-    column->addWidget(subject);
-    column->addWidget(addForm(approval_.record, layout_.details));
+    addForm(approval_.record, layout_.details);
     if (approval_.subject.has("JYFW")) {
-        scopes_ = addForm(approval_.subject, {{{.field = "JYFW",
-                                                .kind = FieldKind::Memo,
-                                                .name = "DBMemo_JYFW",
-                                                .button = "btChoiceJyfw"}}});
+        scopes_ = addForm(
+            approval_.subject,
+            {{{.field = "JYFW", .kind = FieldKind::Memo, .name = "DBMemo_JYFW", .button = "btChoiceJyfw"}}});
         scopes_->buttonPressed = [this](const QString&) { chooseScopes(); };
-        column->addWidget(scopes_);
     }
-    column->addStretch();
-    alignCaptions(forms_);
-    return group("基本信息", column);
+    alignColumns(forms_);
+    return group("基本信息", {forms_.begin(), forms_.end()});
 }
 
 QPushButton* ApprovalForm::pictureButton(const QString& name, const QString& text, const PictureSet& set) {
@@ -145,9 +150,7 @@ QWidget* ApprovalForm::makeCertificates() {
     }
     auto* form = addForm(approval_.record, lines);
     form->entryRule = readExpiry;
-    auto* column = new QVBoxLayout;
-    column->addWidget(form);
-    return group("证件及效期（有效期限的填写格式是：年年年年-月月-日日）", column);
+    return group("证件及效期（有效期限的填写格式是：年年年年-月月-日日）", {form});
 }
 
 QWidget* ApprovalForm::makeOpinions() {
@@ -159,7 +162,7 @@ QWidget* ApprovalForm::makeOpinions() {
         signButtons_ << sign;
         const auto field = [step](const char* name) { return name + QString::number(step); };
         lines << QList<FieldBox>{
-            {.field = field("YJ"), .caption = layout_.kind.steps[step - 1].signer + "意见", .width = 230},
+            {.field = field("YJ"), .caption = layout_.kind.steps[step - 1].signer + "意见", .width = 245},
             {.widget = sign},
             {.field = field("QZ"), .caption = "签字人", .width = 70, .readOnly = true},
             {.field = field("RQ"), .caption = "签字日期"}};
@@ -168,9 +171,7 @@ QWidget* ApprovalForm::makeOpinions() {
                              {.field = "SHR", .caption = "审核人", .width = 70, .readOnly = true},
                              {.field = "SHRQ", .caption = "审核日期", .readOnly = true}};
     opinions_ = addForm(approval_.record, lines);
-    auto* column = new QVBoxLayout;
-    column->addWidget(opinions_);
-    return group("审批意见", column);
+    return group("审批意见", {opinions_});
 }
 
 QLayout* ApprovalForm::makeButtons() {

@@ -45,7 +45,7 @@ public:
     // Without a code the user says whom it is about.
     ApprovalForm(QWidget* owner, const ApprovalLayout& layout, const QString& code = {});
 
-    QString code() const; // of whom it is about, "" for nobody
+    QString code() const;   // of whom it is about, "" for nobody
     void reject() override; // asks before changes are lost
 
 private:

@@ -1,6 +1,7 @@
 #include "gsp/approvalwindows.h"
 
 #include "core/rules/context.h"
+#include "core/ui/windows.h"
 #include "gsp/approvalform.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/recordwindows.h"
@@ -15,35 +16,30 @@ std::function<QString(QWidget*)> choosePartnerOf(const QString& kind) {
 }
 
 QList<QList<FieldBox>> masterOfPartner(const QList<QList<FieldBox>>& others) {
-    return QList<QList<FieldBox>>{
-               {{.field = "MC", .caption = "企业名称", .name = "DBEdit_MC"},
-                {.field = "DJRQ", .caption = "建档日期", .readOnly = true}},
-               {{.field = "DZ", .name = "DBEdit_DZ", .span = 2}},
-               {{.field = "KHYH"}, {.field = "YHZH"}},
-               {{.field = "CZ"}, {.field = "EMAIL"}}} +
+    return QList<QList<FieldBox>>{{{.field = "MC", .caption = "企业名称", .name = "DBEdit_MC"},
+                                   {.field = "DJRQ", .caption = "建档日期", .readOnly = true}},
+                                  {{.field = "DZ", .name = "DBEdit_DZ", .span = 2}},
+                                  {{.field = "KHYH"}, {.field = "YHZH"}},
+                                  {{.field = "CZ"}, {.field = "EMAIL"}}} +
            others;
 }
 
 QList<QList<FieldBox>> detailsOfPartner(const QString& products, const QList<QList<FieldBox>>& others) {
-    return QList<QList<FieldBox>>{{{.field = "QYLX",
-                                    .caption = "企业类型",
-                                    .kind = FieldKind::Combo,
-                                    .name = "ComboBox_QYLX",
-                                    .choices = enterpriseTypes},
-                                   {.field = "ZD1", .caption = "邮编"}},
-                                  {{.field = "ZD2", .caption = "法人代表"},
-                                   {.field = "ZD6", .caption = "经营方式"}},
-                                  {{.field = "ZD3", .caption = "质量负责人"},
-                                   {.field = "ZD4", .caption = "质量负责人电话"}},
-                                  {{.field = "ZD7", .caption = "依法经营情况"},
-                                   {.field = "ZD8", .caption = "年销售额"}},
-                                  {{.field = "ZD9", .caption = "质量认证情况"},
-                                   {.field = "ZD10", .caption = products}}} +
+    return QList<QList<FieldBox>>{
+               {{.field = "QYLX",
+                 .caption = "企业类型",
+                 .kind = FieldKind::Combo,
+                 .name = "ComboBox_QYLX",
+                 .choices = enterpriseTypes},
+                {.field = "ZD1", .caption = "邮编"}},
+               {{.field = "ZD2", .caption = "法人代表"}, {.field = "ZD6", .caption = "经营方式"}},
+               {{.field = "ZD3", .caption = "质量负责人"}, {.field = "ZD4", .caption = "质量负责人电话"}},
+               {{.field = "ZD7", .caption = "依法经营情况"}, {.field = "ZD9", .caption = "质量认证情况"}},
+               {{.field = "ZD10", .caption = products, .span = 2}}} +
            others +
-           QList<QList<FieldBox>>{{{.field = "XQ1BM", .caption = "所属市辖区编码"},
-                                   {.field = "XQ1MC", .caption = "名称"}},
-                                  {{.field = "XQ2BM", .caption = "所属县辖区编码"},
-                                   {.field = "XQ2MC", .caption = "名称"}}};
+           QList<QList<FieldBox>>{
+               {{.field = "XQ1BM", .caption = "所属市辖区编码"}, {.field = "XQ1MC", .caption = "名称"}},
+               {{.field = "XQ2BM", .caption = "所属县辖区编码"}, {.field = "XQ2MC", .caption = "名称"}}};
 }
 
 ApprovalLayout supplierLayout() {
@@ -56,10 +52,11 @@ ApprovalLayout supplierLayout() {
         .choose = choosePartnerOf("GHS"),
         .chooseFound = PickPartnerFromResults,
         .subject = masterOfPartner({{{.field = "WEBSITE"}, {.field = "NSBH"}}}),
-        .details = detailsOfPartner("拟供产品", {{{.field = "ZD11", .caption = "业务员姓名"},
-                                                  {.field = "ZD14", .caption = "业务员电话"}},
-                                                 {{.field = "ZD12", .caption = "业务员身份证"},
-                                                  {.field = "ZD13", .caption = "业务员上岗证"}}}),
+        .details = detailsOfPartner(
+            "拟供产品",
+            {{{.field = "ZD8", .caption = "年销售额", .span = 2}},
+             {{.field = "ZD11", .caption = "业务员姓名"}, {.field = "ZD14", .caption = "业务员电话"}},
+             {{.field = "ZD12", .caption = "业务员身份证"}, {.field = "ZD13", .caption = "业务员上岗证"}}}),
         .remark = "ZD15",
         .prints = {{"SYQYSPB", "首营企业审批表", "首营企业审批表打印", "首营企业审批表格式"},
                    {"HGGHFSPB", "合格供货方审批表", "合格供货方审批表打印", "合格供货方审批表格式"}},
@@ -77,12 +74,13 @@ ApprovalLayout buyerLayout() {
         .noneFound = "无符合条件的往来单位！",
         .choose = choosePartnerOf("KH"),
         .chooseFound = PickPartnerFromResults,
-        .subject = masterOfPartner({{{.field = "WEBSITE", .span = 2}},
-                                    {{.field = "LXR", .caption = "业务员姓名"},
-                                     {.field = "DH", .caption = "业务员电话"}}}),
-        .details = detailsOfPartner("拟购产品", {{{.field = "ZD12", .caption = "业务员身份证"},
-                                                  {.field = "ZD13", .caption = "业务员上岗证"}},
-                                                 {{.field = "ZD11", .caption = "税号", .span = 2}}}),
+        .subject = masterOfPartner(
+            {{{.field = "WEBSITE", .span = 2}},
+             {{.field = "LXR", .caption = "业务员姓名"}, {.field = "DH", .caption = "业务员电话"}}}),
+        .details = detailsOfPartner(
+            "拟购产品",
+            {{{.field = "ZD8", .caption = "年销售额"}, {.field = "ZD11", .caption = "税号"}},
+             {{.field = "ZD12", .caption = "业务员身份证"}, {.field = "ZD13", .caption = "业务员上岗证"}}}),
         .remark = "ZD15",
         .prints = {{"GHFZZSPB", "购货方资质审批表", "打印报表", "设计格式"}},
     };
@@ -99,11 +97,15 @@ ApprovalLayout drugLayout() {
         .codeCaption = "药品编码：",
         .noneFound = "无符合条件的药品！",
         .choose = [](QWidget* owner) { return ChooseDrugs(owner, {.single = true}).value(0); },
-        .chooseFound = [](QWidget* owner,
-                          const Dataset& found) { return PickDrugFromResults(owner, found); },
+        .chooseFound = [](QWidget* owner, const Dataset& found) { return PickDrugFromResults(owner, found); },
         .subject = {{{.field = "TYMC", .span = 2}, {.field = "MC", .span = 2}},
-                    {{.field = "JXMC"}, {.field = "GG"}, {.field = "BZGG", .caption = "装箱规格"}, {.field = "CDMC"}},
-                    {{.field = "SCCJ", .caption = "生产企业", .span = 2}, {.field = "PZWH"}, {.field = "PWXQ"}},
+                    {{.field = "JXMC"},
+                     {.field = "GG"},
+                     {.field = "BZGG", .caption = "装箱规格"},
+                     {.field = "CDMC"}},
+                    {{.field = "SCCJ", .caption = "生产企业", .span = 2},
+                     {.field = "PZWH"},
+                     {.field = "PWXQ"}},
                     {{.field = "ZCZH", .span = 2},
                      {.field = "CCTJ",
                       .kind = FieldKind::Combo,
@@ -143,11 +145,13 @@ QString runApproval(QWidget* owner, const ApprovalLayout& layout, const QString&
 }
 
 QualityListKind approvalList(const QString& name, const QString& caption, const ApprovalKind& approval,
-                             ApprovalLayout (*layout)()) {
+                             ApprovalLayout (*layout)(), const QList<GridColumn>& ofSubject) {
+    const QList<GridColumn> columns = ofSubject + signatureColumns;
     return {
         .name = name,
         .caption = caption,
         .table = approval.table,
+        .columns = {columns.begin(), columns.end()},
         .department = {},
         .order = "S.BM",
         .filters = {{.name = "rb",
@@ -160,23 +164,24 @@ QualityListKind approvalList(const QString& name, const QString& caption, const 
         .searchesAtOnce = true,
         .documentRight = approval.right,
         .add = [layout](QWidget* owner) { return runApproval(owner, layout()); },
-        .edit = [layout, key = approval.key](QWidget* owner, Dataset& records) {
-            runApproval(owner, layout(), records.current().text(key));
-        },
+        .edit =
+            [layout, key = approval.key](QWidget* owner, Dataset& records) {
+                runApproval(owner, layout(), records.current().text(key));
+            },
     };
 }
 
 QualityListKind partnerApprovals(const QString& name, const QString& caption, const ApprovalKind& approval,
-                            ApprovalLayout (*layout)(), const QString& partnerKind, const QString& categories) {
-    QualityListKind list = approvalList(name, caption, approval, layout);
+                                 ApprovalLayout (*layout)(), const QString& partnerKind,
+                                 const QString& categories) {
+    QualityListKind list = approvalList(name, caption, approval, layout,
+                                        {{.field = "DWBM", .caption = "企业编码", .visible = false},
+                                         {.field = "DWMC", .caption = "企业名称", .width = 220},
+                                         {.field = "DZ", .caption = "通讯地址", .width = 220},
+                                         {.field = "DH", .caption = "联系电话", .width = 110},
+                                         {.field = "LXR", .width = 80}});
     list.select = "select S.BM as DWBM, S.MC as DWMC, S.JP, S.DZ, S.DH, S.LXR, S.JYFW, " + signatures +
                   " from " + approval.table + " A join BM_WLDW S on S.BM = A.DWBM";
-    list.columns = QList<GridColumn>{{.field = "DWBM", .caption = "企业编码", .visible = false},
-                                     {.field = "DWMC", .caption = "企业名称", .width = 220},
-                                     {.field = "DZ", .caption = "通讯地址", .width = 220},
-                                     {.field = "DH", .caption = "联系电话", .width = 110},
-                                     {.field = "LXR", .width = 80}} +
-                   signatureColumns;
     list.found = {"DWBM", "DWMC", "JP", "DZ", "DH", "LXR"};
     list.groups = [partnerKind] {
         return groupsOf("BM_DWLB", "S.LB", "LX = " + partnerKind + " and (FL = '*' or QY_FLAG = 'T')");
@@ -186,20 +191,20 @@ QualityListKind partnerApprovals(const QString& name, const QString& caption, co
 }
 
 QualityListKind listOfDrugs() {
-    QualityListKind list = approvalList("TFormGSP_FirstMedicine_List", "首营品种审批记录", drugApproval, drugLayout);
+    QualityListKind list =
+        approvalList("TFormGSP_FirstMedicine_List", "首营品种审批记录", drugApproval, drugLayout,
+                     {{.field = "YPBM", .visible = false},
+                      {.field = "YPMC", .width = 170},
+                      {.field = "TYMC", .width = 120},
+                      {.field = "YPGG"},
+                      {.field = "JXMC"},
+                      {.field = "CDMC"},
+                      {.field = "SCCJ", .width = 170},
+                      {.field = "PZWH"},
+                      {.field = "JLDW"}});
     list.select = "select S.BM as YPBM, S.MC as YPMC, S.TYMC, S.JP, S.GG as YPGG, S.JXMC, S.CDMC, S.SCCJ, "
                   "S.PZWH, S.JLDW, " +
                   signatures + " from GSP_FirstMedicine A join BM_YP S on S.BM = A.YPBM";
-    list.columns = QList<GridColumn>{{.field = "YPBM", .visible = false},
-                                     {.field = "YPMC", .width = 180},
-                                     {.field = "TYMC", .width = 140},
-                                     {.field = "YPGG"},
-                                     {.field = "JXMC"},
-                                     {.field = "CDMC"},
-                                     {.field = "SCCJ", .width = 180},
-                                     {.field = "PZWH"},
-                                     {.field = "JLDW"}} +
-                   signatureColumns;
     list.found = {"YPBM", "YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JP"};
     list.groups = [] { return groupsOf("BM_YPLB", "S.LB", "QY_FLAG = 'T'"); };
     list.allGroups = "药品类别";
@@ -209,9 +214,8 @@ QualityListKind listOfDrugs() {
 } // namespace
 
 const QualityListKind& supplierApprovals() {
-    static const QualityListKind list =
-        partnerApprovals("TFormGSP_FirstEnterPrise_List", "首营企业审批记录", supplierApproval,
-                         supplierLayout, "1", "供货商类别");
+    static const QualityListKind list = partnerApprovals("TFormGSP_FirstEnterPrise_List", "首营企业审批记录",
+                                                         supplierApproval, supplierLayout, "1", "供货商类别");
     return list;
 }
 
@@ -224,4 +228,23 @@ const QualityListKind& buyerApprovals() {
 const QualityListKind& drugApprovals() {
     static const QualityListKind list = listOfDrugs();
     return list;
+}
+
+void registerApprovalWindows() {
+    struct Entry {
+        int code;
+        QString key, caption;
+        const QualityListKind& list;
+    };
+    for (const Entry& entry :
+         std::initializer_list<Entry>{{9102, "GSP_FirstEnterPrise", "首营企业审批记录", supplierApprovals()},
+                                      {9103, "GSP_FirstMedicine", "首营品种审批记录", drugApprovals()},
+                                      {9104, "GSP_Customer", "购货方资质审批表", buyerApprovals()}})
+        registerWindow(
+            {.key = entry.key,
+             .caption = entry.caption,
+             .menu = "GSP管理(&G)/GSP购销管理",
+             .code = entry.code,
+             .create = [&list = entry.list](QWidget* parent) { return new QualityList(list, parent); },
+             .icon = "view-list-details"});
 }

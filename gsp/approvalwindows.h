@@ -5,3 +5,5 @@
 const QualityListKind& supplierApprovals();
 const QualityListKind& drugApprovals();
 const QualityListKind& buyerApprovals();
+
+void registerApprovalWindows();

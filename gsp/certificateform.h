@@ -6,7 +6,7 @@ class QWidget;
 // Five pictures that belong together.
 struct PictureSet {
     QString title;
-    QString group = {};         // what their places in the record begin with
+    QString group = {};        // what their places in the record begin with
     QString numbers = "12345"; // and what they end with
 };
 

@@ -1,7 +1,6 @@
 #include "gsp/windows.h"
 
 #include "core/ui/windows.h"
-#include "gsp/approvalwindows.h"
 #include "gsp/registers.h"
 
 void registerGspWindows() {
@@ -14,10 +13,6 @@ void registerGspWindows() {
                         .create = [&kind](QWidget* parent) { return new QualityList(kind, parent); },
                         .icon = "view-list-details"});
     };
-    const QString trade = "GSP购销管理";
-    enter(trade, 9102, "FirstEnterPrise", "首营企业审批记录", supplierApprovals());
-    enter(trade, 9103, "FirstMedicine", "首营品种审批记录", drugApprovals());
-    enter(trade, 9104, "Customer", "购货方资质审批表", buyerApprovals());
     const QString staff = "GSP质量管理(二)";
     enter(staff, 9131, "YGJKDA", "员工健康档案", healthFile);
     enter(staff, 9132, "YGJKJCHZB", "员工健康检查汇总表", healthChecks);

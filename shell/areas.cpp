@@ -1,6 +1,7 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
@@ -35,6 +36,7 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerApprovalWindows();
     registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();

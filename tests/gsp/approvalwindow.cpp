@@ -9,6 +9,7 @@
 #include <QAbstractButton>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QRadioButton>
 #include <QTest>
 
 namespace {
@@ -20,7 +21,8 @@ struct ApprovalWindow : UiProgram {
                     "('G1', '华康医药', 'HKYY', '杭州', '化学药', 1, '101'), "
                     "('G2', '九安医药', 'JAYY', '杭州', '化学药', 1, '102')");
         run.execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('G2', '王五')");
-        run.execute("insert into BM_YG (BM, MC, DLMC, GW) values ('0007', '吴婷', 'wu', '采购岗,质管岗,负责人')");
+        run.execute(
+            "insert into BM_YG (BM, MC, DLMC, GW) values ('0007', '吴婷', 'wu', '采购岗,质管岗,负责人')");
         dialogHook = [this](QDialog& dialog) {
             if (dialog.objectName() == "TFormSign")
                 return confirm(dialog);
@@ -130,6 +132,33 @@ TEST_F(ApprovalWindow, PicturesOfAnApprovedSupplierBearTheSeal) {
     run.execute("update GSP_FirstEnterprise set SHR = '王五'");
     list.findChild<QAction*>("tbEdit")->trigger();
     EXPECT_TRUE(isRed());
+}
+
+struct ApprovalLists : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(ApprovalLists);
+
+TEST_P(ApprovalLists, ShowWhatIsApprovedAndWhatIsNot) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, LB) values ('G1', '华康医药', 1, '10101'), "
+                 "('G2', '九安医药', 1, '201')");
+    run->execute(
+        "insert into BM_YP (BM, MC, LB) values ('G1', '阿莫西林', '0101'), ('G2', '阿司匹林', '02')");
+    for (const QualityListKind* kind : {&supplierApprovals(), &buyerApprovals(), &drugApprovals()}) {
+        run->execute("insert into " + kind->table + " (" + kind->key +
+                     ", SHR) values ('G1', ''), ('G2', '王')");
+        QualityList list(*kind);
+        const auto found = [&] {
+            const Dataset& rows = *list.grid()->dataset();
+            QStringList codes;
+            for (int i = 0; i < rows.count(); ++i)
+                codes << rows.at(i).text(kind->key) + rows.at(i).text("SHMC");
+            return codes.join(" ");
+        };
+        EXPECT_EQ(found(), "G1待审核 G2已审核") << "as soon as it opens";
+        list.findChildren<QRadioButton*>()[1]->click();
+        EXPECT_EQ(found(), "G2已审核");
+        list.findChildren<QRadioButton*>()[2]->click();
+        EXPECT_EQ(found(), "G1待审核");
+    }
 }
 
 } // namespace
