@@ -203,17 +203,8 @@ void DocumentForm::followGrid() {
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
-    bool done = false;
-    attempt(this, failurePrefix, [&] {
-        try {
-            action();
-            done = true;
-        } catch (const CheckFailure& failure) {
-            MsgBox(this, failure.text());
-            focusOn(failure);
-        }
-    });
-    return done;
+    return attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& failure) { focusOn(failure); });
 }
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {

@@ -1,6 +1,7 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
@@ -37,6 +38,7 @@ void registerAreas() {
     registerPurchaseWindows();
     registerStockWindows();
     registerReportWindows();
+    registerApprovalWindows();
     registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();
