@@ -5,6 +5,7 @@
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
+#include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
 #include "stock/windows.h"
@@ -34,6 +35,7 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerSettlementWindows();
     registerSystemWindows();
     registerTillFunctions();
 }
