@@ -5,7 +5,6 @@
 #include "core/rules/rounding.h"
 #include "masterdata/lists.h"
 
-#include <QBoxLayout>
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
@@ -17,7 +16,7 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
     layout.header = {{{.field = "DWBM",
                        .caption = "往来单位：",
                        .name = "DBEdit_DW",
-                       .span = 2,
+                       .span = 3,
                        .button = "btTS",
                        .nameField = "DWMC"},
                       {.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2}},
@@ -70,8 +69,8 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
 PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QString& caption,
                          QWidget* parent)
     : DocumentForm(std::make_unique<PaymentDocument>(kind), describe(kind, name, caption), parent) {
-    reload_ = addLineTool("刷新(&R)", "tbRefresh", [this] { payment().loadOpenDocuments(); });
     allocate_ = addLineTool("自动分配(&K)", "tbAuto", [this] { payment().allocate(); });
+    reload_ = addLineTool("刷新(&R)", "tbRefresh", [this] { payment().loadOpenDocuments(); });
     history_ = findChild<QPushButton*>("btJSLC");
     total_ = findChild<QLineEdit*>("Edit_HJ");
 
@@ -88,19 +87,6 @@ PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QSt
     });
     footerForm()->setChoices("JSFSBM", choicesOf(payment().methods()));
     refresh();
-}
-
-QPushButton* PaymentForm::addLineTool(const QString& text, const QString& name,
-                                      const std::function<void()>& run) {
-    auto* button = new QPushButton(text, this);
-    button->setObjectName(name);
-    lineTools()->insertWidget(0, button);
-    connect(button, &QPushButton::clicked, this, [this, run] {
-        perform({}, run);
-        refresh();
-        grid()->focusCell("XJS");
-    });
-    return button;
 }
 
 void PaymentForm::refresh() {

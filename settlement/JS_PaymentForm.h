@@ -17,7 +17,6 @@ protected:
 
 private:
     PaymentDocument& payment() { return static_cast<PaymentDocument&>(document()); }
-    QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
 
     QPushButton* allocate_;
     QPushButton* reload_;
