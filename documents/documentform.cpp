@@ -74,6 +74,7 @@ QLayout* DocumentForm::buildCommands() {
 QLayout* DocumentForm::buildLineTools() {
     lineTools_ = new QHBoxLayout;
     balances_ = new QLabel(this);
+    balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     if (!document_->lines.has("YPBM")) {
         lineTools_->addWidget(balances_, 1, Qt::AlignRight);
