@@ -187,6 +187,31 @@ TEST_P(Payments, NothingIsSettledTwice) {
     EXPECT_EQ(refusalOf([&] { first.save(SaveMode::Button); }), tooMuch);
 }
 
+const Worker auditWorker("auditReceipt", [](const QStringList& words) {
+    const WorkerRun run(words);
+    PaymentDocument receipt(receiptKind);
+    receipt.open(words[2]);
+    Worker::awaitOthers();
+    return refusalOf([&] { receipt.post(Posting::Audit, [](const QString&) { return true; }); });
+});
+
+TEST_P(Payments, OneOfSeveralWorkstationsSettlesADocument) {
+    sale("S1", 100);
+    sale("S2", 50);
+    QList<QStringList> stations;
+    for (int i = 0; i < 4; ++i) {
+        PaymentDocument receipt(receiptKind);
+        begin(receipt);
+        receipt.allocate();
+        receipt.save(SaveMode::Button);
+        stations << (addressOf(run->set) << receipt.number());
+    }
+    QStringList results = auditWorker.runTogether(stations);
+    EXPECT_EQ(results.removeAll(""), 1) << results.join("\n").toStdString();
+    EXPECT_EQ(results, QStringList(3, "当前行的[本次收款]大于[未结算金额]！"));
+    EXPECT_EQ(balance("YINSYE"), 0);
+}
+
 TEST_P(Payments, AnAdvanceIsSettledByThePaymentOfTheOtherSide) {
     PaymentDocument advance(receiptKind);
     begin(advance, true);
