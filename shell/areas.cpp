@@ -5,6 +5,7 @@
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
+#include "reports/windows.h"
 #include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
@@ -36,6 +37,7 @@ void registerAreas() {
     registerPurchaseWindows();
     registerStockWindows();
     registerSettlementWindows();
+    registerReportWindows();
     registerSystemWindows();
     registerTillFunctions();
 }

@@ -192,7 +192,8 @@ const Worker auditWorker("auditReceipt", [](const QStringList& words) {
     PaymentDocument receipt(receiptKind);
     receipt.open(words[2]);
     Worker::awaitOthers();
-    return refusalOf([&] { receipt.post(Posting::Audit, [](const QString&) { return true; }); });
+    ScriptedAsker asker;
+    return refusalOf([&] { receipt.post(Posting::Audit, asker); });
 });
 
 TEST_P(Payments, OneOfSeveralWorkstationsSettlesADocument) {
