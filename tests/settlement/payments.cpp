@@ -1,5 +1,6 @@
 #include "core/rules/rounding.h"
 #include "purchase/goodsreceipt.h"
+#include "sales/sale.h"
 #include "settlement/paymentdocument.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -9,18 +10,18 @@
 namespace {
 
 struct Payments : DocumentTest {
-    QString delivery(double amount) {
-        GoodsReceipt receipt;
-        receipt.startNew();
-        receipt.enterPartner("10002", false, asker);
-        receipt.head().set("JSFSBM", "01");
-        receipt.fieldChanged("JSFSBM");
-        receipt.enterDrug("N1", DrugEntry::Picked, asker);
-        type(receipt, receipt.lines.current(), "DJ", QString::number(amount));
-        EXPECT_EQ(audit(receipt), "");
-        return receipt.number();
+    // Goods that came from the partner or went to him, paid for in part.
+    void fill(SettledDocument& document, double price, const QString& method, const QString& paid,
+              double now) {
+        document.startNew();
+        document.enterPartner("10002", false, asker);
+        document.head().set("JSFSBM", method);
+        document.fieldChanged("JSFSBM");
+        document.enterDrug("N1", DrugEntry::Picked, asker);
+        type(document, document.lines.current(), "DJ", QString::number(price));
+        enter(document, paid, now);
     }
-    // An audited document of a kind that has no window here.
+    // A slip that is only there to be settled.
     void sale(const QString& number, double amount, const QString& department = "01",
               const QString& day = "2026-03-01") {
         run->execute("insert into XSD_ZB (ID, RQ, DWBM, BMBM, ZY, YJS, WJS, ZDR, SH) "
@@ -54,54 +55,64 @@ struct Payments : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Payments);
 
+std::unique_ptr<Document> documentOf(const QString& kind) {
+    if (kind == "RKD")
+        return std::make_unique<GoodsReceipt>();
+    if (kind == "XSD")
+        return std::make_unique<Sale>();
+    return std::make_unique<PaymentDocument>(kind == "SKD" ? receiptKind : paymentKind);
+}
+
 // Whatever is audited and taken back in any order: what a partner owes is what is offered to be settled.
 TEST_P(Payments, BalancesAreTheOpenAmounts) {
+    run->execute("update BM_WLDW set DWLX = 3, CARD_YE = 1000, YUSYE = 1000 where BM = '10002'");
     std::mt19937 random(7);
     auto below = [&](int limit) { return int(random() % unsigned(limit)); };
-    QStringList deliveries, paid[2];
-    for (int step = 0; step < 150; ++step) {
-        const int side = below(2);
-        const PaymentKind& kind = side ? paymentKind : receiptKind;
-        PaymentDocument payment(kind);
-        GoodsReceipt receipt;
-        switch (below(6)) {
-        case 0:
-            deliveries << delivery(1 + below(5000) / 100.0);
-            break;
-        case 1:
-            sale("S" + QString::number(step), (below(4) ? 1 : -1) * (1 + below(5000)) / 100.0);
-            break;
-        case 2: // refused when it is paid in part
-            if (deliveries.isEmpty())
-                break;
-            receipt.open(deliveries[below(int(deliveries.size()))]);
-            receipt.isAudited() ? unaudit(receipt) : audit(receipt);
-            break;
-        case 3:
-            if (paid[side].isEmpty())
-                break;
-            payment.open(paid[side][below(int(paid[side].size()))]);
-            payment.isAudited() ? unaudit(payment) : audit(payment);
-            break;
-        default: {
-            begin(payment, below(4) == 0);
-            enter(payment, "ZJE", below(10000) / 100.0);
-            payment.allocate();
-            if (!payment.lines.isEmpty() && below(2)) {
-                const Row line = payment.lines.at(below(payment.lines.count()));
-                type(payment, line, "XJS", QString::number(RoundMoney(line.number("WJS") / 3)));
+    QList<std::pair<QString, QString>> documents;
+    QMap<QString, int> audits, unaudits;
+    for (int step = 0; step < 200; ++step) {
+        const QStringList kinds{"RKD", "XSD", "SKD", "FKD"};
+        if (!documents.isEmpty() && below(3) == 0) { // refused for what is settled
+            const auto [kind, number] = documents[below(int(documents.size()))];
+            const auto document = documentOf(kind);
+            document->open(number);
+            if (!document->isAudited())
+                audit(*document);
+            else if (unaudit(*document).isEmpty())
+                ++unaudits[kind];
+        } else {
+            const QString kind = kinds[below(4)];
+            const auto document = documentOf(kind);
+            const double price = 10 + below(5000) / 100.0;
+            if (kind == "RKD") {
+                fill(static_cast<GoodsReceipt&>(*document), price, "01", "XJS", below(10));
+            } else if (kind == "XSD") {
+                fill(static_cast<Sale&>(*document), price, below(3) ? "01" : "03", "SK", below(10));
+            } else {
+                auto& payment = static_cast<PaymentDocument&>(*document);
+                begin(payment, below(4) == 0);
+                enter(payment, "ZJE", price);
+                payment.allocate();
+                if (!payment.lines.isEmpty() && below(2)) {
+                    const Row line = payment.lines.at(below(payment.lines.count()));
+                    type(payment, line, "XJS", QString::number(RoundMoney(line.number("WJS") / 3)));
+                }
             }
-            if (audit(payment).isEmpty())
-                paid[side] << payment.number();
-        }
+            if (audit(*document).isEmpty()) {
+                documents << std::pair(kind, document->number());
+                ++audits[kind];
+            }
         }
         ASSERT_EQ(balance("YINSYE"), open(Balance::Receivable)) << step;
         ASSERT_EQ(balance("YINFYE"), open(Balance::Payable)) << step;
-        ASSERT_EQ(balance("YUSYE"), open(Balance::AdvanceReceived)) << step;
+        ASSERT_EQ(balance("YUSYE"), snapped(open(Balance::AdvanceReceived) + balance("CARD_YE"))) << step;
         ASSERT_EQ(balance("YUFYE"), open(Balance::AdvancePaid)) << step;
     }
-    EXPECT_GT(paid[0].size(), 10);
-    EXPECT_GT(paid[1].size(), 10);
+    EXPECT_LT(balance("CARD_YE"), 1000);
+    for (const char* kind : {"RKD", "XSD", "SKD", "FKD"}) {
+        EXPECT_GT(audits[kind], 10) << kind;
+        EXPECT_GT(unaudits[kind], 0) << kind;
+    }
 }
 
 TEST_P(Payments, MoneyGoesOverTheOpenDocumentsInTheirOrder) {
@@ -166,10 +177,10 @@ TEST_P(Payments, NothingIsSettledTwice) {
     PaymentDocument first(receiptKind), second(receiptKind);
     for (PaymentDocument* receipt : {&first, &second}) {
         begin(*receipt);
-        enter(*receipt, "ZJE", 0);
         receipt->allocate();
-        receipt->save(SaveMode::Button);
     }
+    first.save(SaveMode::Button);
+    second.save(SaveMode::Button); // under the next number
     const QString tooMuch = "当前行的[本次收款]大于[未结算金额]！";
     ASSERT_EQ(audit(first), "");
     EXPECT_EQ(audit(second), tooMuch) << "paid meanwhile";
