@@ -29,7 +29,7 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
     layout.columns = {{.field = "XH"},
                       {.field = "DJRQ", .caption = "开单日期"},
                       {.field = "DJID"},
-                      {.field = "ZY", .width = 220},
+                      {.field = "ZY", .width = 280},
                       {.field = "YJS", .caption = "应结算金额"},
                       {.field = "EJS", .caption = "已结算金额"},
                       {.field = "WJS", .caption = "未结算金额"},
@@ -37,7 +37,7 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
                       {.field = "JBRMC"},
                       {.field = "ZDR"},
                       {.field = "SHR"},
-                      {.field = "BZ"}};
+                      {.field = "BZ", .width = 280}};
     layout.sums = {"XJS"};
 
     auto* total = new QLineEdit;
