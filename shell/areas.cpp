@@ -1,6 +1,7 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "gsp/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
@@ -38,6 +39,7 @@ void registerAreas() {
     registerStockWindows();
     registerSettlementWindows();
     registerReportWindows();
+    registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();
 }

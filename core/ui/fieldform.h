@@ -11,6 +11,7 @@ enum class FieldKind {
     Check, // "T" or "F"
     Combo, // one of `choices`
     Radio, // likewise, for two or three of them
+    Time,  // of a moment whose day has a box of its own
 };
 
 // What a window says about a box. Only the field is needed; a box that shows no field brings its own widget:
@@ -86,6 +87,7 @@ private:
     void updateLocks();
     void frameFocus();
     QString textOf(const Box& box) const;
+    QString readBox(const Box& box, const RowView& row, const QString& text) const;
     bool store(Box& box);
 
     Dataset* rows_;
