@@ -8,6 +8,7 @@
 #include "pos/functions.h"
 #include "purchase/windows.h"
 #include "reports/windows.h"
+#include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
 #include "stock/windows.h"
@@ -37,6 +38,7 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerSettlementWindows();
     registerReportWindows();
     registerApprovalWindows();
     registerGspWindows();
