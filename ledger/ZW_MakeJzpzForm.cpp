@@ -31,7 +31,7 @@ TFormZW_MakeJzpz::TFormZW_MakeJzpz(QWidget* parent) : QDialog(parent), kinds_(vo
         day_->setDate(std::clamp(FormDM->BusinessDate, period->from, period->to));
     showLastDay();
     EnterAsTab(this);
-    resize(400, 620);
+    setFixedSize(440, 620);
 }
 
 QLayout* TFormZW_MakeJzpz::makeCommands() {
@@ -60,7 +60,7 @@ QLayout* TFormZW_MakeJzpz::makeDates() {
 QWidget* TFormZW_MakeJzpz::makeKinds() {
     auto* grid = new DataGrid(
         &kinds_,
-        {{.field = "FullName", .caption = "单据名称", .width = 260},
+        {{.field = "FullName", .caption = "单据名称", .width = 340},
          {.field = "IsMake", .caption = "选择", .width = 60, .editable = true, .kind = CellKind::Check}});
     grid->setObjectName("DBGridEh1");
     return grid;
