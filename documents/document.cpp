@@ -95,7 +95,7 @@ void Document::begin(const QString& number) {
     row.set("ZDR", FormDM->UserName);
     row.set("SH", "F");
     fillNewHeader(row);
-    appendLine();
+    ensureLine();
     opened();
 }
 
@@ -110,6 +110,33 @@ Document::Entry Document::enterField(const QString& field, const QString& text, 
     if (field != "DWBM")
         return text;
     return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
+}
+
+bool Document::enterPartner(const QString& text, bool typed, Asker& asker) {
+    if (text.isEmpty())
+        return false;
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
+    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
+                            : found.isEmpty() ? RowView()
+                                              : found.at(0);
+    if (!partner && !found.isEmpty())
+        return false;
+    takePartner(partner);
+    if (!partner)
+        throw CheckFailure("无符合条件的往来单位！", "DWBM");
+    return true;
+}
+
+void Document::takePartner(const RowView& partner) {
+    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
+    head().set("DWBM", of("BM"));
+    head().set("DWMC", of("MC"));
+    const QString department = of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM");
+    if (head().text("BMBM") != department) {
+        head().set("BMBM", department);
+        departmentChanged();
+    }
+    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
 }
 
 void Document::fieldChanged(const QString& field) {
@@ -158,9 +185,14 @@ Row Document::appendLine() {
     return line;
 }
 
-void Document::tidyLines() {
+void Document::ensureLine() {
+    if (lines.isEmpty() && !kind.linesOffered)
+        appendLine();
+}
+
+void Document::tidyLines(SaveMode mode) {
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).isEmpty("YPBM"))
+        if (isEmptyLine(lines.at(i), mode))
             lines.remove(lines.at(i));
     for (int i = 0; i < lines.count(); ++i) {
         lines.at(i).set("ID", number());
@@ -203,12 +235,12 @@ void Document::enterScan(const QString& text, Asker& asker) {
 }
 
 void Document::checkLines(SaveMode mode) {
-    tidyLines();
-    if (lines.isEmpty())
-        throw CheckFailure("还没有填写药品明细呢！", "YPBM");
+    tidyLines(mode);
+    if (lines.isEmpty() && !kind.linesName.isEmpty())
+        throw CheckFailure("还没有填写" + kind.linesName + "呢！", kind.lineKey);
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
-    FillDocumentSummary(kind.code, head(), summaryDetail(lines.at(0)));
+    FillDocumentSummary(kind.code, head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
 }
 
 void Document::requireDrug(const RowView& line) const {
@@ -310,6 +342,7 @@ bool Document::post(Posting posting, const std::function<bool(const QString&)>& 
         goToLine(refusal.line);
         throw;
     }
+    posted(posting);
     return true;
 }
 

@@ -38,6 +38,9 @@ public:
         bool hasCodes = false;   // may carry supervision codes
         bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
         QList<Total> totals = {};
+        QString lineKey = "YPBM";       // a line without it is an empty one
+        QString linesName = "药品明细"; // asked for when there are none; empty: there may be none
+        bool linesOffered = false;      // the program finds the lines, the user adds none
     };
     explicit Document(Kind kind);
     virtual ~Document() = default;
@@ -71,8 +74,9 @@ public:
     bool post(Posting posting, const std::function<bool(const QString& question)>& ask);
     void remove();
 
-    Row appendLine(); // numbered behind the others
-    void tidyLines(); // leaves out those without a drug and numbers the others
+    Row appendLine();                                 // numbered behind the others
+    void ensureLine();                                // to type into
+    void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
     void removeLine(const Row& line);
     virtual void recalculateTotals();
     void requireDrug(const RowView& line) const;
@@ -87,9 +91,9 @@ public:
     virtual void cellChanged(const Row&, const QString&) {}
     // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
     // him. False when the user cancelled.
-    virtual bool enterPartner(const QString&, bool /*typed*/, Asker&) { return false; }
+    virtual bool enterPartner(const QString& text, bool typed, Asker& asker);
     // Finds a drug and puts it on a line. False when the user cancelled.
-    virtual bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) = 0;
+    virtual bool enterDrug(const QString&, DrugEntry, Asker&) { return false; }
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     virtual void enterScan(const QString& text, Asker& asker);
 
@@ -99,7 +103,10 @@ protected:
     // The header has another department, whose staff doesn't know the handler so far.
     virtual void departmentChanged();
     void setHandler(const QString& employee);
+    // Into the header, with the department and the employee who deal with him. None: the text meant nobody.
+    virtual void takePartner(const RowView& partner);
     virtual void fillNewLine(const Row&) {}
+    virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.
@@ -115,11 +122,12 @@ protected:
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
 
     // What the audit does to the stock because of one line. Not asked for drugs that no stock is kept of.
-    virtual QList<StockMove> stockMoves(const RowView& line) const = 0;
+    virtual QList<StockMove> stockMoves(const RowView&) const { return {}; }
     // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
+    virtual void posted(Posting) {} // once everything is stored
 
     QString stockDepartment_; // that of BMBM, unless the kind has another field for it
 

@@ -55,7 +55,7 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
     if (found.isEmpty())
         found = FirstSupplier();
     if (!found.isEmpty() && CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty())
-        takeSupplier(found.at(0));
+        takePartner(found.at(0));
 }
 
 void GoodsReceipt::opened() {
@@ -78,22 +78,14 @@ bool GoodsReceipt::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (!supplier)
         return false;
     refuse(CheckSupplierGsp(supplier.text("BM"), true));
-    takeSupplier(supplier);
+    takePartner(supplier);
     return true;
 }
 
-void GoodsReceipt::takeSupplier(const RowView& supplier) {
-    const Row header = head();
+void GoodsReceipt::takePartner(const RowView& supplier) {
+    SettledDocument::takePartner(supplier);
     supplierScope_ = supplier.text("JYFW");
-    header.set("DWBM", supplier.text("BM"));
-    header.set("DWMC", supplier.text("MC"));
-    const QString department = supplier.isEmpty("LLBM") ? FormDM->UserDeptCode : supplier.text("LLBM");
-    if (header.text("BMBM") != department) {
-        header.set("BMBM", department);
-        departmentChanged();
-    }
-    setHandler(supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
-    header.set("FKQX", 30);
+    head().set("FKQX", 30);
     if (!lastSupplierPrices)
         return;
     for (int i = 0; i < lines.count(); ++i)

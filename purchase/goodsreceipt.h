@@ -32,6 +32,7 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void departmentChanged() override;
+    void takePartner(const RowView& supplier) override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
@@ -40,7 +41,6 @@ protected:
     void postAfterStock(Transaction& transaction, Posting posting) override;
 
 private:
-    void takeSupplier(const RowView& supplier);
     void discountChanged();
     void priceLine(const Row& line, double standardPrice);
     void requireTradable(const RowView& drug) const;

@@ -69,27 +69,6 @@ void SimpleStockDocument::takeStorehouse(const RowView& storehouse) {
     head().set("CKMC", storehouse ? storehouse.text("MC") : QString());
 }
 
-bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
-    if (text.isEmpty())
-        return false;
-    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
-    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
-                            : found.isEmpty() ? RowView()
-                                              : found.at(0);
-    if (!partner && !found.isEmpty())
-        return false;
-    const Row header = head();
-    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
-    header.set("DWBM", of("BM"));
-    header.set("DWMC", of("MC"));
-    header.set("BMBM", of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM"));
-    departmentChanged();
-    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
-    if (!partner)
-        throw CheckFailure("无符合条件的往来单位！", "DWBM");
-    return true;
-}
-
 void SimpleStockDocument::fieldChanged(const QString& field) {
     Document::fieldChanged(field);
     if (field == "CKBM")
