@@ -2,6 +2,7 @@
 
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
+#include "masterdata/accountsform.h"
 
 bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;
@@ -24,6 +25,12 @@ QString WindowAsker::pickName(const QString& caption, const QString& table, cons
 }
 QString WindowAsker::addDrug(const QString& barCode) {
     return ::addDrug(owner_, barCode);
+}
+std::optional<Account> WindowAsker::pickAccount() {
+    return ChooseAccount(owner_);
+}
+std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
+    return ChooseAuxItem(owner_, kind, current);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

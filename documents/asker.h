@@ -1,4 +1,5 @@
 #pragma once
+#include "masterdata/accounts.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/search.h"
 
@@ -21,6 +22,11 @@ public:
     virtual QString pickName(const QString& caption, const QString& table, const QString& text) = 0;
     // The code of a drug that the user adds now, "" when he doesn't.
     virtual QString addDrug(const QString& barCode) = 0;
+    virtual std::optional<Account> pickAccount() { return {}; }
+    // What an account is also kept by: a partner "DW", department "BM" or employee "YG".
+    virtual std::optional<CodeName> pickItem(const QString& /*kind*/, const QString& /*current*/) {
+        return {};
+    }
 };
 
 class WindowAsker : public Asker {
@@ -33,6 +39,8 @@ public:
     std::optional<CodeName> pickStorehouse(const QString& department) override;
     QString pickName(const QString& caption, const QString& table, const QString& text) override;
     QString addDrug(const QString& barCode) override;
+    std::optional<Account> pickAccount() override;
+    std::optional<CodeName> pickItem(const QString& kind, const QString& current) override;
 
 private:
     QWidget* owner_;

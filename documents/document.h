@@ -114,6 +114,8 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    // Once all lines are right: the document's summary names the first of them.
+    virtual void completeHeader();
     virtual QString summaryDetail(const RowView& firstLine) const;
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
