@@ -27,13 +27,6 @@ namespace {
 
 constexpr int usualPage = 200;
 
-void append(Condition& all, const Condition& one) {
-    if (one.sql.isEmpty())
-        return;
-    all.sql += (all.sql.isEmpty() ? "(" : " and (") + one.sql + ")";
-    all.values += one.values;
-}
-
 } // namespace
 
 RecordList::RecordList(RecordListKind kind, QWidget* parent)
@@ -257,17 +250,17 @@ void RecordList::openGroup(const QString& key) {
 Condition RecordList::condition() const {
     Condition all;
     if (kind_.always)
-        append(all, kind_.always());
+        all += kind_.always();
     if (tree_ && tree_->currentItem())
-        append(all, {tree_->currentItem()->data(0, Qt::UserRole + 1).toString(),
-                     tree_->currentItem()->data(0, Qt::UserRole + 2).toList()});
+        all += {tree_->currentItem()->data(0, Qt::UserRole + 1).toString(),
+                tree_->currentItem()->data(0, Qt::UserRole + 2).toList()};
     if (withDisabled_ && !withDisabled_->isChecked())
-        append(all, {"QY_FLAG = 'T'", {}});
+        all += {"QY_FLAG = 'T'", {}};
     QStringList columns;
     for (const Choice& choice : kind_.search)
         if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
             columns << choice.value;
-    append(all, anyContains(columns, text_->text().trimmed()));
+    all += anyContains(columns, text_->text().trimmed());
     return all;
 }
 
@@ -332,7 +325,7 @@ void RecordList::refresh(const QString& key) {
         goToPage(page_);
     } else {
         Condition before = condition();
-        append(before, {kind_.key + " < ?", {key}});
+        before += {kind_.key + " < ?", {key}};
         const int position =
             FormDM->MainConnection
                 ->value("select count(*) from " + kind_.table + " where " + before.sql, before.values)

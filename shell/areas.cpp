@@ -6,6 +6,7 @@
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
+#include "reports/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
 #include "stock/windows.h"
@@ -35,6 +36,7 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerReportWindows();
     registerLedgerWindows();
     registerSystemWindows();
     registerTillFunctions();

@@ -29,6 +29,14 @@ Period ApplyPeriod(const QString& name, const QDate& businessDate, const Period&
     return periods.value(name, present);
 }
 
+Condition& Condition::operator+=(const Condition& other) {
+    if (!other.sql.isEmpty()) {
+        sql += (sql.isEmpty() ? "(" : " and (") + other.sql + ")";
+        values += other.values;
+    }
+    return *this;
+}
+
 Condition periodCondition(const QString& column, const Period& period) {
     return {column + " >= ? and " + column + " < ?", {period.from, period.to.addDays(1)}};
 }

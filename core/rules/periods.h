@@ -16,6 +16,8 @@ Period ApplyPeriod(const QString& name, const QDate& businessDate, const Period&
 struct Condition {
     QString sql;
     QVariantList values;
+
+    Condition& operator+=(const Condition& other); // both must hold; an empty one always does
 };
 // Half open, so that it holds for columns with and without a time of day.
 Condition periodCondition(const QString& column, const Period& period);

@@ -1,6 +1,7 @@
 #include "core/ui/datagrid.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
@@ -133,9 +134,12 @@ int DataGrid::indexOf(const QString& field) const {
     return -1;
 }
 
+bool isForbidden(const GridColumn& column) {
+    return (column.cost && FormDM->HideCost()) || (!column.right.isEmpty() && !hasOtherRight(column.right));
+}
+
 // Completes what the window said with what the dataset and the account set know.
 void DataGrid::resolveColumns() {
-    const bool hideCost = FormDM->HideCost();
     rowHeight_ = fontMetrics().height() + 2;
     bool twoLevels = false;
     for (Shown& column : columns_) {
@@ -144,7 +148,7 @@ void DataGrid::resolveColumns() {
         if (column.data.name.isEmpty())
             column.data.name = is.field;
         column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
-        column.hidden = !is.visible || (is.cost && hideCost);
+        column.hidden = !is.visible || isForbidden(is);
 
         const QString caption = !is.caption.isEmpty()            ? is.caption
                                 : !column.data.caption.isEmpty() ? column.data.caption

@@ -26,9 +26,11 @@ struct GridColumn {
     bool freeText = false; // a Pick cell takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
     bool cost = false;     // only for users who may see cost
+    QString right = {};    // only for users who hold it, as "SEE_GHS"
     QString times = {};    // a price: the sum below it is that of the price times this field
     bool visible = true;
 };
+bool isForbidden(const GridColumn& column); // to this user
 
 // The rows of a dataset: list, report or lines of a document. Shows the dataset's current row and moves it.
 // Handlers run for what the user does, never for what code does, and may throw a Failure.
@@ -49,7 +51,7 @@ public:
     void changeColumn(const QString& field, const std::function<void(GridColumn&)>& change);
     void changeColumns(const std::function<void(int index, GridColumn&)>& change);
     QString caption(const QString& field) const;
-    bool isShown(const QString& field) const; // false for a hidden column and for cost the user may not see
+    bool isShown(const QString& field) const; // false for a hidden column and for one the user may not see
 
     // --- handlers
     EntryRule entryRule;                                              // before a typed value is stored

@@ -11,7 +11,7 @@ class DateBox;
 // "日期 [from] 至 [to] [本月 ▾]": the period that lists and reports look at, at first the business date.
 class PeriodBar : public QWidget {
 public:
-    explicit PeriodBar(QWidget* parent = nullptr);
+    explicit PeriodBar(const QString& caption = "日期");
 
     Period period() const;
     void setPeriod(const Period& period); // fires nothing
