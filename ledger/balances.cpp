@@ -95,8 +95,9 @@ void requireOneYear(const Period& period) {
         throw Failure("日期范围不能跨年度！");
 }
 
-Column amount(const QString& name, const QString& caption) {
-    return {.name = name, .type = FieldType::Decimal, .caption = caption};
+void addSides(Dataset& rows, const QString& fields) {
+    for (const char* side : {"_JF", "_DF"})
+        rows.addColumn({fields + side, FieldType::Decimal});
 }
 
 // Nothing rather than 0: a page of zeros hides the few figures that matter.
@@ -120,21 +121,9 @@ Dataset accountBalances(const Period& period) {
     const Dataset accounts = FormDM->MainConnection->select(
         "select BM, MC, FX, CC from BM_KM where FL <> '*' and QY_FLAG = 'T' order by BM", {}, "BM_KM");
 
-    Dataset rows({{.name = "KMBM", .width = 40, .caption = "科目编码"},
-                  {.name = "KMMC", .width = 60, .caption = "科目名称"},
-                  {.name = "KMCC", .type = FieldType::Int, .caption = "级次"},
-                  amount("NCYE_JF", "年初余额|借方"),
-                  amount("NCYE_DF", "年初余额|贷方"),
-                  amount("QCFS_JF", "期初发生|借方"),
-                  amount("QCFS_DF", "期初发生|贷方"),
-                  amount("QCYE_JF", "期初余额|借方"),
-                  amount("QCYE_DF", "期初余额|贷方"),
-                  amount("BQFS_JF", "本期发生|借方"),
-                  amount("BQFS_DF", "本期发生|贷方"),
-                  amount("QMYE_JF", "期末余额|借方"),
-                  amount("QMYE_DF", "期末余额|贷方"),
-                  amount("BNLJ_JF", "本年累计|借方"),
-                  amount("BNLJ_DF", "本年累计|贷方")});
+    Dataset rows({{"KMBM"}, {"KMMC"}, {"KMCC", FieldType::Int}});
+    for (const char* sides : {"NCYE", "QCFS", "QCYE", "BQFS", "QMYE", "BNLJ"})
+        addSides(rows, sides);
     for (int i = 0; i < accounts.count(); ++i) {
         const RowView account = accounts.at(i);
         const QString code = account.text("BM").toLower();
@@ -165,12 +154,10 @@ Dataset trialBalance(const Period& period) {
     const Dataset accounts =
         FormDM->MainConnection->select("select BM, MC, FX from BM_KM where CC = 0 order by BM", {}, "BM_KM");
 
-    const QList<Column> amounts = {amount("QCYE_JF", "期初余额|借方"),   amount("QCYE_DF", "期初余额|贷方"),
-                                   amount("BQFS_JF", "本期发生额|借方"), amount("BQFS_DF", "本期发生额|贷方"),
-                                   amount("QMYE_JF", "期末余额|借方"),   amount("QMYE_DF", "期末余额|贷方")};
-    Dataset rows(QList<Column>{{.name = "KMBM", .width = 40, .caption = "科目|编码"},
-                               {.name = "KMMC", .width = 50, .caption = "科目|名称"}} +
-                 amounts);
+    const QStringList shown = {"QCYE", "BQFS", "QMYE"};
+    Dataset rows({{"KMBM"}, {"KMMC"}});
+    for (const QString& sides : shown)
+        addSides(rows, sides);
     for (int i = 0; i < accounts.count(); ++i) {
         const RowView account = accounts.at(i);
         const QString code = account.text("BM").toLower();
@@ -190,27 +177,12 @@ Dataset trialBalance(const Period& period) {
     const Row total = rows.append();
     total.set("KMBM", "99999");
     total.set("KMMC", "合 计");
-    for (const Column& column : amounts)
-        setAmount(total, column.name, rows.sum(column.name));
+    for (const QString& sides : shown)
+        setSides(total, sides, {rows.sum(sides + "_JF"), rows.sum(sides + "_DF")});
     return rows;
 }
 
 namespace {
-
-Dataset emptyLedger(LedgerDetail detail) {
-    QList<Column> columns = {{.name = "RQ", .type = FieldType::Date, .caption = "日期"},
-                             {.name = "ZY", .width = 50, .caption = "摘要"},
-                             amount("JFJE", "借方金额"),
-                             amount("DFJE", "贷方金额"),
-                             {.name = "FX", .width = 2, .caption = "方向"},
-                             amount("YE", "余额")};
-    if (detail == LedgerDetail::Lines) {
-        columns.insert(1, {.name = "PZH", .width = 20, .caption = "凭证编号"});
-        columns << Column{.name = "DJMC", .width = 50, .caption = "原始单据|类型"}
-                << Column{.name = "DJID", .width = 16, .caption = "原始单据|编号"};
-    }
-    return Dataset(columns);
-}
 
 Dataset ledgerMovements(const LedgerAccount& account, int level, const Period& period, LedgerDetail detail) {
     Condition vouchers = auditedVouchers(period.from, period.to.addDays(1), account);
@@ -249,7 +221,15 @@ Dataset accountLedger(const LedgerAccount& account, const Period& period, Ledger
     const Opening opening = openingAt(period.from, account);
     const QString code = account.code.toLower();
 
-    Dataset ledger = emptyLedger(detail);
+    Dataset ledger({{"RQ", FieldType::Date},
+                    {"PZH"},
+                    {"ZY"},
+                    {"JFJE", FieldType::Decimal},
+                    {"DFJE", FieldType::Decimal},
+                    {"FX"},
+                    {"YE", FieldType::Decimal},
+                    {"DJMC"},
+                    {"DJID"}});
     Sides sum = opening.yearStart.value(code), current;
     sum += opening.moved.value(code);
     addToLedger(ledger, isDebit, "期初余额", sum, sum);

@@ -16,8 +16,7 @@ Document::Entry enterSummary(const QString& text, Asker& asker) {
 }
 
 std::optional<Account> enterAccount(const QString& code, Asker& asker) {
-    const QVariant path = FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code});
-    const std::optional<Account> account = accountByPath(path.toString());
+    const std::optional<Account> account = accountByCode(code);
     return account ? account : asker.pickAccount();
 }
 

@@ -1,6 +1,7 @@
 #include "ledger/vouchergenerator.h"
 
 #include "core/rules/context.h"
+#include "documents/lockedrows.h"
 #include "ledger/voucherrules.h"
 
 #include <QRegularExpression>
@@ -51,7 +52,7 @@ private:
     RowView document_; // the one that is being booked
     double debit_ = 0, credit_ = 0;
     NewVouchers vouchers_;
-    QList<std::pair<QString, QString>> stamps_; // document and its posting number
+    QHash<QString, QString> postingNumbers_; // by document
 };
 
 void VoucherMaker::openDocuments() {
@@ -89,7 +90,7 @@ void VoucherMaker::make(VoucherNumbers& numbers) {
     for (int i = 0; i < documents_.count(); ++i) {
         document_ = documents_.at(i);
         const QString number = numbers.next();
-        stamps_.append({document_.text("ID"), number});
+        postingNumbers_.insert(document_.text("ID"), number);
         const bool isSale = !rule_.cost.isEmpty();
         addVoucher(isSale ? number + "-1" : number, number, rule_.lines);
         if (isSale && document_.number("ZCB") != 0)
@@ -193,26 +194,29 @@ const Account& VoucherMaker::account(const QString& name) {
         return *known;
     static const QRegularExpression between(" - |－");
     const QString own = name.split(between).last();
-    const QString path =
-        FormDM->MainConnection
-            ->value("select ID from BM_KM where BM = ? and FL <> '*'", {FindAccountCodeByName(own)})
-            .toString();
+    const auto found = accountByCode(FindAccountCodeByName(own));
     // Not everybody keeps input and output tax apart.
     const QString tax = "应交税金 - 增值税";
-    if (path.isEmpty() && name.startsWith(tax + " - ")) {
+    if (!found && name.startsWith(tax + " - ")) {
         const Account above = account(tax);
         return *accounts_.insert(name, above);
     }
-    return *accounts_.insert(name, Account{path.split(u',', Qt::SkipEmptyParts), name, {}});
+    return *accounts_.insert(name, Account{found ? found->path : QStringList(), name, {}});
 }
 
 void VoucherMaker::store() {
+    QList<QVariantList> keys;
+    for (int i = 0; i < documents_.count(); ++i)
+        keys << QVariantList{documents_.at(i).value("ID")};
+    documents_.sort("ID");
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        const QString stamp =
-            "update " + rule_.kind + "_ZB set PZH = ? where ID = ? and PZH = '' and SH = 'T'";
-        for (const auto& [document, number] : stamps_)
-            if (transaction.database().execute(stamp, {number, document}) != 1)
-                throw Failure(QString("单据[%1]已被其他用户修改，请重新编制！").arg(document));
+        Dataset documents = lockedRows(transaction, documents_.table(), keys);
+        documents.sort("ID");
+        if (!documents.sameRows(documents_))
+            throw Failure("单据已被其他用户修改，请重新编制！");
+        for (int i = 0; i < documents.count(); ++i)
+            documents.at(i).set("PZH", postingNumbers_.value(documents.at(i).text("ID")));
+        documents.apply(transaction);
         vouchers_.store(transaction);
     });
 }

@@ -54,6 +54,11 @@ void deleteVouchers(Transaction& transaction, const Condition& which) {
     database.execute("delete from JZPZ_ZB where " + which.sql, which.values);
 }
 
+std::optional<Account> accountByCode(const QString& code) {
+    return accountByPath(
+        FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
+}
+
 void setAccount(const Row& line, const Account& account, const CodeName& item) {
     QStringList path = account.path;
     QString name = account.fullName;

@@ -36,6 +36,7 @@ private:
 // With their lines; the condition is one on JZPZ_ZB.
 void deleteVouchers(Transaction& transaction, const Condition& which);
 
+std::optional<Account> accountByCode(const QString& code);
 // Posts a line to an account, or to what the account is kept of one partner, department or employee.
 void setAccount(const Row& line, const Account& account, const CodeName& item = {});
 

@@ -3,6 +3,7 @@
 #include "core/ui/windows.h"
 #include "ledger/ZW_JzpzForm.h"
 #include "ledger/ZW_MakeJzpzForm.h"
+#include "ledger/accountreports.h"
 
 void registerLedgerWindows() {
     const QString menu = "帐务管理(&Z)";
@@ -19,4 +20,21 @@ void registerLedgerWindows() {
                     .code = 8102,
                     .run = [](QWidget* owner) { TFormZW_MakeJzpz(owner).exec(); },
                     .icon = "view-financial-transfer"});
+
+    struct Report {
+        QString key, caption;
+        ReportDefinition (*definition)();
+    };
+    int code = 8111;
+    for (const Report& report :
+         {Report{"ZW_ZZ", "总账(&Z)", generalLedger}, Report{"ZW_MXZ", "明细账(&M)", subsidiaryLedger},
+          Report{"ZW_KMYEB", "科目余额表(&Y)", accountBalanceTable},
+          Report{"ZW_KMSSPHB", "科目试算平衡表(&S)", trialBalanceTable}})
+        registerWindow(
+            {.key = report.key,
+             .caption = report.caption,
+             .menu = menu,
+             .code = code++,
+             .create = [make = report.definition](QWidget* parent) { return new ReportForm(make(), parent); },
+             .icon = "view-financial-list"});
 }
