@@ -32,7 +32,7 @@ ReportTree accountTree(bool withAll) {
 }
 
 GridColumn amount(const QString& field, const QString& caption) {
-    return {.field = field, .caption = caption, .width = 105};
+    return {.field = field, .caption = caption, .width = 92};
 }
 QList<GridColumn> sides(const QString& fields, const QString& caption) {
     return {amount(fields + "_JF", caption + "|借方"), amount(fields + "_DF", caption + "|贷方")};
@@ -70,10 +70,10 @@ void chooseItem(ReportForm& form) {
 
 ReportDefinition ledger(LedgerDetail detail) {
     return {.period = "本月",
-            .filters = {{{.box = {.field = "KMQC", .caption = "会计科目：", .span = 2, .readOnly = true}}},
-                        {{.box = {.field = "FZBM",
+            .filters = {{{.box = {.field = "KMQC", .caption = "会计科目：", .readOnly = true}},
+                         {.box = {.field = "FZBM",
                                   .caption = "辅助核算：",
-                                  .span = 2,
+                                  .width = 80,
                                   .nameField = "FZMC",
                                   .readOnly = true}}}},
             .tree = accountTree(false),
