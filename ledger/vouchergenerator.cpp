@@ -27,6 +27,7 @@ public:
 
     void make(VoucherNumbers& numbers);
     void store();
+    int count() const { return documents_.count(); }
 
 private:
     using Rows = QHash<QString, QList<RowView>>; // by document
@@ -234,6 +235,11 @@ void makeVouchers(const VoucherRule& rule, const QString& title, const QDate& da
     VoucherMaker maker(rule, title, day);
     maker.make(numbers);
     maker.store();
+    // A server that hasn't looked at so many new rows yet plans as if there were none: the next ledger would
+    // take a minute.
+    if (maker.count() > 1000)
+        for (const char* table : {"JZPZ_ZB", "JZPZ_MX"})
+            FormDM->MainConnection->execute(QString("analyze ") + table);
 }
 
 QDate lastVoucherDay() {
