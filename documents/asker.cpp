@@ -3,6 +3,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "masterdata/accountsform.h"
 
 bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;
@@ -33,6 +34,12 @@ void WindowAsker::inform(const QString& text) {
 std::optional<QString> WindowAsker::enterPassword(const QString& caption, const QString& prompt) {
     const NormalCursor arrow;
     return InputValue(owner_, caption, prompt, {}, InputMode::Masked);
+}
+std::optional<Account> WindowAsker::pickAccount() {
+    return ChooseAccount(owner_);
+}
+std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
+    return ChooseAuxItem(owner_, kind, current);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

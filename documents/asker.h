@@ -1,4 +1,5 @@
 #pragma once
+#include "masterdata/accounts.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/search.h"
 
@@ -39,6 +40,11 @@ public:
     }
     // Shows what a customer should have paid by now, if there is anything. False stops the sale.
     virtual bool acceptOverdue(const CodeName& /*customer*/) { return true; }
+    virtual std::optional<Account> pickAccount() { return {}; }
+    // What an account is also kept by: a partner "DW", department "BM" or employee "YG".
+    virtual std::optional<CodeName> pickItem(const QString& /*kind*/, const QString& /*current*/) {
+        return {};
+    }
 };
 
 class WindowAsker : public Asker {
@@ -53,6 +59,8 @@ public:
     QString addDrug(const QString& barCode) override;
     void inform(const QString& text) override;
     std::optional<QString> enterPassword(const QString& caption, const QString& prompt) override;
+    std::optional<Account> pickAccount() override;
+    std::optional<CodeName> pickItem(const QString& kind, const QString& current) override;
 
 protected:
     QWidget* owner_;

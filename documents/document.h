@@ -120,6 +120,8 @@ protected:
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
     virtual void checkSettlement() {}
+    // Once all lines are right: the document's summary names the first of them.
+    virtual void completeHeader();
     virtual QString summaryDetail(const RowView& firstLine) const;
     virtual QString summaryCode() const { return kind.code; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals

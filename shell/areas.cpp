@@ -3,6 +3,7 @@
 #include "core/ui/windows.h"
 #include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
+#include "ledger/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
@@ -42,6 +43,7 @@ void registerAreas() {
     registerReportWindows();
     registerApprovalWindows();
     registerGspWindows();
+    registerLedgerWindows();
     registerSystemWindows();
     registerTillFunctions();
 }
