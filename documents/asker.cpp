@@ -1,6 +1,7 @@
 #include "documents/asker.h"
 
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/accountsform.h"
 
@@ -31,6 +32,14 @@ std::optional<Account> WindowAsker::pickAccount() {
 }
 std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
     return ChooseAuxItem(owner_, kind, current);
+}
+void WindowAsker::inform(const QString& text) {
+    const NormalCursor arrow;
+    MsgBox(owner_, text, "提示：", QMessageBox::Information);
+}
+std::optional<QString> WindowAsker::enterPassword(const QString& caption, const QString& prompt) {
+    const NormalCursor arrow;
+    return InputValue(owner_, caption, prompt, {}, InputMode::Masked);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

@@ -70,14 +70,22 @@ public:
 
     // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
     void save(SaveMode mode);
-    // Saves (an audit), plans, asks, writes. False when the user answered a question with No.
-    bool post(Posting posting, const std::function<bool(const QString& question)>& ask);
+    // Stores it as it is, when money has been taken that must not be forgotten.
+    void store();
+    // Saves (an audit), prepares, writes. False when the user answered a question with No.
+    bool post(Posting posting, Asker& asker);
+    // The steps of a posting, for those who do something in between, such as taking money. An audited
+    // document must be stored as it is before write().
+    void check(SaveMode mode);
+    bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
+    void write(Posting posting);
     void remove();
 
-    Row appendLine();                                 // numbered behind the others
+    Row appendLine(); // numbered behind the others
+    Row appendCopy(const RowView& line);
     void ensureLine();                                // to type into
     void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
-    void removeLine(const Row& line);
+    virtual void removeLine(const Row& line);
     virtual void recalculateTotals();
     void requireDrug(const RowView& line) const;
     const QString& stockDepartment() const { return stockDepartment_; } // whose stock the document uses
@@ -94,6 +102,8 @@ public:
     virtual bool enterPartner(const QString& text, bool typed, Asker& asker);
     // Finds a drug and puts it on a line. False when the user cancelled.
     virtual bool enterDrug(const QString&, DrugEntry, Asker&) { return false; }
+    // The same for the supervision code on a pack, which often names the batch too.
+    virtual bool enterSupervisionCode(const QString&, DrugEntry, Asker&) { return false; }
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     virtual void enterScan(const QString& text, Asker& asker);
 
@@ -107,6 +117,9 @@ protected:
     virtual void takePartner(const RowView& partner);
     virtual void fillNewLine(const Row&) {}
     virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
+    virtual QString quantityField() const { return "SL"; } // that users type into
+    virtual bool mayTypePrice() const { return true; }
+    Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.
@@ -114,9 +127,14 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    virtual void checkSettlement() {}
     // Once all lines are right: the document's summary names the first of them.
     virtual void completeHeader();
     virtual QString summaryDetail(const RowView& firstLine) const;
+    virtual QString summaryCode() const { return kind.code; }
+    virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+    // What the user must prove or confirm of the stored document before it is posted.
+    virtual bool authorize(Posting, Asker&) { return true; }
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();
@@ -131,6 +149,9 @@ protected:
     virtual void checkUnaudit(const RowView& storedHeader) const;
     virtual void posted(Posting) {} // once everything is stored
 
+    // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.
+    virtual QList<Dataset*> parts();
+
     QString stockDepartment_; // that of BMBM, unless the kind has another field for it
 
 private:
@@ -140,8 +161,6 @@ private:
     void checkStored(const Dataset& storedHeader, Posting posting) const;
     QList<StockMove> allStockMoves(Posting posting) const;
     QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
-    void write(Posting posting, const QList<StockMove>& moves);
     void goToLine(int position);
     void renumber(const QString& number);
-    QList<Dataset*> parts();
 };

@@ -145,8 +145,7 @@ void DocumentForm::follow(FieldForm* form) {
     form->entryRule = [this, form](Row, const QString& field, const QString& text) {
         EntryResult result;
         perform({}, [&] {
-            WindowAsker asker(this);
-            result = document_->enterField(field, text, asker);
+            result = document_->enterField(field, text, asker());
         });
         refresh();
         if (!result && !text.isEmpty())
@@ -167,17 +166,15 @@ void DocumentForm::follow(FieldForm* form) {
 void DocumentForm::headerButton(const QString& field) {
     if (field != "DWBM")
         return;
-    WindowAsker asker(this);
     if (const auto partner = ChoosePartner(this, layout_.partners))
-        document_->enterPartner(partner->code, false, asker);
+        document_->enterPartner(partner->code, false, asker());
 }
 
 void DocumentForm::followGrid() {
     grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
         EntryResult result;
         perform({}, [&] {
-            WindowAsker asker(this);
-            result = document_->enterCell(line, field, text, asker);
+            result = document_->enterCell(line, field, text, asker());
         });
         return result;
     };
@@ -369,8 +366,7 @@ void DocumentForm::post(Posting posting) {
     bool posted = false;
     performSave(action + "失败！", [&] {
         const WaitCursor wait;
-        WindowAsker asker(this);
-        posted = document_->post(posting, [&](const QString& question) { return asker.confirm(question); });
+        posted = document_->post(posting, asker());
     });
     if (!posted)
         return;
@@ -452,20 +448,18 @@ void DocumentForm::enterScan() {
     }
     if (canEdit())
         perform({}, [&] {
-            WindowAsker asker(this);
-            document_->enterScan(text, asker);
+            document_->enterScan(text, asker());
         });
     barCode_->clear();
     refresh();
 }
 
 void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
-    WindowAsker asker(this);
     for (qsizetype i = 0; i < drugs.size(); ++i) {
         if (i > 0 && !document_->lines.current().isEmpty("YPBM"))
             document_->appendLine();
         // A refused drug keeps none of the others out.
-        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker); });
+        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker()); });
     }
 }
 

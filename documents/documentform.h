@@ -50,6 +50,7 @@ protected:
     virtual void beginEntry();            // of a new document
     virtual void showCurrentLine();       // after every change of the lines, too
     virtual void completeReport(Report&) {}
+    virtual Asker& asker() { return asker_; }
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
@@ -94,6 +95,7 @@ private:
     void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;
+    WindowAsker asker_{this};
     DocumentLayout layout_;
     QLineEdit* number_;
     CommandBar* commands_;

@@ -13,7 +13,7 @@ protected:
     // What is paid now stands in the field `paid` of the header.
     SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid = "XJS");
 
-    void methodChanged();
+    virtual void methodChanged();
     void paidNowChanged();
     virtual void openAmountChanged(); // after the total or what is paid of it
 

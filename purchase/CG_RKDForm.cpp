@@ -170,9 +170,8 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
         receipt().*choice = on;
         perform({}, [&] {
             FormDM->DefaultIni.set("RKD", key, on);
-            WindowAsker asker(this);
             if (canEdit()) // the lines are priced anew for this supplier
-                receipt().enterPartner(receipt().head().text("DWBM"), false, asker);
+                receipt().enterPartner(receipt().head().text("DWBM"), false, asker());
         });
         refresh();
     });

@@ -108,10 +108,9 @@ void SimpleStockForm::lineButton(const Row& line, const QString& field) {
         stock().requireDrug(line);
         if (line.text("CB") != "A")
             return;
-        WindowAsker asker(this);
         if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
                                            line.text("YPBM"), stock().is.code))
-            stock().enterCell(line, "SCPH", batch->batch, asker);
+            stock().enterCell(line, "SCPH", batch->batch, asker());
     } else if (field == "BSYY") {
         if (const auto reason = ChooseCode(this, "报损原因", "BM_BSYY")) {
             line.set("BSYY", reason->name);

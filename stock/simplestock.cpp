@@ -141,8 +141,7 @@ void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
     if (field == "YPBM")
-        return !text.isEmpty() && enterDrug(text, DrugEntry::Typed, asker) ? Entry(line.text("YPBM"))
-                                                                           : Entry();
+        return enterDrugCell(line, text, asker);
     if (field == "SCPH")
         return enterBatch(line, text);
     if (field == "SL" && is.leavesStock)
@@ -209,17 +208,11 @@ void SimpleStockDocument::enterScan(const QString& text, Asker& asker) {
 void SimpleStockDocument::spreadOverBatches(const Row& line, double quantity) {
     const Dataset batches =
         availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), line.text("YPBM"));
-    Dataset original = lines;
-    const RowView pattern(&original, line.id());
     Row target = line;
     for (const BatchShare& share :
          allocateBatches(batches, quantity, line.text("SCPH"), FormDM->QtyDecimals)) {
-        if (!target) {
-            target = appendLine();
-            const QVariant order = target.value("XH");
-            target.copyFrom(pattern);
-            target.set("XH", order);
-        }
+        if (!target)
+            target = appendCopy(line);
         target.set("SL", share.quantity);
         if (share.batch) {
             takeBatch(target, share.batch);
