@@ -203,6 +203,8 @@ protected:
                        sale.appendLine();
                    }
                    if (any(0, 3)) {
+                       sale.head().set("JSFSBM", any(0, 1) ? "01" : "06");
+                       sale.fieldChanged("JSFSBM");
                        sale.head().set("SK", sale.head().number("YJS"));
                        sale.fieldChanged("SK");
                    }
