@@ -9,6 +9,7 @@
 #include "masterdata/lists.h"
 #include "masterdata/prices.h"
 #include "masterdata/search.h"
+#include "members/cards.h"
 
 namespace {
 
@@ -386,10 +387,7 @@ bool SalesDocument::authorize(Posting posting, Asker& asker) {
     if (found.isEmpty())
         return true;
     const RowView card = found.at(0);
-    if (const QDate end = card.date("YXQZ"); end.isValid() && end < FormDM->BusinessDate)
-        throw Failure("该会员卡号已过期！\n\n有效期至：" + end.toString(Qt::ISODate));
-    if (card.text("STATE") != "在用")
-        throw Failure("该会员卡号已" + card.text("STATE") + "！");
+    checkCard(card);
     if (card.isEmpty("MM"))
         return true;
     const std::optional<QString> password = asker.enterPassword("密码验证", "请输入会员卡密码：");
