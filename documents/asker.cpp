@@ -27,6 +27,12 @@ QString WindowAsker::pickName(const QString& caption, const QString& table, cons
 QString WindowAsker::addDrug(const QString& barCode) {
     return ::addDrug(owner_, barCode);
 }
+std::optional<Account> WindowAsker::pickAccount() {
+    return ChooseAccount(owner_);
+}
+std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
+    return ChooseAuxItem(owner_, kind, current);
+}
 void WindowAsker::inform(const QString& text) {
     const NormalCursor arrow;
     MsgBox(owner_, text, "提示：", QMessageBox::Information);
@@ -34,12 +40,6 @@ void WindowAsker::inform(const QString& text) {
 std::optional<QString> WindowAsker::enterPassword(const QString& caption, const QString& prompt) {
     const NormalCursor arrow;
     return InputValue(owner_, caption, prompt, {}, InputMode::Masked);
-}
-std::optional<Account> WindowAsker::pickAccount() {
-    return ChooseAccount(owner_);
-}
-std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
-    return ChooseAuxItem(owner_, kind, current);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

@@ -73,7 +73,7 @@ public:
     void write(Posting posting);
     void remove();
 
-    Row appendLine();                                 // numbered behind the others
+    Row appendLine(); // numbered behind the others
     Row appendCopy(const RowView& line);
     void ensureLine();                                // to type into
     void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others

@@ -12,6 +12,7 @@ struct Sides {
         credit = snapped(credit + other.credit);
         return *this;
     }
+    bool isEmpty() const { return debit == 0 && credit == 0; }
     double balance(bool isDebit) const { return snapped(isDebit ? debit - credit : credit - debit); }
 };
 using Sums = QHash<QString, Sides>; // by account code in lower case
@@ -164,7 +165,7 @@ Dataset trialBalance(const Period& period) {
         const bool isDebit = account.text("FX") == "借";
         Sides sum = opening.yearStart.value(code);
         sum += opening.moved.value(code);
-        if (sum.balance(isDebit) == 0 && !opening.moved.contains(code) && !current.contains(code))
+        if (sum.isEmpty() && current.value(code).isEmpty())
             continue;
         const Row row = rows.append();
         row.set("KMBM", account.text("BM"));

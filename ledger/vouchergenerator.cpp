@@ -6,6 +6,8 @@
 
 #include <QRegularExpression>
 
+#include <algorithm>
+
 namespace {
 
 const QStringList accountColumns = {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC"};

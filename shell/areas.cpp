@@ -41,9 +41,9 @@ void registerAreas() {
     registerStockWindows();
     registerSettlementWindows();
     registerReportWindows();
+    registerLedgerWindows();
     registerApprovalWindows();
     registerGspWindows();
-    registerLedgerWindows();
     registerSystemWindows();
     registerTillFunctions();
 }

@@ -86,6 +86,7 @@ TEST_P(Balances, AccountsHaveWhatIsBelowThem) {
     open("3101", "NC_DF", "50");
     run->execute("insert into BM_KM (ID, BM, MC, FL, CC, FX, QY_FLAG) values "
                  "('3101', '3101', '实收资本', '3', 0, '贷', 'T') on conflict do nothing");
+    open("1002", "NC_JF", "0");
     book("2026-06-01", "1001", "2171 2171001 2171001002", 13);
     book("2026-07-01", "2171 2171001 2171001001", "1001", 4);
     const Period july{{2026, 7, 1}, {2026, 7, 31}};

@@ -6,6 +6,7 @@
 #include "ledger/vouchergenerator.h"
 #include "ledger/voucherrules.h"
 #include "purchase/demonstration.h"
+#include "sales/sale.h"
 #include "stock/simplestock.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -32,6 +33,7 @@ protected:
                                          .administratorPassword = "secret",
                                          .demonstration = true}));
         logInAsAdministrator();
+        FormDM->DefaultSettlementCode = "01";
     }
     void TearDown() override {
         context.reset();
@@ -182,7 +184,33 @@ protected:
             line.set("SCPH", "N1");
             line.set("YXQZ", FormDM->BusinessDate.addYears(1));
         }
-        document.post(Posting::Audit, [](const QString&) { return true; });
+        document.post(Posting::Audit, asker);
+    }
+
+    // At the counter or on credit, as far as the sale is allowed.
+    bool sell() {
+        Sale sale;
+        sale.options.atCounter = any(0, 1);
+        sale.startNew();
+        const Dataset stock =
+            data().select("select distinct YPBM from KC_KCDTB where BMBM = '01' and KYSL > 3 "
+                          "order by YPBM");
+        return refusalOf([&] {
+                   for (int drugs = any(1, 3); drugs > 0; --drugs) {
+                       sale.enterDrug(stock.at(any(0, stock.count() - 1)).text("YPBM"), DrugEntry::Picked,
+                                      asker);
+                       sale.enterScan(QString("+%1").arg(any(1, 3)), asker);
+                       sale.appendLine();
+                   }
+                   if (any(0, 3)) {
+                       sale.head().set("JSFSBM", any(0, 1) ? "01" : "06");
+                       sale.fieldChanged("JSFSBM");
+                       sale.head().set("SK", sale.head().number("YJS"));
+                       sale.fieldChanged("SK");
+                   }
+                   sale.post(Posting::Audit, asker);
+               })
+            .isEmpty();
     }
 
     // Makes vouchers of everything up to a day; answers what went wrong.
@@ -227,6 +255,10 @@ TEST_P(Month, WhateverWasPostedTheBooksBalance) {
     const Period year{first, QDate(today.year(), 12, 31)};
     correctStock(lossKind);
     correctStock(overageKind);
+    int sold = 0;
+    for (int i = 0; i < 40; ++i)
+        sold += sell();
+    EXPECT_GT(sold, 20);
     ASSERT_EQ(make(today), "");
     EXPECT_EQ(accountBalances(year).find({{"KMBM", "1243"}}).number("QMYE_JF"),
               snapped(data().value("select sum(KCJE) from KC_KCDTB").toDouble()))

@@ -27,8 +27,8 @@ struct Vouchers : RunOnBothDatabases {
     static QString save(Voucher& voucher) {
         return refusalOf([&] { voucher.save(SaveMode::Button); });
     }
-    static QString post(Voucher& voucher, Posting posting) {
-        return refusalOf([&] { voucher.post(posting, [](const QString&) { return true; }); });
+    QString post(Voucher& voucher, Posting posting) {
+        return refusalOf([&] { voucher.post(posting, asker); });
     }
     AccountAsker asker;
 };
