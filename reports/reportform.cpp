@@ -13,6 +13,7 @@
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "reports/chart.h"
 #include "reports/placetree.h"
 
 #include <QAction>
@@ -21,9 +22,11 @@
 #include <QLineEdit>
 #include <QSplitter>
 
+#include <cmath>
+
 namespace {
 
-const QString ranking = "RadioGroup1";
+const QString ranking = "RadioGroup1", rankField = "IsMC";
 
 // Lists show "01 总店".
 QString nameOf(const Choice& choice) {
@@ -59,6 +62,9 @@ ReportForm::~ReportForm() = default;
 void ReportForm::makeCommands() {
     commands_ = new CommandBar(this);
     commands_->add("tbHZ", "view-refresh", "汇总[&H]", [this] { run(); });
+    if (is_.chart)
+        commands_->add("tbChart", "office-chart-bar", "图表[&C]",
+                       [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
     if (!is_.conditionList.isEmpty())
         commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
             if (const auto chosen = ChooseConditions(this, {.list = is_.conditionList}))
@@ -203,10 +209,6 @@ void ReportForm::ask(const QString& field, const QString& value, const QString& 
     if (const QString nameField = filter(field)->box.nameField; !nameField.isEmpty())
         row.set(nameField, name);
     follow(field);
-}
-
-void ReportForm::setPeriod(const Period& period) {
-    period_->setPeriod(period);
 }
 
 QWidget* ReportForm::besideTree(QWidget* report) {
@@ -378,6 +380,8 @@ Dataset emptyRows(const QList<GridColumn>& columns) {
     for (const GridColumn& is : columns) {
         const Column* known = Catalogue::instance().usual(is.field);
         Column column = known ? *known : Column{.name = is.field, .type = FieldType::Decimal};
+        if (is.field == rankField)
+            column.type = FieldType::Int;
         if (!is.caption.isEmpty())
             column.caption = is.caption;
         rows.addColumn(column);
@@ -403,12 +407,16 @@ Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, c
     return total;
 }
 
+double percentage(double part, double whole) {
+    return std::trunc(part / whole * 100 * 100 + 0.5) / 100;
+}
+
 void rankRows(Dataset& rows, const QString& field, const QString& code) {
     const bool ranked = field != code;
     rows.sort(code);
     if (ranked)
         rows.sort(field, true);
     for (int i = 0, rank = 0; i < rows.count(); ++i)
-        rows.at(i).set("IsMC", ranked && rows.at(i).integer("Sort") ? QVariant(++rank) : QVariant());
-    rows.sort(ranked ? "IsMC" : "Sort");
+        rows.at(i).set(rankField, ranked && rows.at(i).integer("Sort") ? QVariant(++rank) : QVariant());
+    rows.sort(ranked ? rankField : "Sort");
 }

@@ -33,6 +33,12 @@ struct ReportCommand {
     std::function<void(ReportForm& form)> run;
 };
 
+// "图表" shows the rows by one of their amounts, at first this one.
+struct ReportChart {
+    QString title, value;
+    QString label = "MC";
+};
+
 struct ReportDefinition {
     QString name, caption;      // of the window
     QString printCode = {};     // of its print formats; without one it is always printed as a table
@@ -64,6 +70,7 @@ struct ReportDefinition {
     std::function<bool(const RowView& row, const QString& field, const QString& text)> matches = {};
 
     // --- what can be done
+    std::optional<ReportChart> chart = {};
     QList<ReportCommand> commands = {};    // behind "汇总"
     QList<ReportCommand> rowCommands = {}; // with the current row, in the grid's menu
     QString hint = {};                     // what a double click does
@@ -90,7 +97,7 @@ public:
     ReportRequest request() const; // what the filters say now
     // Sets a filter for others who open the report; fires nothing.
     void ask(const QString& field, const QString& value, const QString& name = {});
-    void setPeriod(const Period& period);
+    PeriodBar* period() const { return period_; }
 
     DataGrid* grid() const { return grid_; }
     Dataset& rows() { return rows_; }
@@ -142,6 +149,8 @@ private:
 Dataset emptyRows(const QList<GridColumn>& columns);
 // Empties the zeros in these columns and adds a row with their sums, named in the given field.
 Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, const QString& name);
+// One amount in a hundred of another, with two decimals.
+double percentage(double part, double whole);
 // Numbers the rows in IsMC, the greatest value first, and orders them so. The total has no number and is
 // first.
 void rankRows(Dataset& rows, const QString& field, const QString& code);
