@@ -71,16 +71,19 @@ private:
         chart->setTitle("<b>" + (is_.title + kind_->value() + "图").toHtmlEscaped() + "</b>");
         chart->setTitleBrush(Qt::blue);
         chart->legend()->hide();
-        if (shown_.isEmpty())
-            ; // nothing was found yet
-        else if (kind_->value() == kinds[0])
-            drawBars(*chart);
-        else if (kind_->value() == kinds[1])
-            drawPie(*chart);
-        else
-            drawLine(*chart);
+        if (!shown_.isEmpty())
+            drawAmounts(*chart);
         const std::unique_ptr<QChart> before(view_->chart());
         view_->setChart(chart);
+    }
+
+    void drawAmounts(QChart& chart) {
+        if (kind_->value() == kinds[0])
+            drawBars(chart);
+        else if (kind_->value() == kinds[1])
+            drawPie(chart);
+        else
+            drawLine(chart);
     }
 
     int count() const { return int(shown_.size()); }

@@ -50,7 +50,9 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
         column->addWidget(filters);
     if (QWidget* search = makeSearch())
         column->addWidget(search);
-    column->addWidget(makeGrid(), 1);
+    column->addWidget(makeGrid(), 2);
+    if (is_.detail)
+        column->addWidget(makeDetail(), 1);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
     layout->addWidget(is_.tree ? besideTree(report) : report, 1);
@@ -256,12 +258,15 @@ QWidget* ReportForm::makeSearch() {
 }
 
 void ReportForm::search() {
-    const QString text = searchText_ ? searchText_->text().trimmed() : QString();
-    if (text.isEmpty())
-        return rows_.setFilter({});
-    rows_.setFilter([this, field = searchField_->currentText(), text](const RowView& row) {
-        return is_.matches(row, field, text);
-    });
+    if (searchText_) {
+        std::function<bool(const RowView&)> accepts;
+        if (const QString text = searchText_->text().trimmed(); !text.isEmpty())
+            accepts = [this, field = searchField_->currentText(), text](const RowView& row) {
+                return is_.matches(row, field, text);
+            };
+        rows_.setFilter(accepts);
+    }
+    showDetail();
 }
 
 // --- rows
@@ -294,6 +299,30 @@ QWidget* ReportForm::makeGrid() {
     return grid_;
 }
 
+QWidget* ReportForm::makeDetail() {
+    auto* below = new QWidget;
+    auto* column = new QVBoxLayout(below);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(new QLabel(is_.detail->caption));
+    auto* grid = new DataGrid(&details_, is_.detail->columns);
+    grid->setObjectName("DBGridEh2");
+    LoadGridLayout(grid);
+    if (is_.activated)
+        grid->activated = [this](const Row&, const QString&) { is_.activated(*this, rows_.current()); };
+    column->addWidget(grid, 1);
+    grid_->moved = [this] { showDetail(); };
+    return below;
+}
+
+void ReportForm::showDetail() {
+    if (!is_.detail)
+        return;
+    if (const RowView row = rows_.current())
+        details_ = is_.detail->rows(asked_, row);
+    else
+        details_.close();
+}
+
 void ReportForm::run() {
     const WaitCursor wait;
     const ReportRequest asked = request();
@@ -305,12 +334,12 @@ void ReportForm::run() {
     wasRun_ = true;
     if (!is_.rankings.isEmpty())
         rank();
-    if (searchText_ && !searchText_->text().isEmpty())
-        search();
+    search();
 }
 
 void ReportForm::clear() {
     rows_ = emptyRows(is_.columns);
+    showDetail();
     wasRun_ = false;
 }
 

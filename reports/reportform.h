@@ -39,6 +39,13 @@ struct ReportChart {
     QString label = "MC";
 };
 
+// A second grid with what stands behind the current row.
+struct ReportDetail {
+    QString caption;
+    QList<GridColumn> columns;
+    std::function<Dataset(const ReportRequest& asked, const RowView& row)> rows;
+};
+
 struct ReportDefinition {
     QString name, caption;      // of the window
     QString printCode = {};     // of its print formats; without one it is always printed as a table
@@ -63,6 +70,7 @@ struct ReportDefinition {
     QStringList sums = {};   // … and sums below these
     std::function<QColor(const ReportForm& form, const RowView& row)> textColour = {};
     QString legend = {}; // of the colours
+    std::optional<ReportDetail> detail = {};
     // Columns to rank the rows by, with the names of the rankings. The last one is no ranking, only an order.
     QList<Choice> rankings = {};
     // Looks for a text among the rows that are there: what can be searched, and how.
@@ -112,6 +120,7 @@ private:
     QWidget* makeFilters();
     QWidget* makeSearch();
     QWidget* makeGrid();
+    QWidget* makeDetail();
     QWidget* besideTree(QWidget* report);
 
     const ReportFilter* filter(const QString& field) const;
@@ -121,6 +130,7 @@ private:
     EntryResult findRecord(const Row& row, const QString& field, const QString& text);
     void search();
     void rank();
+    void showDetail();
 
     void print();
     void exportRows();
@@ -128,7 +138,7 @@ private:
 
     const ReportDefinition is_;
     Dataset filters_; // one row: the value of each filter
-    Dataset rows_;
+    Dataset rows_, details_;
     ReportRequest asked_;
     Condition conditions_;
     bool wasRun_ = false;

@@ -28,7 +28,11 @@ void registerReportWindows() {
           {"XS002", "销售订单明细表", salesOrderDetail, "view-list-text"},
           {"XS101", "销售开单汇总表", salesSummary, "view-list-details"},
           {"XS102", "销售开单明细表", salesDetail, "view-list-text"}}},
-        {"库存报表", 7301, {{"KC_KCMX", "药品库存明细表", stockDetail, "package-x-generic", "库存"}}},
+        {"库存报表",
+         7301,
+         {{"KC_KCMX", "药品库存明细表", stockDetail, "package-x-generic", "库存"},
+          {"Kc002", "药品效期报警表", expiryAlarm, "appointment-reminder"},
+          {"Kc003", "药品库存报警表", stockAlarm, "dialog-warning"}}},
     };
     for (const Menu& menu : menus) {
         int code = menu.code;
