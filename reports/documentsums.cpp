@@ -78,7 +78,7 @@ Dataset totals(const DocumentSums& is, const QString& documents, const ReportReq
         columns << QString("sum(M.%1) as %1").arg(column);
 
     const Condition where = conditionOf(is, asked);
-    return FormDM->MainConnection->select(
+    return FormDM->MainConnection->selectMany(
         QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID%3 join BM_YP Y on Y.BM = M.YPBM%4 "
                 "where %5 group by %6")
             .arg(columns.join(", "), documents, is.ofPartners ? " join BM_WLDW W on W.BM = Z.DWBM" : "",

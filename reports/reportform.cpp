@@ -91,7 +91,8 @@ void ReportForm::makeCommands() {
 
 // --- filters
 
-QWidget* ReportForm::makeFilters() {
+// The boxes of the filters, each with its column in the row that they fill.
+QList<QList<FieldBox>> ReportForm::describeFilters() {
     QList<QList<FieldBox>> lines;
     if (!is_.period.isEmpty()) {
         period_ = new PeriodBar("");
@@ -99,42 +100,40 @@ QWidget* ReportForm::makeFilters() {
         period_->setPeriod(ApplyPeriod(is_.period, today, {today, today}));
         lines << QList<FieldBox>{{.caption = "日期范围：", .span = 2, .widget = period_}};
     }
-    QList<std::pair<QString, QString>> presets;
     for (qsizetype line = 0; line < is_.filters.size(); ++line) {
-        if (line >= lines.size())
+        if (line == lines.size())
             lines << QList<FieldBox>();
         for (const ReportFilter& filter : is_.filters[line]) {
             lines[line] << filter.box;
-            filters_.addColumn({filter.box.field});
+            filters_.addColumn({.name = filter.box.field, .defaultValue = filter.preset});
             if (!filter.box.nameField.isEmpty())
                 filters_.addColumn({filter.box.nameField});
-            presets << std::pair(filter.box.field, filter.preset);
         }
     }
     if (!is_.rankings.isEmpty()) {
-        filters_.addColumn({ranking});
-        presets << std::pair(ranking, is_.rankings.last().value);
+        filters_.addColumn({.name = ranking, .defaultValue = is_.rankings.last().value});
         lines << QList<FieldBox>{{.field = ranking,
                                   .caption = "排行榜类型：",
                                   .kind = FieldKind::Radio,
                                   .span = 4,
                                   .choices = is_.rankings}};
     }
+    return lines;
+}
+
+QWidget* ReportForm::makeFilters() {
+    const QList<QList<FieldBox>> lines = describeFilters();
     if (lines.isEmpty())
         return nullptr;
-
-    const Row row = filters_.append();
-    for (const auto& [field, preset] : presets)
-        row.set(field, preset);
-    filters_.setCurrent(row);
+    filters_.setCurrent(filters_.append());
     boxes_ = new FieldForm(&filters_, lines);
     boxes_->entryRule = [this](const Row& row, const QString& field, const QString& text) {
         return findRecord(row, field, text);
     };
     boxes_->changed = [this](const QString& field) { filterChanged(field); };
     boxes_->buttonPressed = [this](const QString& field) { chooseRecord(field); };
-    for (const auto& [field, preset] : std::as_const(presets))
-        follow(field);
+    for (const Column& column : filters_.columns())
+        follow(column.name);
     return boxes_;
 }
 

@@ -117,6 +117,7 @@ public:
 
 private:
     void makeCommands();
+    QList<QList<FieldBox>> describeFilters();
     QWidget* makeFilters();
     QWidget* makeSearch();
     QWidget* makeGrid();
