@@ -4,6 +4,8 @@
 #include <QDialog>
 
 class QPushButton;
+class QTabWidget;
+class QVBoxLayout;
 
 // Enters one quality record. Opened from a list it can go through the list's records, which moves the list
 // too.
@@ -15,17 +17,26 @@ public:
     void reject() override; // asks before changes are lost
 
 private:
-    QList<QList<FieldBox>> boxes() const;
+    FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
     FieldBox shown(FieldBox box) const;
+    QLayout* makeColumn(const QList<BoxGroup>& groups);
     QLayout* makeButtons();
+
+    EntryResult enterDrug(const QString& text);
+    void chooseDrug();
+    void sign();
+    void changed(const QString& field);
     void fillOffers();
+    bool finishEntries();
+    void focusBox(const QString& field);
+
     void browse(int step);
-    void updateButtons();
+    void showRecord();
     bool mayLeave();
     void save();
 
     QualityRecord record_;
     Dataset* list_;
-    FieldForm* boxes_ = nullptr;
-    QPushButton *prior_ = nullptr, *next_ = nullptr;
+    QList<FieldForm*> boxes_;
+    QPushButton *prior_ = nullptr, *next_ = nullptr, *save_ = nullptr;
 };

@@ -17,6 +17,7 @@ struct ListColumn : GridColumn {
 };
 GridColumn wide(const char* field);   // for long texts
 GridColumn moment(const char* field); // with its time
+GridColumn hidden(const char* field); // until the user wants to see it
 
 // A box above a list that narrows its search.
 struct QualityFilter {

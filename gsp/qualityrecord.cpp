@@ -30,6 +30,27 @@ Offer storedIn(const QString& table, const QString& column) {
     };
 }
 
+Offer storekeepers() {
+    return [](const RowView& record) {
+        const Dataset staff = LoadEmployeeList(record.text("BMBM"), "库管岗");
+        QStringList names;
+        for (int i = 0; i < staff.count(); ++i)
+            names << staff.at(i).text("MC");
+        return names;
+    };
+}
+
+QList<RecordBox> QualityRecordKind::allBoxes() const {
+    QList<RecordBox> all;
+    for (const QList<RecordBox>& line : boxes)
+        all << line;
+    for (const QList<BoxGroup>& column : groups)
+        for (const BoxGroup& group : column)
+            for (const QList<RecordBox>& line : group.boxes)
+                all << line;
+    return all;
+}
+
 QualityRecord::QualityRecord(const QualityRecordKind& kind)
     : kind(kind), rows(Dataset::ofTable(kind.table)) {}
 
@@ -37,12 +58,11 @@ void QualityRecord::create() {
     rows = Dataset::ofTable(kind.table);
     const Row record = rows.append();
     rows.setCurrent(record);
-    for (const QList<RecordBox>& line : kind.boxes)
-        for (const RecordBox& box : line)
-            if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
-                record.set(box.field, FormDM->BusinessDate);
-            else if (type == FieldType::DateTime)
-                record.set(box.field, FormDM->ReadServerDate());
+    for (const RecordBox& box : kind.allBoxes())
+        if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
+            record.set(box.field, FormDM->BusinessDate);
+        else if (type == FieldType::DateTime)
+            record.set(box.field, FormDM->ReadServerDate());
     if (record.has("BMBM")) {
         record.set("BMBM", FormDM->UserDeptCode);
         changed("BMBM");
@@ -69,22 +89,37 @@ void QualityRecord::changed(const QString& field) {
         kind.changed(head(), field);
 }
 
+void QualityRecord::takeDrug(const RowView& drug) {
+    static const QHash<QString, QString> columns = {
+        {"YPMC", "MC"}, {"YPGG", "GG"}, {"CPBZ", "BZGG"}, {"GHDW", "GHSMC"}};
+    head().set("YPBM", drug.text("BM"));
+    for (const QString& field : kind.drug.fields)
+        head().set(field, drug.value(columns.value(field, field)));
+    if (!kind.drug.quantity.isEmpty())
+        head().set(kind.drug.quantity, 1);
+}
+
+bool QualityRecord::isLocked() const {
+    const QString& field = kind.signature.field;
+    return !field.isEmpty() && !head().isEmpty(field) && head().text(field) != FormDM->UserName;
+}
+
 QString QualityRecord::captionOf(const QString& field) const {
-    for (const QList<RecordBox>& line : kind.boxes)
-        for (const RecordBox& box : line)
-            if (box.field == field && !box.caption.isEmpty())
-                return box.caption;
+    for (const RecordBox& box : kind.allBoxes())
+        if (box.field == field && !box.caption.isEmpty())
+            return box.caption;
     return rows.column(field).caption;
 }
 
 void QualityRecord::check() const {
     for (const QString& field : kind.required) {
+        const bool isNumber = head().column(field).isNumber();
+        if (isNumber && snapped(head().number(field)) == 0)
+            throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
         if (field == "BMBM" && head().isEmpty(field))
             throw CheckFailure("请先选择[部门]！", field);
-        if (head().text(field).trimmed().isEmpty())
+        if (!isNumber && head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
-        if (head().column(field).isNumber() && snapped(head().number(field)) == 0)
-            throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
     }
 }
 

@@ -20,6 +20,26 @@ struct FieldOffer {
 Offer always(const QStringList& texts);
 // What the column holds already, in all records.
 Offer storedIn(const QString& table, const QString& column);
+Offer storekeepers(); // of the record's department
+
+// Boxes under a title. Pages that follow each other take the same place.
+struct BoxGroup {
+    QString title;
+    QList<QList<RecordBox>> boxes;
+    bool isPage = false;
+};
+
+// What a record takes over from the drug in its box YPBM, and the quantity that then becomes 1.
+struct DrugCopy {
+    QStringList fields;
+    QString quantity = {};
+};
+
+// Where somebody who holds a post answers for the record. Once signed, only he can change it.
+struct Signature {
+    QString field;
+    QString post = {};
+};
 
 // A kind of quality record, as its dialog enters it:
 //     {.name = "TFormGSP_YGPXJL_Add", .caption = "员工培训记录", .table = "GSP_YGPXJL",
@@ -31,12 +51,18 @@ struct QualityRecordKind {
     QString name; // of the window
     QString caption;
     QString table;
-    QList<QList<RecordBox>> boxes; // below that of the department
-    QStringList required;          // in the order in which they are asked for
+    QList<QList<RecordBox>> boxes;      // below that of the department
+    QList<QList<BoxGroup>> groups = {}; // further ones, a list for each column of the dialog
+    QStringList required;               // in the order in which they are asked for
     QList<FieldOffer> offers = {};
+    DrugCopy drug = {};
+    Signature signature = {};
+    bool hasLockedDays = false; // for users who may not change the dates of documents
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
+
+    QList<RecordBox> allBoxes() const;
 };
 
 // One record while somebody works on it.
@@ -54,6 +80,8 @@ public:
     void create();
     void open(const QVariant& id);
     void changed(const QString& field); // by the user
+    void takeDrug(const RowView& drug);
+    bool isLocked() const; // by somebody else's signature
     void save();
     static void remove(const QualityRecordKind& kind, const RowView& record);
 

@@ -6,3 +6,5 @@
 
 extern const QualityListKind healthChecks, healthFile, trainingPlans, trainings, assessments;
 extern const QualityListKind pharmacists, duties;
+extern const QualityListKind adverseReactions, recoveries;
+extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, destructions;

@@ -13,6 +13,13 @@ void registerGspWindows() {
                         .create = [&kind](QWidget* parent) { return new QualityList(kind, parent); },
                         .icon = "view-list-details"});
     };
+    const QString drugs = "GSP质量管理(一)";
+    enter(drugs, 9121, "YPBLFYBG", "药品不良反应/事件报告", adverseReactions);
+    enter(drugs, 9122, "GQYPHSDJB", "过期药品回收登记表", recoveries);
+    enter(drugs, 9123, "KJYWJCJL", "可见异物检查记录", foreignMatterChecks);
+    enter(drugs, 9124, "BHGYPCLJL", "不合格药品处理记录", unfitDrugs);
+    enter(drugs, 9125, "BHGYPBSSPB", "不合格药品报损审批表", lossApprovals);
+    enter(drugs, 9126, "BFYPXHB", "报废药品销毁表", destructions);
     const QString staff = "GSP质量管理(二)";
     enter(staff, 9131, "YGJKDA", "员工健康档案", healthFile);
     enter(staff, 9132, "YGJKJCHZB", "员工健康检查汇总表", healthChecks);

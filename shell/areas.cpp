@@ -7,6 +7,8 @@
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
+#include "reports/windows.h"
+#include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
 #include "stock/windows.h"
@@ -36,6 +38,8 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerSettlementWindows();
+    registerReportWindows();
     registerApprovalWindows();
     registerGspWindows();
     registerSystemWindows();

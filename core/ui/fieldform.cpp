@@ -117,7 +117,7 @@ QWidget* FieldForm::withButtonAndName(Box& box) {
     row->addWidget(box.control, 1);
     if (!box.is.button.isEmpty()) {
         auto* button = new QToolButton;
-        button->setText("…");
+        button->setText(box.is.buttonText);
         button->setObjectName(box.is.button);
         button->setFocusPolicy(Qt::NoFocus);
         connect(button, &QToolButton::clicked, this, [this, field = box.is.field] { pressButton(field); });
@@ -278,8 +278,9 @@ void FieldForm::updateLocks() {
             continue;
         box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
-            SetEditable(edit, open);
-            edit->setFocusPolicy(open ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
+            const bool typed = open && !box.is.pickedOnly;
+            SetEditable(edit, typed);
+            edit->setFocusPolicy(typed ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
         } else {
             if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control))
                 memo->setReadOnly(!open);

@@ -1,4 +1,6 @@
 #include "gsp/registers.h"
+#include "core/rules/login.h"
+#include "core/rules/passwords.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
@@ -11,9 +13,11 @@
 
 #include <QAction>
 #include <QApplication>
+#include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QToolButton>
 
 namespace {
 
@@ -57,7 +61,14 @@ INSTANTIATE_ON_BOTH(Registers);
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     if (windowEntries().isEmpty())
         registerGspWindows();
-    dialogHook = [](QDialog& dialog) {
+    run->execute("insert into BM_YP (BM, MC) values ('1', '1')");
+    bool isUsual = false;
+    QString signature; // can't be typed
+    dialogHook = [&](QDialog& dialog) {
+        isUsual = dynamic_cast<QualityForm*>(&dialog);
+        if (!isUsual)
+            return;
+        signature = dialog.findChild<QWidget*>("btSign") ? "FZR" : "";
         for (auto* box : dialog.findChildren<QLineEdit*>())
             if (box->text().isEmpty() && !box->isReadOnly())
                 box->setText("1");
@@ -67,13 +78,17 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     };
     for (const WindowEntry& entry : windowEntries()) {
         const std::unique_ptr<QWidget> list(entry.create(nullptr));
-        if (auto* name = list->findChild<QLineEdit*>("Edit1"))
-            name->setText("1");
-        press(*list, "tbAdd");
+        if (entry.key == "GSP_YGJKDA")
+            type(*list, "Edit1", "1");
+        isUsual = false;
+        if (auto* add = list->findChild<QAction*>("tbAdd"))
+            add->trigger();
+        if (!isUsual)
+            continue;
         EXPECT_EQ(said.takeLast(), "保存成功！") << entry.caption.toStdString();
         ASSERT_TRUE(rows(*list).current()) << entry.caption.toStdString();
         for (const GridColumn& column : list->findChild<DataGrid*>("DBGridEh1")->columns())
-            EXPECT_FALSE(rows(*list).current().text(column.field).isEmpty())
+            EXPECT_TRUE(column.field == signature || !rows(*list).current().text(column.field).isEmpty())
                 << entry.caption.toStdString() << " " << column.field.toStdString();
     }
 }
@@ -154,6 +169,60 @@ TEST_P(Registers, AHealthFileHoldsAllChecksOfOneEmployee) {
     type(list, "Edit1", "张三");
     press(list, "tbHZ");
     EXPECT_EQ(rows(list).count(), 1) << "in a department that he may not see otherwise";
+}
+
+TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
+    run->execute(
+        "insert into BM_YP (BM, MC, JP, GG, QY_FLAG) values ('A1', '阿莫西林', 'AMXL', '24粒', 'T'), "
+        "('A2', '阿司匹林', 'ASPL', '30片', 'F')");
+    dialogHook = [&](QDialog& dialog) {
+        const RowView& record = static_cast<QualityForm&>(dialog).record();
+        const auto enter = [&](const QString& text) {
+            type(dialog, "YPBM", text);
+            click(dialog, "btSave");
+            return record.text("YPBM") + record.text("YPMC") + record.text("YPGG") + said.takeLast();
+        };
+        EXPECT_EQ(enter("西林"), "A1阿莫西林24粒保存成功！");
+        EXPECT_EQ(enter("维生素"), "A1阿莫西林24粒无符合条件的药品！");
+        EXPECT_EQ(enter(""), "A1阿莫西林24粒保存成功！");
+        EXPECT_EQ(enter("aspl"), "A2阿司匹林30片保存成功！") << "out of use, but somebody brings it back";
+        type(dialog, "SL", "0");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "[数量]不能为零！");
+    };
+    QualityList list(recoveries);
+    press(list, "tbAdd");
+}
+
+TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
+    run->execute("insert into BM_YG (BM, MC, DLMC, BMBM, GW, MM, QY_FLAG) "
+                 "values ('0011', '赵主任', 'zhao', '01', '负责人', ?, 'T')",
+                 {hashPassword("secret")});
+    dialogHook = [](QDialog& dialog) {
+        if (dialog.objectName() == "TFormSign") {
+            type(dialog, "Edit1", "secret");
+            return dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+        }
+        type(dialog, "BSZS", "3");
+        type(dialog, "BSZE", "60");
+        dialog.findChild<QToolButton*>("btSign")->click();
+        click(dialog, "btSave");
+    };
+    QualityList list(lossApprovals);
+    press(list, "tbAdd");
+    EXPECT_EQ(rows(list).at(0).text("FZR"), "赵主任");
+
+    const auto canSave = [&] {
+        bool can = false;
+        dialogHook = [&](QDialog& dialog) { can = dialog.findChild<QPushButton*>("btSave")->isEnabled(); };
+        press(list, "tbEdit");
+        return can;
+    };
+    EXPECT_FALSE(canSave());
+    becomeUser("0011");
+    FormDM->DeptRights = "'01'";
+    press(list, "tbHZ");
+    EXPECT_TRUE(canSave());
 }
 
 TEST_P(Registers, APharmacistOnDutyIsKnownByName) {
