@@ -8,3 +8,5 @@ extern const QualityListKind healthChecks, healthFile, trainingPlans, trainings,
 extern const QualityListKind pharmacists, duties;
 extern const QualityListKind adverseReactions, recoveries;
 extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, destructions;
+extern const QualityListKind recalls, retrievals;
+extern const QualityListKind fillings, clearings;

@@ -20,6 +20,10 @@ void registerGspWindows() {
     enter(drugs, 9124, "BHGYPCLJL", "不合格药品处理记录", unfitDrugs);
     enter(drugs, 9125, "BHGYPBSSPB", "不合格药品报损审批表", lossApprovals);
     enter(drugs, 9126, "BFYPXHB", "报废药品销毁表", destructions);
+    enter(drugs, 9127, "YPZHJL", "药品召回记录", recalls);
+    enter(drugs, 9128, "YPZHJL2", "药品追回记录", retrievals);
+    enter(drugs, 9129, "ZYYPZDFHJL", "中药饮片装斗复核记录", fillings);
+    enter(drugs, 9130, "ZYYPQDFHJL", "中药饮片清斗复核记录", clearings);
     const QString staff = "GSP质量管理(二)";
     enter(staff, 9131, "YGJKDA", "员工健康档案", healthFile);
     enter(staff, 9132, "YGJKJCHZB", "员工健康检查汇总表", healthChecks);

@@ -61,7 +61,7 @@ INSTANTIATE_ON_BOTH(Registers);
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     if (windowEntries().isEmpty())
         registerGspWindows();
-    run->execute("insert into BM_YP (BM, MC) values ('1', '1')");
+    run->execute("insert into BM_YP (BM, MC, CCTJ) values ('1', '1', '阴凉')");
     bool isUsual = false;
     QString signature; // can't be typed
     dialogHook = [&](QDialog& dialog) {
