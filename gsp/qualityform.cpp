@@ -24,8 +24,8 @@ QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset*
 
     auto* layout = new QVBoxLayout(this);
     QList<QList<RecordBox>> lines = kind.boxes;
-    if (record_.rows.has("BMBM"))
-        lines.prepend({FieldBox{.field = "BMBM",
+    if (record_.rows.has(kind.department))
+        lines.prepend({FieldBox{.field = kind.department,
                                 .caption = "部门",
                                 .kind = FieldKind::Combo,
                                 .name = "DBLookupComboboxEh_BM",
@@ -133,16 +133,16 @@ void QualityForm::chooseDrug() {
 }
 
 void QualityForm::sign() {
-    const QString department = record_.head().text("BMBM");
+    const QString department = record_.head().text(record_.kind.department);
     if (CheckChosen(this, department, "部门"))
-        return focusBox("BMBM");
+        return focusBox(record_.kind.department);
     if (const auto signer = SignOff(this, department, record_.kind.signature.post))
         record_.head().set(record_.kind.signature.field, signer->name);
 }
 
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
-    if (field == "BMBM")
+    if (field == record_.kind.department)
         fillOffers();
 }
 

@@ -7,7 +7,7 @@ class CommandBar;
 class PeriodBar;
 class QHBoxLayout;
 class QLineEdit;
-struct Report;
+struct QualityPrint;
 struct QualityRecordKind;
 
 // A column of a list. Most need only their name: "XM".
@@ -40,6 +40,7 @@ struct QualityListKind {
     QString table;
     QList<ListColumn> columns;
     QString date = {};           // column of the period; none: the list has no period
+    QString dateCaption = {};    // where it differs from that of the column
     QString period = "时段选择"; // that it opens with; this one is the business date
     QString department = "BMBM"; // column; none: records of all departments
     QString report = {};         // code of its print formats; none: prints the table
@@ -98,12 +99,9 @@ private:
     void remove();
     bool mayDo(const QString& action);
 
-    std::pair<QString, QString> periodTexts() const;
-    Report report() const;
     void exportRows();
     void print();
-    void printTable();
-    void designPrint();
+    QualityPrint printed() const;
 
     const QualityListKind kind_;
     Dataset rows_;

@@ -19,10 +19,12 @@ Offer always(const QStringList& texts) {
     return [texts](const RowView&) { return texts; };
 }
 
-Offer storedIn(const QString& table, const QString& column) {
-    return [=](const RowView&) {
+Offer storedIn(const QString& table, const QString& column, const QString& alike) {
+    return [=](const RowView& record) {
+        const QString also = alike.isEmpty() ? QString() : " and " + alike + " = ?";
         const Dataset found = FormDM->MainConnection->select(
-            QString("select distinct %1 from %2 where %1 <> '' order by %1").arg(column, table), {}, table);
+            QString("select distinct %1 from %2 where %1 <> ''%3 order by %1").arg(column, table, also),
+            alike.isEmpty() ? QVariantList() : QVariantList{record.value(alike)}, table);
         QStringList texts;
         for (int i = 0; i < found.count(); ++i)
             texts << found.at(i).text(column);
@@ -30,9 +32,9 @@ Offer storedIn(const QString& table, const QString& column) {
     };
 }
 
-Offer storekeepers() {
-    return [](const RowView& record) {
-        const Dataset staff = LoadEmployeeList(record.text("BMBM"), "库管岗");
+Offer storekeepers(const QString& department) {
+    return [department](const RowView& record) {
+        const Dataset staff = LoadEmployeeList(record.text(department), "库管岗");
         QStringList names;
         for (int i = 0; i < staff.count(); ++i)
             names << staff.at(i).text("MC");
@@ -63,9 +65,9 @@ void QualityRecord::create() {
             record.set(box.field, FormDM->BusinessDate);
         else if (type == FieldType::DateTime)
             record.set(box.field, FormDM->ReadServerDate());
-    if (record.has("BMBM")) {
-        record.set("BMBM", FormDM->UserDeptCode);
-        changed("BMBM");
+    if (record.has(kind.department)) {
+        record.set(kind.department, FormDM->UserDeptCode);
+        changed(kind.department);
     }
     if (kind.begin)
         kind.begin(record);
@@ -83,8 +85,8 @@ void QualityRecord::open(const QVariant& id) {
 }
 
 void QualityRecord::changed(const QString& field) {
-    if (field == "BMBM")
-        head().set("BMMC", LookupName("BM_BM", head().text("BMBM")));
+    if (field == kind.department)
+        head().set(kind.departmentName, LookupName("BM_BM", head().text(field)));
     if (kind.changed)
         kind.changed(head(), field);
 }
@@ -114,11 +116,11 @@ QString QualityRecord::captionOf(const QString& field) const {
 void QualityRecord::check() const {
     for (const QString& field : kind.required) {
         const bool isNumber = head().column(field).isNumber();
-        if (isNumber && snapped(head().number(field)) == 0)
+        if (isNumber && !kind.zeroCounts && snapped(head().number(field)) == 0)
             throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
-        if (field == "BMBM" && head().isEmpty(field))
+        if (field == kind.department && head().isEmpty(field))
             throw CheckFailure("请先选择[部门]！", field);
-        if (!isNumber && head().text(field).trimmed().isEmpty())
+        if (head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
     }
 }
@@ -127,7 +129,10 @@ void QualityRecord::save() {
     check();
     FormDM->MainConnection->write([this](Transaction& transaction) {
         transaction.protect(rows);
-        head().set("CZY", FormDM->UserName);
+        if (rows.has("CZY"))
+            head().set("CZY", FormDM->UserName);
+        if (kind.complete)
+            kind.complete(head());
         rows.apply(transaction);
     });
     opened_ = rows;

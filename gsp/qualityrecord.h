@@ -18,9 +18,9 @@ struct FieldOffer {
     Offer texts;
 };
 Offer always(const QStringList& texts);
-// What the column holds already, in all records.
-Offer storedIn(const QString& table, const QString& column);
-Offer storekeepers(); // of the record's department
+// What the column holds already: in all records, or in those that agree with this one in a further column.
+Offer storedIn(const QString& table, const QString& column, const QString& alike = {});
+Offer storekeepers(const QString& department = "BMBM");
 
 // Boxes under a title. Pages that follow each other take the same place.
 struct BoxGroup {
@@ -58,8 +58,11 @@ struct QualityRecordKind {
     DrugCopy drug = {};
     Signature signature = {};
     bool hasLockedDays = false; // for users who may not change the dates of documents
+    bool zeroCounts = false;    // required numbers may be 0, as temperatures
+    QString department = "BMBM", departmentName = "BMMC"; // columns; records without them belong to none
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
+    std::function<void(const Row& record)> complete = {};                      // before it is stored
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
 
     QList<RecordBox> allBoxes() const;

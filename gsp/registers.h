@@ -10,3 +10,4 @@ extern const QualityListKind adverseReactions, recoveries;
 extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, destructions;
 extern const QualityListKind recalls, retrievals;
 extern const QualityListKind fillings, clearings;
+extern const QualityListKind climateSamples;

@@ -1,6 +1,7 @@
 #include "gsp/windows.h"
 
 #include "core/ui/windows.h"
+#include "gsp/climateform.h"
 #include "gsp/registers.h"
 
 void registerGspWindows() {
@@ -32,4 +33,11 @@ void registerGspWindows() {
     enter(staff, 9135, "ZDJCKHJL", "制度检查考核记录", assessments);
     enter(staff, 9136, "YSXX", "药师信息", pharmacists);
     enter(staff, 9137, "YSZGFWJL", "药师在岗服务记录", duties);
+    registerWindow({.key = "GSP_WSDJLB",
+                    .caption = "温湿度记录表",
+                    .menu = "GSP管理(&G)/" + staff,
+                    .code = 9138,
+                    .create = [](QWidget* parent) { return new ClimateForm(parent); },
+                    .icon = "view-calendar"});
+    enter(staff, 9139, "WSDCJB", "温湿度采集表", climateSamples);
 }
