@@ -10,6 +10,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "gsp/qualitydetails.h"
 #include "gsp/qualityform.h"
 #include "gsp/qualityprint.h"
 #include "masterdata/dialogs.h"
@@ -20,6 +21,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QSplitter>
 
 GridColumn wide(const char* field) {
     return {.field = field, .width = 180};
@@ -49,7 +51,7 @@ static QualityListKind withCommands(QualityListKind kind) {
         return form.record().isNew() ? QVariant() : form.record().value("ID");
     };
     kind.edit = [record](QWidget* owner, Dataset& records) {
-        QualityForm form(owner, *record, &records);
+        QualityForm form(owner, *record, records);
         runDialog(form);
     };
     kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
@@ -222,6 +224,7 @@ void QualityList::search() {
         rows.setCurrent(rows.at(0));
     rows_ = rows;
     searched_ = period_ ? period_->period() : Period();
+    showDetails();
 }
 
 void QualityList::searchAgain(const QVariant& key) {
@@ -234,6 +237,7 @@ void QualityList::searchAgain(const QVariant& key) {
         rows_.setCurrent(rows_.at(rows_.count() - 1));
     else if (const Row same = rows_.find({{kind_.key, key}}))
         rows_.setCurrent(same);
+    showDetails();
 }
 
 // --- what is found among the rows at hand
@@ -269,13 +273,27 @@ void QualityList::keyPressEvent(QKeyEvent* event) {
 
 // --- records
 
-DataGrid* QualityList::makeGrid() {
+QWidget* QualityList::makeGrid() {
     grid_ = new DataGrid(&rows_, {kind_.columns.begin(), kind_.columns.end()});
     grid_->setObjectName("DBGridEh1");
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };
     LoadGridLayout(grid_, kind_.name);
-    return grid_;
+    if (kind_.details.isEmpty())
+        return grid_;
+
+    details_ = new QualityDetails(kind_.details);
+    grid_->moved = [this] { showDetails(); };
+    auto* halves = new QSplitter(Qt::Vertical);
+    halves->addWidget(grid_);
+    halves->addWidget(details_);
+    halves->setSizes({300, 200});
+    return halves;
+}
+
+void QualityList::showDetails() {
+    if (details_)
+        details_->open(rows_.current() ? rows_.current().value(kind_.key) : QVariant());
 }
 
 void QualityList::add() {
@@ -299,6 +317,7 @@ void QualityList::remove() {
     kind_.remove(record);
     rows_.remove(record);
     rows_.acceptChanges();
+    showDetails();
 }
 
 bool QualityList::mayDo(const QString& action) {

@@ -35,6 +35,14 @@ struct DrugCopy {
     QString quantity = {};
 };
 
+// The record of another register that this one belongs to, as a repair to its machine. It decides about the
+// department, too.
+struct RecordParent {
+    QString table;          // "GSP_SBXX"
+    QString link = {};      // the column that holds its ID: "SBID"
+    QStringList shown = {}; // of its columns; the first tells it apart
+};
+
 // Where somebody who holds a post answers for the record. Once signed, only he can change it.
 struct Signature {
     QString field;
@@ -57,6 +65,7 @@ struct QualityRecordKind {
     QList<FieldOffer> offers = {};
     DrugCopy drug = {};
     Signature signature = {};
+    RecordParent parent = {};
     bool hasLockedDays = false; // for users who may not change the dates of documents
     bool zeroCounts = false;    // required numbers may be 0, as temperatures
     QString department = "BMBM", departmentName = "BMMC"; // columns; records without them belong to none
@@ -80,8 +89,9 @@ public:
     RowView head() const { return rows.current(); }
     bool isChanged() const { return !rows.sameRows(opened_); } // since it was opened or saved
 
-    void create();
+    void create(const QVariant& parent = {});
     void open(const QVariant& id);
+    QList<Choice> parents() const;      // that the record can belong to, in its department
     void changed(const QString& field); // by the user
     void takeDrug(const RowView& drug);
     bool isLocked() const; // by somebody else's signature
@@ -89,6 +99,8 @@ public:
     static void remove(const QualityRecordKind& kind, const RowView& record);
 
 private:
+    void take(Dataset record);
+    void showParent();
     QString captionOf(const QString& field) const;
     void check() const;
 

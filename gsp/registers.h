@@ -11,3 +11,4 @@ extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, des
 extern const QualityListKind recalls, retrievals;
 extern const QualityListKind fillings, clearings;
 extern const QualityListKind climateSamples;
+extern const QualityListKind machines, machineUses, repairs, instruments, calibrations;

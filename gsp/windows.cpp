@@ -40,4 +40,10 @@ void registerGspWindows() {
                     .create = [](QWidget* parent) { return new ClimateForm(parent); },
                     .icon = "view-calendar"});
     enter(staff, 9139, "WSDCJB", "温湿度采集表", climateSamples);
+    const QString equipment = "GSP设备管理";
+    enter(equipment, 9141, "SBXX", "设备台账", machines);
+    enter(equipment, 9142, "SBSYJL", "设备使用记录", machineUses);
+    enter(equipment, 9143, "SBJXWHJL", "设备检修维护记录", repairs);
+    enter(equipment, 9144, "JLQJ", "计量器具台账", instruments);
+    enter(equipment, 9145, "JLQJJDJL", "计量器具检定记录", calibrations);
 }
