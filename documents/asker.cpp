@@ -1,6 +1,7 @@
 #include "documents/asker.h"
 
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 
 bool WindowAsker::confirm(const QString& question) {
@@ -24,6 +25,14 @@ QString WindowAsker::pickName(const QString& caption, const QString& table, cons
 }
 QString WindowAsker::addDrug(const QString& barCode) {
     return ::addDrug(owner_, barCode);
+}
+void WindowAsker::inform(const QString& text) {
+    const NormalCursor arrow;
+    MsgBox(owner_, text, "提示：", QMessageBox::Information);
+}
+std::optional<QString> WindowAsker::enterPassword(const QString& caption, const QString& prompt) {
+    const NormalCursor arrow;
+    return InputValue(owner_, caption, prompt, {}, InputMode::Masked);
 }
 
 DrugSearch::By searchBy(DrugEntry entry) {

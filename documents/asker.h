@@ -6,6 +6,11 @@
 
 class QWidget;
 
+// Who buys a drug that is only sold to people known by name.
+struct Buyer {
+    QString name, identity, phone, address; // XSD_ZB: DWMC, SFZH, LXDH, LXDZ
+};
+
 // What the rules of a document ask its user in the middle of a step. The window shows dialogs; tests answer
 // from a script.
 class Asker {
@@ -21,6 +26,19 @@ public:
     virtual QString pickName(const QString& caption, const QString& table, const QString& text) = 0;
     // The code of a drug that the user adds now, "" when he doesn't.
     virtual QString addDrug(const QString& barCode) = 0;
+
+    // --- only sales ask these
+    virtual void inform(const QString&) {}
+    virtual std::optional<QString> enterPassword(const QString& /*caption*/, const QString& /*prompt*/) {
+        return {};
+    }
+    // `limit` is how much of the drug one person may buy: "2盒".
+    virtual std::optional<Buyer> identifyBuyer(const QString& /*customer*/, const QString& /*drug*/,
+                                               const QString& /*limit*/) {
+        return {};
+    }
+    // Shows what a customer should have paid by now, if there is anything. False stops the sale.
+    virtual bool acceptOverdue(const CodeName& /*customer*/) { return true; }
 };
 
 class WindowAsker : public Asker {
@@ -33,8 +51,10 @@ public:
     std::optional<CodeName> pickStorehouse(const QString& department) override;
     QString pickName(const QString& caption, const QString& table, const QString& text) override;
     QString addDrug(const QString& barCode) override;
+    void inform(const QString& text) override;
+    std::optional<QString> enterPassword(const QString& caption, const QString& prompt) override;
 
-private:
+protected:
     QWidget* owner_;
 };
 

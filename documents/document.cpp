@@ -1,5 +1,6 @@
 #include "documents/document.h"
 
+#include "core/net/bridge.h"
 #include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
@@ -95,7 +96,7 @@ void Document::begin(const QString& number) {
     row.set("ZDR", FormDM->UserName);
     row.set("SH", "F");
     fillNewHeader(row);
-    appendLine();
+    ensureLine();
     opened();
 }
 
@@ -110,6 +111,33 @@ Document::Entry Document::enterField(const QString& field, const QString& text, 
     if (field != "DWBM")
         return text;
     return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
+}
+
+bool Document::enterPartner(const QString& text, bool typed, Asker& asker) {
+    if (text.isEmpty())
+        return false;
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
+    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
+                            : found.isEmpty() ? RowView()
+                                              : found.at(0);
+    if (!partner && !found.isEmpty())
+        return false;
+    takePartner(partner);
+    if (!partner)
+        throw CheckFailure("无符合条件的往来单位！", "DWBM");
+    return true;
+}
+
+void Document::takePartner(const RowView& partner) {
+    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
+    head().set("DWBM", of("BM"));
+    head().set("DWMC", of("MC"));
+    const QString department = of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM");
+    if (head().text("BMBM") != department) {
+        head().set("BMBM", department);
+        departmentChanged();
+    }
+    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
 }
 
 void Document::fieldChanged(const QString& field) {
@@ -158,9 +186,22 @@ Row Document::appendLine() {
     return line;
 }
 
-void Document::tidyLines() {
+Row Document::appendCopy(const RowView& line) {
+    const Row copy = appendLine();
+    const QVariant position = copy.value("XH");
+    copy.copyFrom(line);
+    copy.set("XH", position);
+    return copy;
+}
+
+void Document::ensureLine() {
+    if (lines.isEmpty() && !kind.linesOffered)
+        appendLine();
+}
+
+void Document::tidyLines(SaveMode mode) {
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).isEmpty("YPBM"))
+        if (isEmptyLine(lines.at(i), mode))
             lines.remove(lines.at(i));
     for (int i = 0; i < lines.count(); ++i) {
         lines.at(i).set("ID", number());
@@ -183,9 +224,20 @@ Row Document::lineFor(DrugEntry entry) {
     return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
 }
 
+Document::Entry Document::enterDrugCell(const Row& line, const QString& text, Asker& asker) {
+    if (text.isEmpty())
+        return {};
+    if (kind.hasCodes && !line.isEmpty("UID"))
+        throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
+    const bool entered = kind.hasCodes && IsSupervisionCode(text)
+                             ? enterSupervisionCode(text, DrugEntry::Typed, asker)
+                             : enterDrug(text, DrugEntry::Typed, asker);
+    return entered ? Entry(line.text("YPBM")) : Entry();
+}
+
 void Document::enterScan(const QString& text, Asker& asker) {
     const Row line = lines.current();
-    auto enter = [&](const char* field, const QString& value) {
+    auto enter = [&](const QString& field, const QString& value) {
         if (!line)
             return;
         if (const Entry entry = enterCell(line, field, value, asker)) {
@@ -194,8 +246,8 @@ void Document::enterScan(const QString& text, Asker& asker) {
         }
     };
     if (IsPlusNumberInput(text))
-        return enter("SL", text.mid(1));
-    if (IsDecimalInput(text))
+        return enter(quantityField(), text.mid(1));
+    if (IsDecimalInput(text) && mayTypePrice())
         return enter("DJ", text);
     if (enterOtherScan(text, asker))
         return;
@@ -203,12 +255,12 @@ void Document::enterScan(const QString& text, Asker& asker) {
 }
 
 void Document::checkLines(SaveMode mode) {
-    tidyLines();
-    if (lines.isEmpty())
-        throw CheckFailure("还没有填写药品明细呢！", "YPBM");
+    tidyLines(mode);
+    if (lines.isEmpty() && !kind.linesName.isEmpty())
+        throw CheckFailure("还没有填写" + kind.linesName + "呢！", kind.lineKey);
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
-    FillDocumentSummary(kind.code, head(), summaryDetail(lines.at(0)));
+    FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
 }
 
 void Document::requireDrug(const RowView& line) const {
@@ -232,12 +284,16 @@ Dataset Document::lockedHeader(Transaction& transaction) const {
 }
 
 void Document::renumber(const QString& number) {
-    head().set("ID", number);
-    for (Dataset* part : {&lines, &settlement})
+    for (Dataset* part : parts())
         for (int i = 0; i < part->count(); ++i)
-            part->at(i).set("ID", number);
-    for (int i = 0; i < codes.count(); ++i)
-        codes.at(i).set("DJID", number);
+            part->at(i).set(part->has("ID") ? "ID" : "DJID", number);
+}
+
+void Document::check(SaveMode mode) {
+    requireFilled(head(), "RQ", "日期");
+    checkHeader();
+    checkLines(mode);
+    checkSettlement();
 }
 
 void Document::save(SaveMode mode) {
@@ -248,10 +304,11 @@ void Document::save(SaveMode mode) {
             return;
         throw Failure("该单已审核通过，不能修改！");
     }
-    requireFilled(head(), "RQ", "日期");
-    checkHeader();
-    checkLines(mode);
+    check(mode);
+    store();
+}
 
+void Document::store() {
     const bool isFirst = isNew();
     for (int tries = 1;; ++tries) {
         try {
@@ -291,21 +348,24 @@ void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
         checkUnaudit(storedHeader.at(0));
 }
 
-bool Document::post(Posting posting, const std::function<bool(const QString&)>& ask) {
-    const bool audit = posting == Posting::Audit;
-    if (audit)
+bool Document::post(Posting posting, Asker& asker) {
+    if (posting == Posting::Audit)
         save(SaveMode::BeforeAudit);
     else
         checkUnaudit(head());
+    if (!authorize(posting, asker) || !prepare(posting, asker))
+        return false;
+    write(posting);
+    return true;
+}
 
-    const QList<StockMove> moves = allStockMoves(posting);
+bool Document::prepare(Posting posting, Asker& asker) {
     try {
-        for (const StockQuestion& question : plan(posting, moves)) {
+        for (const StockQuestion& question : plan(posting, allStockMoves(posting))) {
             goToLine(question.line);
-            if (!ask(question.text))
+            if (!asker.confirm(question.text))
                 return false;
         }
-        write(posting, moves);
     } catch (const StockRefusal& refusal) {
         goToLine(refusal.line);
         throw;
@@ -335,17 +395,19 @@ void Document::goToLine(int position) {
 QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& moves) const {
     Database& database = *FormDM->MainConnection;
     try {
-        return planStock(database, moves, actionText(posting));
+        return planStock(database, moves, actionName(posting));
     } catch (const StockRefusal&) {
         // The goods may be gone because another workstation has just posted this very document.
-        checkStored(keyedRows(database, header.table(), {{number()}}), posting);
+        if (!isNew())
+            checkStored(keyedRows(database, header.table(), {{number()}}), posting);
         throw;
     }
 }
 
-void Document::write(Posting posting, const QList<StockMove>& moves) {
+void Document::write(Posting posting) {
     const bool audit = posting == Posting::Audit;
-    const QString posted = number();
+    const QString written = number();
+    const QList<StockMove> moves = allStockMoves(posting);
     try {
         FormDM->MainConnection->write([&](Transaction& transaction) {
             for (Dataset* part : parts())
@@ -358,21 +420,25 @@ void Document::write(Posting posting, const QList<StockMove>& moves) {
             if (!lines.sameRows(storedLines) || (audit && !header.sameRows(stored)))
                 throw Failure("该单已被其他用户修改，请重新打开！");
             postBeforeStock(transaction, posting);
-            postStock(transaction, moves, actionText(posting));
+            postStock(transaction, moves, actionName(posting));
             postAfterStock(transaction, posting);
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
             for (Dataset* part : parts())
                 part->apply(transaction);
         });
+    } catch (const StockRefusal& refusal) {
+        goToLine(refusal.line);
+        throw;
     } catch (const DatabaseFailure& failure) {
         if (failure.kind != DatabaseFailure::ConnectionLost)
             throw;
         // The line broke, perhaps after the server had stored everything: the stored header knows.
-        open(posted);
+        open(written);
         if (isAudited() != audit)
             throw;
     }
+    posted(posting);
 }
 
 void Document::remove() {

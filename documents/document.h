@@ -30,6 +30,9 @@ public:
         bool hasCodes = false;   // may carry supervision codes
         bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
         QList<Total> totals = {};
+        QString lineKey = "YPBM";       // a line without it is an empty one
+        QString linesName = "药品明细"; // asked for when there are none; empty: there may be none
+        bool linesOffered = false;      // the program finds the lines, the user adds none
     };
     explicit Document(Kind kind);
     virtual ~Document() = default;
@@ -59,13 +62,22 @@ public:
 
     // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
     void save(SaveMode mode);
-    // Saves (an audit), plans, asks, writes. False when the user answered a question with No.
-    bool post(Posting posting, const std::function<bool(const QString& question)>& ask);
+    // Stores it as it is, when money has been taken that must not be forgotten.
+    void store();
+    // Saves (an audit), prepares, writes. False when the user answered a question with No.
+    bool post(Posting posting, Asker& asker);
+    // The steps of a posting, for those who do something in between, such as taking money. An audited
+    // document must be stored as it is before write().
+    void check(SaveMode mode);
+    bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
+    void write(Posting posting);
     void remove();
 
-    Row appendLine(); // numbered behind the others
-    void tidyLines(); // leaves out those without a drug and numbers the others
-    void removeLine(const Row& line);
+    Row appendLine();                                 // numbered behind the others
+    Row appendCopy(const RowView& line);
+    void ensureLine();                                // to type into
+    void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
+    virtual void removeLine(const Row& line);
     virtual void recalculateTotals();
     void requireDrug(const RowView& line) const;
     const QString& stockDepartment() const { return stockDepartment_; } // whose stock the document uses
@@ -79,9 +91,11 @@ public:
     virtual void cellChanged(const Row&, const QString&) {}
     // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
     // him. False when the user cancelled.
-    virtual bool enterPartner(const QString&, bool /*typed*/, Asker&) { return false; }
+    virtual bool enterPartner(const QString& text, bool typed, Asker& asker);
     // Finds a drug and puts it on a line. False when the user cancelled.
-    virtual bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) = 0;
+    virtual bool enterDrug(const QString&, DrugEntry, Asker&) { return false; }
+    // The same for the supervision code on a pack, which often names the batch too.
+    virtual bool enterSupervisionCode(const QString&, DrugEntry, Asker&) { return false; }
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     virtual void enterScan(const QString& text, Asker& asker);
 
@@ -91,7 +105,13 @@ protected:
     // The header has another department, whose staff doesn't know the handler so far.
     virtual void departmentChanged();
     void setHandler(const QString& employee);
+    // Into the header, with the department and the employee who deal with him. None: the text meant nobody.
+    virtual void takePartner(const RowView& partner);
     virtual void fillNewLine(const Row&) {}
+    virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
+    virtual QString quantityField() const { return "SL"; } // that users type into
+    virtual bool mayTypePrice() const { return true; }
+    Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.
@@ -99,7 +119,12 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    virtual void checkSettlement() {}
     virtual QString summaryDetail(const RowView& firstLine) const;
+    virtual QString summaryCode() const { return kind.code; }
+    virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+    // What the user must prove or confirm of the stored document before it is posted.
+    virtual bool authorize(Posting, Asker&) { return true; }
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();
@@ -107,11 +132,15 @@ protected:
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
 
     // What the audit does to the stock because of one line. Not asked for drugs that no stock is kept of.
-    virtual QList<StockMove> stockMoves(const RowView& line) const = 0;
+    virtual QList<StockMove> stockMoves(const RowView&) const { return {}; }
     // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
+    virtual void posted(Posting) {} // once everything is stored
+
+    // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.
+    virtual QList<Dataset*> parts();
 
     QString stockDepartment_; // that of BMBM, unless the kind has another field for it
 
@@ -122,8 +151,6 @@ private:
     void checkStored(const Dataset& storedHeader, Posting posting) const;
     QList<StockMove> allStockMoves(Posting posting) const;
     QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
-    void write(Posting posting, const QList<StockMove>& moves);
     void goToLine(int position);
     void renumber(const QString& number);
-    QList<Dataset*> parts();
 };

@@ -3,6 +3,7 @@
 #include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
@@ -71,6 +72,14 @@ QLayout* DocumentForm::buildCommands() {
 }
 
 QLayout* DocumentForm::buildLineTools() {
+    lineTools_ = new QHBoxLayout;
+    balances_ = new QLabel(this);
+    balances_->setObjectName("Label_YE");
+    balances_->setContentsMargins(0, 0, 12, 0);
+    if (!document_->lines.has("YPBM")) {
+        lineTools_->addWidget(balances_, 1, Qt::AlignRight);
+        return lineTools_;
+    }
     barCode_ = new QLineEdit(this);
     barCode_->setObjectName("Edit_Codebar");
     barCode_->setMaximumWidth(180);
@@ -79,18 +88,32 @@ QLayout* DocumentForm::buildLineTools() {
     caption->setBuddy(barCode_);
     drugName_ = new QLabel(this);
 
-    lineTools_ = new QHBoxLayout;
     lineTools_->addWidget(caption);
     lineTools_->addWidget(barCode_);
     lineTools_->addWidget(drugName_, 1);
+    lineTools_->addWidget(balances_);
     return lineTools_;
+}
+
+QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
+                                       const std::function<void()>& run) {
+    auto* button = new QPushButton(text, this);
+    button->setObjectName(name);
+    lineTools_->insertWidget(lineTools_->count() - (barCode_ ? 0 : 1), button); // balances stay on the right
+    connect(button, &QPushButton::clicked, this, [this, run] {
+        if (finishEntry(this))
+            perform({}, run);
+        refresh();
+    });
+    return button;
 }
 
 QWidget* DocumentForm::buildGrid() {
     grid_ = new DataGrid(&document_->lines, layout_.columns, this);
     grid_->setObjectName("DBGridEh1");
-    grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
-    grid_->setFooter("YPMC", layout_.sums);
+    if (drugName_)
+        grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
+    grid_->setFooter(layout_.countField, layout_.sums);
     LoadGridLayout(grid_, document_->kind.code, layout_.costColumns);
     return grid_;
 }
@@ -135,8 +158,7 @@ void DocumentForm::follow(FieldForm* form) {
     form->entryRule = [this, form](Row, const QString& field, const QString& text) {
         EntryResult result;
         perform({}, [&] {
-            WindowAsker asker(this);
-            result = document_->enterField(field, text, asker);
+            result = document_->enterField(field, text, asker());
         });
         refresh();
         if (!result && !text.isEmpty())
@@ -157,52 +179,45 @@ void DocumentForm::follow(FieldForm* form) {
 void DocumentForm::headerButton(const QString& field) {
     if (field != "DWBM")
         return;
-    WindowAsker asker(this);
     if (const auto partner = ChoosePartner(this, layout_.partners))
-        document_->enterPartner(partner->code, false, asker);
+        document_->enterPartner(partner->code, false, asker());
 }
 
 void DocumentForm::followGrid() {
     grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
         EntryResult result;
         perform({}, [&] {
-            WindowAsker asker(this);
-            result = document_->enterCell(line, field, text, asker);
+            result = document_->enterCell(line, field, text, asker());
         });
         return result;
     };
     grid_->changed = [this](Row line, const QString& field) {
         perform({}, [&] { document_->cellChanged(line, field); });
-        showCurrentDrug();
+        showCurrentLine();
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
         perform({}, [&] { lineButton(line, field); });
-        showCurrentDrug();
+        showCurrentLine();
     };
     grid_->activated = [this](Row, const QString&) { showPictures(); };
-    grid_->moved = [this] { showCurrentDrug(); };
+    grid_->moved = [this] { showCurrentLine(); };
     grid_->pastEnd = [this] {
         if (!canEdit())
             return;
+        if (document_->kind.linesOffered) {
+            focusNextChild();
+            return;
+        }
         const Dataset& lines = document_->lines;
-        if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty("YPBM"))
+        if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty(document_->kind.lineKey))
             document_->appendLine();
-        grid_->focusCell("YPBM");
+        grid_->focusCell(layout_.firstCell);
     };
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
-    bool done = false;
-    attempt(this, failurePrefix, [&] {
-        try {
-            action();
-            done = true;
-        } catch (const CheckFailure& failure) {
-            MsgBox(this, failure.text());
-            focusOn(failure);
-        }
-    });
-    return done;
+    return attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& failure) { focusOn(failure); });
 }
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {
@@ -223,8 +238,8 @@ void DocumentForm::focusOn(const CheckFailure& failure) {
     } else if (failure.line < 0 && footer_->box(failure.field)) {
         footer_->focusBox(failure.field);
     } else {
-        if (document_->lines.isEmpty() && canEdit())
-            document_->appendLine();
+        if (canEdit())
+            document_->ensureLine();
         if (failure.line >= 0 && failure.line < document_->lines.count())
             document_->lines.setCurrent(document_->lines.at(failure.line));
         grid_->focusCell(failure.field);
@@ -238,13 +253,15 @@ void DocumentForm::refresh() {
     if (header_->box("RQ"))
         header_->setReadOnly("RQ", FormDM->DocDateLocked());
     grid_->setReadOnly(!editable);
-    barCode_->setEnabled(editable);
+    if (barCode_)
+        barCode_->setEnabled(editable);
     audit_->setEnabled(editable);
     unaudit_->setEnabled(document_->isAudited());
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
     loadDepartmentLists();
-    showCurrentDrug();
+    showCurrentLine();
+    showBalances();
 }
 
 void DocumentForm::loadDepartmentLists() {
@@ -258,7 +275,31 @@ void DocumentForm::loadDepartmentLists() {
         header_->setChoices("CKBM", choicesOf(LoadStorehouseList(document_->stockDepartment())));
 }
 
-void DocumentForm::showCurrentDrug() {
+// Read again for another partner and after a posting.
+void DocumentForm::showBalances() {
+    static const QHash<QString, QString> captions = {
+        {"YUFYE", "预付余额"}, {"YINSYE", "应收余额"}, {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"}};
+    const RowView header = std::as_const(*document_).head();
+    const QString shown =
+        header && !layout_.balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
+    if (shown == balancesOf_)
+        return;
+    balancesOf_ = shown;
+    QStringList texts;
+    if (header) {
+        const Dataset found = FormDM->MainConnection->select("select " + layout_.balances.join(", ") +
+                                                                 " from BM_WLDW where BM = ?",
+                                                             {header.value("DWBM")}, "BM_WLDW");
+        for (const QString& field : std::as_const(layout_.balances))
+            if (!found.isEmpty() && found.at(0).number(field) != 0)
+                texts << captions[field] + "：" + FormatNumber(2, found.at(0).number(field));
+    }
+    balances_->setText(texts.join("　"));
+}
+
+void DocumentForm::showCurrentLine() {
+    if (!drugName_)
+        return;
     const RowView line = document_->lines.current();
     drugName_->setText(line ? line.text("YPMC") : QString());
 }
@@ -277,7 +318,7 @@ void DocumentForm::showDocument(const QString& number) {
     }
     refresh();
     if (document_->isNew())
-        grid_->focusCell("YPBM");
+        beginEntry();
 }
 
 void DocumentForm::leaveNumberBox() {
@@ -290,7 +331,11 @@ void DocumentForm::startNew() {
     number_->setText(document_->number());
     refresh();
     if (document_->isOpen())
-        grid_->focusCell("YPBM");
+        beginEntry();
+}
+
+void DocumentForm::beginEntry() {
+    grid_->focusCell(layout_.firstCell);
 }
 
 void DocumentForm::browse(bool back) {
@@ -325,8 +370,7 @@ void DocumentForm::post(Posting posting) {
     bool posted = false;
     performSave(action + "失败！", [&] {
         const WaitCursor wait;
-        WindowAsker asker(this);
-        posted = document_->post(posting, [&](const QString& question) { return asker.confirm(question); });
+        posted = document_->post(posting, asker());
     });
     if (!posted)
         return;
@@ -390,12 +434,12 @@ void DocumentForm::deleteLine() {
     if (!canEdit())
         return;
     perform({}, [&] { document_->removeLine(document_->lines.current()); });
-    if (document_->lines.isEmpty()) // there is always one to type into
-        document_->appendLine();
+    document_->ensureLine();
+    showCurrentLine();
 }
 
 void DocumentForm::showPictures() {
-    if (const RowView line = document_->lines.current())
+    if (const RowView line = document_->lines.current(); line && drugName_)
         ShowDrugPictures(this, line.text("YPBM"), document_->stockDepartment());
 }
 
@@ -408,20 +452,18 @@ void DocumentForm::enterScan() {
     }
     if (canEdit())
         perform({}, [&] {
-            WindowAsker asker(this);
-            document_->enterScan(text, asker);
+            document_->enterScan(text, asker());
         });
     barCode_->clear();
     refresh();
 }
 
 void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
-    WindowAsker asker(this);
     for (qsizetype i = 0; i < drugs.size(); ++i) {
         if (i > 0 && !document_->lines.current().isEmpty("YPBM"))
             document_->appendLine();
         // A refused drug keeps none of the others out.
-        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker); });
+        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker()); });
     }
 }
 
@@ -452,7 +494,7 @@ void DocumentForm::runCommand(int command) {
     case 301:
         return barCode_->setFocus();
     case 361:
-        return grid_->focusCell("YPBM");
+        return grid_->focusCell(layout_.firstCell);
     case 401:
         return header_->pressButton("DWBM");
     case 501:
@@ -465,9 +507,10 @@ void DocumentForm::runCommand(int command) {
 
 // The box of the header, or the cell of the line with its picker, that a hot key stands for.
 void DocumentForm::goToField(int command) {
-    static const QHash<int, QString> boxes = {{102, "RQ"},    {111, "BMBM"}, {121, "DWBM"},   {151, "BMBM"},
-                                              {161, "JBRBM"}, {181, "FKQX"}, {191, "PJLX"},   {192, "PJHM"},
-                                              {311, "TJE"},   {322, "XJS"},  {341, "JSFSBM"}, {352, "BZ"}};
+    static const QHash<int, QString> boxes = {{102, "RQ"},     {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"},
+                                              {161, "JBRBM"},  {181, "FKQX"}, {191, "PJLX"}, {192, "PJHM"},
+                                              {311, "TJE"},    {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},
+                                              {341, "JSFSBM"}, {352, "BZ"}};
     static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
     if (const QString field = boxes.value(command); !field.isEmpty()) {
         (header_->box(field) ? header_ : footer_)->focusBox(field);

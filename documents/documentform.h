@@ -20,9 +20,12 @@ struct DocumentLayout {
     QStringList sums;    // columns with a sum below them
     QString costColumns; // "[DJ][JE]": hidden from users who may not see cost
     QList<QList<FieldBox>> footer;
-    QString amountField; // of the header, printed in words
-    QString partners;    // whom the button beside DWBM offers, "GHS" or "KH"
-    QString posts;       // of the staff that JBRBM offers: "库管岗"
+    QString amountField;         // of the header, printed in words
+    QString partners;            // whom the button beside DWBM offers, "GHS" or "KH"
+    QStringList balances;        // of the partner, shown above the lines: "YINSYE"
+    QString posts;               // of the staff that JBRBM offers: "库管岗"
+    QString firstCell = "YPBM";  // where the entry of a line begins
+    QString countField = "YPMC"; // the number of lines stands below it
 };
 
 // The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
@@ -44,7 +47,10 @@ protected:
     virtual void headerButton(const QString& field);
     virtual void lineButton(const Row&, const QString&) {}
     virtual void runCommand(int command); // of a hot key
+    virtual void beginEntry();            // of a new document
+    virtual void showCurrentLine();       // after every change of the lines, too
     virtual void completeReport(Report&) {}
+    virtual Asker& asker() { return asker_; }
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
@@ -53,8 +59,10 @@ protected:
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     CommandBar* commands() { return commands_; }
     void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
     DataGrid* grid() { return grid_; }
+    FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
     void focusAudit(); // the step that is left, unless it is done
     // Takes codes from a picker for the current line and those after it.
@@ -70,7 +78,7 @@ private:
     void follow(FieldForm* form);
     void followGrid();
     void loadDepartmentLists();
-    void showCurrentDrug();
+    void showBalances();
     void showPictures();
     void leaveNumberBox();
     void startNew();
@@ -88,6 +96,7 @@ private:
     void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;
+    WindowAsker asker_{this};
     DocumentLayout layout_;
     QLineEdit* number_;
     CommandBar* commands_;
@@ -96,8 +105,10 @@ private:
     FieldForm* header_;
     FieldForm* footer_;
     DataGrid* grid_;
-    QLineEdit* barCode_;
-    QLabel* drugName_;
+    QLineEdit* barCode_ = nullptr; // only for lines of drugs, as the next one
+    QLabel* drugName_ = nullptr;
+    QLabel* balances_;
+    QString balancesOf_;
     QPushButton* audit_;
     QPushButton* unaudit_;
     QList<QPushButton*> whenAudited_;

@@ -104,3 +104,12 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
     }
     return read(database, info, sorted, database.forUpdate());
 }
+
+Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document) {
+    const Dataset found =
+        transaction.database().select("select XH from " + table + " where ID = ?", {document}, table);
+    QList<QVariantList> keys;
+    for (int i = 0; i < found.count(); ++i)
+        keys << QVariantList{document, found.at(i).value("XH")};
+    return lockedRows(transaction, table, keys);
+}

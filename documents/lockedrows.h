@@ -11,5 +11,8 @@ QString keyText(const QVariantList& key);
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
                    const std::function<void(const Row& row)>& create = {});
 
+// All lines of a document, such as an order that another one delivers.
+Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document);
+
 // The same without a lock, for a look ahead.
 Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys);

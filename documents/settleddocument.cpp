@@ -2,14 +2,14 @@
 
 #include "masterdata/lists.h"
 
-SettledDocument::SettledDocument(Kind kind, const QList<int>& methodKinds)
-    : Document(std::move(kind)), methods_(LoadSettlementMethods(methodKinds)) {}
+SettledDocument::SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid)
+    : Document(std::move(kind)), paid_(paid), methods_(LoadSettlementMethods(methodKinds)) {}
 
 void SettledDocument::fieldChanged(const QString& field) {
     Document::fieldChanged(field);
     if (field == "JSFSBM")
         methodChanged();
-    else if (field == "XJS")
+    else if (field == paid_)
         paidNowChanged();
     else if (field == "TJE")
         openAmountChanged();
@@ -28,7 +28,7 @@ void SettledDocument::paidNowChanged() {
         settlement.at(i).set("PH", "");
     }
     if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", head().number("XJS"));
+        settlement.at(0).set("JSJE", head().number(paid_));
     openAmountChanged();
 }
 
@@ -49,5 +49,5 @@ void SettledDocument::methodChanged() {
         row.set("XH", settlement.count());
     }
     if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", head().number("XJS"));
+        settlement.at(0).set("JSJE", head().number(paid_));
 }

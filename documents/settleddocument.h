@@ -10,13 +10,15 @@ public:
     void fieldChanged(const QString& field) override;
 
 protected:
-    SettledDocument(Kind kind, const QList<int>& methodKinds);
+    // What is paid now stands in the field `paid` of the header.
+    SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid = "XJS");
 
-    void methodChanged();
-    void openAmountChanged(); // after the total or what is paid of it
+    virtual void methodChanged();
+    void paidNowChanged();
+    virtual void openAmountChanged(); // after the total or what is paid of it
 
 private:
-    void paidNowChanged();
+    const QString paid_;
 
     const Dataset methods_;
 };

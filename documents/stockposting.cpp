@@ -19,6 +19,10 @@ QList<QVariantList> keysOf(const QList<StockMove>& moves) {
     return keys;
 }
 
+QString shortest(double value) {
+    return QString::number(value, 'g', 15);
+}
+
 void begin(const Row& row, const StockMove& move) {
     row.set("CKMC", move.storehouseName);
     for (const auto& [field, value] : move.initial)
@@ -58,6 +62,8 @@ StockMove StockMove::reversed() const {
         *amount = -*amount;
     move.warnDays = 0;
     move.refusesStopped = false;
+    move.loss = Loss::Allowed;
+    move.lowestPrice = move.price;
     return move;
 }
 
@@ -66,6 +72,10 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
         stock.set(field, value);
     if (move.refusesStopped && stock.integer("ZT") == 1)
         throw StockRefusal("当前行的药品已经停售！", move.line);
+    if (move.price < move.lowestPrice)
+        throw StockRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
+    if (move.loss == StockMove::Loss::Refused && move.price < stock.number("CBJJ"))
+        throw StockRefusal("当前行药品的售价低于成本均价！", move.line);
 
     const double before = stock.number("KYSL");
     stock.set("KCSL", stock.number("KCSL") + move.onHand);
@@ -81,7 +91,7 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
         stock.set("CBJJ", cost);
     }
     if (move.guarded && !FormDM->AllowNegativeStock && stock.number("KYSL") < 0)
-        throw StockRefusal(action + move.refusal + QString::number(before, 'g', 15) + ")将为负数！",
+        throw StockRefusal(action + move.refusal + shortest(before) + ")将为负数！",
                            move.line);
 }
 
@@ -91,13 +101,17 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
         const Row row = stock.of(move);
+        const double cost = row.number("CBJJ");
         PostBatchStockLine(row, move, action);
         const QDate expiry = row.date("YXQZ");
         if (move.warnDays > 0 && row.integer("YXQX") > 0 && expiry.isValid() &&
             move.documentDate > expiry.addDays(-move.warnDays)) {
             const qint64 days = std::abs(move.documentDate.daysTo(expiry)) + 1;
-            questions << StockQuestion{"当前行的药品" + QString::number(days) + move.warning, move.line};
+            questions << StockQuestion{
+                "当前行的药品" + QString::number(days) + "天后即将过期！" + move.question, move.line};
         }
+        if (move.loss == StockMove::Loss::Asked && move.price < cost)
+            questions << StockQuestion{"当前行药品的售价低于成本均价" + move.question, move.line};
     }
     return questions;
 }

@@ -20,10 +20,15 @@ struct StockMove {
     bool guarded = true;         // no negative available stock, unless the account set allows it
     bool refusesStopped = false; // a batch whose sale is stopped
 
+    // Sales neither fall below the drug's lowest price nor, unnoticed, below what the batch cost.
+    enum class Loss { Allowed, Asked, Refused };
+    Loss loss = Loss::Allowed;
+    double price = 0, lowestPrice = 0;
+
     // Asks before goods leave that expire within so many days of the document's date.
     int warnDays = 0;
     QDate documentDate;
-    QString warning; // "天后即将过期！，您确信要调拨吗？"
+    QString question; // "，您确信要调拨吗？" ends what is asked
 
     StockMove reversed() const;
 };

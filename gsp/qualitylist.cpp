@@ -186,21 +186,21 @@ const QualityList::Filter* QualityList::missingFilter() const {
 Condition QualityList::condition() const {
     Condition all;
     if (period_)
-        all.add(period_->condition(kind_.date));
+        all += period_->condition(kind_.date);
     if (department_ && department_->value() == "%")
-        all.add({DeptRightCondition(kind_.department, {}).trimmed(), {}});
+        all += {DeptRightCondition(kind_.department, {}).trimmed(), {}};
     else if (department_) // with those below it
-        all.add({kind_.department + " like ? escape '!'", {beginningWith(department_->value())}});
+        all += {kind_.department + " like ? escape '!'", {beginningWith(department_->value())}};
     if (tree_)
-        all.add(tree_->condition());
+        all += tree_->condition();
     for (const Filter& filter : filters_)
         if (const QString value = filter.value(); value.isEmpty())
             continue;
         else if (filter.is.whole)
-            all.add({filter.is.column + " = ?", {value}});
+            all += {filter.is.column + " = ?", {value}};
         else
-            all.add({filter.is.column + " like ? escape '!'", {containing(value)}});
-    all.add(asked_);
+            all += {filter.is.column + " like ? escape '!'", {containing(value)}};
+    all += asked_;
     return all;
 }
 

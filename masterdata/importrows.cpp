@@ -1,6 +1,7 @@
 #include "masterdata/importrows.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "core/ui/entry.h"
 #include "masterdata/lists.h"
 
@@ -27,7 +28,7 @@ QHash<QString, QString> codesOf(const QString& table) {
 QString cellText(const QVariant& cell) {
     switch (cell.typeId()) {
     case QMetaType::Double: // amounts that a formula left have sixteen digits
-        return QString::number(snapped(cell.toDouble()), 'f', QLocale::FloatingPointShortest);
+        return ShortestNumber(snapped(cell.toDouble()));
     case QMetaType::Bool:
         return cell.toBool() ? "T" : "F";
     case QMetaType::QDate:

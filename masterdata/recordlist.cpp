@@ -204,16 +204,16 @@ RecordList::~RecordList() {
 Condition RecordList::condition() const {
     Condition all;
     if (kind_.always)
-        all.add(kind_.always());
+        all += kind_.always();
     if (tree_)
-        all.add(tree_->condition());
+        all += tree_->condition();
     if (withDisabled_ && !withDisabled_->isChecked())
-        all.add({"QY_FLAG = 'T'", {}});
+        all += {"QY_FLAG = 'T'", {}};
     QStringList columns;
     for (const Choice& choice : kind_.search)
         if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
             columns << choice.value;
-    all.add(anyContains(columns, text_->text().trimmed()));
+    all += anyContains(columns, text_->text().trimmed());
     return all;
 }
 
@@ -278,7 +278,7 @@ void RecordList::refresh(const QString& key) {
         goToPage(page_);
     } else {
         Condition before = condition();
-        before.add({kind_.key + " < ?", {key}});
+        before += {kind_.key + " < ?", {key}};
         const int position =
             FormDM->MainConnection
                 ->value("select count(*) from " + kind_.table + " where " + before.sql, before.values)

@@ -38,38 +38,32 @@ QStringList columnsOf(const Fields& fields, const QString& wanted) {
     return columns;
 }
 
-Condition drugCondition(const QString& text, DrugSearch::By by) {
+// Drugs that the text names exactly.
+Condition exactDrugs(const QString& text, DrugSearch::By by) {
     switch (by) {
     case DrugSearch::Code:
         return {"BM = ?", {text}};
     case DrugSearch::SupervisionCode:
         return {"ID like ? escape '!'", {containing(text.left(7))}};
     case DrugSearch::BarCode:
-        if (FormDM->MainConnection->value("select 1 from YP_YPDM where YPTM = ? limit 1", {text}).isValid())
-            return {"BM in (select YPBM from YP_YPDM where YPTM = ?)", {text}};
-        [[fallthrough]];
+        return {"BM in (select BM from BM_YP where BM = ? union select BM from BM_YP where TM = ? "
+                "union select YPBM from YP_YPDM where YPTM = ?)",
+                {text, text, text}};
     case DrugSearch::Text:
     case DrugSearch::Record:
         break;
     }
-    // A till can't wait for a look at every drug's initials when it has scanned a whole bar code.
-    static const QRegularExpression barCode("^\\d{12,}$");
-    if (barCode.match(text).hasMatch() &&
-        FormDM->MainConnection->value("select 1 from BM_YP where TM = ? and QY_FLAG = 'T' limit 1", {text})
-            .isValid())
-        return {"TM = ?", {text}};
-    Condition found{"TM = ? or BM = ? or JP like ? escape '!' or PZWH like ? escape '!'",
-                    {text, text, containing(text), containing(text)}};
-    if (by == DrugSearch::Record) {
-        found.sql += " or MC like ? escape '!'";
-        found.values << containing(text);
-    }
-    return {"(" + found.sql + ")", found.values};
+    return {"BM in (select BM from BM_YP where BM = ? union select BM from BM_YP where TM = ?)", {text, text}};
+}
+
+Condition similarDrugs(const QString& text, DrugSearch::By by) {
+    return anyContains(by == DrugSearch::Record ? QStringList{"JP", "PZWH", "MC"} : QStringList{"JP", "PZWH"},
+                       text);
 }
 
 } // namespace
 
-Dataset FindDrugs(const QString& text, const DrugSearch& how) {
+static Dataset findDrugs(Condition condition, const DrugSearch& how) {
     const bool limited = (how.offer == DrugSearch::InStock || how.offer == DrugSearch::InStockOrUnmanaged) &&
                          !FormDM->AllowNegativeStock;
     QString stock = "from KC_KCDTB K where K.YPBM = Y.BM and K.BMBM = ?";
@@ -89,7 +83,6 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
         values << stockValues;
     }
 
-    Condition condition = drugCondition(text, how.by);
     if (how.by != DrugSearch::Record)
         condition.sql += " and QY_FLAG = 'T'";
     if (limited) {
@@ -100,10 +93,24 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
         condition.sql += " and CB_FLAG <> 'N'";
     }
     return FormDM->MainConnection->select(
-        QString("select %1 from BM_YP Y where BM in (select BM from BM_YP Y where %2 order by "
-                "case when BM = ? or TM = ? then 0 else 1 end, LB, BM limit 200) order by LB, BM")
+        QString("select %1 from BM_YP Y where BM in (select BM from BM_YP Y where %2 order by LB, BM limit 200) "
+                "order by LB, BM")
             .arg(columns, condition.sql),
-        values + condition.values + QVariantList{text, text}, "BM_YP");
+        values + condition.values, "BM_YP");
+}
+
+// A text that is exactly a code or bar code means that drug, whatever initials contain it: a till can't wait
+// for a look at them all.
+Dataset FindDrugs(const QString& text, const DrugSearch& how) {
+    const Condition exact = exactDrugs(text, how.by);
+    const Dataset found = findDrugs(exact, how);
+    const bool typed = how.by != DrugSearch::Code && how.by != DrugSearch::SupervisionCode;
+    if (!found.isEmpty() || !typed || text.isEmpty() || how.byCodeOnly ||
+        FormDM->MainConnection
+            ->value("select 1 from BM_YP where QY_FLAG = 'T' and " + exact.sql + " limit 1", exact.values)
+            .isValid())
+        return found;
+    return findDrugs(similarDrugs(text, how.by), how);
 }
 
 Dataset FindPartners(const QString& text, const PartnerSearch& how) {
@@ -120,16 +127,24 @@ Dataset FindPartners(const QString& text, const PartnerSearch& how) {
                                           condition.values + QVariantList{text}, "BM_WLDW");
 }
 
-Dataset FirstSupplier() {
+static Dataset firstPartner(int type, const QVariantList& made) {
     Database& database = *FormDM->MainConnection;
-    const QString first = "select * from BM_WLDW where DWLX = 1 order by BM limit 1";
-    const Dataset found = database.select(first, {}, "BM_WLDW");
+    const QString first = "select * from BM_WLDW where DWLX = ? order by BM limit 1";
+    const Dataset found = database.select(first, {type}, "BM_WLDW");
     if (!found.isEmpty())
         return found;
-    database.execute(
-        "insert into BM_WLDW (BM, MC, JP, DWLX, QY_FLAG) values ('10001', '我的供货商', 'WDGHS', 1, "
-        "'T') on conflict do nothing");
-    return database.select(first, {}, "BM_WLDW");
+    database.execute("insert into BM_WLDW (BM, MC, JP, DWLX, QY_FLAG) values (?, ?, ?, ?, 'T') "
+                     "on conflict do nothing",
+                     made + QVariantList{type});
+    return database.select(first, {type}, "BM_WLDW");
+}
+
+Dataset FirstSupplier() {
+    return firstPartner(1, {"10001", "我的供货商", "WDGHS"});
+}
+
+Dataset FirstCustomer() {
+    return firstPartner(4, {"40001", "零散客户", "LSKH"});
 }
 
 // One comparison for all columns: many of them take a server half a second over fifty thousand rows.

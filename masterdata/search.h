@@ -6,8 +6,8 @@
 
 struct DrugSearch {
     enum By {
-        Text,            // typed: bar code or code, part of the initials or of the approval number
-        BarCode,         // scanned: one of the drug's further bar codes, else as Text
+        Text,            // typed: bar code or code; without such a drug part of its initials or approval number
+        BarCode,         // scanned: also one of the drug's further bar codes
         Code,            // chosen before
         SupervisionCode, // by the product it begins with
         Record,          // typed into a record about any drug: as Text or a part of the name, also out of use
@@ -22,6 +22,7 @@ struct DrugSearch {
         InStockOrUnmanaged, // also drugs that no stock is kept of
         Counted,            // drugs that stock is kept of, SL being what should be there
     } offer = All;
+    bool byCodeOnly = false; // no search by parts
 };
 // Enabled drugs with all their columns, by category and code.
 Dataset FindDrugs(const QString& text, const DrugSearch& how = {});
@@ -35,6 +36,7 @@ Dataset FindPartners(const QString& text, const PartnerSearch& how = {});
 // For documents whose default supplier doesn't exist. An account set without any gets one; no row when its
 // code is taken.
 Dataset FirstSupplier();
+Dataset FirstCustomer(); // the walk-in one
 
 // --- search boxes over lists: a field's caption and the text it contains. An empty text finds all.
 

@@ -1,4 +1,6 @@
 #include "core/ui/look.h"
+#include "core/ui/messages.h"
+#include "exchange/insurance.h"
 #include "pos/posmainform.h"
 #include "session/program.h"
 #include "shell/areas.h"
@@ -8,5 +10,8 @@ int main(int argc, char** argv) {
     program.setApplicationName("Tillwell");
     applyLook(program);
     registerAreas();
-    return runProgram("前台", "-前台销售", [] { TFormPosMain().exec(); });
+    return runProgram("前台", "-前台销售", [] {
+        attempt(nullptr, {}, InitInsurance);
+        TFormPosMain().exec();
+    });
 }

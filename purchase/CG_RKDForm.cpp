@@ -10,7 +10,6 @@
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QLabel>
 #include <QPushButton>
 
 namespace {
@@ -105,6 +104,7 @@ DocumentLayout describe() {
         {.field = "SHR", .caption = "审核人：", .readOnly = true}};
     layout.amountField = "YJS";
     layout.partners = "GHS";
+    layout.balances = {"YUFYE", "YINFYE", "YINSYE"};
     layout.posts = "库管岗";
     return layout;
 }
@@ -139,9 +139,6 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     : DocumentForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
     WriteLog("进入[" + windowTitle() + "]");
     commands()->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
-    balances_ = new QLabel(this);
-    balances_->setContentsMargins(0, 0, 12, 0);
-    lineTools()->addWidget(balances_);
     addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1",
                    &GoodsReceipt::lastSupplierPrices);
     // With markups the selling prices follow from the purchase price.
@@ -173,9 +170,8 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
         receipt().*choice = on;
         perform({}, [&] {
             FormDM->DefaultIni.set("RKD", key, on);
-            WindowAsker asker(this);
             if (canEdit()) // the lines are priced anew for this supplier
-                receipt().enterPartner(receipt().head().text("DWBM"), false, asker);
+                receipt().enterPartner(receipt().head().text("DWBM"), false, asker());
         });
         refresh();
     });
@@ -185,31 +181,11 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
 void TFormCG_RKD::refresh() {
     DocumentForm::refresh();
     assign_->setEnabled(receipt().method() && receipt().method().integer("LX") == 9);
-    if (!receipt().isOpen()) {
-        balances_->clear();
-        balancesOf_.clear();
+    if (!receipt().isOpen())
         return;
-    }
     const bool byLine = receipt().isAudited() || !receipt().hasStorehouse();
     for (const char* field : {"CKBM", "CKMC"})
         grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
-    showBalances();
-}
-
-void TFormCG_RKD::showBalances() {
-    const QString supplier = receipt().head().text("DWBM") + receipt().head().text("SH");
-    if (supplier == balancesOf_)
-        return;
-    balancesOf_ = supplier;
-    const Dataset found = FormDM->MainConnection->select(
-        "select YUFYE, YINFYE, YINSYE from BM_WLDW where BM = ?", {receipt().head().text("DWBM")}, "BM_WLDW");
-    QStringList texts;
-    if (!found.isEmpty())
-        for (const auto& [field, caption] : std::initializer_list<std::pair<const char*, const char*>>{
-                 {"YUFYE", "预付余额"}, {"YINFYE", "应付余额"}, {"YINSYE", "应收余额"}})
-            if (found.at(0).number(field) != 0)
-                texts << QString("%1：%2").arg(caption, FormatNumber(2, found.at(0).number(field)));
-    balances_->setText(texts.join("　"));
 }
 
 void TFormCG_RKD::lineButton(const Row& line, const QString& field) {

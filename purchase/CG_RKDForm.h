@@ -20,9 +20,6 @@ private:
     QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key,
                               bool GoodsReceipt::*choice);
     void import();
-    void showBalances();
 
-    class QLabel* balances_;
     QPushButton* assign_;
-    QString balancesOf_;
 };

@@ -9,7 +9,7 @@ namespace {
 
 // Nobody is there to choose: the data names exact codes.
 class NoAsker : public Asker {
-    bool confirm(const QString&) override { return false; }
+    bool confirm(const QString&) override { return true; }
     RowView pickDrug(const Dataset&) override { return {}; }
     RowView pickPartner(const Dataset&) override { return {}; }
     RowView pickBatch(const Dataset&) override { return {}; }
@@ -30,7 +30,7 @@ void postDemonstrationReceipts() {
     QString current;
     auto finish = [&] {
         if (receipt.isOpen())
-            receipt.post(Posting::Audit, [](const QString&) { return true; });
+            receipt.post(Posting::Audit, asker);
     };
     for (const QString& text : QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts)) {
         const QStringList cells = text.split('\t');

@@ -55,14 +55,13 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
     if (found.isEmpty())
         found = FirstSupplier();
     if (!found.isEmpty() && CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty())
-        takeSupplier(found.at(0));
+        takePartner(found.at(0));
 }
 
 void GoodsReceipt::opened() {
     SettledDocument::opened();
-    storehouse_ = DefaultWarehouse(stockDepartment_);
+    places_.setDepartment(stockDepartment_);
     sellingPricesEdited_ = false;
-    lastStorehouse_ = {};
     supplierScope_ =
         FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
             .toString();
@@ -78,22 +77,14 @@ bool GoodsReceipt::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (!supplier)
         return false;
     refuse(CheckSupplierGsp(supplier.text("BM"), true));
-    takeSupplier(supplier);
+    takePartner(supplier);
     return true;
 }
 
-void GoodsReceipt::takeSupplier(const RowView& supplier) {
-    const Row header = head();
+void GoodsReceipt::takePartner(const RowView& supplier) {
+    SettledDocument::takePartner(supplier);
     supplierScope_ = supplier.text("JYFW");
-    header.set("DWBM", supplier.text("BM"));
-    header.set("DWMC", supplier.text("MC"));
-    const QString department = supplier.isEmpty("LLBM") ? FormDM->UserDeptCode : supplier.text("LLBM");
-    if (header.text("BMBM") != department) {
-        header.set("BMBM", department);
-        departmentChanged();
-    }
-    setHandler(supplier.isEmpty("LLR") ? FormDM->UserCode : supplier.text("LLR"));
-    header.set("FKQX", 30);
+    head().set("FKQX", 30);
     if (!lastSupplierPrices)
         return;
     for (int i = 0; i < lines.count(); ++i)
@@ -104,9 +95,8 @@ void GoodsReceipt::takeSupplier(const RowView& supplier) {
 
 void GoodsReceipt::departmentChanged() {
     SettledDocument::departmentChanged();
-    storehouse_ = DefaultWarehouse(stockDepartment_);
-    lastStorehouse_ = {};
-    FillLineWarehouses(lines, stockDepartment_, storehouse_);
+    places_.setDepartment(stockDepartment_);
+    places_.moveAll(lines);
 }
 
 void GoodsReceipt::fieldChanged(const QString& field) {
@@ -171,7 +161,7 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     line.set("SL", 1);
     line.set("JS", 0);
     line.set("SS", 1);
-    place(line, drug);
+    places_.complete(line);
     priceLine(line, expectedPrice(drug));
     recalculateTotals();
     if (entry == DrugEntry::SupervisionCode)
@@ -203,21 +193,6 @@ void GoodsReceipt::fillFromDrug(const Row& line, const RowView& drug) const {
     line.copyFrom(own.isEmpty() ? drug : own.at(0), sellingPrices);
 }
 
-void GoodsReceipt::place(const Row& line, const RowView& drug) {
-    if (line.isEmpty("CKBM")) {
-        CodeName storehouse = storehouse_;
-        if (storehouse.code.isEmpty())
-            storehouse = DefaultWarehouse(stockDepartment_, drug.text("CCTJ"));
-        if (storehouse.code.isEmpty())
-            storehouse = lastStorehouse_;
-        line.set("CKBM", storehouse.code);
-        line.set("CKMC", storehouse.name);
-        lastStorehouse_ = storehouse;
-    }
-    if (line.isEmpty("HWBH"))
-        line.set("HWBH", DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM")));
-}
-
 // What the supplier charged last, when the user wants that, else the drug's standard price at the document's
 // discount.
 void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
@@ -230,7 +205,7 @@ void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
     refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
 }
 
-bool GoodsReceipt::enterSupervisionCode(const QString& code, Asker& asker) {
+bool GoodsReceipt::enterSupervisionCode(const QString& code, DrugEntry, Asker& asker) {
     if (codes.find({{"CODE", code}}))
         throw Failure("该电子监管码重复(已扫过)！");
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
@@ -254,36 +229,14 @@ bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
     }
     if (!IsSupervisionCode(text))
         return false;
-    enterSupervisionCode(text, asker);
+    enterSupervisionCode(text, DrugEntry::Scanned, asker);
     return true;
-}
-
-std::optional<CodeName> GoodsReceipt::ownStorehouse(const QString& code) const {
-    const Dataset found = FormDM->MainConnection->select(
-        "select BM, MC from BM_CK where BM = ? and BMBM = ? and QY_FLAG = 'T'", {code, stockDepartment_});
-    if (found.isEmpty())
-        return {};
-    return CodeName{found.at(0).text("BM"), found.at(0).text("MC")};
-}
-
-void GoodsReceipt::enterStorehouse(const Row& line, const CodeName& storehouse) {
-    line.set("CKBM", storehouse.code);
-    line.set("CKMC", storehouse.name);
-    lastStorehouse_ = storehouse;
-    line.set("HWBH", DefaultShelf(stockDepartment_, storehouse.code, line.text("YPBM"), line.text("SCPH")));
 }
 
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
-    if (field == "YPBM") {
-        if (text.isEmpty())
-            return {};
-        if (!line.isEmpty("UID"))
-            throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
-        const bool entered = IsSupervisionCode(text) ? enterSupervisionCode(text, asker)
-                                                     : enterDrug(text, DrugEntry::Typed, asker);
-        return entered ? Entry(line.text("YPBM")) : Entry();
-    }
+    if (field == "YPBM")
+        return enterDrugCell(line, text, asker);
     if (field == "SCPH")
         return line.text("CB") == "A" ? Entry(text) : Entry();
     if (field == "YXQZ")
@@ -297,15 +250,7 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
     }
     if (field == "CKBM") {
         requireDrug(line);
-        if (text.isEmpty())
-            return {};
-        std::optional<CodeName> storehouse = ownStorehouse(text);
-        if (!storehouse)
-            storehouse = asker.pickStorehouse(stockDepartment_);
-        if (!storehouse)
-            return {};
-        enterStorehouse(line, *storehouse);
-        return storehouse->code;
+        return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
     }
     return text;
 }
@@ -352,10 +297,10 @@ void GoodsReceipt::completeImported(const Row& line) {
         if (line.isEmpty(column.name))
             line.set(column.name, description.value(column.name));
     line.set("JG", drug.text("JG_FLAG")); // a new line has "F", which isn't empty
-    const CodeName storehouse = ownStorehouse(line.text("CKBM")).value_or(CodeName());
+    const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
-    place(line, drug);
+    places_.complete(line);
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
     if (line.number("SL") > 0 && !hasPackages)
         CalcLinePackages("SL", line);
@@ -483,13 +428,8 @@ void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
 
 void GoodsReceipt::postAfterStock(Transaction& transaction, Posting posting) {
     const int sign = posting == Posting::Audit ? 1 : -1;
-    Database& database = transaction.database();
     if (const QString order = head().text("ID_DHD"); !order.isEmpty()) {
-        const Dataset keys = database.select("select XH from DHD_MX where ID = ?", {order}, "DHD_MX");
-        QList<QVariantList> lineKeys;
-        for (int i = 0; i < keys.count(); ++i)
-            lineKeys << QVariantList{order, keys.at(i).value("XH")};
-        Dataset ordered = lockedRows(transaction, "DHD_MX", lineKeys);
+        Dataset ordered = lockedLines(transaction, "DHD_MX", order);
         for (int i = lines.count() - 1; i >= 0; --i) {
             const Row line = ordered.find({{"YPBM", lines.at(i).text("YPBM")}});
             if (!line || lines.at(i).text("CB") == "N")

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/rules/lines.h"
+#include "documents/lineplaces.h"
 #include "documents/settleddocument.h"
-#include "masterdata/dialogs.h"
 
 // Goods arriving from a supplier.
 class GoodsReceipt : public SettledDocument {
@@ -13,18 +13,19 @@ public:
     bool pricesByDepartment = false; // selling prices are those of the department
 
     // Without a storehouse that serves all lines, each line names its own.
-    bool hasStorehouse() const { return !storehouse_.code.isEmpty(); }
+    bool hasStorehouse() const { return places_.hasStorehouse(); }
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
     bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
+    bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void recalculateTotals() override;
 
     // Without these no drug can be entered.
     void requireSupplierAndDepartment() const;
-    void enterStorehouse(const Row& line, const CodeName& storehouse);
+    void enterStorehouse(const Row& line, const CodeName& storehouse) { places_.put(line, storehouse); }
     // Gives a line from a workbook what that doesn't say. Refused when it names no drug.
     void completeImported(const Row& line);
 
@@ -32,6 +33,7 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void departmentChanged() override;
+    void takePartner(const RowView& supplier) override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
@@ -40,19 +42,15 @@ protected:
     void postAfterStock(Transaction& transaction, Posting posting) override;
 
 private:
-    void takeSupplier(const RowView& supplier);
     void discountChanged();
     void priceLine(const Row& line, double standardPrice);
     void requireTradable(const RowView& drug) const;
     void fillFromDrug(const Row& line, const RowView& drug) const; // all but what it costs
-    void place(const Row& line, const RowView& drug);
-    std::optional<CodeName> ownStorehouse(const QString& code) const; // of the stock department
     void priceImported(const Row& line, const RowView& drug);
-    bool enterSupervisionCode(const QString& code, Asker& asker);
     void updateDrug(const Row& drug, const RowView& line) const;
 
     LineRules rules_;
     QString supplierScope_;
-    CodeName storehouse_, lastStorehouse_;
+    LinePlaces places_;
     bool sellingPricesEdited_ = false;
 };

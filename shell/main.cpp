@@ -1,4 +1,6 @@
 #include "core/ui/look.h"
+#include "core/ui/messages.h"
+#include "exchange/insurance.h"
 #include "session/program.h"
 #include "shell/areas.h"
 #include "shell/mainform.h"
@@ -9,6 +11,7 @@ int main(int argc, char** argv) {
     applyLook(program);
     registerAreas();
     return runProgram("后台", {}, [] {
+        attempt(nullptr, {}, InitInsurance);
         TFormMain form;
         form.showMaximized();
         QApplication::exec();

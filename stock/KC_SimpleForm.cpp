@@ -5,7 +5,6 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 
-#include <QBoxLayout>
 #include <QPushButton>
 
 namespace {
@@ -78,15 +77,8 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
 SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                                  QWidget* parent)
     : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
-    if (kind.code == lossKind.code) {
-        expired_ = new QPushButton("提取已过期药品", this);
-        expired_->setObjectName("BitBtn1");
-        lineTools()->addWidget(expired_);
-        connect(expired_, &QPushButton::clicked, this, [this] {
-            perform({}, [&] { stock().addExpiredBatches(); });
-            refresh();
-        });
-    }
+    if (kind.code == lossKind.code)
+        expired_ = addLineTool("提取已过期药品", "BitBtn1", [this] { stock().addExpiredBatches(); });
     refresh();
 }
 
@@ -108,10 +100,9 @@ void SimpleStockForm::lineButton(const Row& line, const QString& field) {
         stock().requireDrug(line);
         if (line.text("CB") != "A")
             return;
-        WindowAsker asker(this);
         if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
                                            line.text("YPBM"), stock().is.code))
-            stock().enterCell(line, "SCPH", batch->batch, asker);
+            stock().enterCell(line, "SCPH", batch->batch, asker());
     } else if (field == "BSYY") {
         if (const auto reason = ChooseCode(this, "报损原因", "BM_BSYY")) {
             line.set("BSYY", reason->name);

@@ -69,27 +69,6 @@ void SimpleStockDocument::takeStorehouse(const RowView& storehouse) {
     head().set("CKMC", storehouse ? storehouse.text("MC") : QString());
 }
 
-bool SimpleStockDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
-    if (text.isEmpty())
-        return false;
-    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
-    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
-                            : found.isEmpty() ? RowView()
-                                              : found.at(0);
-    if (!partner && !found.isEmpty())
-        return false;
-    const Row header = head();
-    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
-    header.set("DWBM", of("BM"));
-    header.set("DWMC", of("MC"));
-    header.set("BMBM", of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM"));
-    departmentChanged();
-    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
-    if (!partner)
-        throw CheckFailure("无符合条件的往来单位！", "DWBM");
-    return true;
-}
-
 void SimpleStockDocument::fieldChanged(const QString& field) {
     Document::fieldChanged(field);
     if (field == "CKBM")
@@ -162,8 +141,7 @@ void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
     if (field == "YPBM")
-        return !text.isEmpty() && enterDrug(text, DrugEntry::Typed, asker) ? Entry(line.text("YPBM"))
-                                                                           : Entry();
+        return enterDrugCell(line, text, asker);
     if (field == "SCPH")
         return enterBatch(line, text);
     if (field == "SL" && is.leavesStock)
@@ -230,17 +208,11 @@ void SimpleStockDocument::enterScan(const QString& text, Asker& asker) {
 void SimpleStockDocument::spreadOverBatches(const Row& line, double quantity) {
     const Dataset batches =
         availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), line.text("YPBM"));
-    Dataset original = lines;
-    const RowView pattern(&original, line.id());
     Row target = line;
     for (const BatchShare& share :
          allocateBatches(batches, quantity, line.text("SCPH"), FormDM->QtyDecimals)) {
-        if (!target) {
-            target = appendLine();
-            const QVariant order = target.value("XH");
-            target.copyFrom(pattern);
-            target.set("XH", order);
-        }
+        if (!target)
+            target = appendCopy(line);
         target.set("SL", share.quantity);
         if (share.batch) {
             takeBatch(target, share.batch);

@@ -19,7 +19,6 @@ public:
 
     const SimpleStockKind& is;
 
-    bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;

@@ -29,11 +29,12 @@ Period ApplyPeriod(const QString& name, const QDate& businessDate, const Period&
     return periods.value(name, present);
 }
 
-void Condition::add(const Condition& other) {
-    if (other.sql.isEmpty())
-        return;
-    sql += (sql.isEmpty() ? "(" : " and (") + other.sql + ")";
-    values += other.values;
+Condition& Condition::operator+=(const Condition& other) {
+    if (!other.sql.isEmpty()) {
+        sql += (sql.isEmpty() ? "(" : " and (") + other.sql + ")";
+        values += other.values;
+    }
+    return *this;
 }
 
 Condition periodCondition(const QString& column, const Period& period) {

@@ -17,7 +17,7 @@ struct Condition {
     QString sql;
     QVariantList values;
 
-    void add(const Condition& other); // both must hold; an empty one says nothing
+    Condition& operator+=(const Condition& other); // both must hold; an empty one always does
 };
 // Half open, so that it holds for columns with and without a time of day.
 Condition periodCondition(const QString& column, const Period& period);

@@ -43,7 +43,7 @@ double RoundDecimals(int decimals, double value) {
 }
 
 QString rangeRefusal(const QString& caption, double value) {
-    const QString text = QString::number(value, 'f', QLocale::FloatingPointShortest);
+    const QString text = ShortestNumber(value);
     if (text.size() <= (text.contains('.') ? 12 : 10))
         return {};
     return QString("[%1]的值[%2]超出允许范围！").arg(caption, text);
@@ -53,6 +53,10 @@ QString FormatNumber(int decimals, double value, bool force) {
     if (!force && rounded(4, value) == 0)
         return {};
     return QString::number(rounded(decimals, value), 'f', decimals);
+}
+
+QString ShortestNumber(double value) {
+    return QString::number(value, 'f', QLocale::FloatingPointShortest);
 }
 
 QString AmountInWords(double amount) {
@@ -71,9 +75,13 @@ QString AmountInWords(double amount) {
     return words + (fen > 0 ? wholeInWords(fen) + "分" : "整");
 }
 
-QString FitText(const QString& text, int width) {
-    qsizetype used = 0;
+int printedWidth(const QString& text) {
+    int width = 0;
     for (const QChar character : text)
-        used += character.unicode() < 0x80 ? 1 : 2;
-    return text + QString(qMax<qsizetype>(0, width - used), ' ');
+        width += character.unicode() < 0x80 ? 1 : 2;
+    return width;
+}
+
+QString FitText(const QString& text, int width) {
+    return text + QString(std::max(0, width - printedWidth(text)), ' ');
 }

@@ -14,8 +14,13 @@ QString rangeRefusal(const QString& caption, double value);
 // With this many decimals; nothing for 0 unless forced.
 QString FormatNumber(int decimals, double value, bool force = false);
 
+// With as few digits as it needs: 12.5.
+QString ShortestNumber(double value);
+
 // Capital numerals: 12.05 gives 壹拾贰元零伍分.
 QString AmountInWords(double amount);
 
-// Padded on the right to a width in printer columns, of which a Chinese character takes two.
+// In printer columns, of which a Chinese character takes two.
+int printedWidth(const QString& text);
+// Padded on the right to such a width.
 QString FitText(const QString& text, int width);

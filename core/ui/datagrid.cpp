@@ -1,6 +1,7 @@
 #include "core/ui/datagrid.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
@@ -26,11 +27,11 @@ struct TextWidth {
     int digits;
 };
 constexpr TextWidth textWidths[] = {
-    {"ID", 15},  {"DJID", 15}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 16}, {"YPGG", 13},
-    {"JXMC", 8}, {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 17}, {"JLDW", 5},  {"SCPH", 11}, {"HWBH", 9},
-    {"CKBM", 7}, {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14}, {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8},
-    {"ZDR", 8},  {"SHR", 8},   {"CZY", 8},   {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},
-    {"TM", 14},  {"GG", 13},
+    {"ID", 17},   {"DJID", 17}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 16},
+    {"YPGG", 13}, {"JXMC", 8},  {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 17}, {"JLDW", 5},
+    {"SCPH", 11}, {"HWBH", 9},  {"CKBM", 7},  {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14},
+    {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8}, {"ZDR", 8},   {"SHR", 8},   {"CZY", 8},
+    {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},   {"TM", 14},   {"GG", 13},
 };
 
 int digitsOf(const Column& column) {
@@ -133,9 +134,12 @@ int DataGrid::indexOf(const QString& field) const {
     return -1;
 }
 
+bool isForbidden(const GridColumn& column) {
+    return (column.cost && FormDM->HideCost()) || (!column.right.isEmpty() && !hasOtherRight(column.right));
+}
+
 // Completes what the window said with what the dataset and the account set know.
 void DataGrid::resolveColumns() {
-    const bool hideCost = FormDM->HideCost();
     rowHeight_ = fontMetrics().height() + 2;
     bool twoLevels = false;
     for (Shown& column : columns_) {
@@ -144,7 +148,7 @@ void DataGrid::resolveColumns() {
         if (column.data.name.isEmpty())
             column.data.name = is.field;
         column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
-        column.hidden = !is.visible || (is.cost && hideCost);
+        column.hidden = !is.visible || isForbidden(is);
 
         const QString caption = !is.caption.isEmpty()            ? is.caption
                                 : !column.data.caption.isEmpty() ? column.data.caption
@@ -655,7 +659,9 @@ void DataGrid::enter() {
     const QWidget* focus = window()->focusWidget();
     if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
         return;
-    if (!anyEditable()) {
+    if (entered) {
+        entered();
+    } else if (!anyEditable()) {
         if (activated && row)
             attempt(this, {}, [&] { activated(row, currentField()); });
     } else if (!step(1) && pastEnd) {

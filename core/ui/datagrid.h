@@ -26,9 +26,11 @@ struct GridColumn {
     bool freeText = false; // a Pick cell takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
     bool cost = false;     // only for users who may see cost
+    QString right = {};    // only for users who hold it, as "SEE_GHS"
     QString times = {};    // a price: the sum below it is that of the price times this field
     bool visible = true;
 };
+bool isForbidden(const GridColumn& column); // to this user
 
 // The rows of a dataset: list, report or lines of a document. Shows the dataset's current row and moves it.
 // Handlers run for what the user does, never for what code does, and may throw a Failure.
@@ -49,7 +51,7 @@ public:
     void changeColumn(const QString& field, const std::function<void(GridColumn&)>& change);
     void changeColumns(const std::function<void(int index, GridColumn&)>& change);
     QString caption(const QString& field) const;
-    bool isShown(const QString& field) const; // false for a hidden column and for cost the user may not see
+    bool isShown(const QString& field) const; // false for a hidden column and for one the user may not see
 
     // --- handlers
     EntryRule entryRule;                                              // before a typed value is stored
@@ -57,6 +59,7 @@ public:
     std::function<void(Row row, const QString& field)> buttonPressed; // the "…" in a cell
     std::function<void(Row row, const QString& field)> activated; // double click; Enter in a read-only grid
     std::function<void()> moved;                                  // the user went to another row
+    std::function<void()> entered; // Enter, where it goes elsewhere than to the next editable cell
     std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
     // An invalid colour stands for the usual one.
     std::function<QColor(const RowView& row, const QString& field)> cellColour;

@@ -49,7 +49,7 @@ public:
         const QList<GridColumn> columns = grid->columns();
         for (int i = 0; i < columns.size(); ++i) {
             const GridColumn& column = columns[i];
-            if (column.cost && FormDM->HideCost())
+            if (isForbidden(column))
                 continue;
             const Row row = rows_.append();
             row.set("CZYBM", FormDM->UserCode);

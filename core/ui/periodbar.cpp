@@ -8,7 +8,8 @@
 #include <QBoxLayout>
 #include <QLabel>
 
-PeriodBar::PeriodBar(const QString& caption) : from_(new DateBox), to_(new DateBox), names_(new ChoiceBox) {
+PeriodBar::PeriodBar(const QString& caption)
+    : from_(new DateBox), to_(new DateBox), names_(new ChoiceBox) {
     from_->setObjectName("PeriodFrom");
     to_->setObjectName("PeriodTo");
     names_->setObjectName("PeriodName");
@@ -18,7 +19,8 @@ PeriodBar::PeriodBar(const QString& caption) : from_(new DateBox), to_(new DateB
 
     auto* layout = new QHBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(new QLabel(caption));
+    if (!caption.isEmpty())
+        layout->addWidget(new QLabel(caption));
     layout->addWidget(from_);
     layout->addWidget(new QLabel("至"));
     layout->addWidget(to_);

@@ -266,7 +266,8 @@ const Worker auditWorker("audit", [](const QStringList& words) {
     receipt.open(words[2]);
     Worker::awaitOthers();
     try {
-        receipt.post(Posting::Audit, [](const QString&) { return true; });
+        ScriptedAsker asker;
+        receipt.post(Posting::Audit, asker);
         return QString("done");
     } catch (const Failure& failure) {
         return failure.text();

@@ -43,7 +43,7 @@ TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
     StockMove leaving = move("B1", -1, -2);
     leaving.copied = {{"YXQX", 730}, {"YXQZ", FormDM->BusinessDate.addDays(20)}};
     leaving.documentDate = FormDM->BusinessDate;
-    leaving.warning = "天后即将过期！，您确信要调拨吗？";
+    leaving.question = "，您确信要调拨吗？";
     auto asked = [&](const StockMove& move) {
         const QList<StockQuestion> questions = planStock(*FormDM->MainConnection, {move}, "审核通过");
         return questions.isEmpty() ? QString() : questions[0].text;

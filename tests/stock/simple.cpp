@@ -166,6 +166,7 @@ TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
 // Opens the documents and waits for the others before it audits ("1") or unaudits ("0") them.
 const Worker postWorker("post", [](const QStringList& words) {
     const WorkerRun run(words);
+    ScriptedAsker asker;
     std::vector<std::unique_ptr<SimpleStockDocument>> documents;
     for (const QString& number : words.mid(3)) {
         documents.push_back(std::make_unique<SimpleStockDocument>(lossKind));
@@ -175,7 +176,7 @@ const Worker postWorker("post", [](const QStringList& words) {
     QStringList results;
     for (const auto& document : documents) {
         try {
-            document->post(Posting(words[2].toInt()), [](const QString&) { return true; });
+            document->post(Posting(words[2].toInt()), asker);
             results << "done";
         } catch (const Failure& failure) {
             results << failure.text();

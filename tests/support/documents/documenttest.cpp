@@ -28,11 +28,11 @@ void DocumentTest::type(Document& document, const Row& line, const QString& fiel
 }
 
 QString DocumentTest::audit(Document& document) {
-    return refusalOf([&] { document.post(Posting::Audit, yes); });
+    return refusalOf([&] { document.post(Posting::Audit, agreeing); });
 }
 
 QString DocumentTest::unaudit(Document& document) {
-    return refusalOf([&] { document.post(Posting::Unaudit, yes); });
+    return refusalOf([&] { document.post(Posting::Unaudit, agreeing); });
 }
 
 RowView DocumentTest::stock(const QString& drug, const QString& batch) {

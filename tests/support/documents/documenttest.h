@@ -27,7 +27,6 @@ protected:
     void SetUp() override;
     // Types into a cell as the user would.
     static void type(Document& document, const Row& line, const QString& field, const QString& text);
-    static bool yes(const QString&) { return true; }
     QString audit(Document& document); // "" or the refusal
     QString unaudit(Document& document);
     RowView stock(const QString& drug, const QString& batch);
@@ -35,6 +34,7 @@ protected:
     ScriptedAsker asker;
 
 private:
+    ScriptedAsker agreeing;
     Dataset stock_;
 };
 

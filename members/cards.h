@@ -1,0 +1,16 @@
+#pragma once
+#include "core/data/dataset.h"
+
+// Member cards: rows of HY_CARD.
+
+// What was typed or swiped, as a card number: a magnetic stripe reads ";12345?".
+QString cardNumberOf(const QString& text);
+
+// The one row of a card that can be used today; a Failure says why there is none.
+Dataset usableCard(const QString& number);
+// A Failure when the card has expired or isn't in use.
+void checkCard(const RowView& card);
+
+// A card without a password is opened by an empty text.
+bool cardPasswordMatches(const QString& number, const QString& password);
+void setCardPassword(const QString& number, const QString& password);

@@ -1,0 +1,30 @@
+#include "reports/request.h"
+
+#include "core/rules/rights.h"
+#include "masterdata/patterns.h"
+
+bool ReportRequest::isLimited(const QString& field) const {
+    const QString value = values.value(field);
+    return !value.isEmpty() && value != "%";
+}
+
+Condition sameAs(const ReportRequest& request, const QString& field, const QString& column) {
+    return request.isLimited(field) ? Condition{column + " = ?", {request.value(field)}} : Condition();
+}
+
+Condition withAllBelow(const ReportRequest& request, const QString& field, const QString& column) {
+    return request.isLimited(field)
+               ? Condition{column + " like ? escape '!'", {beginningWith(request.value(field))}}
+               : Condition();
+}
+
+Condition inDepartments(const ReportRequest& request, const QString& column, Departments which) {
+    if (!request.isLimited("BMBM"))
+        return {DeptRightCondition(column, "").trimmed(), {}};
+    return which == Departments::Alone ? sameAs(request, "BMBM", column)
+                                       : withAllBelow(request, "BMBM", column);
+}
+
+Condition visibleDrugs(const QString& column) {
+    return hasOtherRight("SEE_ALL_YP") ? Condition() : Condition{column + " <> '*'", {}};
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "core/rules/periods.h"
+
+#include <QHash>
+
+// What a report is asked for, as the filters of its window say it.
+struct ReportRequest {
+    Period period;
+    QHash<QString, QString> values = {}; // by the filter's field; "" and "%" ask for all
+    QHash<QString, QString> names = {};  // what the boxes show for them
+    Condition conditions = {};           // those of "条件"
+
+    QString value(const QString& field) const { return values.value(field); }
+    bool isLimited(const QString& field) const;
+};
+
+// What filters mean for a column, to be joined by "+=". Empty for a filter that asks for all.
+Condition sameAs(const ReportRequest& request, const QString& field, const QString& column);
+// Codes of trees begin with those above them.
+Condition withAllBelow(const ReportRequest& request, const QString& field, const QString& column);
+
+// The chosen department BMBM, with those below it or alone; else all that the user has rights for.
+enum class Departments { WithAllBelow, Alone };
+Condition inDepartments(const ReportRequest& request, const QString& column,
+                        Departments which = Departments::WithAllBelow);
+// Leaves out the marked drugs, by their column BJ, for users who may not see them.
+Condition visibleDrugs(const QString& column);

@@ -1,0 +1,604 @@
+#include "sales/sale.h"
+
+#include "core/net/bridge.h"
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "masterdata/gates.h"
+#include "masterdata/prices.h"
+#include "masterdata/supervision.h"
+
+namespace {
+
+const QString ephedrine = "含麻黄碱类复方制剂";
+constexpr double ephedrineLimit = 2; // units a day
+
+QString shortest(double value) {
+    return QString::number(value, 'g', 15);
+}
+
+bool isExpired(const RowView& batch) {
+    return batch.integer("YXQX") > 0 && batch.date("YXQZ").isValid() &&
+           batch.date("YXQZ") < FormDM->BusinessDate;
+}
+
+} // namespace
+
+// --- header
+
+void Sale::fillNewHeader(const Row& header) {
+    SalesDocument::fillNewHeader(header);
+    markup_ = 0;
+    Dataset found = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
+    if (found.isEmpty())
+        found = FirstCustomer();
+    if (found.isEmpty())
+        return;
+    const RowView customer = found.at(0);
+    const int type = customer.integer("DWLX");
+    if (type == 4 || CheckCustomerGsp(customer.text("BM"), type).isEmpty())
+        takePartner(customer);
+}
+
+void Sale::opened() {
+    SalesDocument::opened();
+    if (!isNew())
+        markup_ = FormDM->MainConnection->value("select BL from CFD_ZB where ID = ?", {head().text("ID_CFD")})
+                      .toDouble();
+}
+
+bool Sale::accepts(const RowView& customer, Asker& asker) {
+    const int type = customer.integer("DWLX");
+    if (type == 4)
+        return true;
+    refuse(CheckCustomerGsp(customer.text("BM"), type));
+    return asker.acceptOverdue({customer.text("BM"), customer.text("MC")});
+}
+
+void Sale::takePaymentTerm(const RowView& customer) {
+    head().set("SKQX", customer.value("XYTS"));
+}
+
+void Sale::readDepartment() {
+    SalesDocument::readDepartment();
+    Database& database = *FormDM->MainConnection;
+    const QDate today = database.now().date();
+    schemes_ = database.select("select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? "
+                               "and QY_FLAG = 'T'",
+                               {stockDepartment_, today, today}, "BM_ZPCX");
+
+    discountDay_ = {};
+    const Dataset options = database.select("select QCDZ_QY, SYBM, SYRQ1, SYRQ2, QCDZ_BL, QCDZ_VIP, "
+                                            "QCDZ_JFBS from GG_XTBL limit 1",
+                                            {}, "GG_XTBL");
+    if (options.isEmpty() || !options.at(0).flag("QCDZ_QY"))
+        return;
+    const RowView option = options.at(0);
+    const QDate day = FormDM->BusinessDate;
+    const bool isToday = option.text("SYRQ1").contains(QString::number(day.dayOfWeek() % 7)) ||
+                         option.text("SYRQ2").split(',').contains(QString::number(day.day()));
+    if (!isToday || !holdsRight(option.text("SYBM"), stockDepartment_))
+        return;
+    discountDay_.rate = option.number("QCDZ_BL") > 0 ? option.number("QCDZ_BL") : 100;
+    discountDay_.membersOnly = option.flag("QCDZ_VIP");
+    discountDay_.pointsMultiple = option.number("QCDZ_JFBS");
+}
+
+void Sale::applyPriceLevel() {
+    SalesDocument::applyPriceLevel();
+    if (discountDay_.rate < 100 && (isMember() || !discountDay_.membersOnly))
+        discount_ = std::min(discount_, discountDay_.rate);
+}
+
+// The day's multiple replaces the member's own.
+double Sale::pointsMultiple() const {
+    return discountDay_.pointsMultiple != 1 ? discountDay_.pointsMultiple : SalesDocument::pointsMultiple();
+}
+
+// --- what is paid now; the counter asks for it at the end
+
+Document::Entry Sale::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field == "SK") {
+        const int type = method() ? method().integer("LX") : 0;
+        if (type == 9)
+            throw Failure("使用当前结算方式时,不能直接输入[收款金额],应在[结算金额分配]中操作！");
+        if (type != 0 && text.toDouble() > head().number("YJS"))
+            throw CheckFailure("使用当前结算方式时,[收款金额]不能大于[应收金额]！", "SK");
+    }
+    return SalesDocument::enterField(field, text, asker);
+}
+
+void Sale::fieldChanged(const QString& field) {
+    SalesDocument::fieldChanged(field);
+    if (field == "SK")
+        receivedChanged();
+}
+
+void Sale::methodChanged() {
+    SalesDocument::methodChanged();
+    if (method() && method().integer("LX") != 0)
+        head().set("SK", std::min(head().number("SK"), head().number("YJS")));
+    receivedChanged();
+}
+
+void Sale::openAmountChanged() {
+    const double due = head().number("ZHJ") - head().number("TJE");
+    if (snapped(due - head().number("YJS")) == 0)
+        return;
+    head().set("YJS", due);
+    if (options.atCounter)
+        return;
+    head().set("SK", 0);
+    receivedChanged();
+}
+
+void Sale::receivedChanged() {
+    const Row header = head();
+    const double received = header.number("SK"), due = header.number("YJS");
+    const double change = std::max(0.0, received - due), paid = received - change;
+    header.set("ZL", change);
+    header.set("XJS", paid);
+    header.set("EJS", paid);
+    header.set("WJS", due - paid);
+    for (int i = 0; i < settlement.count(); ++i)
+        for (const char* field : {"PH", "SK", "ZL", "JSJE", "DXJF"})
+            settlement.at(i).set(field, QVariant());
+    if (settlement.isEmpty())
+        return;
+    const Row first = settlement.at(0);
+    first.set("SK", received);
+    first.set("ZL", change);
+    first.set("JSJE", paid);
+}
+
+// --- lines
+
+void Sale::fillNewLine(const Row& line) {
+    if (FormDM->GspCheck && !options.atCounter)
+        return;
+    for (const char* field : {"BZQK", "ZLZK", "FHJL"})
+        line.set(field, "合格");
+    line.set("FHRQ", FormDM->BusinessDate);
+}
+
+bool Sale::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+    return sell(text, {.by = searchBy(entry)}, entry, {}, asker);
+}
+
+bool Sale::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) {
+    if (codes.find({{"CODE", code}}))
+        throw Failure("该电子监管码重复(已扫过)！");
+    const Dataset known = FormDM->MainConnection->select(
+        "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
+    if (!known.isEmpty())
+        return sell(known.at(0).text("YPBM"), {.by = DrugSearch::Code}, entry,
+                    {code, known.at(0).text("SCPH")}, asker);
+    const std::optional<BridgeBatch> batch = BridgeGetBatchInfo(code, "SalesWareHouseOut");
+    return sell(code, {.by = DrugSearch::SupervisionCode}, entry, {code, batch ? batch->batch : QString()},
+                asker);
+}
+
+bool Sale::sell(const QString& text, DrugSearch search, DrugEntry entry, const Pack& pack, Asker& asker) {
+    requireFilled(head(), "BMBM", "部门");
+    search.department = stockDepartment_;
+    search.offer = DrugSearch::InStockOrUnmanaged;
+    search.byCodeOnly = options.byCodeOnly;
+    const Dataset found = FindDrugs(text, search);
+    if (found.isEmpty())
+        throw Failure("无符合条件的药品！");
+    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+    if (!drug || !admits(drug, asker))
+        return false;
+    if (raiseRepeated(drug.text("BM"), entry, pack))
+        return true;
+
+    const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
+    fillSold(line, drug);
+    Dataset batches = batchesFor(line, pack.batch);
+    if (batches.count() > 1 && FormDM->DefaultIni.flag("Public", "PH_Auto", false))
+        if (const RowView chosen = asker.pickBatch(batches))
+            batches.setFilter([id = chosen.id()](const RowView& row) { return row.id() == id; });
+    takeStock(line, batches);
+    if (options.atCounter)
+        line.set("KCSL", drug.number("SL"));
+    priceLine(line, markup_);
+    if (!pack.code.isEmpty())
+        AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
+    warnOfIncompatible(line, asker);
+    lineChanged(line);
+    return true;
+}
+
+// Whether this customer may have the drug. Some are only sold to people known by name.
+bool Sale::admits(const RowView& drug, Asker& asker) {
+    const QString scope = drug.text("JYFL"), customerScope = customer() ? customer().text("JYFW") : QString();
+    if (!scope.isEmpty() && !customerScope.isEmpty() && !customerScope.contains(scope))
+        throw Failure("该药品不属于当前客户的经营范围！");
+    const QString type = drug.text("YPLX");
+    if (type == "单轨制处方药")
+        asker.inform("此药为单轨制处方药，必须凭处方销售！");
+    else if (type == "双轨制处方药")
+        asker.inform("此药为双轨制处方药，请凭处方或在执业药师指导下使用！");
+    else if (type == "处方药" && FormDM->PrescriptionRequired && head().isEmpty("ID_CFD"))
+        throw Failure((options.atCounter ? "该药" : "[" + drug.text("MC") + "]") +
+                      "为处方药,必须凭处方才可调配、购买和使用！");
+    if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
+        return true;
+    const std::optional<Buyer> buyer =
+        asker.identifyBuyer(head().text("DWBM"), drug.text("MC"), shortest(drug.number("XGSL")) + drug.text("JLDW"));
+    if (!buyer || buyer->name.isEmpty())
+        return false;
+    head().set("DWMC", buyer->name);
+    head().set("SFZH", buyer->identity);
+    head().set("LXDH", buyer->phone);
+    head().set("LXDZ", buyer->address);
+    return true;
+}
+
+// The last line of the drug, because it has the batch that isn't used up yet.
+bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack) {
+    if (!options.mergesRepeated || entry != DrugEntry::Scanned)
+        return false;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const Row line = lines.at(i);
+        const bool fits = pack.batch.isEmpty() ? line.isEmpty("UID")
+                                               : line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) == 0;
+        if (line.text("YPBM") != drug || !fits || isPricedByPromotion(line))
+            continue;
+        // Until packs are scanned, the quantity of a line was only typed.
+        const bool startsAnew = !pack.batch.isEmpty() && line.isEmpty("UID");
+        if (!pack.code.isEmpty())
+            AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
+        lines.setCurrent(line);
+        if (const Entry quantity = enterQuantity(line, startsAnew ? "1" : shortest(line.number("XS") + 1))) {
+            line.set("XS", *quantity);
+            cellChanged(line, "XS");
+        }
+        return true;
+    }
+    return false;
+}
+
+void Sale::fillSold(const Row& line, const RowView& drug) {
+    fillFromDrug(line, drug);
+    line.copyFrom(drug, {"JXQX", "XGSL", "YXFL", "TSFL", "YPLX"});
+    line.set("KB", drug.text("KB_FLAG"));
+    line.set("DJ_LSJ", drug.value("LSJ"));
+    line.set("DJ_ZDJ", drug.value("ZDJ"));
+    // The department's own promotion goes before that of all.
+    line.set("ZPCX", FormDM->MainConnection->value(
+                         "select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
+                         "order by case BMBM when 'ALL' then 1 else 0 end limit 1",
+                         {drug.text("BM"), stockDepartment_}));
+}
+
+void Sale::warnOfIncompatible(const RowView& line, Asker& asker) const {
+    const QString drug = line.text("YPBM");
+    const Dataset pairs = FormDM->MainConnection->select(
+        "select JPBM as BM, JJJB from GG_PWJJ where YPBM = ? "
+        "union all select YPBM as BM, JJJB from GG_PWJJ where JPBM = ?",
+        {drug, drug});
+    for (int i = 0; i < lines.count() && !pairs.isEmpty(); ++i) {
+        const RowView other = lines.at(i);
+        if (const RowView pair = pairs.find({{"BM", other.text("YPBM")}}))
+            return asker.inform("该药品与以下药品有配伍禁忌，请注意！\n" + other.text("YPBM") + " | " +
+                                other.text("YPMC") + " | " + pair.text("JJJB"));
+    }
+}
+
+// "" unless this buyer gets more of the drug than one person may have.
+QString Sale::purchaseLimitRefusal(const RowView& line) const {
+    const bool byDay = line.text("TSFL") == ephedrine;
+    const double limit = byDay ? ephedrineLimit : line.number("XGSL");
+    if (limit == 0)
+        return {};
+    const char* common = byDay ? "TSFL" : "YPBM";
+    double now = 0, before = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).text(common) == line.text(common))
+            now += lines.at(i).number("SL");
+    if (byDay) {
+        Database& database = *FormDM->MainConnection;
+        const QDate today = database.now().date();
+        before = database
+                     .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
+                            "Z.RQ < ? and Z.SH = 'T' and Z.SFZH = ? and M.TSFL = ?",
+                            {today, today.addDays(1), head().text("SFZH"), ephedrine})
+                     .toDouble();
+    }
+    if (snapped(now + before) <= limit)
+        return {};
+    const QString unit = line.text("JLDW");
+    const double left = limit - before;
+    return "[" + line.text("YPMC") + "]" + (byDay ? "属于含麻黄碱类复方制剂,每日" : "") + "限购" +
+           shortest(limit) + unit + "，实际购买" + shortest(now + before) + unit + "。\n其中：本日购买" +
+           shortest(before) + unit + "，本次购买" + shortest(now) + unit + "。\n" +
+           (left > 0 ? "本次最多允许购买" + shortest(left) + unit + "。" : "本日已不能再购买该药品。");
+}
+
+void Sale::lineChanged(const Row& line) {
+    const QString drug = line.text("YPBM");
+    applyPromotions(drug);
+    const QString refusal = purchaseLimitRefusal(line);
+    if (!refusal.isEmpty()) {
+        line.set("XS", QVariant());
+        refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+        CalcSalesLinePackages("XS", line, rules_, doses());
+        applyPromotions(drug);
+    }
+    recalculateTotals();
+    refuse(refusal);
+}
+
+void Sale::cellChanged(const Row& line, const QString& field) {
+    SalesDocument::cellChanged(line, field);
+    if (field != "CKBM")
+        return;
+    const Dataset stock =
+        keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                  {{stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});
+    if (stock.isEmpty())
+        return;
+    const bool usesPrice = stock.at(0).number("CBJJ") == 0 && FormDM->AllowNegativeStock;
+    line.set("CBJJ", usesPrice ? GetDrugPrice("JJ", line.text("YPBM")) : stock.at(0).number("CBJJ"));
+    recalculateTotals();
+}
+
+void Sale::removeLine(const Row& line) {
+    const QString drug = line ? line.text("YPBM") : QString();
+    const int before = lines.count();
+    SalesDocument::removeLine(line);
+    if (lines.count() == before || drug.isEmpty())
+        return;
+    applyPromotions(drug);
+    recalculateTotals();
+}
+
+void Sale::recalculateTotals() {
+    SalesDocument::recalculateTotals();
+    double listValue = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        listValue += RoundMoney(lines.at(i).number("DJ_LSJ") * lines.at(i).number("SL"));
+    head().set("YHE", RoundMoney(listValue - lines.sum("JE")));
+}
+
+double Sale::undiscountedAmount() const {
+    double amount = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).flag("DZ"))
+            amount += lines.at(i).number("JE");
+    return amount;
+}
+
+// --- batches
+
+// What the other lines leave of the drug's stock, without batches that can't be sold. When that is nothing,
+// all of it: the posting then says what is wrong.
+Dataset Sale::batchesFor(const RowView& line, const QString& batch) const {
+    const QString drug = line.text("YPBM");
+    const Dataset all = availableBatches(*FormDM->MainConnection, stockDepartment_, {}, drug);
+    Dataset left = all;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView other = lines.at(i);
+        if (other == line || other.text("YPBM") != drug)
+            continue;
+        if (const Row stock = left.find({{"SCPH", other.text("SCPH")}, {"CKBM", other.text("CKBM")}}))
+            stock.set("KYSL", stock.number("KYSL") - other.number("SL"));
+    }
+    const auto isWanted = [batch](const RowView& row) {
+        return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
+    };
+    left.setFilter([isWanted](const RowView& row) {
+        return isWanted(row) && row.number("KYSL") > 0 && row.integer("ZT") != 1 && !isExpired(row);
+    });
+    if (!left.isEmpty())
+        return left;
+    left = all;
+    left.setFilter(isWanted);
+    return left;
+}
+
+// The first batch that has enough for the line, or else the first.
+void Sale::takeStock(const Row& line, const Dataset& batches) {
+    RowView stock = batches.isEmpty() ? RowView() : batches.at(0);
+    for (int i = 0; i < batches.count(); ++i)
+        if (batches.at(i).number("KYSL") >= line.number("SL")) {
+            stock = batches.at(i);
+            break;
+        }
+    if (stock)
+        return takeBatch(line, stock, FormDM->AllowNegativeStock);
+    places_.complete(line);
+    line.set("CBJJ", FormDM->AllowNegativeStock ? GetDrugPrice("JJ", line.text("YPBM")) : 0);
+}
+
+void Sale::takeBatch(const Row& line, const RowView& stock, bool orDrugCost) {
+    line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
+    places_.complete(line);
+    const double cost = stock.number("CBJJ");
+    line.set("CBJJ", cost == 0 && orDrugCost ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
+}
+
+void Sale::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
+    const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                                    {{stockDepartment_, storehouse, line.text("YPBM"), batch}});
+    if (stock.isEmpty())
+        return;
+    takeBatch(line, stock.at(0), false);
+    lineChanged(line);
+}
+
+Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
+    const Dataset found = FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
+        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
+        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
+    const bool orDrugCost = options.atCounter || FormDM->AllowNegativeStock;
+    if (found.isEmpty()) {
+        line.set("SCRQ", QVariant());
+        line.set("YXQZ", QVariant());
+        line.set("CBJJ", orDrugCost ? GetDrugPrice("JJ", line.text("YPBM")) : 0);
+        lineChanged(line);
+        return batch;
+    }
+    if (found.at(0).integer("ZT") == 1)
+        throw Failure("该批次的药品已禁售！");
+    if (isExpired(found.at(0)))
+        throw Failure("该批次的药品已过期！");
+    takeBatch(line, found.at(0), orDrugCost);
+    lineChanged(line);
+    return line.value("SCPH");
+}
+
+// A quantity that the line's batch doesn't have is spread over the others; each gets a line like this one.
+Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
+    const double quantity = text.toDouble();
+    if (line.text("CB") != "A" || quantity <= 0 || doses() > 1)
+        return text;
+    const Dataset batches = batchesFor(line);
+    const RowView current = batches.find({{"SCPH", line.text("SCPH")}, {"CKBM", line.text("CKBM")}});
+    if (current && current.number("KYSL") >= quantity)
+        return text;
+    Row target = line;
+    for (const BatchShare& share : allocateBatches(batches, quantity, {}, FormDM->QtyDecimals)) {
+        if (!target)
+            target = appendCopy(line);
+        for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
+            target.set(field, QVariant());
+        if (share.batch)
+            takeBatch(target, share.batch, FormDM->AllowNegativeStock);
+        else
+            takeStock(target, {});
+        target.set("XS", share.quantity);
+        refuse(CalcSalesLineAmounts("XS", target, rules_));
+        CalcSalesLinePackages("XS", target, rules_);
+        target = Row();
+    }
+    lines.setCurrent(line);
+    return line.value("XS");
+}
+
+// --- checks
+
+void Sale::checkHeader() {
+    const Row header = head();
+    if (options.atCounter) {
+        header.set("RQ", FormDM->ReadServerDate());
+        header.set("PJLX", "0");
+    }
+    const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");
+    header.set("SKQZ", from.addDays(header.integer("SKQX")));
+    SalesDocument::checkHeader();
+}
+
+void Sale::checkLine(const RowView& line, SaveMode mode) {
+    const bool inStock = line.text("CB") != "N";
+    const bool dated = line.integer("YXQX") > 0 && (options.atCounter || mode != SaveMode::Button);
+    const bool lacksCode = line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired;
+    // Of several faults the last one is reported.
+    if (options.reviewed)
+        for (const auto& [field, caption] :
+             {std::pair("BZQK", "包装情况"), std::pair("ZLZK", "质量状况"), std::pair("FHJL", "复核结论")})
+            if (line.isEmpty(field))
+                throw missingInLine(line, field, caption);
+    if (dated && line.isEmpty("YXQZ"))
+        throw missingInLine(line, "YXQZ", "有效期至");
+    if (dated && line.date("YXQZ") < FormDM->BusinessDate)
+        throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
+    if (options.atCounter && lacksCode)
+        throw missingInLine(line, "XS", "电子监管码");
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw missingInLine(line, "SCPH", "生产批号");
+    if (lacksCode)
+        throw missingInLine(line, "XS", "电子监管码");
+    if (inStock && !line.flag("ZP") && line.number("SL") == 0)
+        throw missingInLine(line, "XS", "数量");
+    if (inStock && line.isEmpty("CKBM"))
+        throw missingInLine(line, "CKBM", "仓库");
+}
+
+// --- posting
+
+QString Sale::actionName(Posting posting) const {
+    return options.atCounter ? "落单" : SalesDocument::actionName(posting);
+}
+
+QList<StockMove> Sale::stockMoves(const RowView& line) const {
+    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.onHand = move.available = -line.number("SL");
+    move.value = -line.number("XSCB");
+    move.copied = {{"SCRQ", line.value("SCRQ")}, {"YXQZ", line.value("YXQZ")}};
+    move.refusesStopped = true;
+    move.warnDays = line.integer("JXQX");
+    move.documentDate = head().date("RQ");
+    move.question = options.atCounter ? "，您确信要落单吗？" : "，您确信要销售吗？";
+    if (line.flag("ZP"))
+        return {move};
+    move.price = line.number("DJ");
+    move.lowestPrice = line.number("DJ_ZDJ");
+    move.loss = !hasOtherRight("CanLowPrice") ? StockMove::Loss::Refused
+                : FormDM->WarnBelowCost       ? StockMove::Loss::Asked
+                                              : StockMove::Loss::Allowed;
+    return {move};
+}
+
+void Sale::postAfterStock(Transaction& transaction, Posting posting) {
+    deliverOrder(transaction, posting);
+    postToCustomer(transaction, posting, "YINSYE", MemberSale::Post);
+    useVouchers(transaction, posting);
+    if (!head().isEmpty("ID_CFD"))
+        transaction.database().execute("update CFD_ZB set YY = 'T' where ID = ?", {head().text("ID_CFD")});
+    for (int i = 0; i < codes.count(); ++i)
+        codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+}
+
+// The order that was sold from: its reserved stock is free again, and its lines are delivered.
+void Sale::deliverOrder(Transaction& transaction, Posting posting) const {
+    const QString order = head().text("ID_DHD");
+    if (order.isEmpty())
+        return;
+    const bool audit = posting == Posting::Audit;
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        keys << QVariantList{stockDepartment_, "", lines.at(i).text("YPBM"), order};
+    Dataset reserved = lockedRows(transaction, "KC_KCDTB", keys);
+    Dataset ordered = lockedLines(transaction, "XDD_MX", order);
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView sold = lines.at(i);
+        const Row line = ordered.find({{"YPBM", sold.text("YPBM")}});
+        if (!line || sold.text("CB") == "N")
+            continue;
+        const double quantity = sold.number("SL"), open = line.number("WFSL");
+        const double released = audit ? std::min(quantity, open) : quantity + std::min(open, 0.0);
+        if (const Row stock = reserved.find({{"YPBM", sold.text("YPBM")}}); stock && released > 0) {
+            const double left = stock.number("YDSL") + (audit ? -released : released);
+            stock.set("YDSL", left);
+            stock.set("KYSL", left < 0 ? 0 : stock.number("KYSL") + (audit ? released : -released));
+        }
+        line.set("YFSL", line.number("YFSL") + (audit ? quantity : -quantity));
+        line.set("WFSL", open + (audit ? -quantity : quantity));
+    }
+    reserved.apply(transaction);
+    ordered.apply(transaction);
+}
+
+void Sale::useVouchers(Transaction& transaction, Posting posting) const {
+    QStringList numbers;
+    for (int i = 0; i < settlement.count(); ++i)
+        if (settlement.at(i).integer("LX") == 4 && settlement.at(i).number("JSJE") != 0)
+            numbers << settlement.at(i).text("PH").split(',', Qt::SkipEmptyParts);
+    numbers.sort(); // so that nobody waits in a circle
+    Database& database = transaction.database();
+    for (const QString& voucher : numbers) {
+        if (posting == Posting::Unaudit) {
+            database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ? and ID = ?", {voucher, number()});
+            continue;
+        }
+        const int used = database.execute(
+            "update DJQ_MX set ID = ?, ZT = 1 where HM = ? and coalesce(ZT, 0) <> 1", {number(), voucher});
+        if (used == 0 && database.value("select 1 from DJQ_MX where HM = ?", {voucher}).isValid())
+            throw Failure("代金券编号(" + voucher + ")已使用！");
+    }
+}

@@ -1,0 +1,82 @@
+#pragma once
+#include "masterdata/search.h"
+#include "sales/salesdocument.h"
+
+// Drugs sold to a customer, by a slip of the back office or at the counter. The batch that expires first is
+// sold first; promotions add and price lines of their own.
+class Sale : public SalesDocument {
+public:
+    Sale() : SalesDocument("XSD") {}
+
+    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
+    bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) override;
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    void fieldChanged(const QString& field) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    void removeLine(const Row& line) override;
+    void recalculateTotals() override;
+    // Takes a batch that the user chose from a list.
+    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
+
+    double undiscountedAmount() const; // of the lines that allow no discount
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    void fillNewLine(const Row& line) override;
+    void opened() override;
+    bool accepts(const RowView& customer, Asker& asker) override;
+    void takePaymentTerm(const RowView& customer) override;
+    void applyPriceLevel() override;
+    void readDepartment() override;
+    double pointsMultiple() const override;
+    Entry enterBatch(const Row& line, const QString& batch) override;
+    Entry enterQuantity(const Row& line, const QString& text) override;
+    void lineChanged(const Row& line) override;
+    void allLinesChanged() override;
+    bool isPricedByPromotion(const RowView& line) const override;
+    void openAmountChanged() override;
+    void methodChanged() override;
+
+    void checkHeader() override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    QString summaryCode() const override { return options.atCounter ? "XSD_POS" : kind.code; }
+    QString actionName(Posting posting) const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
+    void postAfterStock(Transaction& transaction, Posting posting) override;
+
+private:
+    struct Pack { // with a supervision code
+        QString code, batch;
+    };
+    bool sell(const QString& text, DrugSearch search, DrugEntry entry, const Pack& pack, Asker& asker);
+    bool admits(const RowView& drug, Asker& asker);
+    bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack);
+    void fillSold(const Row& line, const RowView& drug);
+    void warnOfIncompatible(const RowView& line, Asker& asker) const;
+    QString purchaseLimitRefusal(const RowView& line) const;
+
+    Dataset batchesFor(const RowView& line, const QString& batch = {}) const;
+    void takeStock(const Row& line, const Dataset& batches);
+    void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
+    void receivedChanged();
+
+    // --- promotions
+    void applyPromotions(const QString& drug);
+    void applyGift(const QString& drug);
+    void giveSameDrug(const RowView& sold, const RowView& scheme, double times, double amount);
+    void giveOtherDrug(const QString& drug, const RowView& scheme, double times);
+    void removeGifts(const QString& drug);
+    Row lineBesides(const QString& owner, const QString& drug);
+    void applyKit(const QString& drug);
+    void applySpendTiers();
+
+    void deliverOrder(Transaction& transaction, Posting posting) const;
+    void useVouchers(Transaction& transaction, Posting posting) const;
+
+    Dataset schemes_;   // promotions that run now in the department
+    double markup_ = 0; // percent that the prescription adds to new lines
+    struct {
+        double rate = 100, pointsMultiple = 1;
+        bool membersOnly = false;
+    } discountDay_;
+};

@@ -1,0 +1,418 @@
+#include "sales/salesdocument.h"
+
+#include "core/net/bridge.h"
+#include "core/rules/context.h"
+#include "core/rules/passwords.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lists.h"
+#include "masterdata/prices.h"
+#include "masterdata/search.h"
+#include "members/cards.h"
+
+namespace {
+
+// A drug may earn points by a rule of its own, "2-0.5": a kind and a number. Any other text is no rule.
+double pointsByRule(const QString& rule, const RowView& line) {
+    const double number = rule.mid(2, 10).toDouble();
+    if (number <= 0)
+        return 0;
+    switch (rule.at(0).toLatin1()) {
+    case '1': // one point for so much money
+        return line.number("JE") / number;
+    case '2': // for each piece
+        return number * line.number("SL");
+    case '3': // percent of the amount
+        return number * line.number("JE") / 100;
+    case '4': // percent of the margin
+        return number * line.number("XSML") / 100;
+    default:
+        return 0;
+    }
+}
+
+} // namespace
+
+SalesDocument::SalesDocument(const QString& code)
+    : SettledDocument({.code = code,
+                       .settles = true,
+                       .hasCodes = true,
+                       .hasVoucher = true,
+                       .totals = {{"ZSL", "SL", "总数量"},
+                                  {"ZJS", "JS", "总件数"},
+                                  {"ZSS", "SS", "总散数"},
+                                  {"ZJE", "JE", "总金额"},
+                                  {"ZSE", "SE", "总税额"},
+                                  {"ZHJ", "HJ", "总合计"},
+                                  {"ZZK", "ZKJE", "总折扣"},
+                                  {"ZCB", "XSCB", "总成本"},
+                                  {"ZML", "XSML", "总毛利"}}},
+                      {}),
+      insurance(Dataset::ofTable("YB_JSXX")), rules_{.quantityDecimals = FormDM->QtyDecimals,
+                                                     .priceDecimals = FormDM->PriceDecimals,
+                                                     .amountDecimals = FormDM->AmountDecimals,
+                                                     .salesPriceField = FormDM->SalesPriceField} {}
+
+QList<Dataset*> SalesDocument::parts() {
+    return SettledDocument::parts() << &insurance;
+}
+
+bool SalesDocument::isMember() const {
+    return customer() && customer().integer("DWLX") == 3;
+}
+
+double SalesDocument::doses() const {
+    return std::max(1.0, head().number("FS"));
+}
+
+// --- header
+
+void SalesDocument::fillNewHeader(const Row& header) {
+    header.set("RQ", FormDM->ReadServerDate());
+    header.set("LX", options.type);
+    header.set("ZDZK", 100);
+    header.set("FS", 1);
+    header.set("JQH", FormDM->ComputerName);
+    header.set("JSFSBM", FormDM->DefaultSettlementCode);
+    if (!options.atCounter)
+        return methodChanged();
+    const RowView method = this->method(); // the payment decides how it is settled
+    header.set("JSFSMC", method ? method.text("MC") : QString());
+    header.set("BMBM", lastDepartment_.isEmpty() ? FormDM->UserDeptCode : lastDepartment_);
+    departmentChanged();
+    if (options.choosesSalesman)
+        return;
+    const Dataset staff = LoadEmployeeList(header.text("BMBM"), "销售岗");
+    const bool takesFirst = FormDM->IsAdministrator() && !staff.isEmpty();
+    setHandler(takesFirst ? staff.at(0).text("BM") : FormDM->UserCode);
+}
+
+void SalesDocument::opened() {
+    SettledDocument::opened();
+    insurance.open(*FormDM->MainConnection, "YB_JSXX", "DJLX = ? and DJID = ?", {kind.code, number()});
+    if (isNew())
+        return;
+    memberCard.clear();
+    readDepartment();
+    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {head().text("DWBM")});
+    discount_ = head().number("ZDZK");
+    applyPriceLevel();
+    if (isAudited())
+        return;
+    if (!options.atCounter && settlement.isEmpty())
+        methodChanged();
+    sumPoints();
+}
+
+void SalesDocument::departmentChanged() {
+    SettledDocument::departmentChanged();
+    lastDepartment_ = head().text("BMBM");
+    readDepartment();
+    places_.moveAll(lines);
+}
+
+void SalesDocument::fieldChanged(const QString& field) {
+    SettledDocument::fieldChanged(field);
+    if (field == "LX") {
+        options.type = head().text("LX");
+        memberCard.clear();
+        discount_ = 100;
+        applyPriceLevel();
+        repriceLines();
+    } else if (field == "ZDZK") {
+        discount_ = head().number("ZDZK");
+        forPricedLines([&](const Row& line) {
+            if (line.flag("DZ"))
+                line.set("ZK", discount_);
+            refuse(CalcLineFromTrackedPrice("ZK_XS", line, rules_));
+        });
+    } else if (field == "FS") {
+        forPricedLines([&](const Row& line) {
+            refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+            CalcSalesLinePackages("XS", line, rules_, doses());
+        });
+    }
+}
+
+// --- customer
+
+bool SalesDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
+    if (text.isEmpty())
+        return false;
+    const Dataset found = FindPartners(text, {.exact = !typed});
+    if (found.isEmpty())
+        throw Failure("无符合条件的客户！");
+    const RowView chosen = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
+    if (!chosen || !accepts(chosen, asker))
+        return false;
+    takePartner(chosen);
+    return true;
+}
+
+void SalesDocument::takePartner(const RowView& chosen) {
+    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {chosen.text("BM")});
+    memberCard.clear();
+    discount_ = 100;
+    if (options.atCounter) { // the department is the counter's, the salesman whoever stands there
+        head().set("DWBM", chosen.text("BM"));
+        head().set("DWMC", chosen.text("MC"));
+    } else {
+        SettledDocument::takePartner(chosen);
+    }
+    takePaymentTerm(chosen);
+    applyPriceLevel();
+    repriceLines();
+}
+
+void SalesDocument::applyPriceLevel() {
+    if (isMember()) {
+        discount_ = customer().number("SYZK") == 0 ? 100 : customer().number("SYZK");
+        priceColumn_ = PriceColumn(customer().text("SYJG"));
+    } else {
+        priceColumn_ = head().text("LX") == "批发" ? "PFJ" : "LSJ";
+    }
+}
+
+// --- lines
+
+void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("YPBM") && !isPricedByPromotion(lines.at(i)))
+            step(lines.at(i));
+    allLinesChanged();
+}
+
+void SalesDocument::repriceLines() {
+    forPricedLines([&](const Row& line) { priceLine(line); });
+}
+
+void SalesDocument::fillFromDrug(const Row& line, const RowView& drug) const {
+    copyDrugToLine(line, drug);
+    line.copyFrom(drug, {"MJSL", "JFGZ"});
+    for (const char* flag : {"JF", "ZP", "DZ", "JG"})
+        line.set(flag, drug.text(QString(flag) + "_FLAG"));
+    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
+                                                                        : drug.number("RT"));
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "YJ", "YJ_HS"})
+        line.set(field, QVariant());
+    line.set("XS", 1);
+    line.set("SL", doses());
+    CalcSalesLinePackages("XS", line, rules_, doses());
+}
+
+// What this customer paid last, when the user wants that; else the promotion's price, the department's or the
+// drug's.
+void SalesDocument::priceLine(const Row& line, double markup) {
+    if (options.lastPrices && LastSalePrice(head(), line) > 0)
+        return refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+    const QString drug = line.text("YPBM");
+    const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
+    double price = GetPromotionPrice(stockDepartment_, drug, priceColumn_, day);
+    if (price > 0) { // neither discount nor points come on top
+        line.set("DZ", "F");
+        line.set("JF", "F");
+    } else {
+        price = GetDeptDrugPrice(stockDepartment_, drug, priceColumn_);
+    }
+    if (price == 0)
+        price = GetDrugPrice(priceColumn_, drug);
+    line.set("ZK", line.flag("DZ") ? discount_ : 100);
+    line.set(rules_.salesPriceField, price * (1 + markup / 100));
+    refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+}
+
+void SalesDocument::removeLine(const Row& line) {
+    if (options.atCounter && line && !line.isEmpty("YPBM") && !hasOtherRight("POS_DeleteYP"))
+        return;
+    SettledDocument::removeLine(line);
+}
+
+bool SalesDocument::mayTypePrice() const {
+    return hasOtherRight("SJTZ");
+}
+
+bool SalesDocument::enterOtherScan(const QString& text, Asker& asker) {
+    if (!options.atCounter && text.size() <= 2 && methods().find({{"BM", text}})) {
+        head().set("JSFSBM", text);
+        fieldChanged("JSFSBM");
+        return true;
+    }
+    if (!IsSupervisionCode(text))
+        return false;
+    enterSupervisionCode(text, DrugEntry::Scanned, asker);
+    return true;
+}
+
+Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, const QString& text,
+                                         Asker& asker) {
+    if (field == "YPBM")
+        return enterDrugCell(line, text, asker);
+    if (field == "ZK" && !line.flag("DZ"))
+        throw Failure("该药品不允许打折！");
+    if (field == "YXQZ")
+        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
+    if (field == "JS")
+        return line.number("MJSL") > 0 ? Entry(text) : Entry();
+    if (field == "SCPH") {
+        requireDrug(line);
+        return line.text("CB") == "A" ? enterBatch(line, text) : Entry();
+    }
+    if (field == "XS") {
+        requireDrug(line);
+        return enterQuantity(line, text);
+    }
+    if (field == "CKBM") {
+        requireDrug(line);
+        return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
+    }
+    return text;
+}
+
+void SalesDocument::cellChanged(const Row& line, const QString& field) {
+    static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
+    QString refusal;
+    if (field == "SCRQ" || field == "YXQZ")
+        return CompleteExpiryDates(line, field);
+    if (field == "XS" || field == "ZP") {
+        refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
+        CalcSalesLinePackages("XS", line, rules_, doses());
+    } else if (field == "JS" || field == "SS") {
+        CalcSalesLinePackages(field, line, rules_, doses());
+        refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
+    } else if (amounts.contains(field)) {
+        refusal = CalcSalesLineAmounts(field, line, rules_);
+    } else if (field != "JF") {
+        return;
+    }
+    lineChanged(line);
+    refuse(refusal);
+}
+
+void SalesDocument::recalculateTotals() {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const bool inStock = line.text("CB") != "N";
+        if (!inStock)
+            line.set("CBJJ", QVariant());
+        const double cost = RoundMoney(line.number("CBJJ") * line.number("SL"));
+        line.set("XSCB", inStock ? QVariant(cost) : QVariant());
+        line.set("XSML", RoundMoney(line.number("JE") - cost));
+        const double discount = RoundMoney(RoundMoney(line.number("YJ") * line.number("SL")) - line.number("JE"));
+        line.set("ZKJE", discount > 0 && !line.flag("ZP") ? QVariant(discount) : QVariant());
+    }
+    sumPoints();
+    const QString refusal = sumLines();
+    openAmountChanged();
+    refuse(refusal);
+}
+
+void SalesDocument::sumPoints() {
+    pointsBase_ = extraPoints_ = 0;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        if (!line.flag("JF"))
+            continue;
+        if (const QString rule = line.text("JFGZ"); rule.contains('-'))
+            extraPoints_ += RoundDecimals(FormDM->PointsDecimals, pointsByRule(rule, line));
+        else
+            pointsBase_ += line.number("JE");
+    }
+}
+
+// --- checks
+
+void SalesDocument::requireFilledForSale(const QString& salesman) {
+    requireFilled(head(), "DWBM", "客户");
+    requireFilled(head(), "BMBM", "部门");
+    requireFilled(head(), "JBRBM", salesman);
+}
+
+void SalesDocument::checkHeader() {
+    if (options.atCounter)
+        return requireFilledForSale("营业员");
+    requireFilledForSale("业务员");
+    requireFilled(head(), "JSFSBM", "结算方式");
+    if (!isMember() && method() && method().integer("LX") == 2)
+        throw CheckFailure("普通客户不能使用[储值卡]结算方式！", "JSFSBM");
+}
+
+double SalesDocument::pointsMultiple() const {
+    return customer() && customer().flag("SB_FLAG") ? 2 : 1;
+}
+
+void SalesDocument::checkSettlement() {
+    double storedValue = 0, byVoucher = 0, byPoints = 0, points = 0;
+    for (int i = 0; i < settlement.count(); ++i) {
+        const Row row = settlement.at(i);
+        const double amount = row.number("JSJE");
+        if (amount == 0)
+            continue;
+        const int method = row.integer("LX");
+        if (method == 2) {
+            if (!isMember())
+                throw Failure("普通客户不能使用[储值卡]结算方式！");
+            storedValue += amount;
+        } else if (method == 4) {
+            byVoucher += amount;
+        } else if (method == 8) {
+            if (!isMember())
+                throw Failure("普通客户不能使用[积分兑现金]结算方式！");
+            if (FormDM->PointsPerCashUnit <= 0)
+                throw Failure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
+            if (row.number("DXJF") == 0)
+                row.set("DXJF", RoundDecimals(0, amount * FormDM->PointsPerCashUnit));
+            byPoints += amount;
+            points += row.number("DXJF");
+        }
+    }
+    const double earning = pointsBase_ - byPoints - (FormDM->VoucherEarnsPoints ? 0 : byVoucher);
+    const double earned =
+        isMember() ? RoundDecimals(FormDM->PointsDecimals, earning / FormDM->PointsPerAmount) + extraPoints_
+                   : 0;
+    head().set("CZJE", storedValue);
+    head().set("DXJF", points);
+    head().set("BCJF", earned > 0 ? QVariant(earned * pointsMultiple()) : QVariant());
+}
+
+bool SalesDocument::authorize(Posting posting, Asker& asker) {
+    if (posting == Posting::Unaudit || (head().number("CZJE") <= 0 && memberCard.isEmpty()))
+        return true;
+    // Without a card that was read, the customer's own: one in use, if there is one.
+    const Dataset found = FormDM->MainConnection->select(
+        QString("select YXQZ, STATE, MM from HY_CARD where %1 = ? "
+                "order by case STATE when '在用' then 0 else 1 end, FKRQ desc limit 1")
+            .arg(memberCard.isEmpty() ? "KHBM" : "CARD"),
+        {memberCard.isEmpty() ? head().text("DWBM") : memberCard}, "HY_CARD");
+    if (found.isEmpty())
+        return true;
+    const RowView card = found.at(0);
+    checkCard(card);
+    if (card.isEmpty("MM"))
+        return true;
+    const std::optional<QString> password = asker.enterPassword("密码验证", "请输入会员卡密码：");
+    if (password && !passwordMatches(*password, card.text("MM")))
+        throw Failure("密码错!");
+    return password.has_value();
+}
+
+// --- posting
+
+// Most customers are the same walk-in one: his row is locked only when something in it changes.
+void SalesDocument::postToCustomer(Transaction& transaction, Posting posting, const QString& balance,
+                                   MemberSale atAudit) {
+    if (head().number("WJS") == 0 && !isMember())
+        return;
+    transaction.protect(customer_);
+    customer_ = lockedRows(transaction, "BM_WLDW", {{head().text("DWBM")}});
+    if (customer_.isEmpty())
+        throw Failure("客户[" + head().text("DWMC") + "]已不存在！");
+    customer_.setCurrent(customer_.at(0));
+    const bool audit = posting == Posting::Audit;
+    const MemberSale atUnaudit = atAudit == MemberSale::Post ? MemberSale::Reverse : MemberSale::Post;
+    UpdatePartnerBalance(customer_.current(), balance, (audit ? 1 : -1) * head().number("WJS"));
+    const Dataset levels =
+        isMember() ? transaction.database().select("select * from BM_HYJB order by BM", {}, "BM_HYJB") : Dataset();
+    UpdateMemberOnSale(customer_.current(), head(), audit ? atAudit : atUnaudit, FormDM->BusinessDate, levels);
+    customer_.apply(transaction);
+}

@@ -1,0 +1,87 @@
+#pragma once
+#include "core/rules/lines.h"
+#include "core/rules/partners.h"
+#include "documents/lineplaces.h"
+#include "documents/settleddocument.h"
+
+// What tells the windows that sell and take back from one another.
+struct SalesOptions {
+    bool atCounter = false;       // one customer after the other, each paid for at once
+    bool choosesSalesman = false; // for every sale anew
+    bool lastPrices = false;      // lines take what this customer paid last
+    bool mergesRepeated = false;  // a drug entered again raises the quantity of its line
+    bool byCodeOnly = false;      // typed texts find drugs by code and bar code, not by initials
+    bool reviewed = false;        // opened by the approval centre, which fills in what it finds
+    QString type = "零售";        // of new documents, or "批发"
+};
+
+// Drugs that go to a customer or come back from him: his prices, the arithmetic of the lines, totals, points
+// and what his settlement methods demand. Sale and SalesReturn add what only they do.
+class SalesDocument : public SettledDocument {
+public:
+    SalesOptions options;
+    Dataset insurance;  // what the medical insurance settled, at most one row
+    QString memberCard; // read for this document
+
+    RowView customer() const { return customer_.current(); } // none when he doesn't exist any more
+    bool isMember() const;
+    double doses() const; // of a herbal prescription: each line's quantity is taken so many times
+    const QString& priceColumn() const { return priceColumn_; } // of BM_YP
+    const LinePlaces& places() const { return places_; }
+
+    bool enterPartner(const QString& text, bool typed, Asker& asker) override;
+    void fieldChanged(const QString& field) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    void removeLine(const Row& line) override;
+    void recalculateTotals() override;
+    void repriceLines(); // after options.lastPrices has changed
+
+protected:
+    explicit SalesDocument(const QString& code);
+
+    void fillNewHeader(const Row& header) override;
+    void opened() override;
+    void departmentChanged() override;
+    void takePartner(const RowView& customer) override;
+    QString quantityField() const override { return "XS"; }
+    bool mayTypePrice() const override;
+    bool enterOtherScan(const QString& text, Asker& asker) override;
+    void checkHeader() override;
+    void checkSettlement() override;
+    bool authorize(Posting posting, Asker& asker) override;
+    QList<Dataset*> parts() override;
+
+    // --- what sales and returns do differently
+    virtual bool accepts(const RowView& /*customer*/, Asker&) { return true; }
+    virtual void takePaymentTerm(const RowView& customer) = 0;
+    virtual void applyPriceLevel();
+    virtual void readDepartment() { places_.setDepartment(stockDepartment_); }
+    virtual double pointsMultiple() const;
+    virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
+    virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
+    // A line's quantity or amounts have changed.
+    virtual void lineChanged(const Row&) { recalculateTotals(); }
+    virtual void allLinesChanged() { recalculateTotals(); }
+    // Such a line is left alone when the others get new prices.
+    virtual bool isPricedByPromotion(const RowView&) const { return false; }
+
+    void fillFromDrug(const Row& line, const RowView& drug) const;
+    void priceLine(const Row& line, double markup = 0);
+    void postToCustomer(Transaction& transaction, Posting posting, const QString& balance,
+                        MemberSale atAudit);
+    void requireFilledForSale(const QString& salesman);
+
+    LineRules rules_;
+    LinePlaces places_;
+    QString priceColumn_ = "LSJ";
+    double discount_ = 100;                   // percent that lines cost which allow a discount
+    double pointsBase_ = 0, extraPoints_ = 0; // earned by amount, and by the lines' own rules
+
+private:
+    void forPricedLines(const std::function<void(const Row& line)>& step);
+    void sumPoints();
+
+    Dataset customer_;
+    QString lastDepartment_;
+};

@@ -1,0 +1,105 @@
+#include "core/rules/passwords.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "members/inputcardform.h"
+#include "tests/support/run.h"
+#include "tests/support/standins.h"
+
+#include <QTest>
+
+namespace {
+
+class InputCard : public testing::Test {
+protected:
+    InputCard() {
+        FormDM->BusinessDate = QDate(2026, 12, 31);
+        static const QString password = hashPassword("12"); // takes its time
+        run.execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, SYJF) values ('3001', '张三', 3, 50, 120)");
+        const std::tuple<const char*, const char*, const char*> cards[] = {{"800001", "2026-12-31", "在用"},
+                                                                           {"800002", "2026-12-30", "在用"},
+                                                                           {"800003", "2027-12-30", "挂失"}};
+        for (const auto& [number, until, state] : cards)
+            run.execute("insert into HY_CARD (CARD, KHBM, YXQZ, STATE, MM) values (?, '3001', ?, ?, ?)",
+                        {number, until, state, password});
+        messageBoxHook = [this](const QString& text, auto) {
+            told = text;
+            return QMessageBox::Ok;
+        };
+    }
+    ~InputCard() override {
+        messageBoxHook = nullptr;
+        dialogHook = nullptr;
+    }
+
+    // Answers "member/card" after the user has typed and pressed the named button.
+    QString enter(const QString& text, const char* button = "btOK") {
+        dialogHook = [&](QDialog& dialog) {
+            auto* box = dialog.findChild<QLineEdit*>("Edit_CARD");
+            QTest::keyClicks(box, text);
+            dialog.findChild<QPushButton*>(button)->click();
+        };
+        const auto card = InputMemberCard(nullptr);
+        return card ? card->member + "/" + card->number : QString();
+    }
+
+    TestRun run{Database::Engine::Sqlite};
+    QString told;
+};
+
+TEST_F(InputCard, OnlyUsableCardsFindTheirMember) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"800001", "3001/800001", ""},         {";800001?", "3001/800001", ""},
+        {";800001", "", "该会员卡号不存在！"}, {"800002", "", "该会员卡号已过期！\n\n有效期至：2026-12-30"},
+        {"800003", "", "该会员卡号已挂失！"},  {"", "", ""},
+    };
+    for (const auto& [text, found, refusal] : cases) {
+        told.clear();
+        EXPECT_EQ(enter(text), found) << text;
+        EXPECT_EQ(told, refusal) << text;
+    }
+    told.clear();
+    EXPECT_EQ(enter("999", "btExit"), "");
+    EXPECT_EQ(told, "");
+}
+
+TEST_F(InputCard, ACardOnTheReaderIsTakenWithoutTheRightToType) {
+    installStandins();
+    run.becomeEmployee("0007");
+    FormDM->DefaultIni.set("Public", "CardType", "HCE300");
+    FormDM->DefaultIni.set("Public", "CardPort", "USB");
+    writeFile(FormDM->DataFolder + "/card.txt", ";800001?");
+    dialogHook = [](QDialog& dialog) {
+        auto* box = dialog.findChild<QLineEdit*>("Edit_CARD");
+        QTest::keyClicks(box, "5");
+        EXPECT_EQ(box->text(), "");
+        dialog.findChild<QPushButton*>("btRead")->click();
+        EXPECT_EQ(dialog.findChild<QLineEdit*>("Edit_CARD_YE")->text(), "50.00");
+        dialog.accept();
+    };
+    const auto card = InputMemberCard(nullptr);
+    ASSERT_TRUE(card) << qPrintable(told);
+    EXPECT_EQ(card->number, "800001");
+}
+
+TEST_F(InputCard, PasswordsAreChangedByThoseWhoKnowThem) {
+    const std::tuple<const char*, const char*, const char*, const char*, const char*> cases[] = {
+        {"1", "34", "34", "[原密码]错，请重新填写！", "12"},
+        {"12", "34", "35", "[新密码]与[验证密码]不一致！，请重新填写！", "12"},
+        {"12", "34", "34", "修改密码成功！", "34"},
+    };
+    for (const auto& [old, wanted, repeated, answer, stored] : cases) {
+        dialogHook = [&](QDialog& dialog) {
+            QTest::keyClicks(dialog.findChild<QLineEdit*>("Edit_CARD"), "800001");
+            dialog.findChild<QLineEdit*>("Edit_Old")->setText(old);
+            dialog.findChild<QLineEdit*>("Edit_New")->setText(wanted);
+            dialog.findChild<QLineEdit*>("Edit_Verify")->setText(repeated);
+            dialog.findChild<QPushButton*>("btChange")->click();
+        };
+        InputMemberCard(nullptr);
+        EXPECT_EQ(told, answer);
+        EXPECT_TRUE(
+            passwordMatches(stored, run.value("select MM from HY_CARD where CARD = '800001'").toString()));
+    }
+}
+
+} // namespace

@@ -1,0 +1,147 @@
+#include "core/ui/fieldform.h"
+#include "masterdata/dialogs.h"
+#include "reports/stockreports.h"
+#include "tests/reports/reporttest.h"
+
+#include <QLineEdit>
+#include <QTest>
+
+namespace {
+
+struct StockReports : ReportTest {
+    void SetUp() override {
+        ReportTest::SetUp();
+        if (IsSkipped())
+            return;
+        const QDate today = FormDM->BusinessDate;
+        struct Batch {
+            const char *department, *storehouse, *drug, *batch;
+            double stock, available, value;
+            int expiresIn;
+        };
+        for (const Batch& b : std::initializer_list<Batch>{{"01", "0101", "A1", "B1", 4, 4, 10, -1},
+                                                           {"01", "0102", "A1", "B2", 9, 0, 27, 45},
+                                                           {"02", "0201", "A1", "B3", 5, 5, 0.3, 75},
+                                                           {"01", "0101", "A2", "C1", 0, 0, 0, 30},
+                                                           {"01", "0101", "A3", "D1", 2, 2, 900, 300}})
+            run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, "
+                         "YXQZ, DWBM, DWMC) values (?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?, '10002', '华康医药')",
+                         {b.department, b.storehouse, b.storehouse, b.drug, b.batch, b.stock, b.available,
+                          b.value, b.drug == QLatin1String("A1") ? 730 : 0, today.addDays(b.expiresIn)});
+    }
+};
+INSTANTIATE_ON_BOTH(StockReports);
+
+TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
+    ReportForm form(stockDetail());
+    const auto batches = [&] {
+        press(form, "tbHZ");
+        return column(form.rows(), "SCPH");
+    };
+    EXPECT_EQ(batches(), "B1 D1 B3") << "only what is available, until it is asked otherwise";
+    const char* selections[][2] = {{"0", "B1 B2 C1 D1 B3"}, {"2", "B1 B2 D1 B3"}, {"3", "C1"}, {"4", ""}};
+    for (const auto& [selection, expected] : selections) {
+        form.ask("Kind", selection);
+        EXPECT_EQ(batches(), expected) << selection;
+    }
+    form.ask("Kind", "0");
+    form.ask("BMBM", "01");
+    EXPECT_EQ(batches(), "B1 B2 C1 D1");
+    form.ask("CKBM", "0102");
+    EXPECT_EQ(batches(), "B2");
+    EXPECT_EQ(form.report().title, "【本店】药品库存明细表(阴凉库)");
+    form.ask("BMBM", "%");
+    EXPECT_EQ(form.request().value("CKBM"), "%") << "storehouses belong to a department";
+    form.ask("CCTJ", "阴凉");
+    EXPECT_EQ(batches(), "C1");
+    form.ask("CCTJ", "%");
+    press(form, "tbHZ");
+
+    form.findChild<QLineEdit*>("Edit_FilterContent")->setText("莫西林");
+    EXPECT_EQ(column(form.rows(), "SCPH"), "B1 B2 B3");
+    EXPECT_EQ(form.grid()->footerText("LSJE"), "216.00");
+    run->execute("insert into YP_Price (BMBM, YPBM, PFJ, LSJ, HYJ) values ('02', 'A1', 1, 2, 3)");
+    form.ask("DJ", "T");
+    EXPECT_EQ(batches(), "B3") << "the only one whose department has prices of its own";
+    EXPECT_EQ(form.grid()->footerText("LSJE"), "10.00");
+}
+
+TEST_P(StockReports, NobodySeesMoreThanHisRights) {
+    run->becomeEmployee("0007", {}, {}, "'02'", "");
+    ReportForm form(stockDetail());
+    form.ask("Kind", "0");
+    press(form, "tbHZ");
+    EXPECT_EQ(column(form.rows(), "SCPH"), "B3");
+    for (const char* field : {"CBJJ", "KCJE", "DWMC"})
+        EXPECT_FALSE(form.grid()->isShown(field)) << field;
+    EXPECT_TRUE(form.grid()->isShown("LSJE"));
+    const Report report = form.report();
+    const PageValues page(report, 0);
+    EXPECT_EQ(page.text("库存合计"), "");
+    EXPECT_EQ(page.text("KCJE", report.lines.at(0)), "");
+    EXPECT_EQ(page.text("DWMC", report.lines.at(0)), "");
+    EXPECT_EQ(page.text("零售合计"), "60.00");
+    press(form, "tbDelete");
+    EXPECT_TRUE(said.value(0).startsWith("对不起，您没有"));
+
+    run->becomeEmployee("0008", {}, {}, "", "'SEE_CB''SEE_GHS'");
+    press(form, "tbHZ");
+    EXPECT_TRUE(form.rows().isEmpty()) << "he has no department";
+}
+
+TEST_P(StockReports, AFailedRunLeavesTheReportAsItWas) {
+    ReportForm form(stockDetail());
+    press(form, "tbHZ");
+    run->execute("alter table KC_KCDTB rename to Gone");
+    press(form, "tbHZ");
+    EXPECT_EQ(said.size(), 1);
+    EXPECT_FALSE(QApplication::overrideCursor());
+    EXPECT_EQ(form.rows().count(), 3);
+}
+
+TEST_P(StockReports, OnlyRowsWithoutAnythingAreDeleted) {
+    run->execute("update KC_KCDTB set KCSL = 0, KYSL = 0, KCJE = 0");
+    run->execute("update KC_KCDTB set YDSL = 1 where SCPH = 'B1'");
+    run->execute("update KC_KCDTB set JCSL = 1 where SCPH = 'B2'");
+    run->execute("update KC_KCDTB set JRSL = null where SCPH = 'D1'");
+    ReportForm form(stockDetail());
+    press(form, "tbDelete");
+    EXPECT_EQ(said, QStringList({"您确信要删除库存数量为零的药品吗?", "删除成功！"}));
+    EXPECT_EQ(run->value("select count(*) from KC_KCDTB").toInt(), 2);
+}
+
+TEST_P(StockReports, ColoursWarnOfExpiry) {
+    Dataset rows({{"YXQX", FieldType::Int}, {"YXQZ", FieldType::Date}});
+    const Row row = rows.append();
+    const auto colour = [&](int days, int shelfLife = 730) {
+        row.set("YXQX", shelfLife);
+        row.set("YXQZ", FormDM->BusinessDate.addDays(days));
+        return expiryColour(row);
+    };
+    EXPECT_EQ(colour(-1), QColor(Qt::red));
+    EXPECT_EQ(colour(0), QColor(0, 255, 0));
+    EXPECT_EQ(colour(59), QColor(0, 255, 0));
+    EXPECT_EQ(colour(60), QColor(0, 128, 0));
+    EXPECT_EQ(colour(90), QColor(0, 0, 255));
+    EXPECT_FALSE(colour(180).isValid());
+    EXPECT_FALSE(colour(-1, 0).isValid()) << "it has no shelf life";
+}
+
+TEST_P(StockReports, ASupplierIsFoundByWhatIsTyped) {
+    ReportForm form(stockDetail());
+    auto* box = form.findChild<QLineEdit*>("Edit_GHSBM");
+    const auto enter = [&](const QString& text) {
+        box->setText(text);
+        QTest::keyClick(box, Qt::Key_Return);
+        return form.request().value("GHSBM") + form.request().names.value("GHSBM");
+    };
+    EXPECT_EQ(enter("hkyy"), "10002华康医药");
+    EXPECT_EQ(enter("nobody"), "");
+    EXPECT_EQ(said, QStringList("无符合条件的供货商！"));
+    dialogHook = [](QDialog& picker) { answerPicker(picker, {"10002"}); };
+    form.findChild<FieldForm*>()->pressButton("GHSBM");
+    dialogHook = nullptr;
+    EXPECT_EQ(form.request().value("GHSBM"), "10002");
+}
+
+} // namespace

@@ -1,0 +1,154 @@
+#include "sales/sale.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+struct Sales : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_WLDW (BM, MC, JP, DWLX, SYZK, SYJG, SJ, CARD_YE, YUSYE) values "
+                     "('30001', '张三', 'ZS', 3, 90, '会员价', '13800000001', 50, 50)");
+        run->execute("update BM_YP set HYJ = 10, DZ_FLAG = 'T', JF_FLAG = 'T' where BM = 'A1'");
+        stock("A1", "B1", 3, 8, 100);
+        stock("A1", "B2", 5, 9, 200);
+        stock("M1", "", 100, 1, 0);
+        today = FormDM->BusinessDate;
+        FormDM->SalesPriceField = "YJ";
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+    }
+    void stock(const QString& drug, const QString& batch, double quantity, double cost, int daysLeft) {
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+                     "values ('01', '0101', '中心仓', ?, ?, ?, ?, ?, ?, ?, ?)",
+                     {drug, batch, quantity, quantity, quantity * cost, cost, daysLeft > 0 ? 730 : 0,
+                      daysLeft > 0 ? QVariant(FormDM->BusinessDate.addDays(daysLeft)) : QVariant()});
+    }
+    RowView stockRow(const QString& drug, const QString& batch) { return DocumentTest::stock(drug, batch); }
+    // "A1 B1 3" for each line.
+    static QStringList linesOf(const Sale& sale) {
+        QStringList result;
+        for (int i = 0; i < sale.lines.count(); ++i) {
+            const RowView line = sale.lines.at(i);
+            result << QString("%1 %2 %3").arg(line.text("YPBM"), line.text("SCPH"), line.text("SL"));
+        }
+        return result;
+    }
+    void setUpCounter(Sale& sale) {
+        sale.options.atCounter = true;
+        sale.options.mergesRepeated = true;
+    }
+    QDate today;
+};
+INSTANTIATE_ON_BOTH(Sales);
+
+TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    EXPECT_EQ(linesOf(sale), QStringList{"A1 B1 1"});
+    EXPECT_EQ(sale.head().number("ZHJ"), 12);
+    sale.enterScan("+6", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3"}));
+    sale.enterScan("6901", asker);
+    EXPECT_EQ(linesOf(sale).last(), "A1 B2 1") << "the first batch is used up by the sale itself";
+    sale.enterScan("+4", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2", "A1  2"}));
+    EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "当前行的[生产批号]还没有填写呢！");
+    sale.removeLine(sale.lines.at(3));
+
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stockRow("A1", "B1").number("KYSL"), 0);
+    EXPECT_EQ(stockRow("A1", "B2").number("KCSL"), 0);
+    EXPECT_EQ(stockRow("A1", "B2").number("KCJE"), 0);
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale.head().text("DWBM")}).toDouble(), 96);
+    ASSERT_EQ(unaudit(sale), "");
+    EXPECT_EQ(stockRow("A1", "B1").number("KCJE"), 24);
+    EXPECT_EQ(stockRow("A1", "B2").number("KYSL"), 5);
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale.head().text("DWBM")}).toDouble(), 0);
+}
+
+TEST_P(Sales, TheCounterRaisesTheLineOfADrugScannedAgain) {
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    for (int i = 0; i < 5; ++i)
+        sale.enterScan("6901", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 2"}));
+    sale.enterScan("6903", asker);
+    sale.enterScan("6903", asker);
+    EXPECT_EQ(linesOf(sale).last(), "M1  2");
+    EXPECT_EQ(sale.head().number("YJS"), 64);
+}
+
+TEST_P(Sales, AMemberPaysHisPriceAndEarnsPoints) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("+2", asker);
+    ASSERT_TRUE(sale.enterPartner("13800000001", true, asker));
+    EXPECT_EQ(sale.head().number("ZHJ"), 18);
+    run->execute("insert into HY_CARD (CARD, KHBM, STATE) values ('C1', '30001', '挂失')");
+    sale.head().set("JSFSBM", run->value("select BM from BM_JSFS where LX = 2").toString());
+    sale.fieldChanged("JSFSBM");
+    sale.head().set("SK", 18);
+    sale.fieldChanged("SK");
+    EXPECT_EQ(audit(sale), "该会员卡号已挂失！");
+    run->execute("update HY_CARD set STATE = '在用'");
+    ASSERT_EQ(audit(sale), "");
+    const Dataset member = FormDM->MainConnection->select("select LJXF, LJJF, CARD_YE, YUSYE, YINSYE from BM_WLDW where BM = '30001'");
+    EXPECT_EQ(member.at(0).number("LJXF"), 18);
+    EXPECT_EQ(member.at(0).number("LJJF"), 18);
+    EXPECT_EQ(member.at(0).number("CARD_YE"), 32);
+    EXPECT_EQ(member.at(0).number("YUSYE"), 32);
+    EXPECT_EQ(member.at(0).number("YINSYE"), 0);
+}
+
+TEST_P(Sales, PromotionsFollowTheQuantity) {
+    const QString scheme = "insert into BM_ZPCX (BM, MC, LX, QSSJ, JZSJ, MZSL, ZSSL, MZJE, ZSJE, JE1, ZS1) "
+                           "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+    run->execute(scheme, {"G", "买三送一", "0", today, today, 3, 1, 0, 0, 0, 0});
+    run->execute(scheme, {"S", "满十减二", "1", today, today, 0, 0, 0, 0, 10, 2});
+    run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('M1', 'G'), ('A1', 'S')");
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6903", asker);
+    const struct {
+        const char* typed;
+        QStringList lines;
+    } cases[] = {{"+2", {"M1  2"}}, {"+3", {"M1  3", "M1  1"}}, {"+7", {"M1  7", "M1  2"}}, {"+2", {"M1  2"}}};
+    for (const auto& [typed, expected] : cases) {
+        sale.enterScan(typed, asker);
+        EXPECT_EQ(linesOf(sale), expected) << typed;
+    }
+    EXPECT_EQ(sale.head().number("YJS"), 4);
+    sale.enterScan("6901", asker);
+    EXPECT_EQ(sale.head().number("TJE"), 2);
+    EXPECT_EQ(sale.head().number("YJS"), 14);
+    sale.removeLine(sale.lines.current());
+    EXPECT_EQ(sale.head().number("TJE"), 0);
+}
+
+TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.check(SaveMode::BeforeAudit);
+    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
+    EXPECT_EQ(refusalOf([&] { sale.prepare(Posting::Audit, asker); }), "当前行的药品已经停售！");
+    run->execute("update KC_KCDTB set ZT = 0, KYSL = 0 where SCPH = 'B1'");
+    EXPECT_EQ(refusalOf([&] { sale.prepare(Posting::Audit, asker); }),
+              "落单后，当前行药品的可用库存数量(0)将为负数！");
+    run->execute("update KC_KCDTB set KYSL = 1, CBJJ = 20 where SCPH = 'B1'");
+    FormDM->WarnBelowCost = true;
+    asker.yes = false;
+    EXPECT_FALSE(sale.prepare(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions, QStringList{"当前行药品的售价低于成本均价，您确信要落单吗？"});
+    sale.lines.at(0).set("DJ_ZDJ", 12.5);
+    EXPECT_EQ(refusalOf([&] { sale.prepare(Posting::Audit, asker); }),
+              "当前行药品的售价低于最低售价(12.5)！");
+}
+
+} // namespace
