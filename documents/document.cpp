@@ -286,7 +286,7 @@ Dataset Document::lockedHeader(Transaction& transaction) const {
 void Document::renumber(const QString& number) {
     for (Dataset* part : parts())
         for (int i = 0; i < part->count(); ++i)
-            part->at(i).set(part->has("DJID") ? "DJID" : "ID", number);
+            part->at(i).set(part->has("ID") ? "ID" : "DJID", number);
 }
 
 void Document::check(SaveMode mode) {

@@ -74,10 +74,10 @@ QLayout* DocumentForm::buildCommands() {
 QLayout* DocumentForm::buildLineTools() {
     lineTools_ = new QHBoxLayout;
     balances_ = new QLabel(this);
+    balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     if (!document_->lines.has("YPBM")) {
-        lineTools_->addStretch(1);
-        lineTools_->addWidget(balances_);
+        lineTools_->addWidget(balances_, 1, Qt::AlignRight);
         return lineTools_;
     }
     barCode_ = new QLineEdit(this);
@@ -93,6 +93,19 @@ QLayout* DocumentForm::buildLineTools() {
     lineTools_->addWidget(drugName_, 1);
     lineTools_->addWidget(balances_);
     return lineTools_;
+}
+
+QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
+                                       const std::function<void()>& run) {
+    auto* button = new QPushButton(text, this);
+    button->setObjectName(name);
+    lineTools_->insertWidget(lineTools_->count() - (barCode_ ? 0 : 1), button); // balances stay on the right
+    connect(button, &QPushButton::clicked, this, [this, run] {
+        if (finishEntry(this))
+            perform({}, run);
+        refresh();
+    });
+    return button;
 }
 
 QWidget* DocumentForm::buildGrid() {
@@ -203,17 +216,8 @@ void DocumentForm::followGrid() {
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
-    bool done = false;
-    attempt(this, failurePrefix, [&] {
-        try {
-            action();
-            done = true;
-        } catch (const CheckFailure& failure) {
-            MsgBox(this, failure.text());
-            focusOn(failure);
-        }
-    });
-    return done;
+    return attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& failure) { focusOn(failure); });
 }
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {

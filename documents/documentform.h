@@ -59,6 +59,7 @@ protected:
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     CommandBar* commands() { return commands_; }
     void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }

@@ -1,12 +1,14 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
 #include "reports/windows.h"
+#include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
 #include "stock/windows.h"
@@ -36,7 +38,9 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerSettlementWindows();
     registerReportWindows();
+    registerApprovalWindows();
     registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();

@@ -545,13 +545,16 @@ void Dataset::writeChanges(Database& database, const TableInfo& table) const {
     for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
         if (data_.states[row.key()] == Stored)
             changedRows << row.key();
-    const auto keyOf = [&](int row) {
-        QStringList key;
-        for (const QString& name : table.key)
-            key << RowView(this, row).stored(name).toString();
-        return key;
-    };
-    std::sort(changedRows.begin(), changedRows.end(), [&](int a, int b) { return keyOf(a) < keyOf(b); });
+    // As numbers where they are numbers: a line that moves up from 10 to 9 waits until 9 has become 8.
+    std::sort(changedRows.begin(), changedRows.end(), [&](int a, int b) {
+        for (const QString& name : table.key) {
+            const QPartialOrdering order =
+                QVariant::compare(RowView(this, a).stored(name), RowView(this, b).stored(name));
+            if (order != 0)
+                return order < 0;
+        }
+        return false;
+    });
     for (int row : std::as_const(changedRows)) {
         QStringList assignments;
         QVariantList values;
