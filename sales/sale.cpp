@@ -430,10 +430,7 @@ void Sale::chooseBatch(const Row& line, const QString& batch, const QString& sto
 }
 
 Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
-    const Dataset found = FormDM->MainConnection->select(
-        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
-        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
-        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
+    const Dataset found = stockOfBatch(line, batch);
     const bool orDrugCost = options.atCounter || FormDM->AllowNegativeStock;
     if (found.isEmpty()) {
         line.set("SCRQ", QVariant());

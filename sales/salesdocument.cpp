@@ -95,9 +95,8 @@ void SalesDocument::opened() {
         return;
     memberCard.clear();
     readDepartment();
-    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {head().text("DWBM")});
     discount_ = head().number("ZDZK");
-    applyPriceLevel();
+    showCustomer(head().text("DWBM"));
     if (isAudited())
         return;
     if (!options.atCounter && settlement.isEmpty())
@@ -165,6 +164,12 @@ void SalesDocument::takePartner(const RowView& chosen) {
     repriceLines();
 }
 
+bool SalesDocument::showCustomer(const QString& code) {
+    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {code});
+    applyPriceLevel();
+    return !customer_.isEmpty();
+}
+
 void SalesDocument::applyPriceLevel() {
     if (isMember()) {
         discount_ = customer().number("SYZK") == 0 ? 100 : customer().number("SYZK");
@@ -220,6 +225,13 @@ void SalesDocument::priceLine(const Row& line, double markup) {
     line.set("ZK", line.flag("DZ") ? discount_ : 100);
     line.set(rules_.salesPriceField, price * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+}
+
+Dataset SalesDocument::stockOfBatch(const RowView& line, const QString& batch) const {
+    return FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
+        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
+        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
 void SalesDocument::removeLine(const Row& line) {
