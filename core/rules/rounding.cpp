@@ -75,9 +75,13 @@ QString AmountInWords(double amount) {
     return words + (fen > 0 ? wholeInWords(fen) + "分" : "整");
 }
 
-QString FitText(const QString& text, int width) {
-    qsizetype used = 0;
+int printedWidth(const QString& text) {
+    int width = 0;
     for (const QChar character : text)
-        used += character.unicode() < 0x80 ? 1 : 2;
-    return text + QString(qMax<qsizetype>(0, width - used), ' ');
+        width += character.unicode() < 0x80 ? 1 : 2;
+    return width;
+}
+
+QString FitText(const QString& text, int width) {
+    return text + QString(std::max(0, width - printedWidth(text)), ' ');
 }

@@ -20,5 +20,7 @@ QString ShortestNumber(double value);
 // Capital numerals: 12.05 gives 壹拾贰元零伍分.
 QString AmountInWords(double amount);
 
-// Padded on the right to a width in printer columns, of which a Chinese character takes two.
+// In printer columns, of which a Chinese character takes two.
+int printedWidth(const QString& text);
+// Padded on the right to such a width.
 QString FitText(const QString& text, int width);

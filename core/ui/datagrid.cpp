@@ -659,7 +659,9 @@ void DataGrid::enter() {
     const QWidget* focus = window()->focusWidget();
     if (!(rows_->current() == row) || column_ != column || (focus != this && focus != focusBefore))
         return;
-    if (!anyEditable()) {
+    if (entered) {
+        entered();
+    } else if (!anyEditable()) {
         if (activated && row)
             attempt(this, {}, [&] { activated(row, currentField()); });
     } else if (!step(1) && pastEnd) {

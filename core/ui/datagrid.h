@@ -59,6 +59,7 @@ public:
     std::function<void(Row row, const QString& field)> buttonPressed; // the "…" in a cell
     std::function<void(Row row, const QString& field)> activated; // double click; Enter in a read-only grid
     std::function<void()> moved;                                  // the user went to another row
+    std::function<void()> entered; // Enter, where it goes elsewhere than to the next editable cell
     std::function<void()> pastEnd; // Enter behind the last editable cell: most windows append a row
     // An invalid colour stands for the usual one.
     std::function<QColor(const RowView& row, const QString& field)> cellColour;

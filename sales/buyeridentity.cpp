@@ -1,0 +1,128 @@
+#include "sales/buyeridentity.h"
+
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QFocusEvent>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTimer>
+
+namespace {
+
+class TFormXS_InputSFZH : public QDialog {
+public:
+    TFormXS_InputSFZH(QWidget* owner, const Buyer& known, const QString& drugName, const QString& limit)
+        : QDialog(owner) {
+        setObjectName("TFormXS_InputSFZH");
+        setWindowTitle("请输入购药人信息");
+        auto* form = new QFormLayout(this);
+        auto* message = new QLabel("[" + drugName + "]属于含麻黄碱等特殊复方制剂，限购" + limit + "。");
+        message->setWordWrap(true);
+        form->addRow(message);
+        name_ = addBox(form, "Edit_XM", "姓    名：", 50);
+        idNumber_ = addBox(form, "Edit_SFZH", "身份证号：", 18);
+        phone_ = addBox(form, "Edit_LXDH", "联系电话：", 50);
+        address_ = addBox(form, "Edit_LXDZ", "联系地址：", 50);
+        name_->setMinimumWidth(320);
+        show(known);
+
+        auto* buttons = new QHBoxLayout;
+        buttons->addStretch();
+        addButton(buttons, "btSave", "确定(&O)", [this] { finish(); });
+        cancel_ = addButton(buttons, "btCancel", "取消(&C)", [this] { reject(); });
+        form->addRow(buttons);
+        EnterAsTab(this);
+        idNumber_->installEventFilter(this);
+    }
+
+    Buyer buyer() const {
+        return {name_->text().trimmed(), idNumber_->text().trimmed(), phone_->text().trimmed(),
+                address_->text().trimmed()};
+    }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (watched == idNumber_ && event->type() == QEvent::FocusOut &&
+            isLeaving(*static_cast<QFocusEvent*>(event)))
+            leaveIdNumber();
+        return QDialog::eventFilter(watched, event);
+    }
+
+private:
+    static QLineEdit* addBox(QFormLayout* form, const char* name, const char* caption, int length) {
+        auto* box = new QLineEdit;
+        box->setObjectName(name);
+        box->setMaxLength(length);
+        form->addRow(QString::fromUtf8(caption), box);
+        return box;
+    }
+
+    void show(const Buyer& buyer) {
+        name_->setText(buyer.name);
+        idNumber_->setText(buyer.idNumber);
+        phone_->setText(buyer.phone);
+        address_->setText(buyer.address);
+    }
+
+    void leaveIdNumber() {
+        const QString number = buyer().idNumber;
+        const bool isGivingUp = !isVisible() || cancel_->hasFocus();
+        if (isGivingUp || number.isEmpty())
+            return;
+        const QString refusal = CheckIdNumber(number);
+        if (!refusal.isEmpty())
+            refuse(refusal, idNumber_);
+    }
+
+    void refuse(const QString& refusal, QLineEdit* box) {
+        MsgBox(this, refusal);
+        // Later, or the box that the user was going to would still get the focus.
+        QTimer::singleShot(0, box, [box] { box->setFocus(); });
+    }
+
+    void finish() {
+        const Buyer buyer = this->buyer();
+        const std::pair<QString, QLineEdit*> checks[] = {
+            {buyer.name.isEmpty() ? "还没有填写[姓名]呢！" : "", name_},
+            {buyer.idNumber.isEmpty() ? "还没有填写[身份证号]呢！" : CheckIdNumber(buyer.idNumber),
+             idNumber_},
+            {buyer.phone.isEmpty() ? "还没有填写[联系电话]呢！" : "", phone_},
+            {buyer.address.isEmpty() ? "还没有填写[联系地址]呢！" : "", address_}};
+        for (const auto& [refusal, box] : checks)
+            if (!refusal.isEmpty())
+                return refuse(refusal, box);
+        accept();
+    }
+
+    QLineEdit *name_, *idNumber_, *phone_, *address_;
+    QPushButton* cancel_;
+};
+
+Buyer buyerOf(const QString& customer) {
+    const Dataset found = FormDM->MainConnection->select(
+        "select MC, DZ, DH, SJ, SFZ from BM_WLDW where BM = ?", {customer}, "BM_WLDW");
+    if (found.isEmpty())
+        return {};
+    const RowView row = found.at(0);
+    return {row.text("MC"), row.text("SFZ"), (row.text("DH") + " " + row.text("SJ")).trimmed(),
+            row.text("DZ")};
+}
+
+} // namespace
+
+std::optional<Buyer> AskBuyer(QWidget* owner, const QString& customer, const QString& drugName,
+                              const QString& limit) {
+    TFormXS_InputSFZH dialog(owner, buyerOf(customer), drugName, limit);
+    if (!runDialog(dialog))
+        return std::nullopt;
+    return dialog.buyer();
+}

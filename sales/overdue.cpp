@@ -1,0 +1,69 @@
+#include "sales/overdue.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/gridlayout.h"
+#include "masterdata/dialogs.h"
+
+#include <QBoxLayout>
+#include <QDialog>
+#include <QPushButton>
+
+Dataset overdueRecords(const QString& customer) {
+    Database& database = *FormDM->MainConnection;
+    const QDate today = FormDM->BusinessDate, newYear(today.year(), 1, 1);
+    // The opening balances of a year hold everything from before it.
+    const bool opened = database
+                            .value("select ID from QCWLD_ZB where SH = 'T' and RQ >= ? and RQ < ? limit 1",
+                                   {newYear.startOfDay(), newYear.addYears(1).startOfDay()})
+                            .isValid();
+    const QDateTime start = (opened ? newYear : QDate(1899, 1, 1)).startOfDay();
+    return database.select(
+        "select 0 as SORT, h.RQ, '期初往来余额单' as LX, h.ID, l.ZY, l.YJS, l.EJS, l.WJS, l.JSQZ, l.BMMC,"
+        " l.JBRMC, l.BZ from QCWLD_MX l join QCWLD_ZB h on h.ID = l.ID"
+        " where l.DWBM = ? and l.KXLX = '应收账款' and l.WJS > 0 and l.JSQZ <= ? and h.SH = 'T' and h.RQ >= ?"
+        " union all "
+        "select 1, RQ, '销售出库单', ID, ZY, YJS, EJS, WJS, SKQZ, BMMC, JBRMC, BZ from XSD_ZB"
+        " where DWBM = ? and WJS > 0 and SKQZ <= ? and SH = 'T' and RQ > ? order by 1, 2, 4",
+        {customer, today, start, customer, today, start}, "QCWLD_MX");
+}
+
+bool ConfirmOverdueCustomer(QWidget* owner, const QString& customerName, const Dataset& records) {
+    Dataset rows = records;
+    if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+    QDialog dialog(owner);
+    dialog.setObjectName("TFormCX_CQWFKJL");
+    dialog.setWindowTitle("客户超期未付款记录-" + customerName);
+    auto* grid = new DataGrid(&rows, {{.field = "RQ", .caption = "单据日期", .width = 84},
+                                      {.field = "LX", .caption = "单据类型", .width = 110},
+                                      {.field = "ID", .caption = "单据编号"},
+                                      {.field = "ZY", .caption = "摘要"},
+                                      {.field = "YJS", .caption = "应结算"},
+                                      {.field = "EJS", .caption = "已结算"},
+                                      {.field = "WJS", .caption = "未结算"},
+                                      {.field = "JSQZ", .caption = "结算期至"},
+                                      {.field = "BMMC", .caption = "部门"},
+                                      {.field = "JBRMC", .caption = "经办人"},
+                                      {.field = "BZ", .caption = "备注", .width = 100}});
+    LoadGridLayout(grid);
+    grid->setFooter("ID", {"YJS", "EJS", "WJS"});
+
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    if (hasOtherRight("CQWFKKHXS")) {
+        auto* goOn = new QPushButton("继续销售(&O)");
+        QObject::connect(goOn, &QPushButton::clicked, &dialog, &QDialog::accept);
+        buttons->addWidget(goOn);
+    }
+    auto* stop = new QPushButton("停止销售(&C)");
+    QObject::connect(stop, &QPushButton::clicked, &dialog, &QDialog::reject);
+    buttons->addWidget(stop);
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addWidget(grid);
+    layout->addLayout(buttons);
+    dialog.resize(dialog.sizeHint().width(), 420);
+    stop->setFocus();
+    return runDialog(dialog);
+}

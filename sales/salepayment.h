@@ -1,0 +1,98 @@
+#pragma once
+#include "core/data/dataset.h"
+
+// How a settlement method pays: LX of the methods and of the settlement lines.
+namespace PaidBy {
+enum Kind {
+    Cash = 0, // the only one that gives change
+    Deposit = 1,
+    StoredValue = 2,
+    InsuranceCard = 3,
+    Voucher = 4,
+    Alipay = 5,
+    WeChatPay = 6,
+    Points = 8,
+    SeveralAccounts = 9, // never on a line: the sale's method when several were used
+};
+}
+
+// What a customer may pay with vouchers.
+struct VoucherOffer {
+    bool inUse = false;    // else a voucher line is a line like others
+    bool byNumber = false; // vouchers are entered one by one, amounts can't be typed
+    bool open = false;     // to this customer and this amount
+    double limit = 0;
+    QString hint; // what he may use, and what buying more would bring
+};
+// From the options of the account set; the amount is that of the whole sale.
+VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDiscountable, bool isMember);
+
+// A sale as its payment needs it.
+struct SaleToPay {
+    Row header;
+    Dataset& settlement;
+    Dataset& insurance; // empty, or the row of what the medical insurance has settled
+    bool atCounter = true;
+    bool isMember = false;
+    double pointsLeft = 0; // of a member
+    double nonDiscountable = 0;
+
+    std::function<void()> save = {}; // stores the sale as it stands
+    // Collects what the lines leave open by Alipay or WeChat Pay and puts it on the line of that kind. Calls
+    // `save` before money moves, which makes the sale's number final, and once more when it is there. False
+    // when the cashier gave up.
+    std::function<bool(int kind, Dataset& lines, const std::function<void()>& save)> payByPhone = {};
+    // Settles the saved sale with the medical insurance and fills in what that answered, likewise.
+    std::function<bool(const Row& answer)> settleInsurance = {};
+};
+
+// Splits the amount due of a sale over the settlement methods. The sale itself gets the lines with finish();
+// until then it holds only what was collected for good: by phone, or from the medical insurance.
+class SalePayment {
+public:
+    explicit SalePayment(SaleToPay sale);
+
+    Dataset lines; // one for each method
+    const SaleToPay& sale() const { return sale_; }
+    const VoucherOffer& vouchers() const { return vouchers_; }
+
+    bool isPosted() const { return sale_.header.flag("SH"); } // then there is nothing to do but look
+    double due() const { return sale_.header.number("YJS"); }
+    double received() const { return lines.sum("SK"); }
+    double change() const { return lines.sum("ZL"); }
+    double paid() const { return lines.sum("JSJE"); }
+    double open() const { return snapped(due() - paid()); }
+    Row usualLine(); // where the cashier most likely types
+
+    // Before a typed SK or PH is stored; a Failure refuses it.
+    void checkAmount(const RowView& line, double amount) const;
+    void checkNumber(const RowView& line) const;
+    void amountChanged(const Row& line); // after a typed SK was stored
+
+    bool takesPoints() const;
+    double payWithPoints(); // answers how many were used
+    void addVoucher(const QString& number);
+    // These answer false when the cashier gave up.
+    bool payByPhone(int kind);
+    bool settleInsurance();
+
+    void reset();
+    void finish();
+    void abandon();
+
+private:
+    void offerMethods();
+    Row lineOf(int kind);
+    void recalculate();
+    double insuredAmount() const;
+    bool isInsured() const;
+    bool isCollected(const RowView& line) const;
+    void keepCollected();
+    void saveCollected();
+    void settlementChanged();
+    void chooseMethod();
+
+    const SaleToPay sale_;
+    const Dataset methods_;
+    VoucherOffer vouchers_;
+};

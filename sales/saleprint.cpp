@@ -1,0 +1,153 @@
+#include "sales/saleprint.h"
+
+#include "core/data/failure.h"
+#include "core/print/printing.h"
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "core/ui/messages.h"
+
+namespace {
+
+Dataset mainCategories() {
+    return FormDM->MainConnection->select("select BM, MC from BM_YPLB where FL = '*' order by BM", {},
+                                          "BM_YPLB");
+}
+
+class SaleValues {
+public:
+    SaleValues(const Report& report, const Dataset& settlement, const Dataset& insurance,
+               const QString& memberCard)
+        : header_(report.header), lines_(report.lines), settlement_(settlement), insurance_(insurance),
+          memberCard_(memberCard) {}
+
+    // Pages are laid out several times until they fit: every value is found once.
+    std::optional<QVariant> value(const QString& name, const RowView& line) {
+        const QString drug = line ? line.text("YPBM") : QString();
+        const QString key = name.startsWith("YB#") ? name + " " + drug : name;
+        auto known = known_.find(key);
+        if (known == known_.end())
+            known = known_.insert(key, find(name, drug));
+        return *known;
+    }
+
+private:
+    std::optional<QVariant> find(const QString& name, const QString& drug) {
+        const QString detail = name.mid(name.indexOf('#') + 1);
+        if (name == "BDZ")
+            return nonDiscountable();
+        if (name == "KDZ")
+            return snapped(lines_.sum("JE") - nonDiscountable());
+        if (name == "HYKH")
+            return memberCard();
+        if (name.startsWith("SFXM"))
+            return categoryList(name);
+        if (name.startsWith("HJ#"))
+            return amountOf(detail);
+        if (name.startsWith("JSFS#")) {
+            const RowView paid = settlement_.find({{"BM", detail}});
+            return paid ? paid.number("JSJE") : 0.0;
+        }
+        if (name == "YB#FL")
+            return FormDM->MainConnection
+                ->value("select YbType from YB_YPXX where YdCode = ? order by ID", {drug})
+                .toString();
+        if (name.startsWith("YB#"))
+            return insurance_.isEmpty() || !insurance_.has(detail) ? QString()
+                                                                   : insurance_.at(0).text(detail);
+        return {};
+    }
+
+    double nonDiscountable() const {
+        double sum = 0;
+        for (int i = 0; i < lines_.count(); ++i)
+            if (!lines_.at(i).flag("DZ"))
+                sum += lines_.at(i).number("JE");
+        return snapped(sum);
+    }
+
+    QString memberCard() const {
+        if (!memberCard_.isEmpty() || header_.isEmpty())
+            return memberCard_;
+        return FormDM->MainConnection
+            ->value("select CARD from HY_CARD where KHBM = ? order by CARD", {header_.at(0).text("DWBM")})
+            .toString();
+    }
+
+    // LB and HJ of each category that was sold.
+    const Dataset& categories() {
+        if (!categories_)
+            categories_ = FormDM->MainConnection->select(
+                "select d.LB, sum(l.HJ) as HJ from XSD_MX l join BM_YP d on d.BM = l.YPBM where l.ID = ?"
+                " group by d.LB order by d.LB",
+                {header_.isEmpty() ? QString() : header_.at(0).text("ID")}, "XSD_MX");
+        return *categories_;
+    }
+
+    double amountOf(const QString& category) {
+        double sum = 0;
+        for (int i = 0; i < categories().count(); ++i)
+            if (categories().at(i).text("LB").startsWith(category, Qt::CaseInsensitive))
+                sum += categories().at(i).number("HJ");
+        return snapped(sum);
+    }
+
+    // A main category stands once for each of its categories that was sold.
+    QString categoryList(const QString& name) {
+        const bool withAmounts = name.endsWith("#JE");
+        const Dataset all = mainCategories();
+        int width = 0;
+        for (int i = 0; i < all.count(); ++i)
+            width = std::max(width, printedWidth(all.at(i).text("MC")));
+        QString list;
+        for (int i = 0; i < all.count(); ++i) {
+            for (int j = 0; j < categories().count(); ++j) {
+                const RowView sold = categories().at(j);
+                if (!sold.text("LB").startsWith(all.at(i).text("BM"), Qt::CaseInsensitive))
+                    continue;
+                QString category = all.at(i).text("MC");
+                if (withAmounts)
+                    list += FitText(category, width) + " " +
+                            FormatNumber(2, sold.number("HJ"), true).rightJustified(12) + "\n";
+                else
+                    list += category.remove(' ') + (name.endsWith("#HH") ? " \n" : " ");
+            }
+        }
+        return list;
+    }
+
+    const Dataset header_, lines_, settlement_, insurance_;
+    const QString memberCard_;
+    std::optional<Dataset> categories_;
+    QHash<QString, std::optional<QVariant>> known_;
+};
+
+} // namespace
+
+void addSaleValues(Report& report, const Dataset& settlement, const Dataset& insurance,
+                   const QString& memberCard) {
+    const auto values = std::make_shared<SaleValues>(report, settlement, insurance, memberCard);
+    report.value = [values](const QString& name, const RowView& line) { return values->value(name, line); };
+}
+
+void printByCategory(QWidget* owner, const PrintFormat& format, const Report& report) {
+    if (format.file.endsWith(u".mbf", Qt::CaseInsensitive))
+        throw Failure("小票格式不能分类打印！");
+    const Dataset categories = mainCategories();
+    for (int i = 0; i < categories.count(); ++i) {
+        Report part = report;
+        part.lines.setFilter([category = categories.at(i).text("BM")](const RowView& line) {
+            return line.text("YPBM").startsWith(category, Qt::CaseInsensitive);
+        });
+        if (part.lines.isEmpty())
+            continue;
+        const auto answer =
+            MsgBox(owner,
+                   "您确认要打印【" + categories.at(i).text("MC") +
+                       "】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印",
+                   "提示：", QMessageBox::Question, QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
+        if (answer == QMessageBox::Yes)
+            printReport(owner, format, part);
+        else if (answer != QMessageBox::No)
+            return;
+    }
+}

@@ -1,0 +1,194 @@
+#include "masterdata/dialogs.h"
+#include "core/print/formats.h"
+#include "core/ui/messages.h"
+#include "sales/buyeridentity.h"
+#include "sales/overdue.h"
+#include "sales/saleprint.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+#include <QDialog>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+
+namespace {
+
+struct SaleDialogs : RunOnBothDatabases {
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (IsSkipped())
+            return;
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return answers.isEmpty() ? QMessageBox::Ok : answers.takeFirst();
+        };
+        run->execute("insert into BM_WLDW (BM, MC, DZ, DH, SJ, DWLX) values ('M1', '王小明', '杭州', '', "
+                     "'13800000000', 3)");
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        messageBoxHook = nullptr;
+    }
+    QStringList said;
+    QList<QMessageBox::StandardButton> answers;
+};
+INSTANTIATE_ON_BOTH(SaleDialogs);
+
+TEST_P(SaleDialogs, ABuyerIdentifiesHimself) {
+    const auto type = [](const QString& text) {
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        QCoreApplication::processEvents();
+    };
+    dialogHook = [&](QDialog& dialog) {
+        QApplication::setActiveWindow(&dialog);
+        const auto* number = dialog.findChild<QLineEdit*>("Edit_SFZH");
+        type("");
+        for (const char* text : {"11010519491231002", "11010519491231002x"}) {
+            type(text);
+            EXPECT_EQ(QApplication::focusWidget(), number) << "to mend it";
+            dialog.findChild<QLineEdit*>("Edit_SFZH")->clear();
+        }
+        type("11010519491231002X");
+        dialog.findChild<QLineEdit*>("Edit_LXDZ")->clear();
+        for (int i = 0; i < 4; ++i)
+            type(i == 3 ? "Shanghai" : "");
+        type("");
+    };
+    const auto buyer = AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
+    ASSERT_TRUE(buyer) << said.join('\n').toStdString();
+    EXPECT_EQ(buyer->name, "王小明");
+    EXPECT_EQ(buyer->idNumber, "11010519491231002X");
+    EXPECT_EQ(buyer->phone, "13800000000");
+    EXPECT_EQ(buyer->address, "Shanghai");
+    ASSERT_EQ(said.size(), 3);
+    EXPECT_TRUE(said[0].contains("实际位数:17"));
+    EXPECT_TRUE(said[1].contains("校验位"));
+    EXPECT_EQ(said[2], "还没有填写[联系地址]呢！");
+
+    dialogHook = [&](QDialog& dialog) {
+        QApplication::setActiveWindow(&dialog);
+        type("");
+        QTest::keyClicks(QApplication::focusWidget(), "1");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    };
+    said.clear();
+    EXPECT_FALSE(AskBuyer(nullptr, "nobody", "伪麻黄碱片", "2盒"));
+    EXPECT_EQ(said, QStringList()) << "who gives up needn't mend anything";
+}
+
+TEST_P(SaleDialogs, OverdueSalesAndBalancesAreListed) {
+    const QDate today = FormDM->BusinessDate, newYear(today.year(), 1, 1);
+    const auto sell = [&](const char* number, const QVariant& day, const QVariant& due, double open = 5,
+                          const char* audited = "T") {
+        run->execute("insert into XSD_ZB (ID, RQ, DWBM, SH, WJS, SKQZ) values (?, ?, 'M1', ?, ?, ?)",
+                     {number, day, audited, open, due});
+    };
+    const auto listed = [] {
+        QStringList numbers;
+        const Dataset records = overdueRecords("M1");
+        for (int i = 0; i < records.count(); ++i)
+            numbers << records.at(i).text("ID");
+        return numbers.join(' ');
+    };
+    EXPECT_EQ(listed(), "");
+    sell("S1", newYear.addDays(-9), today);
+    sell("S2", newYear.startOfDay(), today);
+    sell("S3", newYear.startOfDay().addSecs(1), today);
+    sell("later", newYear.startOfDay().addSecs(1), today.addDays(1));
+    sell("paid", newYear.startOfDay().addSecs(1), today, 0);
+    sell("held", newYear.startOfDay().addSecs(1), today, 5, "F");
+    sell("no day", newYear.startOfDay().addSecs(1), QVariant());
+    EXPECT_EQ(listed(), "S1 S2 S3");
+    run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', ?, 'T')", {newYear.startOfDay()});
+    run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, WJS, JSQZ) values "
+                 "('Q1', 1, 'M1', '应收账款', 7, ?), ('Q1', 2, 'M1', '应付账款', 7, ?)",
+                 {today, today});
+    EXPECT_EQ(listed(), "Q1 S3") << "the opening balances hold what is older";
+
+    bool mayGoOn = true;
+    dialogHook = [&](QDialog& dialog) {
+        const auto buttons = dialog.findChildren<QPushButton*>();
+        EXPECT_EQ(buttons.size(), mayGoOn ? 2 : 1);
+        buttons.first()->click();
+    };
+    EXPECT_TRUE(ConfirmOverdueCustomer(nullptr, "王小明", overdueRecords("M1")));
+    run->becomeEmployee("0007");
+    mayGoOn = false;
+    EXPECT_FALSE(ConfirmOverdueCustomer(nullptr, "王小明", overdueRecords("M1")));
+}
+
+struct SalePrint : SaleDialogs {
+    void SetUp() override {
+        SaleDialogs::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("delete from BM_YPLB");
+        run->execute("insert into BM_YPLB (BM, MC, FL) values ('01', '西药', '*'), ('0101', '抗生素', '01'), "
+                     "('0102', '维生素', '01'), ('02', '中 成药', '*'), ('03', '器械', '*')");
+        report.header = Dataset::ofTable("XSD_ZB");
+        report.lines = Dataset::ofTable("XSD_MX");
+        const Row head = report.header.append();
+        head.set("ID", "S1");
+        head.set("DWBM", "M1");
+        sell("01010001", "0101", 10, "T");
+        sell("01020001", "0102", 2.5, "F");
+        sell("02000001", "02", 3, "T");
+        run->execute("insert into HY_CARD (CARD, KHBM) values ('C2', 'M1'), ('C1', 'M1')");
+        run->execute("insert into YB_YPXX (YdCode, YbType) values ('01010001', '甲类')");
+    }
+    void sell(const QString& drug, const QString& category, double amount, const char* discountable) {
+        run->execute("insert into BM_YP (BM, MC, LB) values (?, ?, ?)", {drug, drug, category});
+        run->execute("insert into XSD_MX (ID, XH, YPBM, HJ) values ('S1', ?, ?, ?)",
+                     {report.lines.count() + 1, drug, amount});
+        const Row line = report.lines.append();
+        line.set("YPBM", drug);
+        line.set("JE", amount);
+        line.set("HJ", amount);
+        line.set("DZ", discountable);
+    }
+    Report report;
+};
+INSTANTIATE_ON_BOTH(SalePrint);
+
+TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
+    Dataset settlement = Dataset::ofTable("XSD_JS"), insurance = Dataset::ofTable("YB_JSXX");
+    const Row paid = settlement.append();
+    paid.set("BM", "01");
+    paid.set("JSJE", 15.5);
+    insurance.append().set("PersonName", "王小明");
+    addSaleValues(report, settlement, insurance, {});
+    PageValues page(report, 7);
+    const std::pair<const char*, const char*> cases[] = {
+        {"BDZ", "2.50"},
+        {"KDZ", "13.00"},
+        {"HYKH", "C1"},
+        {"HJ#01", "12.50"},
+        {"HJ#0102", "2.50"},
+        {"HJ#9", "0.00"},
+        {"JSFS#01", "15.50"},
+        {"JSFS#02", "0.00"},
+        {"YB#FL", "甲类"},
+        {"YB#PersonName", "王小明"},
+        {"SFXM", "西药 西药 中成药 "},
+        {"SFXM#HH", "西药 \n西药 \n中成药 \n"},
+        {"SFXM#JE", "西药           10.00\n西药            2.50\n中 成药         3.00\n"},
+        {"SQL_ZB.ID", "S1"},
+    };
+    for (const auto& [name, text] : cases)
+        EXPECT_EQ(page.text(name, report.lines.at(0)).value_or("unknown"), text) << name;
+    addSaleValues(report, settlement, insurance, "C2");
+    EXPECT_EQ(PageValues(report, 7).text("HYKH"), "C2") << "the card that was read";
+}
+
+TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
+    const PrintFormat receipt{.file = "sale.MBF"};
+    EXPECT_NE(refusalOf([&] { printByCategory(nullptr, receipt, report); }), "");
+    answers = {QMessageBox::No, QMessageBox::Cancel};
+    printByCategory(nullptr, {.file = "sale.html"}, report);
+    ASSERT_EQ(said.size(), 2) << "nothing of the third was sold";
+    EXPECT_EQ(said[0], "您确认要打印【西药】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印");
+}
+
+} // namespace
