@@ -5,7 +5,6 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
-#include "masterdata/dialogs.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -68,13 +67,13 @@ private:
 
     void show(const Buyer& buyer) {
         name_->setText(buyer.name);
-        idNumber_->setText(buyer.idNumber);
+        idNumber_->setText(buyer.identity);
         phone_->setText(buyer.phone);
         address_->setText(buyer.address);
     }
 
     void leaveIdNumber() {
-        const QString number = buyer().idNumber;
+        const QString number = buyer().identity;
         const bool isGivingUp = !isVisible() || cancel_->hasFocus();
         if (isGivingUp || number.isEmpty())
             return;
@@ -93,7 +92,7 @@ private:
         const Buyer buyer = this->buyer();
         const std::pair<QString, QLineEdit*> checks[] = {
             {buyer.name.isEmpty() ? "还没有填写[姓名]呢！" : "", name_},
-            {buyer.idNumber.isEmpty() ? "还没有填写[身份证号]呢！" : CheckIdNumber(buyer.idNumber),
+            {buyer.identity.isEmpty() ? "还没有填写[身份证号]呢！" : CheckIdNumber(buyer.identity),
              idNumber_},
             {buyer.phone.isEmpty() ? "还没有填写[联系电话]呢！" : "", phone_},
             {buyer.address.isEmpty() ? "还没有填写[联系地址]呢！" : "", address_}};

@@ -1,16 +1,8 @@
 #pragma once
-#include <QString>
+#include "documents/asker.h"
 
-#include <optional>
-
-class QWidget;
-
-// Who buys a drug that is sold only against an identity card.
-struct Buyer {
-    QString name, idNumber, phone, address;
-};
-
-// Asks for him, beginning with what is known of the customer. The limit is the quantity that one buyer may
-// have, "2盒". Nothing when he doesn't identify himself: the drug isn't sold then.
+// Asks who buys a drug that is sold only against an identity card, beginning with what is known of the
+// customer. The limit is the quantity that one buyer may have, "2盒". Nothing when he doesn't identify
+// himself: the drug isn't sold then.
 std::optional<Buyer> AskBuyer(QWidget* owner, const QString& customer, const QString& drugName,
                               const QString& limit); // TFormXS_InputSFZH

@@ -4,7 +4,6 @@
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/gridlayout.h"
-#include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
 #include <QDialog>
@@ -29,13 +28,14 @@ Dataset overdueRecords(const QString& customer) {
         {customer, today, start, customer, today, start}, "QCWLD_MX");
 }
 
-bool ConfirmOverdueCustomer(QWidget* owner, const QString& customerName, const Dataset& records) {
-    Dataset rows = records;
-    if (!rows.isEmpty())
-        rows.setCurrent(rows.at(0));
+bool AcceptOverdue(QWidget* owner, const CodeName& customer) {
+    Dataset rows = overdueRecords(customer.code);
+    if (rows.isEmpty())
+        return true;
+    rows.setCurrent(rows.at(0));
     QDialog dialog(owner);
     dialog.setObjectName("TFormCX_CQWFKJL");
-    dialog.setWindowTitle("客户超期未付款记录-" + customerName);
+    dialog.setWindowTitle("客户超期未付款记录-" + customer.name);
     auto* grid = new DataGrid(&rows, {{.field = "RQ", .caption = "单据日期", .width = 84},
                                       {.field = "LX", .caption = "单据类型", .width = 110},
                                       {.field = "ID", .caption = "单据编号"},

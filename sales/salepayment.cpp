@@ -3,7 +3,6 @@
 #include "core/data/failure.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
-#include "masterdata/lists.h"
 
 namespace {
 
@@ -64,15 +63,15 @@ VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDi
 
 // --- the lines
 
-SalePayment::SalePayment(SaleToPay sale)
-    : lines(Dataset::ofTable("XSD_JS")), sale_(std::move(sale)), methods_(LoadSettlementMethods()) {
-    if (sale_.atCounter && !isPosted()) {
+SalePayment::SalePayment(Sale& sale, PaymentServices services)
+    : lines(Dataset::ofTable("XSD_JS")), sale_(sale), services_(std::move(services)) {
+    if (sale_.options.atCounter && !sale_.isAudited()) {
         const Dataset options = FormDM->MainConnection->select(
             "select DJQ_QY, DJQ_DZ, DJQ_HY, DJQ_BH, DJQ_MZJE1, DJQ_MZJE2, DJQ_MZJE3, DJQ_MZJE4, DJQ_MZJE5,"
-            " DJQ_DKJE1, DJQ_DKJE2, DJQ_DKJE3, DJQ_DKJE4, DJQ_DKJE5 from GG_XTBL",
+            " DJQ_DKJE1, DJQ_DKJE2, DJQ_DKJE3, DJQ_DKJE4, DJQ_DKJE5 from GG_XTBL where ID = 1",
             {}, "GG_XTBL");
-        vouchers_ =
-            offeredVouchers(options.at(0), sale_.header.number("ZJE"), sale_.nonDiscountable, sale_.isMember);
+        vouchers_ = offeredVouchers(options.at(0), sale_.head().number("ZJE"), sale_.undiscountedAmount(),
+                                    sale_.isMember());
         // A voucher beyond the amount due could neither be accepted nor be made smaller.
         vouchers_.limit = std::min(vouchers_.limit, due());
     }
@@ -81,15 +80,15 @@ SalePayment::SalePayment(SaleToPay sale)
 
 void SalePayment::offerMethods() {
     lines.removeAll();
-    for (int i = 0; i < methods_.count() && !isPosted(); ++i)
-        if (methods_.at(i).integer("LX") != PaidBy::SeveralAccounts)
-            lines.append().copyFrom(methods_.at(i));
+    for (int i = 0; i < sale_.methods().count() && !sale_.isAudited(); ++i)
+        if (sale_.methods().at(i).integer("LX") != PaidBy::SeveralAccounts)
+            lines.append().copyFrom(sale_.methods().at(i));
     const Dataset& settlement = sale_.settlement;
     for (int i = 0; i < settlement.count(); ++i) {
         const Row line = lines.find({{"BM", settlement.at(i).value("BM")}});
         (line ? line : lines.append()).copyFrom(settlement.at(i));
     }
-    if (isPosted())
+    if (sale_.isAudited())
         return;
     if (isInsured())
         if (const Row line = lines.find({{"LX", PaidBy::InsuranceCard}}))
@@ -98,8 +97,8 @@ void SalePayment::offerMethods() {
 }
 
 Row SalePayment::usualLine() {
-    QString method = sale_.header.text("JSFSBM");
-    const RowView chosen = methods_.find({{"BM", method}});
+    QString method = sale_.head().text("JSFSBM");
+    const RowView chosen = sale_.methods().find({{"BM", method}});
     if (chosen && chosen.integer("LX") == PaidBy::SeveralAccounts)
         method = FormDM->DefaultSettlementCode;
     const Row line = lines.find({{"BM", method}});
@@ -131,7 +130,7 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
     if (kind != PaidBy::Cash && snapped(amount - due()) > 0)
         throw Failure("当前结算方式的[收款]不能大于[应收金额]！");
     const bool isVoucher = kind == PaidBy::Voucher && vouchers_.inUse;
-    if ((isVoucher && vouchers_.byNumber) || (isPhone(kind) && sale_.atCounter) ||
+    if ((isVoucher && vouchers_.byNumber) || (isPhone(kind) && sale_.options.atCounter) ||
         (kind == PaidBy::InsuranceCard && isInsured()))
         throw Failure("当前结算方式不能直接输入[收款]！");
     if (isVoucher && snapped(amount - vouchers_.limit) > 0)
@@ -151,15 +150,19 @@ void SalePayment::checkNumber(const RowView& line) const {
 
 // --- payments that need more than an amount
 
+double SalePayment::pointsLeft() const {
+    return sale_.isMember() ? sale_.customer().number("SYJF") : 0;
+}
+
 bool SalePayment::takesPoints() const {
-    return !isPosted() && sale_.pointsLeft > 0 && FormDM->PointsPerCashUnit > 0 && due() > 0;
+    return !sale_.isAudited() && pointsLeft() > 0 && FormDM->PointsPerCashUnit > 0 && due() > 0;
 }
 
 double SalePayment::payWithPoints() {
     const Row line = lineOf(PaidBy::Points);
-    const double worth = RoundMoney(sale_.pointsLeft / FormDM->PointsPerCashUnit);
+    const double worth = RoundMoney(pointsLeft() / FormDM->PointsPerCashUnit);
     const bool takesAll = due() > worth;
-    line.set("DXJF", takesAll ? sale_.pointsLeft : RoundDecimals(0, due() * FormDM->PointsPerCashUnit));
+    line.set("DXJF", takesAll ? pointsLeft() : RoundDecimals(0, due() * FormDM->PointsPerCashUnit));
     line.set("SK", takesAll ? worth : due());
     recalculate();
     return line.number("DXJF");
@@ -193,7 +196,7 @@ void SalePayment::addVoucher(const QString& number) {
 }
 
 bool SalePayment::payByPhone(int kind) {
-    return sale_.payByPhone(kind, lines, [this] { saveCollected(); });
+    return services_.payByPhone(kind, lines, [this] { saveCollected(); });
 }
 
 double SalePayment::insuredAmount() const {
@@ -212,10 +215,10 @@ bool SalePayment::settleInsurance() {
     saveCollected();
     Dataset answers = Dataset::ofTable("YB_JSXX");
     const Row answer = answers.append();
-    if (!sale_.settleInsurance(answer))
+    if (!services_.settleInsurance(answer))
         return false;
     answer.set("DJLX", "XSD");
-    answer.set("DJID", sale_.header.value("ID"));
+    answer.set("DJID", sale_.head().value("ID"));
     answer.set("PayType", "10");
     Dataset& insurance = sale_.insurance;
     (insurance.isEmpty() ? insurance.append() : insurance.at(0)).copyFrom(answer);
@@ -248,12 +251,12 @@ void SalePayment::saveCollected() {
         if (isCollected(lines.at(i)) && !sale_.settlement.find({{"BM", lines.at(i).value("BM")}}))
             sale_.settlement.append().copyFrom(lines.at(i));
     settlementChanged();
-    sale_.save();
+    sale_.store();
 }
 
 void SalePayment::settlementChanged() {
     Dataset& settlement = sale_.settlement;
-    const Row& header = sale_.header;
+    const Row header = sale_.head();
     for (int i = 0; i < settlement.count(); ++i) {
         settlement.at(i).set("ID", header.value("ID"));
         settlement.at(i).set("XH", i + 1);
@@ -272,12 +275,12 @@ void SalePayment::reset() {
 }
 
 void SalePayment::abandon() {
-    if (!isPosted())
+    if (!sale_.isAudited())
         keepCollected();
 }
 
 void SalePayment::finish() {
-    if (isPosted())
+    if (sale_.isAudited())
         return;
     double cash = 0;
     for (int i = 0; i < lines.count(); ++i)
@@ -291,7 +294,7 @@ void SalePayment::finish() {
         if (lines.at(i).number("SK") != 0)
             sale_.settlement.append().copyFrom(lines.at(i));
     settlementChanged();
-    if (sale_.atCounter)
+    if (sale_.options.atCounter)
         chooseMethod();
 }
 
@@ -300,9 +303,9 @@ void SalePayment::chooseMethod() {
     if (settlement.isEmpty())
         return;
     const RowView method =
-        settlement.count() == 1 ? settlement.at(0) : methods_.find({{"LX", PaidBy::SeveralAccounts}});
+        settlement.count() == 1 ? settlement.at(0) : sale_.methods().find({{"LX", PaidBy::SeveralAccounts}});
     if (!method)
         return;
-    sale_.header.set("JSFSBM", method.value("BM"));
-    sale_.header.set("JSFSMC", method.value("MC"));
+    sale_.head().set("JSFSBM", method.value("BM"));
+    sale_.head().set("JSFSMC", method.value("MC"));
 }

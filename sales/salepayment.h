@@ -1,5 +1,5 @@
 #pragma once
-#include "core/data/dataset.h"
+#include "sales/sale.h"
 
 // How a settlement method pays: LX of the methods and of the settlement lines.
 namespace PaidBy {
@@ -27,22 +27,14 @@ struct VoucherOffer {
 // From the options of the account set; the amount is that of the whole sale.
 VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDiscountable, bool isMember);
 
-// A sale as its payment needs it.
-struct SaleToPay {
-    Row header;
-    Dataset& settlement;
-    Dataset& insurance; // empty, or the row of what the medical insurance has settled
-    bool atCounter = true;
-    bool isMember = false;
-    double pointsLeft = 0; // of a member
-    double nonDiscountable = 0;
-
-    std::function<void()> save = {}; // stores the sale as it stands
+// Payments that somebody else collects. What they took is in the sale, and stored, before the cashier goes
+// on.
+struct PaymentServices {
     // Collects what the lines leave open by Alipay or WeChat Pay and puts it on the line of that kind. Calls
     // `save` before money moves, which makes the sale's number final, and once more when it is there. False
     // when the cashier gave up.
     std::function<bool(int kind, Dataset& lines, const std::function<void()>& save)> payByPhone = {};
-    // Settles the saved sale with the medical insurance and fills in what that answered, likewise.
+    // Settles the stored sale with the medical insurance and fills in what that answered, a row of YB_JSXX.
     std::function<bool(const Row& answer)> settleInsurance = {};
 };
 
@@ -50,14 +42,13 @@ struct SaleToPay {
 // until then it holds only what was collected for good: by phone, or from the medical insurance.
 class SalePayment {
 public:
-    explicit SalePayment(SaleToPay sale);
+    explicit SalePayment(Sale& sale, PaymentServices services = {});
 
     Dataset lines; // one for each method
-    const SaleToPay& sale() const { return sale_; }
+    const Sale& sale() const { return sale_; }
     const VoucherOffer& vouchers() const { return vouchers_; }
 
-    bool isPosted() const { return sale_.header.flag("SH"); } // then there is nothing to do but look
-    double due() const { return sale_.header.number("YJS"); }
+    double due() const { return sale_.head().number("YJS"); }
     double received() const { return lines.sum("SK"); }
     double change() const { return lines.sum("ZL"); }
     double paid() const { return lines.sum("JSJE"); }
@@ -69,10 +60,13 @@ public:
     void checkNumber(const RowView& line) const;
     void amountChanged(const Row& line); // after a typed SK was stored
 
+    double pointsLeft() const; // of a member
     bool takesPoints() const;
     double payWithPoints(); // answers how many were used
     void addVoucher(const QString& number);
     // These answer false when the cashier gave up.
+    bool takesPhones() const { return bool(services_.payByPhone); }
+    bool takesInsurance() const { return bool(services_.settleInsurance); }
     bool payByPhone(int kind);
     bool settleInsurance();
 
@@ -92,7 +86,7 @@ private:
     void settlementChanged();
     void chooseMethod();
 
-    const SaleToPay sale_;
-    const Dataset methods_;
+    Sale& sale_;
+    const PaymentServices services_;
     VoucherOffer vouchers_;
 };

@@ -20,7 +20,7 @@ namespace {
 class TFormAssignJE2 : public QDialog {
 public:
     TFormAssignJE2(QWidget* owner, SalePayment& payment, std::function<void(double)> showReceived)
-        : QDialog(owner), payment_(payment), atCounter_(payment.sale().atCounter),
+        : QDialog(owner), payment_(payment), atCounter_(payment.sale().options.atCounter),
           showReceived_(std::move(showReceived)) {
         setObjectName("TFormAssignJE2");
         setWindowTitle("结算金额分配");
@@ -78,8 +78,8 @@ private:
              {.field = "PH", .caption = "票据号码", .width = 24 * digit, .editable = true}},
             this);
         grid_->setObjectName("DBGridEh1");
-        grid_->setReadOnly(payment_.isPosted());
-        if (!atCounter_ || payment_.isPosted())
+        grid_->setReadOnly(payment_.sale().isAudited());
+        if (!atCounter_ || payment_.sale().isAudited())
             grid_->setFooter("MC", {"SK", "ZL", "JSJE"});
         grid_->entryRule = [this](const Row& line, const QString& field, const QString& text) -> EntryResult {
             if (field == "SK")
@@ -119,14 +119,14 @@ private:
 
     QWidget* buildHint() {
         QStringList hints;
-        if (payment_.sale().pointsLeft > 0)
-            hints << "剩余积分：" + ShortestNumber(payment_.sale().pointsLeft);
+        if (payment_.pointsLeft() > 0)
+            hints << "剩余积分：" + ShortestNumber(payment_.pointsLeft());
         if (!payment_.vouchers().hint.isEmpty())
             hints << payment_.vouchers().hint;
         auto* hint = new QLabel(hints.isEmpty() ? "无提示信息" : hints.join("    "));
         hint->setObjectName("stHint");
         hint->setWordWrap(true);
-        hint->setVisible(!payment_.isPosted() && (atCounter_ || !hints.isEmpty()));
+        hint->setVisible(!payment_.sale().isAudited() && (atCounter_ || !hints.isEmpty()));
         return hint;
     }
 
@@ -134,7 +134,7 @@ private:
         auto* row = new QHBoxLayout;
         ok_ = addStep(row, "btOK", "确定(F1或+)", Qt::Key_F1, [this] { finish(); });
         steps_[Qt::Key_Plus] = ok_;
-        if (payment_.isPosted())
+        if (payment_.sale().isAudited())
             return row;
         addStep(row, "btReset", "重置(F2)", Qt::Key_F2, [this] {
             payment_.reset();
@@ -144,10 +144,9 @@ private:
             addStep(row, "btExchange", "积分支付(F3)", Qt::Key_F3, [this] { payWithPoints(); });
         if (!atCounter_)
             return row;
-        const SaleToPay& sale = payment_.sale();
-        if (sale.settleInsurance)
+        if (payment_.takesInsurance())
             addStep(row, "btMedicare", "医保支付(F4)", Qt::Key_F4, [this] { payment_.settleInsurance(); });
-        if (sale.payByPhone) {
+        if (payment_.takesPhones()) {
             addStep(row, "btWxPay", "微信支付(F5)", Qt::Key_F5,
                     [this] { payByPhone(PaidBy::WeChatPay, "微信支付"); });
             addStep(row, "btAliPay", "支付宝支付(F6)", Qt::Key_F6,
@@ -201,7 +200,7 @@ private:
             open_->setStyleSheet(payment_.open() > 0 ? "color: #c22" : "");
             change_->setText(FormatNumber(2, payment_.change(), true));
         }
-        if (showReceived_ && !payment_.isPosted())
+        if (showReceived_ && !payment_.sale().isAudited())
             showReceived_(received);
     }
 
@@ -209,7 +208,7 @@ private:
         const double used = payment_.payWithPoints();
         showAmounts();
         MsgBox(this, QString("本次共消耗%1点积分，剩余%2点积分。")
-                         .arg(ShortestNumber(used), ShortestNumber(payment_.sale().pointsLeft - used)));
+                         .arg(ShortestNumber(used), ShortestNumber(payment_.pointsLeft() - used)));
     }
 
     void addVoucher() {

@@ -59,7 +59,7 @@ TEST_P(SaleDialogs, ABuyerIdentifiesHimself) {
     const auto buyer = AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
     ASSERT_TRUE(buyer) << said.join('\n').toStdString();
     EXPECT_EQ(buyer->name, "王小明");
-    EXPECT_EQ(buyer->idNumber, "11010519491231002X");
+    EXPECT_EQ(buyer->identity, "11010519491231002X");
     EXPECT_EQ(buyer->phone, "13800000000");
     EXPECT_EQ(buyer->address, "Shanghai");
     ASSERT_EQ(said.size(), 3);
@@ -107,16 +107,17 @@ TEST_P(SaleDialogs, OverdueSalesAndBalancesAreListed) {
                  {today, today});
     EXPECT_EQ(listed(), "Q1 S3") << "the opening balances hold what is older";
 
+    EXPECT_TRUE(AcceptOverdue(nullptr, {"M2", "李四"})) << "without a question";
     bool mayGoOn = true;
     dialogHook = [&](QDialog& dialog) {
         const auto buttons = dialog.findChildren<QPushButton*>();
         EXPECT_EQ(buttons.size(), mayGoOn ? 2 : 1);
         buttons.first()->click();
     };
-    EXPECT_TRUE(ConfirmOverdueCustomer(nullptr, "王小明", overdueRecords("M1")));
+    EXPECT_TRUE(AcceptOverdue(nullptr, {"M1", "王小明"}));
     run->becomeEmployee("0007");
     mayGoOn = false;
-    EXPECT_FALSE(ConfirmOverdueCustomer(nullptr, "王小明", overdueRecords("M1")));
+    EXPECT_FALSE(AcceptOverdue(nullptr, {"M1", "王小明"}));
 }
 
 struct SalePrint : SaleDialogs {

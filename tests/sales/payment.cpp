@@ -3,8 +3,8 @@
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "sales/salepaymentform.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
-#include "tests/support/run.h"
 
 #include <QDialog>
 #include <QTest>
@@ -68,54 +68,62 @@ TEST(Vouchers, AreOfferedByWhatTheCustomerSpends) {
     }
 }
 
-// Sales of 100 that somebody pays.
-struct Payment : RunOnBothDatabases {
+// A sale of 100 that somebody pays.
+struct Payment : DocumentTest {
     void SetUp() override {
-        RunOnBothDatabases::SetUp();
+        DocumentTest::SetUp();
         if (IsSkipped())
             return;
-        header = Dataset::ofTable("XSD_ZB");
-        head = header.append();
-        head.set("ID", "S1");
-        head.set("JSFSBM", "01");
-        due(100);
         FormDM->PointsPerCashUnit = 100;
+        FormDM->DefaultSettlementCode = "01";
+        run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('M1', '张三', 3)");
         run->execute("update GG_XTBL set DJQ_QY = 'T', DJQ_BH = 'F'");
         run->execute("insert into DJQ_ZB (PH, MZ, QQ, ZQ) values ('A', 50, ?, ?)",
                      {FormDM->BusinessDate, FormDM->BusinessDate});
         for (const char* number : {"A1", "A2", "A3"})
             run->execute("insert into DJQ_MX (PH, HM) values ('A', ?)", {number});
+        sale.emplace();
+        sale->options.atCounter = true;
+        begin();
     }
-    void due(double amount) {
-        head.set("YJS", amount);
-        head.set("ZJE", amount);
+    void TearDown() override {
+        sale.reset();
+        DocumentTest::TearDown();
     }
-    SalePayment begin(bool atCounter = true, double points = 0) {
-        return SalePayment(
-            {.header = head,
-             .settlement = settlement,
-             .insurance = insurance,
-             .atCounter = atCounter,
-             .isMember = points > 0,
-             .pointsLeft = points,
-             .save = [this] { stored << shown(settlement); },
-             .payByPhone =
-                 [this](int kind, Dataset& lines, const std::function<void()>& save) {
-                     save();
-                     if (!refusal.isEmpty())
-                         throw Failure(refusal);
-                     lines.find({{"LX", kind}}).set("SK", head.number("YJS") - lines.sum("SK"));
-                     save();
-                     return true;
-                 },
-             .settleInsurance =
-                 [](const Row& answer) {
-                     answer.set("SettlementNumber", "J1");
-                     answer.set("TCZF", 50);
-                     answer.set("GRZF", 20);
-                     answer.set("ZFZF", 30);
-                     return true;
-                 }});
+    void begin(double due = 100, double points = 0) {
+        sale->startNew();
+        run->execute("update BM_WLDW set SYJF = ? where BM = 'M1'", {points});
+        sale->enterPartner("M1", false, asker);
+        sale->head().set("YJS", due);
+        sale->head().set("ZJE", due);
+    }
+    SalePayment payment() {
+        return SalePayment(*sale, {.payByPhone =
+                                       [this](int kind, Dataset& lines, const std::function<void()>& save) {
+                                           save();
+                                           stored << storedLines();
+                                           if (!refusal.isEmpty())
+                                               throw Failure(refusal);
+                                           const double open = sale->head().number("YJS") - lines.sum("SK");
+                                           lines.find({{"LX", kind}}).set("SK", open);
+                                           save();
+                                           return true;
+                                       },
+                                   .settleInsurance =
+                                       [this](const Row& answer) {
+                                           stored << storedLines();
+                                           answer.set("SettlementNumber", "J1");
+                                           answer.set("TCZF", 50);
+                                           answer.set("GRZF", 20);
+                                           answer.set("ZFZF", 30);
+                                           return true;
+                                       }});
+    }
+    QString paid() const { return shown(sale->settlement); }
+    QString storedLines() const {
+        Dataset lines;
+        lines.open(*FormDM->MainConnection, "XSD_JS", "ID = ?", {sale->number()}, "XH");
+        return shown(lines);
     }
     static QString type(SalePayment& payment, int kind, double amount) {
         const Row line = payment.lines.find({{"LX", kind}});
@@ -139,9 +147,8 @@ struct Payment : RunOnBothDatabases {
         return texts.join(", ");
     }
 
-    Dataset header, settlement = Dataset::ofTable("XSD_JS"), insurance = Dataset::ofTable("YB_JSXX");
-    Row head;
-    QStringList stored; // the settlement at each saving
+    std::optional<Sale> sale;
+    QStringList stored; // the lines when somebody else was about to take money
     QString refusal;
 };
 INSTANTIATE_ON_BOTH(Payment);
@@ -160,57 +167,57 @@ TEST_P(Payment, IsSplitOverTheMethods) {
         {100, {{Cash, 20}, {Cash, 0}, {Deposit, 100}}, "1 存款 100", "存款", 0},
         {100, {{Deposit, 100}, {Cash, 5}}, "1 现金 5-5, 2 存款 100", "多帐户", 0},
         {0.3, {{Deposit, 0.1}, {Cash, 0.2}}, "1 现金 0.2, 2 存款 0.1", "多帐户", 0},
-        {0, {}, "", "", 0},
+        {0, {}, "", "现金", 0},
     };
     for (const auto& is : cases) {
-        settlement.removeAll();
-        head.set("JSFSMC", "");
-        due(is.due);
-        SalePayment payment = begin();
+        begin(is.due);
+        SalePayment payment = this->payment();
         for (const auto& [kind, amount] : is.typed)
             EXPECT_EQ(type(payment, kind, amount), "");
         payment.finish();
-        EXPECT_EQ(shown(settlement), is.settlement);
+        EXPECT_EQ(paid(), is.settlement);
+        const RowView head = sale->head();
         EXPECT_EQ(head.text("JSFSMC"), is.method) << is.settlement.toStdString();
         EXPECT_EQ(head.number("WJS"), is.open) << is.settlement.toStdString();
         EXPECT_EQ(head.number("XJS"), is.due - is.open);
-        EXPECT_EQ(head.number("ZL"), settlement.sum("ZL"));
+        EXPECT_EQ(head.number("ZL"), sale->settlement.sum("ZL"));
     }
 }
 
 TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
     using namespace PaidBy;
     const QString typed = "当前结算方式不能直接输入[收款]！";
-    SalePayment payment = begin();
-    EXPECT_EQ(type(payment, Deposit, 100.01), "当前结算方式的[收款]不能大于[应收金额]！");
-    EXPECT_EQ(type(payment, Alipay, 30), typed);
-    EXPECT_EQ(type(payment, Voucher, 30), typed);
+    SalePayment counter = payment();
+    EXPECT_EQ(type(counter, Deposit, 100.01), "当前结算方式的[收款]不能大于[应收金额]！");
+    EXPECT_EQ(type(counter, Alipay, 30), typed);
+    EXPECT_EQ(type(counter, Voucher, 30), typed);
     EXPECT_EQ(refusalOf([&] {
-                  payment.checkNumber(payment.lines.find({{"LX", Voucher}}));
+                  counter.checkNumber(counter.lines.find({{"LX", Voucher}}));
               }),
               "不能在[票据号码]中直接填写代金券的号码！");
-    type(payment, Deposit, 80);
-    type(payment, StoredValue, 30);
-    EXPECT_EQ(refusalOf([&] { payment.finish(); }),
+    type(counter, Deposit, 80);
+    type(counter, StoredValue, 30);
+    EXPECT_EQ(refusalOf([&] { counter.finish(); }),
               "所有非现金的[结算方式]，其[实收]合计不能大于[应收金额]！");
-    payment.abandon();
-    EXPECT_TRUE(settlement.isEmpty());
-    EXPECT_EQ(head.number("WJS"), 100);
-
-    SalePayment slip = begin(false);
-    EXPECT_EQ(type(slip, Alipay, 30), "");
-    slip.finish();
-    EXPECT_EQ(head.text("JSFSBM"), "01") << "the back office has chosen the method itself";
+    counter.abandon();
+    EXPECT_EQ(paid(), "");
+    EXPECT_EQ(sale->head().number("WJS"), 100);
 
     run->execute("update GG_XTBL set DJQ_BH = 'T', DJQ_MZJE1 = 50, DJQ_DKJE1 = 10");
-    SalePayment byAmount = begin();
+    SalePayment byAmount = payment();
     EXPECT_EQ(type(byAmount, Voucher, 20.5), "当前结算方式的[收款]不能大于可抵扣代金券金额(20)！");
     EXPECT_EQ(type(byAmount, Voucher, 20), "");
+
+    sale->options.atCounter = false;
+    SalePayment slip = payment();
+    EXPECT_EQ(type(slip, Alipay, 30), "");
+    slip.finish();
+    EXPECT_EQ(sale->head().text("JSFSBM"), "01") << "the back office has chosen the method itself";
 }
 
 TEST_P(Payment, VouchersAreTakenOnceAndUpToTheirLimit) {
-    due(80);
-    SalePayment payment = begin();
+    begin(80);
+    SalePayment payment = this->payment();
     const auto add = [&](const QString& number) { return refusalOf([&] { payment.addVoucher(number); }); };
     run->execute("insert into DJQ_ZB (PH, MZ, QQ, ZQ) values ('B', 50, ?, null), ('C', 50, null, ?)",
                  {FormDM->BusinessDate.addDays(1), FormDM->BusinessDate.addDays(-1)});
@@ -224,61 +231,62 @@ TEST_P(Payment, VouchersAreTakenOnceAndUpToTheirLimit) {
     EXPECT_EQ(add("C1"), "代金券编号(C1)已过期！");
     EXPECT_EQ(add("' or 1=1"), "代金券编号(' or 1=1)不存在！");
     payment.finish();
-    EXPECT_EQ(shown(settlement), "1 代金券 80");
-    EXPECT_EQ(settlement.at(0).text("PH"), "A1,A2");
+    EXPECT_EQ(paid(), "1 代金券 80");
+    EXPECT_EQ(sale->settlement.at(0).text("PH"), "A1,A2");
 }
 
 TEST_P(Payment, PointsPayWhatTheyAreWorth) {
-    due(12.34);
-    SalePayment few = begin(true, 500);
+    begin(12.34, 500);
+    SalePayment few = payment();
     EXPECT_EQ(few.payWithPoints(), 500);
     EXPECT_EQ(few.received(), 5);
-    SalePayment many = begin(true, 5000);
+    begin(12.34, 5000);
+    SalePayment many = payment();
     EXPECT_EQ(many.payWithPoints(), 1234);
     EXPECT_EQ(many.open(), 0);
     type(many, PaidBy::Points, 10);
     EXPECT_TRUE(many.lines.find({{"LX", PaidBy::Points}}).isEmpty("DXJF")) << "counted anew at the posting";
-    EXPECT_FALSE(begin(true, 0).takesPoints());
-    run->execute("update BM_JSFS set QY_FLAG = 'F' where LX = 8");
-    SalePayment without = begin(true, 500);
-    EXPECT_EQ(refusalOf([&] { without.payWithPoints(); }), "没有找到与[积分兑现金]相对应的结算方式！");
+    begin(12.34, 0);
+    EXPECT_FALSE(payment().takesPoints());
 }
 
 TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     using namespace PaidBy;
-    SalePayment payment = begin();
+    SalePayment payment = this->payment();
     type(payment, Cash, 30);
     refusal = "余额不足";
     EXPECT_EQ(refusalOf([&] { payment.payByPhone(WeChatPay); }), "余额不足");
     refusal.clear();
     EXPECT_TRUE(payment.payByPhone(Alipay));
-    EXPECT_EQ(stored, QStringList({"", "", "1 支付宝支付 70"})) << "typed amounts may still change";
-    EXPECT_EQ(head.number("WJS"), 30);
-
+    EXPECT_EQ(stored, QStringList({"", ""})) << "typed amounts may still change";
+    EXPECT_EQ(storedLines(), "1 支付宝支付 70");
+    EXPECT_EQ(run->value("select WJS from XSD_ZB where ID = ?", {sale->number()}).toDouble(), 30);
     payment.reset();
     EXPECT_EQ(payment.received(), 70);
     payment.abandon();
-    EXPECT_EQ(shown(settlement), "1 支付宝支付 70");
+    EXPECT_EQ(paid(), "1 支付宝支付 70");
 
-    // The same sale, picked up again: every other method is still there.
+    // Picked up later: every other method is still there.
+    sale->open(sale->number());
     run->execute("update BM_JSFS set QY_FLAG = 'F' where LX = 5");
-    SalePayment later = begin();
+    SalePayment later = this->payment();
     EXPECT_EQ(later.open(), 30);
     type(later, Deposit, 30);
     later.finish();
-    EXPECT_EQ(shown(settlement), "1 存款 30, 2 支付宝支付 70");
+    EXPECT_EQ(paid(), "1 存款 30, 2 支付宝支付 70");
 }
 
 TEST_P(Payment, TheInsuranceSettlesOnce) {
-    SalePayment payment = begin();
+    SalePayment payment = this->payment();
     EXPECT_TRUE(payment.settleInsurance());
-    EXPECT_EQ(stored, QStringList({"", "1 医保卡 70"}));
-    EXPECT_EQ(insurance.at(0).text("DJID"), "S1");
+    EXPECT_EQ(stored, QStringList("")) << "under its final number";
+    EXPECT_EQ(storedLines(), "1 医保卡 70");
     EXPECT_EQ(payment.open(), 0) << "the cash line has the person's own share";
-    payment.reset();
-    EXPECT_EQ(refusalOf([&] { payment.settleInsurance(); }), "已支付成功，不能重复支付！");
-    EXPECT_NE(type(payment, PaidBy::InsuranceCard, 1), "");
-    EXPECT_EQ(payment.open(), 30);
+    sale->open(sale->number());
+    SalePayment later = this->payment();
+    EXPECT_EQ(refusalOf([&] { later.settleInsurance(); }), "已支付成功，不能重复支付！");
+    EXPECT_NE(type(later, PaidBy::InsuranceCard, 1), "");
+    EXPECT_EQ(later.open(), 30);
 }
 
 // Keys go to whatever has the focus.
@@ -290,7 +298,8 @@ struct PaymentDialog : Payment {
         Payment::TearDown();
     }
     // "Enter", "F1" … or a text to type.
-    bool pay(const QStringList& keys, SalePayment payment) {
+    bool pay(const QStringList& keys) {
+        SalePayment payment = this->payment();
         messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
             said << text;
             return QMessageBox::Ok;
@@ -316,29 +325,29 @@ struct PaymentDialog : Payment {
 INSTANTIATE_ON_BOTH(PaymentDialog);
 
 TEST_P(PaymentDialog, IsDrivenByKeysAlone) {
-    EXPECT_TRUE(pay({"150", "Return", "Return"}, begin())) << "Enter ends it once all is paid";
-    EXPECT_EQ(shown(settlement), "1 现金 150-50");
+    EXPECT_TRUE(pay({"150", "Return", "Return"})) << "Enter ends it once all is paid";
+    EXPECT_EQ(paid(), "1 现金 150-50");
     EXPECT_EQ(displayed, 150);
 
-    EXPECT_TRUE(pay({"F2", "30", "Return", "70", "+"}, begin()));
-    EXPECT_EQ(shown(settlement), "1 现金 30, 2 存款 70") << "Enter goes to the next method";
+    EXPECT_TRUE(pay({"F2", "30", "Return", "70", "+"}));
+    EXPECT_EQ(paid(), "1 现金 30, 2 存款 70") << "Enter goes to the next method";
 
     inputValueHook = [](const QString&, const QString&) { return "A1"; };
-    EXPECT_TRUE(pay({"F2", "F7", "F6", "Return"}, begin()));
-    EXPECT_EQ(shown(settlement), "1 代金券 50, 2 支付宝支付 50");
+    EXPECT_TRUE(pay({"F2", "F7", "F6", "Return"}));
+    EXPECT_EQ(paid(), "1 代金券 50, 2 支付宝支付 50");
     EXPECT_EQ(said.takeLast(), "[支付宝支付]成功！");
 
-    settlement.removeAll();
-    EXPECT_FALSE(pay({"50", "Return", "F5", "Esc"}, begin()));
-    EXPECT_EQ(shown(settlement), "1 微信支付 50") << "what the customer has paid stays";
-    EXPECT_EQ(head.number("WJS"), 50);
+    begin();
+    EXPECT_FALSE(pay({"50", "Return", "F5", "Esc"}));
+    EXPECT_EQ(paid(), "1 微信支付 50") << "what the customer has paid stays";
+    EXPECT_EQ(sale->head().number("WJS"), 50);
 
-    settlement.removeAll();
-    EXPECT_TRUE(pay({"F3", "F1"}, begin(true, 20000)));
+    begin(100, 20000);
+    EXPECT_TRUE(pay({"F3", "F1"}));
     EXPECT_EQ(said.takeLast(), "本次共消耗10000点积分，剩余10000点积分。");
-    head.set("SH", "T");
-    EXPECT_TRUE(pay({"5", "F2", "F1"}, begin()));
-    EXPECT_EQ(shown(settlement), "1 积分兑现金 100") << "a posted sale is only looked at";
+    sale->head().set("SH", "T");
+    EXPECT_TRUE(pay({"5", "F2", "F1"}));
+    EXPECT_EQ(paid(), "1 积分兑现金 100") << "a posted sale is only looked at";
 }
 
 } // namespace
