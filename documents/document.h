@@ -6,9 +6,9 @@
 // Something the user has to mend before a document can be saved. The window goes to the box or to the cell.
 class CheckFailure : public Failure {
 public:
-    CheckFailure(QString text, QString field, int line = -1)
+    explicit CheckFailure(QString text, QString field = {}, int line = -1)
         : Failure(std::move(text)), field(std::move(field)), line(line) {}
-    const QString field; // of the header, or of the line
+    const QString field; // of the header, or of the line; empty: nothing that can be typed
     const int line;      // position; -1 for the header
 };
 // For rules that answer "" or a refusal.
@@ -77,7 +77,10 @@ public:
     // The steps of a posting, for those who do something in between, such as taking money. An audited
     // document must be stored as it is before write().
     void check(SaveMode mode);
+    virtual void checkSettlement() {}            // a part of check()
     bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
+    // What the user must prove or confirm of the stored document before it is posted.
+    virtual bool authorize(Posting, Asker&) { return true; }
     void write(Posting posting);
     void remove();
 
@@ -127,12 +130,9 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
-    virtual void checkSettlement() {}
     virtual QString summaryDetail(const RowView& firstLine) const;
     virtual QString summaryCode() const { return kind.code; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
-    // What the user must prove or confirm of the stored document before it is posted.
-    virtual bool authorize(Posting, Asker&) { return true; }
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();
