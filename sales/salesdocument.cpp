@@ -350,15 +350,15 @@ void SalesDocument::checkSettlement() {
         const int method = row.integer("LX");
         if (method == 2) {
             if (!isMember())
-                throw Failure("普通客户不能使用[储值卡]结算方式！");
+                throw CheckFailure("普通客户不能使用[储值卡]结算方式！");
             storedValue += amount;
         } else if (method == 4) {
             byVoucher += amount;
         } else if (method == 8) {
             if (!isMember())
-                throw Failure("普通客户不能使用[积分兑现金]结算方式！");
+                throw CheckFailure("普通客户不能使用[积分兑现金]结算方式！");
             if (FormDM->PointsPerCashUnit <= 0)
-                throw Failure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
+                throw CheckFailure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
             if (row.number("DXJF") == 0)
                 row.set("DXJF", RoundDecimals(0, amount * FormDM->PointsPerCashUnit));
             byPoints += amount;
@@ -387,14 +387,14 @@ bool SalesDocument::authorize(Posting posting, Asker& asker) {
         return true;
     const RowView card = found.at(0);
     if (const QDate end = card.date("YXQZ"); end.isValid() && end < FormDM->BusinessDate)
-        throw Failure("该会员卡号已过期！\n\n有效期至：" + end.toString(Qt::ISODate));
+        throw CheckFailure("该会员卡号已过期！\n\n有效期至：" + end.toString(Qt::ISODate));
     if (card.text("STATE") != "在用")
-        throw Failure("该会员卡号已" + card.text("STATE") + "！");
+        throw CheckFailure("该会员卡号已" + card.text("STATE") + "！");
     if (card.isEmpty("MM"))
         return true;
     const std::optional<QString> password = asker.enterPassword("密码验证", "请输入会员卡密码：");
     if (password && !passwordMatches(*password, card.text("MM")))
-        throw Failure("密码错!");
+        throw CheckFailure("密码错!");
     return password.has_value();
 }
 
