@@ -21,6 +21,7 @@
 #include "sales/salepaymentform.h"
 #include "sales/saleprint.h"
 #include "session/passwordforms.h"
+#include "session/program.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -28,34 +29,41 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 
 namespace {
+
+// The window is laid out for a screen that is 1366 pixels wide, and grows with larger ones.
+int scaled(int pixels) {
+    const double width = QGuiApplication::primaryScreen()->size().width();
+    return qRound(pixels * std::clamp(width / 1366, 0.8, 2.0));
+}
 
 // Prices are typed only by those who may change them.
 const QStringList priceColumns = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ", "DZ"};
 
 QList<GridColumn> saleColumns() {
     QList<GridColumn> columns = {
-        {.field = "XH"},
-        {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "XH", .width = 36},
+        {.field = "YPBM", .width = 96, .editable = true, .button = CellButton::WhenCurrent},
         {.field = "YPTM", .visible = false},
-        {.field = "YPMC"},
-        {.field = "YPGG"},
-        {.field = "JXMC"},
-        {.field = "CDMC"},
-        {.field = "SCCJ"},
+        {.field = "YPMC", .width = 176},
+        {.field = "YPGG", .width = 104},
+        {.field = "JXMC", .width = 62},
+        {.field = "CDMC", .width = 52},
+        {.field = "SCCJ", .width = 120},
         {.field = "PZWH", .visible = false},
-        {.field = "SCPH", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "SCPH", .width = 88, .editable = true, .button = CellButton::WhenCurrent},
         {.field = "SCRQ", .editable = FormDM->AllowNegativeStock, .visible = false},
-        {.field = "YXQZ", .editable = FormDM->AllowNegativeStock},
-        {.field = "JLDW"},
-        {.field = "XS", .editable = true, .button = CellButton::WhenCurrent},
-        {.field = "YJ", .editable = true},
+        {.field = "YXQZ", .width = 92, .editable = FormDM->AllowNegativeStock},
+        {.field = "JLDW", .width = 40},
+        {.field = "XS", .width = 64, .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "YJ", .width = 64, .editable = true},
         {.field = "YJ_HS", .editable = true, .visible = false},
-        {.field = "ZK", .editable = true},
-        {.field = "DJ", .editable = true},
+        {.field = "ZK", .width = 60, .editable = true},
+        {.field = "DJ", .width = 64, .editable = true},
         {.field = "DJ_HS", .editable = true, .visible = false},
-        {.field = "JE", .editable = true},
+        {.field = "JE", .width = 80, .editable = true},
         {.field = "RT", .editable = true, .visible = false},
         {.field = "SE", .editable = true, .visible = false},
         {.field = "HJ", .editable = true, .visible = false},
@@ -73,14 +81,16 @@ QList<GridColumn> saleColumns() {
          .button = CellButton::WhenCurrent,
          .visible = false},
         {.field = "CKMC", .visible = false},
-        {.field = "HWBH"},
-        {.field = "KCSL"},
+        {.field = "HWBH", .width = 64},
+        {.field = "KCSL", .width = 68},
         {.field = "YXFL"},
     };
     const bool setsPrices = hasOtherRight("SJTZ");
-    for (GridColumn& column : columns)
+    for (GridColumn& column : columns) {
+        column.width = scaled(column.width);
         if (!setsPrices && priceColumns.contains(column.field))
             column.editable = false;
+    }
     return columns;
 }
 
@@ -143,10 +153,13 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     : DocumentForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
     numberBox()->setReadOnly(FormDM->DefaultIni.flag("POS", "DH", true));
+    setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     QFont large = font();
-    large.setPixelSize(17);
+    large.setPixelSize(scaled(15));
     grid()->setFont(large);
+    large.setPixelSize(scaled(20));
     scanBox()->setFont(large);
+    scanBox()->setFixedWidth(scaled(260));
     drugName()->setFont(large);
 
     addCustomizing();
@@ -188,6 +201,7 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
 
+    headerForm()->box("JBRBM")->installEventFilter(this);
     attempt(this, {}, [this] { display_.open(); });
     refresh();
 }
@@ -206,9 +220,14 @@ QCheckBox* TFormXS_XSD_POS::addSwitch(const QString& text, const QString& name, 
 }
 
 QWidget* TFormXS_XSD_POS::buildAmounts() {
-    footerForm()->setStyleSheet("QLabel, QLineEdit { font-size: 20px }"
-                                "QLineEdit { min-width: 200px }"
-                                "#DBEdit_YS { font-size: 40px; font-weight: bold; color: #b3261e }");
+    footerForm()->setStyleSheet(
+        QString("QLabel, QLineEdit { font-size: %1px }"
+                "QLineEdit { min-width: %2px }"
+                "QLineEdit:read-only { border: none; background: transparent }"
+                "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
+            .arg(scaled(20))
+            .arg(scaled(220))
+            .arg(scaled(44)));
     return footerForm();
 }
 
@@ -228,13 +247,19 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
         rows->addWidget(new QLabel(caption), row, 0);
         rows->addWidget(*box, row, 1);
     }
-    last->setStyleSheet("QLabel, QLineEdit { font-size: 17px }");
+    last->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px; color: #44585e }"
+                                "QLineEdit { border: none; background: transparent }")
+                            .arg(scaled(17)));
     return last;
 }
 
 QLayout* TFormXS_XSD_POS::buildButtons() {
     auto* buttons = new QGridLayout;
     post_ = addStep(buttons, "落单(&L)", "btLD", [this] { finishSale(); });
+    post_->setStyleSheet(post_->styleSheet() +
+                         "QPushButton { background: #1f6c78; color: white; border-radius: 4px }"
+                         "QPushButton:hover, QPushButton:focus { background: #2a8588 }"
+                         "QPushButton:disabled { background: #b9c7ca }");
     hold_ = addStep(buttons, "挂单(&G)", "btGD", [this] { hold(); });
     pickUp_ = addStep(buttons, "提单(&T)", "btTD", [this] { pickUp(); });
     settlement_ = addStep(buttons, "结算(&J)", "btJS", [this] { showSettlement(); });
@@ -247,8 +272,8 @@ QPushButton* TFormXS_XSD_POS::addStep(QGridLayout* grid, const QString& text, co
                                       const std::function<void()>& run) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
-    button->setMinimumSize(112, 52);
-    button->setStyleSheet("font-size: 17px");
+    button->setMinimumSize(scaled(112), scaled(52));
+    button->setStyleSheet(QString("QPushButton { font-size: %1px }").arg(scaled(17)));
     const int place = grid->count();
     grid->addWidget(button, place / 3, place % 3);
     connect(button, &QPushButton::clicked, this, [this, run] {
@@ -261,13 +286,33 @@ QPushButton* TFormXS_XSD_POS::addStep(QGridLayout* grid, const QString& text, co
 // --- which sale
 
 void TFormXS_XSD_POS::begin(const QString& number) {
-    if (!number.isEmpty())
-        showDocument(number);
-    if (!sale().isOpen())
+    if (number.isEmpty())
         startNext();
+    else
+        showDocument(number);
+}
+
+void TFormXS_XSD_POS::showDocument(const QString& number) {
+    insuredCustomer_.clear();
+    DocumentForm::showDocument(number);
+    if (!sale().isOpen() && numberBox()->isReadOnly())
+        return startNext();
+    if (canEdit() && !sale().isNew())
+        perform({}, [this] { recoverPayments(); });
+}
+
+// Money that a phone paid while the till went down.
+void TFormXS_XSD_POS::recoverPayments() {
+    const QString unknown = recoverMobilePayments(sale().head(), sale().settlement, [this] {
+        SalePayment(sale()).abandon(); // brings the totals up to what was collected
+        sale().store();
+    });
+    if (!unknown.isEmpty())
+        MsgBox(this, unknown);
 }
 
 void TFormXS_XSD_POS::startNext() {
+    insuredCustomer_.clear();
     if (numberBox()->isReadOnly())
         return startNew();
     sale().close();
@@ -326,10 +371,10 @@ void TFormXS_XSD_POS::showDue() {
     if (!canEdit() || sale().head().number("YJS") == shownDue_)
         return;
     shownDue_ = sale().head().number("YJS");
-    show(CustomerDisplay::Total, shownDue_);
+    showCustomer(CustomerDisplay::Total, shownDue_);
 }
 
-void TFormXS_XSD_POS::show(CustomerDisplay::Lamp lamp, double amount) {
+void TFormXS_XSD_POS::showCustomer(CustomerDisplay::Lamp lamp, double amount) {
     display_.show(lamp, amount);
 }
 
@@ -363,22 +408,31 @@ void TFormXS_XSD_POS::finishSale() {
 
 bool TFormXS_XSD_POS::takePayment() {
     say("总计", sale().head().number("YJS"));
-    PaymentServices services;
-    services.payByPhone = [this](int kind, Dataset& lines, const std::function<void()>& save) {
-        const auto service = MobileService(kind);
-        return payByMobile(service, sale().head(), lines,
-                           {.askCode = [&] { return InputValue(this, nameOf(service), "请输入付款码："); },
-                            .save = save});
-    };
-    SalePayment payment(sale(), services);
+    SalePayment payment(sale(), paymentServices());
     if (!AssignSalePayment(this, payment,
-                           [this](double received) { show(CustomerDisplay::Received, received); }))
+                           [this](double received) { showCustomer(CustomerDisplay::Received, received); }))
         return false;
     const RowView header = sale().head();
-    show(CustomerDisplay::Change, header.number("ZL"));
+    showCustomer(CustomerDisplay::Change, header.number("ZL"));
     say("收款", header.number("SK"));
     say("找零", header.number("ZL"));
     return true;
+}
+
+PaymentServices TFormXS_XSD_POS::paymentServices() {
+    PaymentServices services;
+    services.payByPhone = [this](int kind, Dataset& lines, const std::function<void()>& save) {
+        const auto service = MobileService(kind);
+        const auto askCode = [&] { return InputValue(this, nameOf(service), "请输入付款码："); };
+        return payByMobile(service, sale().head(), lines, {.askCode = askCode, .save = save});
+    };
+    services.settleInsurance = [this](const Row& answer) {
+        if (insuredCustomer_ != sale().head().text("DWBM"))
+            InsuranceReadCard();
+        InsuranceSettleSale(sale().head(), sale().lines, answer);
+        return true;
+    };
+    return services;
 }
 
 void TFormXS_XSD_POS::showSettlement() {
@@ -396,7 +450,7 @@ void TFormXS_XSD_POS::afterPosting() {
     for (const auto& [box, field] :
          {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
         box->setText(FormatNumber(2, header.number(field)));
-    show(CustomerDisplay::Clear, 0);
+    showCustomer(CustomerDisplay::Clear, 0);
     startNext();
 }
 
@@ -406,8 +460,7 @@ void TFormXS_XSD_POS::printSale() {
 }
 
 void TFormXS_XSD_POS::completeReport(Report& report) {
-    report.sumField = "JE";
-    addSaleValues(report, sale().settlement, sale().insurance, sale().memberCard);
+    addSaleValues(report, sale());
 }
 
 // --- lines
@@ -516,9 +569,19 @@ void TFormXS_XSD_POS::readMemberCard() {
 
 void TFormXS_XSD_POS::readInsuranceCard() {
     const InsuredMember member = InsuranceReadCard();
-    if (sale().enterPartner(member.code, false, asker_))
+    if (sale().enterPartner(member.code, false, asker_)) {
         sale().memberCard = member.cardNumber;
+        insuredCustomer_ = member.code;
+    }
     refresh();
+}
+
+// Who is chosen for every sale is chosen last.
+bool TFormXS_XSD_POS::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::FocusOut && isLeaving(*static_cast<QFocusEvent*>(event)) &&
+        sale().options.choosesSalesman)
+        QTimer::singleShot(0, post_, [this] { post_->setFocus(); });
+    return DocumentForm::eventFilter(watched, event);
 }
 
 void TFormXS_XSD_POS::keyPressEvent(QKeyEvent* event) {

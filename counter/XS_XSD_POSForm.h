@@ -3,6 +3,7 @@
 #include "documents/documentform.h"
 #include "sales/sale.h"
 #include "sales/saleasker.h"
+#include "sales/salepayment.h"
 
 class QCheckBox;
 
@@ -14,6 +15,7 @@ public:
     ~TFormXS_XSD_POS() override;
 
     void begin(const QString& number); // "" for a new sale
+    void showDocument(const QString& number) override;
     void pressAudit() override;
     void pressUnaudit() override {} // that is for the back office
 
@@ -25,6 +27,7 @@ protected:
     void showCurrentLine() override;
     void completeReport(Report& report) override;
     Asker& asker() override { return asker_; }
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
 
@@ -40,6 +43,8 @@ private:
     void startNext();
     void finishSale();
     bool takePayment();
+    PaymentServices paymentServices();
+    void recoverPayments();
     void showSettlement();
     void afterPosting();
     void hold();
@@ -51,12 +56,13 @@ private:
     void readInsuranceCard();
 
     void showDue();
-    void show(CustomerDisplay::Lamp lamp, double amount);
+    void showCustomer(CustomerDisplay::Lamp lamp, double amount);
     void say(const QString& word, double amount);
 
     SaleWindowAsker asker_{this};
     CustomerDisplay display_;
     double shownDue_ = 0;
+    QString insuredCustomer_; // whose insurance card was read for this sale
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
     QCheckBox *lastPrices_, *sound_, *fastSearch_;

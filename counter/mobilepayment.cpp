@@ -179,7 +179,12 @@ bool payByMobile(MobileService service, const RowView& header, Dataset& settleme
     writeRequest(service, header, {*code, amount});
     collect(service, program);
     putOnLine(line, amount);
-    steps.save();
+    try {
+        steps.save();
+    } catch (const Failure& failure) {
+        throw Failure(QString("[%1]已收款%2元，请不要重复收款！\n销售单暂时没有保存：%3")
+                          .arg(name, ShortestNumber(amount), failure.text()));
+    }
     Exchange(service).remove();
     return true;
 }

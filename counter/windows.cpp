@@ -16,6 +16,6 @@ void showCounterSale(QWidget* owner, const QString& number) {
     auto* form = new TFormXS_XSD_POS(owner);
     form->setWindowFlag(Qt::Window);
     form->setWindowModality(Qt::ApplicationModal);
-    form->begin(number);
     form->showMaximized();
+    form->begin(number);
 }

@@ -3,14 +3,6 @@
 #include "documents/asker.h"
 #include "documents/stockposting.h"
 
-// Something the user has to mend before a document can be saved. The window goes to the box or to the cell.
-class CheckFailure : public Failure {
-public:
-    explicit CheckFailure(QString text, QString field = {}, int line = -1)
-        : Failure(std::move(text)), field(std::move(field)), line(line) {}
-    const QString field; // of the header, or of the line; empty: nothing that can be typed
-    const int line;      // position; -1 for the header
-};
 // For rules that answer "" or a refusal.
 void refuse(const QString& refusal);
 // "请先填写[caption]！" for an empty field of the header.

@@ -138,7 +138,7 @@ InsuredMember InsuranceReadCard() {
     return {member, card.personNumber};
 }
 
-InsuranceSettlement InsuranceSettleSale(const RowView& header, const Dataset& lines) {
+void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row& settlement) {
     QString rows;
     for (int i = 0; i < lines.count(); ++i)
         rows += saleLine(header, lines.at(i));
@@ -155,18 +155,29 @@ InsuranceSettlement InsuranceSettleSale(const RowView& header, const Dataset& li
                                    {"aae036", momentOf(header, "RQ")},
                                    {"yab003", component().subCentre()}});
     const Reply reply(component().call("48", request(head + "<dataset>" + rows + "</dataset>")).output);
-    const InsuranceSettlement settlement{
-        .basicPooling = reply.number("ykb302") + reply.number("ykb305") + reply.number("ykb308"),
-        .largeAmountPooling =
-            reply.number("ykb102") + reply.number("ykb105") + reply.number("ykb108") + reply.number("ykb111"),
-        .pooledPayment = reply.number("ykb001"),
-        .accountPayment = reply.number("ykb904"),
-        .selfPayment = reply.number("ykb902"),
-        .accountBalance = reply.number("akc087"),
-        .visitNumber = reply.text("akc190"),
-        .settlementNumber = reply.text("yka103")};
-    insuranceCard.accountBalance = settlement.accountBalance;
-    return settlement;
+    const auto sum = [&](std::initializer_list<const char*> parts) {
+        double total = 0;
+        for (const char* part : parts)
+            total += reply.number(part);
+        return total;
+    };
+    const std::initializer_list<std::pair<const char*, QVariant>> values{
+        {"VisitNumber", reply.text("akc190")},
+        {"SettlementNumber", reply.text("yka103")},
+        {"JBTC", sum({"ykb302", "ykb305", "ykb308"})},
+        {"DETC", sum({"ykb102", "ykb105", "ykb108", "ykb111"})},
+        {"TCZF", reply.number("ykb001")},
+        {"GRZF", reply.number("ykb904")},
+        {"ZFZF", reply.number("ykb902")},
+        {"GRZHYE", reply.number("akc087")},
+        {"PersonCode", insuranceCard.personCode},
+        {"PersonName", insuranceCard.personName},
+        {"PersonNumber", insuranceCard.personNumber},
+        {"PersonType", insuranceCard.personType},
+        {"PersonUnit", insuranceCard.personUnit}};
+    for (const auto& [field, value] : values)
+        settlement.set(field, value);
+    insuranceCard.accountBalance = settlement.number("GRZHYE");
 }
 
 InsuranceTrade InsuranceCancelSettlement(const RowView& settlement, const RowView& returnHeader) {

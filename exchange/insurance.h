@@ -21,14 +21,9 @@ struct InsuredMember {
 };
 InsuredMember InsuranceReadCard();
 
-// Settles a sale for the card that was read. The sale must be saved: its settlement can't be forgotten.
-struct InsuranceSettlement {
-    double basicPooling = 0, largeAmountPooling = 0;               // JBTC, DETC
-    double pooledPayment = 0, accountPayment = 0, selfPayment = 0; // TCZF, GRZF, ZFZF
-    double accountBalance = 0;                                     // GRZHYE
-    QString visitNumber, settlementNumber;
-};
-InsuranceSettlement InsuranceSettleSale(const RowView& header, const Dataset& lines);
+// Settles a sale for the card that was read, and puts who is insured and who pays what into a row of YB_JSXX.
+// The sale must be stored before, or its settlement could be forgotten.
+void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row& settlement);
 
 // Takes back what a row of YB_JSXX says, for a return. The trade stays open until the return is stored and
 // confirms it, or isn't and cancels it.

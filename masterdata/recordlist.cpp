@@ -19,9 +19,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QSpinBox>
-#include <QSplitter>
 #include <QToolButton>
-#include <QTreeWidget>
 
 namespace {
 
@@ -44,7 +42,11 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
     column->addLayout(makePager());
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
-    layout->addWidget(kind_.groups ? besideTree(list) : list, 1);
+    if (kind_.groups) {
+        tree_ = new GroupTree(kind_.groups);
+        connect(tree_, &GroupTree::currentItemChanged, this, &RecordList::showFirstPage);
+    }
+    layout->addWidget(tree_ ? besideTree(tree_, list) : list, 1);
 
     goToPage(1);
     LoadGridLayout(grid_, kind_.name);
@@ -53,8 +55,9 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
 
 void RecordList::makeRecordCommands() {
     if (kind_.add)
-        commands_->add("tbAdd", "list-add", "新增[&A]",
-                       [this] { run([this] { return kind_.add(this, group()); }); });
+        commands_->add("tbAdd", "list-add", "新增[&A]", [this] {
+            run([this] { return kind_.add(this, tree_ ? tree_->group() : QString()); });
+        });
     if (kind_.edit)
         commands_->add("tbEdit", "document-edit", "修改[&M]", [this] {
             if (current())
@@ -192,68 +195,18 @@ QLayout* RecordList::makePager() {
     return row;
 }
 
-QWidget* RecordList::besideTree(QWidget* list) {
-    tree_ = new QTreeWidget;
-    tree_->setObjectName("tv_lb");
-    tree_->setHeaderHidden(true);
-    buildTree();
-    connect(tree_, &QTreeWidget::currentItemChanged, this, &RecordList::showFirstPage);
-    auto* halves = new QSplitter;
-    halves->addWidget(tree_);
-    halves->addWidget(list);
-    halves->setStretchFactor(1, 1);
-    halves->setSizes({200, 1000});
-    return halves;
-}
-
 RecordList::~RecordList() {
     FormDM->DefaultIni.set(kind_.name, "PageSize", pageSize_->value());
 }
 
 // --- what is shown
 
-void RecordList::buildTree() {
-    const QList<RecordGroup> groups = kind_.groups();
-    if (groups == groups_)
-        return; // and what the user folded stays so
-    groups_ = groups;
-    const QString chosen = group();
-    const QSignalBlocker quiet(tree_);
-    tree_->clear();
-    auto* root = new QTreeWidgetItem(tree_, {"全部"});
-    QHash<QString, QTreeWidgetItem*> items;
-    for (const RecordGroup& place : groups) {
-        auto* item = new QTreeWidgetItem(items.value(place.above, root), {place.caption});
-        item->setData(0, Qt::UserRole, place.key);
-        item->setData(0, Qt::UserRole + 1, place.rows.sql);
-        item->setData(0, Qt::UserRole + 2, place.rows.values);
-        if (!place.key.isEmpty()) // nothing stands below records without a category
-            items.insert(place.key, item);
-    }
-    root->setExpanded(true);
-    for (int i = 0; root->childCount() <= 4 && i < root->childCount(); ++i)
-        root->child(i)->setExpanded(true);
-    tree_->setCurrentItem(items.value(chosen, root));
-}
-
-QString RecordList::group() const {
-    const QTreeWidgetItem* item = tree_ ? tree_->currentItem() : nullptr;
-    return item ? item->data(0, Qt::UserRole).toString() : QString();
-}
-
-void RecordList::openGroup(const QString& key) {
-    for (QTreeWidgetItemIterator item(tree_); *item; ++item)
-        if ((*item)->data(0, Qt::UserRole).toString() == key)
-            return tree_->setCurrentItem(*item);
-}
-
 Condition RecordList::condition() const {
     Condition all;
     if (kind_.always)
         all += kind_.always();
-    if (tree_ && tree_->currentItem())
-        all += {tree_->currentItem()->data(0, Qt::UserRole + 1).toString(),
-                tree_->currentItem()->data(0, Qt::UserRole + 2).toList()};
+    if (tree_)
+        all += tree_->condition();
     if (withDisabled_ && !withDisabled_->isChecked())
         all += {"QY_FLAG = 'T'", {}};
     QStringList columns;
@@ -320,7 +273,7 @@ void RecordList::search(const QString& text) {
 
 void RecordList::refresh(const QString& key) {
     if (tree_)
-        buildTree(); // the records may be its groups, as departments are
+        tree_->refresh(); // the records may be its groups, as departments are
     if (key.isEmpty() || pageSize_->value() == 0) {
         goToPage(page_);
     } else {

@@ -1,6 +1,6 @@
 #pragma once
-#include "core/rules/periods.h"
 #include "core/ui/datagrid.h"
+#include "masterdata/grouptree.h"
 
 class CommandBar;
 class QCheckBox;
@@ -9,20 +9,6 @@ class QLabel;
 class QLineEdit;
 class QSpinBox;
 class QToolButton;
-class QTreeWidget;
-class QTreeWidgetItem;
-
-// One place of the tree beside a list, with the rows it stands for.
-struct RecordGroup {
-    QString key;        // handed to a new record
-    QString above = {}; // key of the place above it
-    QString caption;
-    Condition rows;
-
-    bool operator==(const RecordGroup& other) const { // the rows follow from these
-        return key == other.key && above == other.above && caption == other.caption;
-    }
-};
 
 // What else can be done with the current record.
 struct RecordCommand {
@@ -65,7 +51,7 @@ public:
 
     void refresh(const QString& key = {}); // and go to this record
     void search(const QString& text);
-    void openGroup(const QString& key);
+    void openGroup(const QString& key) { tree_->openGroup(key); }
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
@@ -76,25 +62,21 @@ private:
     QLayout* makeSearch();
     QWidget* makeGrid();
     QLayout* makePager();
-    QWidget* besideTree(QWidget* list);
 
     Condition condition() const;
     Dataset read(const Condition& condition, int limit, int offset) const;
-    void buildTree();
     void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
-    QString group() const;
     QString currentKey() const; // "" without a row
     void run(const std::function<QString()>& command);
     void withAllRows(const std::function<void(const DataGrid&)>& use);
 
     const RecordListKind kind_;
     Dataset rows_;
-    QList<RecordGroup> groups_;
     int page_ = 1, pages_ = 1;
 
     CommandBar* commands_;
-    QTreeWidget* tree_ = nullptr;
+    GroupTree* tree_ = nullptr;
     QComboBox* field_;
     QLineEdit* text_;
     QCheckBox* withDisabled_ = nullptr;

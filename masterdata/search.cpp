@@ -50,13 +50,15 @@ Condition exactDrugs(const QString& text, DrugSearch::By by) {
                 "union select YPBM from YP_YPDM where YPTM = ?)",
                 {text, text, text}};
     case DrugSearch::Text:
+    case DrugSearch::Record:
         break;
     }
     return {"BM in (select BM from BM_YP where BM = ? union select BM from BM_YP where TM = ?)", {text, text}};
 }
 
-Condition similarDrugs(const QString& text) {
-    return {"(JP like ? escape '!' or PZWH like ? escape '!')", {containing(text), containing(text)}};
+Condition similarDrugs(const QString& text, DrugSearch::By by) {
+    return anyContains(by == DrugSearch::Record ? QStringList{"JP", "PZWH", "MC"} : QStringList{"JP", "PZWH"},
+                       text);
 }
 
 } // namespace
@@ -81,7 +83,8 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how) {
         values << stockValues;
     }
 
-    condition.sql += " and QY_FLAG = 'T'";
+    if (how.by != DrugSearch::Record)
+        condition.sql += " and QY_FLAG = 'T'";
     if (limited) {
         const QString unmanaged = how.offer == DrugSearch::InStockOrUnmanaged ? "CB_FLAG = 'N' or " : "";
         condition.sql += QString(" and (%1exists (select 1 %2))").arg(unmanaged, stock);
@@ -101,13 +104,13 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how) {
 Dataset FindDrugs(const QString& text, const DrugSearch& how) {
     const Condition exact = exactDrugs(text, how.by);
     const Dataset found = findDrugs(exact, how);
-    const bool typed = how.by == DrugSearch::Text || how.by == DrugSearch::BarCode;
+    const bool typed = how.by != DrugSearch::Code && how.by != DrugSearch::SupervisionCode;
     if (!found.isEmpty() || !typed || how.byCodeOnly ||
         FormDM->MainConnection
             ->value("select 1 from BM_YP where QY_FLAG = 'T' and " + exact.sql + " limit 1", exact.values)
             .isValid())
         return found;
-    return findDrugs(similarDrugs(text), how);
+    return findDrugs(similarDrugs(text, how.by), how);
 }
 
 Dataset FindPartners(const QString& text, const PartnerSearch& how) {

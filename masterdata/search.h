@@ -10,6 +10,7 @@ struct DrugSearch {
         BarCode,         // scanned: also one of the drug's further bar codes
         Code,            // chosen before
         SupervisionCode, // by the product it begins with
+        Record,          // typed into a record about any drug: as Text or a part of the name, also out of use
     } by = Text;
 
     // With a department the rows tell in SL what it has of each drug, in all storehouses or in one.

@@ -59,10 +59,11 @@ QWidget* TFormInputCard::memberBoxes() {
     card_->installEventFilter(this);
     connect(card_, &QLineEdit::textEdited, this, &TFormInputCard::clearMember);
     form->addWidget(new QLabel("会员卡号"), 0, 0);
-    form->addWidget(card_, 0, 1, 1, 2);
+    form->addWidget(card_, 0, 1);
     auto* read = new QHBoxLayout;
     addButton(read, "btRead", "读卡(&R)", [this] { readCard(); });
-    form->addLayout(read, 0, 3);
+    read->addStretch();
+    form->addLayout(read, 0, 2, 1, 2);
 
     const std::pair<const char*, const char*> columns[] = {
         {"BM", "会员编码"},      {"MC", "会员名称"},   {"CARD_CZ", "累计充值"}, {"LJJF", "累计积分"},

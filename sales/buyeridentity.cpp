@@ -31,7 +31,7 @@ public:
         idNumber_ = addBox(form, "Edit_SFZH", "身份证号：", 18);
         phone_ = addBox(form, "Edit_LXDH", "联系电话：", 50);
         address_ = addBox(form, "Edit_LXDZ", "联系地址：", 50);
-        name_->setMinimumWidth(320);
+        name_->setMinimumWidth(400);
         show(known);
 
         auto* buttons = new QHBoxLayout;

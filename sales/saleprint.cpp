@@ -5,6 +5,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
+#include "sales/sale.h"
 
 namespace {
 
@@ -15,10 +16,9 @@ Dataset mainCategories() {
 
 class SaleValues {
 public:
-    SaleValues(const Report& report, const Dataset& settlement, const Dataset& insurance,
-               const QString& memberCard)
-        : header_(report.header), lines_(report.lines), settlement_(settlement), insurance_(insurance),
-          memberCard_(memberCard) {}
+    explicit SaleValues(const Sale& sale)
+        : header_(sale.header), lines_(sale.lines), settlement_(sale.settlement), insurance_(sale.insurance),
+          memberCard_(sale.memberCard), nonDiscountable_(sale.undiscountedAmount()) {}
 
     // Pages are laid out several times until they fit: every value is found once.
     std::optional<QVariant> value(const QString& name, const RowView& line) {
@@ -34,9 +34,9 @@ private:
     std::optional<QVariant> find(const QString& name, const QString& drug) {
         const QString detail = name.mid(name.indexOf('#') + 1);
         if (name == "BDZ")
-            return nonDiscountable();
+            return nonDiscountable_;
         if (name == "KDZ")
-            return snapped(lines_.sum("JE") - nonDiscountable());
+            return snapped(lines_.sum("JE") - nonDiscountable_);
         if (name == "HYKH")
             return memberCard();
         if (name.startsWith("SFXM"))
@@ -57,19 +57,11 @@ private:
         return {};
     }
 
-    double nonDiscountable() const {
-        double sum = 0;
-        for (int i = 0; i < lines_.count(); ++i)
-            if (!lines_.at(i).flag("DZ"))
-                sum += lines_.at(i).number("JE");
-        return snapped(sum);
-    }
-
     QString memberCard() const {
-        if (!memberCard_.isEmpty() || header_.isEmpty())
+        if (!memberCard_.isEmpty())
             return memberCard_;
         return FormDM->MainConnection
-            ->value("select CARD from HY_CARD where KHBM = ? order by CARD", {header_.at(0).text("DWBM")})
+            ->value("select CARD from HY_CARD where KHBM = ? order by CARD", {header_.current().text("DWBM")})
             .toString();
     }
 
@@ -79,7 +71,7 @@ private:
             categories_ = FormDM->MainConnection->select(
                 "select d.LB, sum(l.HJ) as HJ from XSD_MX l join BM_YP d on d.BM = l.YPBM where l.ID = ?"
                 " group by d.LB order by d.LB",
-                {header_.isEmpty() ? QString() : header_.at(0).text("ID")}, "XSD_MX");
+                {header_.current().text("ID")}, "XSD_MX");
         return *categories_;
     }
 
@@ -117,16 +109,25 @@ private:
 
     const Dataset header_, lines_, settlement_, insurance_;
     const QString memberCard_;
+    const double nonDiscountable_;
     std::optional<Dataset> categories_;
     QHash<QString, std::optional<QVariant>> known_;
 };
 
 } // namespace
 
-void addSaleValues(Report& report, const Dataset& settlement, const Dataset& insurance,
-                   const QString& memberCard) {
-    const auto values = std::make_shared<SaleValues>(report, settlement, insurance, memberCard);
+Report saleReport(const Sale& sale) {
+    Report report{.title = "销售出库单", .header = sale.header, .lines = sale.lines};
+    report.amount = sale.head().number("YJS");
+    addSaleValues(report, sale);
+    return report;
+}
+
+void addSaleValues(Report& report, const Sale& sale) {
+    const auto values = std::make_shared<SaleValues>(sale);
     report.value = [values](const QString& name, const RowView& line) { return values->value(name, line); };
+    if (sale.options.atCounter)
+        report.sumField = "JE";
 }
 
 void printByCategory(QWidget* owner, const PrintFormat& format, const Report& report) {

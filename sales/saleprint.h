@@ -2,13 +2,16 @@
 #include "core/print/report.h"
 
 class QWidget;
+class Sale;
 struct PrintFormat;
 
+// What a sale is printed from.
+Report saleReport(const Sale& sale);
+
 // Gives the templates of a sale the names that only sales know: goods with and without discount (KDZ, BDZ),
-// the member's card (HYKH; the given one, or the first that he has), amounts by drug category (SFXM…,
-// "HJ#01") and by settlement method ("JSFS#01"), and what the medical insurance has settled ("YB#GRZF").
-void addSaleValues(Report& report, const Dataset& settlement, const Dataset& insurance,
-                   const QString& memberCard);
+// the member's card (HYKH), amounts by drug category (SFXM…, "HJ#01") and by settlement method ("JSFS#01"),
+// and what the medical insurance has settled ("YB#GRZF").
+void addSaleValues(Report& report, const Sale& sale);
 
 // Prints the lines of each drug category by themselves, as the user chooses.
 void printByCategory(QWidget* owner, const PrintFormat& format, const Report& report);

@@ -9,6 +9,7 @@
 #include "masterdata/lists.h"
 #include "masterdata/prices.h"
 #include "masterdata/search.h"
+#include "members/cards.h"
 
 namespace {
 
@@ -70,6 +71,8 @@ double SalesDocument::doses() const {
 void SalesDocument::fillNewHeader(const Row& header) {
     header.set("RQ", FormDM->ReadServerDate());
     header.set("LX", options.type);
+    for (const char* amount : {"TJE", "YJS"})
+        header.set(amount, 0);
     header.set("ZDZK", 100);
     header.set("FS", 1);
     header.set("JQH", FormDM->ComputerName);
@@ -386,10 +389,7 @@ bool SalesDocument::authorize(Posting posting, Asker& asker) {
     if (found.isEmpty())
         return true;
     const RowView card = found.at(0);
-    if (const QDate end = card.date("YXQZ"); end.isValid() && end < FormDM->BusinessDate)
-        throw CheckFailure("该会员卡号已过期！\n\n有效期至：" + end.toString(Qt::ISODate));
-    if (card.text("STATE") != "在用")
-        throw CheckFailure("该会员卡号已" + card.text("STATE") + "！");
+    checkCard(card);
     if (card.isEmpty("MM"))
         return true;
     const std::optional<QString> password = asker.enterPassword("密码验证", "请输入会员卡密码：");

@@ -2,6 +2,7 @@
 
 #include "core/ui/windows.h"
 #include "counter/windows.h"
+#include "gsp/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
@@ -38,6 +39,7 @@ void registerAreas() {
     registerStockWindows();
     registerCounterWindows();
     registerReportWindows();
+    registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();
 }

@@ -15,6 +15,16 @@ private:
     QByteArray bytes_;
 };
 
+// Something the user has to mend before a record or a document can be saved. The window goes to the box or to
+// the cell.
+class CheckFailure : public Failure {
+public:
+    explicit CheckFailure(QString text, QString field = {}, int line = -1)
+        : Failure(std::move(text)), field(std::move(field)), line(line) {}
+    const QString field; // of the record or header, or of the line; empty: nothing to type
+    const int line;      // position; -1 for the header
+};
+
 class DatabaseFailure : public Failure {
 public:
     enum Kind {

@@ -36,6 +36,13 @@ QDate readDate(const QString& text) {
     return {year < 100 ? 2000 + year : year, match.captured(2).toInt(), match.captured(3).toInt()};
 }
 
+QTime readTime(const QString& text) {
+    static const QRegularExpression form(R"(^(\d{1,2}):?(\d{2})$)");
+    const QRegularExpressionMatch match =
+        form.match(text.normalized(QString::NormalizationForm_KC).trimmed());
+    return match.hasMatch() ? QTime(match.captured(1).toInt(), match.captured(2).toInt()) : QTime();
+}
+
 QString readEntry(const Column& column, int decimals, const QString& caption, const QString& text) {
     if (column.isText()) {
         if (column.width > 0 && text.size() > column.width)

@@ -28,6 +28,8 @@ QList<Choice> choicesOf(const Dataset& rows, const QString& code = "BM", const Q
 
 // 20261231, 2026-12-31, 26.12.31, 261231; invalid for anything else.
 QDate readDate(const QString& text);
+// 18:30, 1830, 8:30, 830; invalid for anything else.
+QTime readTime(const QString& text);
 
 // A typed text as entry rules get it. Failure when the column can't hold it.
 QString readEntry(const Column& column, int decimals, const QString& caption, const QString& text);

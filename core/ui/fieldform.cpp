@@ -117,7 +117,7 @@ QWidget* FieldForm::withButtonAndName(Box& box) {
     row->addWidget(box.control, 1);
     if (!box.is.button.isEmpty()) {
         auto* button = new QToolButton;
-        button->setText("…");
+        button->setText(box.is.buttonText);
         button->setObjectName(box.is.button);
         button->setFocusPolicy(Qt::NoFocus);
         connect(button, &QToolButton::clicked, this, [this, field = box.is.field] { pressButton(field); });
@@ -170,14 +170,16 @@ QWidget* FieldForm::makeControl(Box& box) {
         return memo;
     }
 
-    if (box.data.isDate()) {
+    if (box.data.isDate() && is.kind != FieldKind::Time) {
         auto* date = new DateBox;
         connect(date, &DateBox::dateChanged, this, commit);
         return date;
     }
     auto* edit = new QLineEdit;
     int characters = std::clamp(box.data.width, 6, 24);
-    if (box.data.isNumber()) {
+    if (is.kind == FieldKind::Time) {
+        edit->setMaxLength(5);
+    } else if (box.data.isNumber()) {
         edit->setAlignment(Qt::AlignRight);
         edit->setMaxLength(14);
         characters = 10;
@@ -244,7 +246,10 @@ void FieldForm::showName(Box& box) {
 
 QString FieldForm::rowText(const Box& box) const {
     const RowView row = std::as_const(*rows_).current();
-    return row && row.has(box.is.field) ? shownText(row, box.data, box.decimals) : QString();
+    if (!row || !row.has(box.is.field))
+        return {};
+    return box.is.kind == FieldKind::Time ? row.moment(box.is.field).toString("HH:mm")
+                                          : shownText(row, box.data, box.decimals);
 }
 
 QString FieldForm::textOf(const Box& box) const {
@@ -273,8 +278,9 @@ void FieldForm::updateLocks() {
             continue;
         box.open = open;
         if (auto* edit = qobject_cast<QLineEdit*>(box.control)) {
-            SetEditable(edit, open);
-            edit->setFocusPolicy(open ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
+            const bool typed = open && !box.is.pickedOnly;
+            SetEditable(edit, typed);
+            edit->setFocusPolicy(typed ? Qt::StrongFocus : Qt::ClickFocus); // Enter and Tab pass over it
         } else {
             if (auto* memo = qobject_cast<QPlainTextEdit*>(box.control))
                 memo->setReadOnly(!open);
@@ -335,6 +341,24 @@ bool FieldForm::finishEntry() {
     return true;
 }
 
+QString FieldForm::readBox(const Box& box, const RowView& row, const QString& text) const {
+    const QString caption = QString(box.caption).remove("：");
+    const bool hasTimeBox = std::any_of(boxes_.begin(), boxes_.end(), [&](const Box& other) {
+        return other.is.kind == FieldKind::Time && other.is.field == box.is.field;
+    });
+    if (!hasTimeBox)
+        return readEntry(box.data, box.decimals, caption, text);
+    // What is typed into one of both leaves the other as it is.
+    QDateTime moment = row.moment(box.is.field);
+    if (box.is.kind != FieldKind::Time)
+        moment.setDate(readDate(readEntry(box.data, box.decimals, caption, text)));
+    else if (const QTime time = readTime(text); time.isValid())
+        moment.setTime(time);
+    else
+        throw Failure(QString("[%1]的值[%2]不是合法的时间！").arg(caption, text));
+    return bindable(moment).toString();
+}
+
 bool FieldForm::store(Box& box) {
     if (auto* date = qobject_cast<DateBox*>(box.control)) {
         if (date->text() != date->date().toString(Qt::ISODate)) {
@@ -350,7 +374,7 @@ bool FieldForm::store(Box& box) {
     bool accepted = false;
     const Row row = rows_->current();
     attempt(this, {}, [&] {
-        const QString read = readEntry(box.data, box.decimals, QString(box.caption).remove("："), text);
+        const QString read = readBox(box, row, text);
         const EntryResult value = entryRule ? entryRule(row, box.is.field, read) : EntryResult(read);
         if (!value)
             return;

@@ -11,6 +11,7 @@ enum class FieldKind {
     Check, // "T" or "F"
     Combo, // one of `choices`
     Radio, // likewise, for two or three of them
+    Time,  // of a moment whose day has a box of its own
 };
 
 // What a window says about a box. Only the field is needed; a box that shows no field brings its own widget:
@@ -19,12 +20,14 @@ struct FieldBox {
     QString field = {};
     QString caption = {}; // empty: that of the dataset
     FieldKind kind = FieldKind::Usual;
-    QString name = {};      // objectName; empty: the field
-    int width = 0;          // pixels; 0: what the column needs
-    int span = 1;           // how many places of its row the box takes
-    int lines = 1;          // of the form that it covers, for a memo beside other boxes
-    QString button = {};    // objectName of a "…" beside the box, see buttonPressed
-    QString nameField = {}; // shown read-only beside a code
+    QString name = {};   // objectName; empty: the field
+    int width = 0;       // pixels; 0: what the column needs
+    int span = 1;        // how many places of its row the box takes
+    int lines = 1;       // of the form that it covers, for a memo beside other boxes
+    QString button = {}; // objectName of a "…" beside the box, see buttonPressed
+    QString buttonText = "…";
+    bool pickedOnly = false; // nothing can be typed: the button fills the box
+    QString nameField = {};  // shown read-only beside a code
     QList<Choice> choices = {};
     bool freeText = false; // a Combo takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
@@ -87,6 +90,7 @@ private:
     void updateLocks();
     void frameFocus();
     QString textOf(const Box& box) const;
+    QString readBox(const Box& box, const RowView& row, const QString& text) const;
     bool store(Box& box);
 
     Dataset* rows_;

@@ -110,6 +110,23 @@ TEST_F(Form, WhatTheUserLeavesIsStoredOnceAndEnterGoesOn) {
     EXPECT_EQ(log, QStringList());
 }
 
+TEST_F(Form, DayAndTimeOfAMomentAreTypedEachForItself) {
+    head.current().set("RQ", "2026-12-01 09:15:30");
+    FieldForm moment(&head,
+                     {{{.field = "RQ", .caption = "时间：", .name = "day"},
+                       {.field = "RQ", .caption = "时间：", .kind = FieldKind::Time, .name = "time"}}});
+    const auto enter = [&](const char* box, const char* typed) {
+        moment.findChild<QLineEdit*>(box)->setText(typed);
+        moment.finishEntry();
+        return head.current().text("RQ");
+    };
+    EXPECT_EQ(enter("day", "20261231"), "2026-12-31 09:15:30");
+    EXPECT_EQ(enter("time", "1830"), "2026-12-31 18:30:00");
+    EXPECT_EQ(enter("time", "8:05"), "2026-12-31 08:05:00");
+    EXPECT_EQ(enter("time", "25:00"), "2026-12-31 08:05:00");
+    EXPECT_EQ(boxes, QStringList("[时间]的值[25:00]不是合法的时间！"));
+}
+
 TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
     head.current().set("DWBM", "7");
     head.current().set("DWMC", "康健医药");

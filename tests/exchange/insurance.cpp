@@ -45,10 +45,12 @@ TEST_F(Insurance, ASaleIsSentAndItsSettlementRead) {
         line.set("HJ", 15);
     }
     InsuranceReadCard();
-    const InsuranceSettlement settlement = InsuranceSettleSale(header, lines);
-    EXPECT_EQ(settlement.accountPayment, 21);
-    EXPECT_EQ(settlement.selfPayment, 9);
-    EXPECT_EQ(settlement.visitNumber + settlement.settlementNumber, "V1S1");
+    Dataset settlements = Dataset::ofTable("YB_JSXX");
+    const Row settlement = settlements.append();
+    InsuranceSettleSale(header, lines, settlement);
+    EXPECT_EQ(settlement.number("GRZF"), 21);
+    EXPECT_EQ(settlement.number("ZFZF"), 9);
+    EXPECT_EQ(settlement.text("PersonName") + settlement.text("SettlementNumber"), "张三S1");
     EXPECT_EQ(insuranceCard.accountBalance, 479);
 
     auto row = [](const QString& number, const QString& drug, const QString& insured) {

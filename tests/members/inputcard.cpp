@@ -13,13 +13,14 @@ class InputCard : public testing::Test {
 protected:
     InputCard() {
         FormDM->BusinessDate = QDate(2026, 12, 31);
+        static const QString password = hashPassword("12"); // takes its time
         run.execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, SYJF) values ('3001', '张三', 3, 50, 120)");
         const std::tuple<const char*, const char*, const char*> cards[] = {{"800001", "2026-12-31", "在用"},
                                                                            {"800002", "2026-12-30", "在用"},
                                                                            {"800003", "2027-12-30", "挂失"}};
         for (const auto& [number, until, state] : cards)
             run.execute("insert into HY_CARD (CARD, KHBM, YXQZ, STATE, MM) values (?, '3001', ?, ?, ?)",
-                        {number, until, state, hashPassword("12")});
+                        {number, until, state, password});
         messageBoxHook = [this](const QString& text, auto) {
             told = text;
             return QMessageBox::Ok;

@@ -3,6 +3,7 @@
 #include "core/ui/messages.h"
 #include "sales/buyeridentity.h"
 #include "sales/overdue.h"
+#include "sales/sale.h"
 #include "sales/saleprint.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
@@ -128,39 +129,41 @@ struct SalePrint : SaleDialogs {
         run->execute("delete from BM_YPLB");
         run->execute("insert into BM_YPLB (BM, MC, FL) values ('01', '西药', '*'), ('0101', '抗生素', '01'), "
                      "('0102', '维生素', '01'), ('02', '中 成药', '*'), ('03', '器械', '*')");
-        report.header = Dataset::ofTable("XSD_ZB");
-        report.lines = Dataset::ofTable("XSD_MX");
-        const Row head = report.header.append();
-        head.set("ID", "S1");
-        head.set("DWBM", "M1");
+        sale.emplace();
+        sale->startNew();
+        sale->head().set("DWBM", "M1");
+        sale->lines.removeAll();
         sell("01010001", "0101", 10, "T");
         sell("01020001", "0102", 2.5, "F");
         sell("02000001", "02", 3, "T");
+        sale->store();
         run->execute("insert into HY_CARD (CARD, KHBM) values ('C2', 'M1'), ('C1', 'M1')");
         run->execute("insert into YB_YPXX (YdCode, YbType) values ('01010001', '甲类')");
     }
     void sell(const QString& drug, const QString& category, double amount, const char* discountable) {
         run->execute("insert into BM_YP (BM, MC, LB) values (?, ?, ?)", {drug, drug, category});
-        run->execute("insert into XSD_MX (ID, XH, YPBM, HJ) values ('S1', ?, ?, ?)",
-                     {report.lines.count() + 1, drug, amount});
-        const Row line = report.lines.append();
+        const Row line = sale->appendLine();
         line.set("YPBM", drug);
         line.set("JE", amount);
         line.set("HJ", amount);
         line.set("DZ", discountable);
     }
-    Report report;
+    void TearDown() override {
+        sale.reset();
+        SaleDialogs::TearDown();
+    }
+    std::optional<Sale> sale;
 };
 INSTANTIATE_ON_BOTH(SalePrint);
 
 TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
-    Dataset settlement = Dataset::ofTable("XSD_JS"), insurance = Dataset::ofTable("YB_JSXX");
-    const Row paid = settlement.append();
+    sale->settlement.removeAll();
+    const Row paid = sale->settlement.append();
     paid.set("BM", "01");
     paid.set("JSJE", 15.5);
-    insurance.append().set("PersonName", "王小明");
-    addSaleValues(report, settlement, insurance, {});
-    PageValues page(report, 7);
+    sale->insurance.append().set("PersonName", "王小明");
+    const Report report = saleReport(*sale);
+    const PageValues page(report, 7);
     const std::pair<const char*, const char*> cases[] = {
         {"BDZ", "2.50"},
         {"KDZ", "13.00"},
@@ -175,19 +178,19 @@ TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
         {"SFXM", "西药 西药 中成药 "},
         {"SFXM#HH", "西药 \n西药 \n中成药 \n"},
         {"SFXM#JE", "西药           10.00\n西药            2.50\n中 成药         3.00\n"},
-        {"SQL_ZB.ID", "S1"},
     };
     for (const auto& [name, text] : cases)
         EXPECT_EQ(page.text(name, report.lines.at(0)).value_or("unknown"), text) << name;
-    addSaleValues(report, settlement, insurance, "C2");
-    EXPECT_EQ(PageValues(report, 7).text("HYKH"), "C2") << "the card that was read";
+    sale->memberCard = "C2";
+    const Report withCard = saleReport(*sale);
+    EXPECT_EQ(PageValues(withCard, 7).text("HYKH"), "C2") << "the card that was read";
 }
 
 TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
     const PrintFormat receipt{.file = "sale.MBF"};
-    EXPECT_NE(refusalOf([&] { printByCategory(nullptr, receipt, report); }), "");
+    EXPECT_NE(refusalOf([&] { printByCategory(nullptr, receipt, saleReport(*sale)); }), "");
     answers = {QMessageBox::No, QMessageBox::Cancel};
-    printByCategory(nullptr, {.file = "sale.html"}, report);
+    printByCategory(nullptr, {.file = "sale.html"}, saleReport(*sale));
     ASSERT_EQ(said.size(), 2) << "nothing of the third was sold";
     EXPECT_EQ(said[0], "您确认要打印【西药】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印");
 }

@@ -273,7 +273,8 @@ TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     EXPECT_EQ(later.open(), 30);
     type(later, Deposit, 30);
     later.finish();
-    EXPECT_EQ(paid(), "1 存款 30, 2 支付宝支付 70");
+    sale->store();
+    EXPECT_EQ(storedLines(), "1 存款 30, 2 支付宝支付 70");
 }
 
 TEST_P(Payment, TheInsuranceSettlesOnce) {

@@ -1,0 +1,208 @@
+#include "gsp/qualityform.h"
+
+#include "core/rules/context.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lists.h"
+#include "masterdata/search.h"
+
+#include <QBoxLayout>
+#include <QGroupBox>
+#include <QPushButton>
+#include <QTabWidget>
+
+QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list)
+    : QDialog(owner), record_(kind), list_(list) {
+    setObjectName(kind.name);
+    setWindowTitle(kind.caption + (list ? "－编辑" : "－新增"));
+    if (list_)
+        record_.open(list_->current().value("ID"));
+    else
+        record_.create();
+
+    auto* layout = new QVBoxLayout(this);
+    QList<QList<RecordBox>> lines = kind.boxes;
+    if (record_.rows.has("BMBM"))
+        lines.prepend({FieldBox{.field = "BMBM",
+                                .caption = "部门",
+                                .kind = FieldKind::Combo,
+                                .name = "DBLookupComboboxEh_BM",
+                                .choices = choicesOf(LoadDepartmentList({.withSections = false}))}});
+    layout->addWidget(makeBoxes(lines));
+    auto* columns = new QHBoxLayout;
+    for (const QList<BoxGroup>& groups : kind.groups)
+        columns->addLayout(makeColumn(groups));
+    layout->addLayout(columns, 1);
+    layout->addLayout(makeButtons());
+    showRecord();
+    EnterAsTab(this);
+    focusBox(kind.boxes.first().first().field); // the department is usually the user's own
+}
+
+FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
+    QList<QList<FieldBox>> shownLines;
+    for (const QList<RecordBox>& line : lines) {
+        shownLines.emplaceBack();
+        for (const RecordBox& box : line)
+            shownLines.last() << shown(box);
+    }
+    auto* boxes = new FieldForm(&record_.rows, shownLines);
+    boxes->entryRule = [this](Row, const QString& field, const QString& text) {
+        return field == "YPBM" ? enterDrug(text) : EntryResult(text);
+    };
+    boxes->buttonPressed = [this](const QString& field) { field == "YPBM" ? chooseDrug() : sign(); };
+    boxes->changed = [this](const QString& field) { changed(field); };
+    boxes_ << boxes;
+    return boxes;
+}
+
+FieldBox QualityForm::shown(FieldBox box) const {
+    if (box.caption.isEmpty())
+        box.caption = record_.rows.column(box.field).caption.section('|', -1);
+    box.caption += "：";
+    if (box.field == "YPBM")
+        box.button = "btChoice";
+    if (box.field == record_.kind.signature.field) {
+        box.button = "btSign";
+        box.buttonText = "签字";
+        box.pickedOnly = true;
+    }
+    if (record_.kind.hasLockedDays && record_.rows.column(box.field).isDate())
+        box.readOnly = FormDM->DocDateLocked();
+    for (const FieldOffer& offer : record_.kind.offers)
+        if (offer.field == box.field) {
+            box.kind = FieldKind::Combo;
+            box.freeText = true;
+        }
+    return box;
+}
+
+QLayout* QualityForm::makeColumn(const QList<BoxGroup>& groups) {
+    auto* column = new QVBoxLayout;
+    QTabWidget* pages = nullptr;
+    for (const BoxGroup& group : groups) {
+        QWidget* frame = group.isPage ? new QWidget : new QGroupBox(group.title);
+        (new QVBoxLayout(frame))->addWidget(makeBoxes(group.boxes));
+        if (!group.isPage) {
+            column->addWidget(frame);
+            pages = nullptr;
+            continue;
+        }
+        if (!pages)
+            column->addWidget(pages = new QTabWidget);
+        pages->addTab(frame, group.title);
+    }
+    column->addStretch();
+    return column;
+}
+
+QLayout* QualityForm::makeButtons() {
+    auto* row = new QHBoxLayout;
+    row->addStretch();
+    if (list_) {
+        prior_ = addButton(row, "btPrior", "上移(&U)", [this] { browse(-1); });
+        next_ = addButton(row, "btNext", "下移(&D)", [this] { browse(1); });
+    }
+    save_ = addButton(row, "btSave", "保存(&S)", [this] { save(); });
+    addButton(row, "btExit", "退出(&E)", [this] { reject(); });
+    return row;
+}
+
+// --- entry
+
+// What is typed only finds a drug. Without one the record keeps the drug that it had.
+EntryResult QualityForm::enterDrug(const QString& text) {
+    if (!text.trimmed().isEmpty()) {
+        const Dataset found = FindDrugs(text.trimmed(), {.by = DrugSearch::Record});
+        if (found.isEmpty())
+            throw Failure("无符合条件的药品！");
+        const RowView drug = PickDrugFromResults(this, found);
+        if (!drug)
+            return refused;
+        record_.takeDrug(drug);
+    }
+    return record_.head().value("YPBM");
+}
+
+void QualityForm::chooseDrug() {
+    const QStringList chosen = ChooseDrugs(this, {.single = true});
+    if (!chosen.isEmpty())
+        record_.takeDrug(FindDrugs(chosen.first(), {.by = DrugSearch::Code}).at(0));
+}
+
+void QualityForm::sign() {
+    const QString department = record_.head().text("BMBM");
+    if (CheckChosen(this, department, "部门"))
+        return focusBox("BMBM");
+    if (const auto signer = SignOff(this, department, record_.kind.signature.post))
+        record_.head().set(record_.kind.signature.field, signer->name);
+}
+
+void QualityForm::changed(const QString& field) {
+    record_.changed(field);
+    if (field == "BMBM")
+        fillOffers();
+}
+
+void QualityForm::fillOffers() {
+    for (const FieldOffer& offer : record_.kind.offers)
+        for (FieldForm* boxes : boxes_)
+            boxes->setChoices(offer.field, choicesOf(offer.texts(record_.head())));
+}
+
+bool QualityForm::finishEntries() {
+    return std::all_of(boxes_.begin(), boxes_.end(), [](FieldForm* boxes) { return boxes->finishEntry(); });
+}
+
+void QualityForm::focusBox(const QString& field) {
+    for (FieldForm* boxes : boxes_)
+        boxes->focusBox(field);
+}
+
+// --- going through the list
+
+void QualityForm::showRecord() {
+    fillOffers();
+    for (FieldForm* boxes : boxes_)
+        boxes->setEditable(!record_.isLocked());
+    save_->setEnabled(!record_.isLocked());
+    if (!list_)
+        return;
+    const int position = list_->positionOf(list_->current());
+    prior_->setEnabled(position > 0);
+    next_->setEnabled(position < list_->count() - 1);
+}
+
+void QualityForm::browse(int step) {
+    if (!mayLeave())
+        return;
+    const Row other = list_->at(list_->positionOf(list_->current()) + step);
+    record_.open(other.value("ID"));
+    list_->setCurrent(other);
+    showRecord();
+}
+
+bool QualityForm::mayLeave() {
+    return finishEntries() && (!record_.isChanged() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+}
+
+void QualityForm::reject() {
+    if (mayLeave())
+        QDialog::reject();
+}
+
+void QualityForm::save() {
+    if (!finishEntries())
+        return;
+    attempt(this, "保存失败！", [this] {
+        try {
+            record_.save();
+            MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+        } catch (const CheckFailure& fault) {
+            MsgBox(this, fault.text());
+            focusBox(fault.field);
+        }
+    });
+}

@@ -1,0 +1,42 @@
+#pragma once
+#include "gsp/qualityrecord.h"
+
+#include <QDialog>
+
+class QPushButton;
+class QTabWidget;
+class QVBoxLayout;
+
+// Enters one quality record. Opened from a list it can go through the list's records, which moves the list
+// too.
+class QualityForm : public QDialog {
+public:
+    QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list = nullptr);
+
+    RowView record() const { return record_.head(); }
+    void reject() override; // asks before changes are lost
+
+private:
+    FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
+    FieldBox shown(FieldBox box) const;
+    QLayout* makeColumn(const QList<BoxGroup>& groups);
+    QLayout* makeButtons();
+
+    EntryResult enterDrug(const QString& text);
+    void chooseDrug();
+    void sign();
+    void changed(const QString& field);
+    void fillOffers();
+    bool finishEntries();
+    void focusBox(const QString& field);
+
+    void browse(int step);
+    void showRecord();
+    bool mayLeave();
+    void save();
+
+    QualityRecord record_;
+    Dataset* list_;
+    QList<FieldForm*> boxes_;
+    QPushButton *prior_ = nullptr, *next_ = nullptr, *save_ = nullptr;
+};

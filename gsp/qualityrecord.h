@@ -1,0 +1,93 @@
+#pragma once
+#include "core/data/database.h"
+#include "core/ui/fieldform.h"
+
+// A box of a dialog. Most need only their name: "XM".
+struct RecordBox : FieldBox {
+    RecordBox(const char* field) : FieldBox{.field = field} {}
+    RecordBox(FieldBox box) : FieldBox(std::move(box)) {}
+};
+FieldBox across(const char* field, const QString& caption = {}); // as wide as two others
+FieldBox memo(const char* field, const QString& caption = {});   // likewise, of several lines
+FieldBox timeOf(const char* moment);                             // beside the box of its day
+
+// What a box offers; other texts can be typed all the same. Asked anew when the department changes.
+using Offer = std::function<QStringList(const RowView& record)>;
+struct FieldOffer {
+    QString field;
+    Offer texts;
+};
+Offer always(const QStringList& texts);
+// What the column holds already, in all records.
+Offer storedIn(const QString& table, const QString& column);
+Offer storekeepers(); // of the record's department
+
+// Boxes under a title. Pages that follow each other take the same place.
+struct BoxGroup {
+    QString title;
+    QList<QList<RecordBox>> boxes;
+    bool isPage = false;
+};
+
+// What a record takes over from the drug in its box YPBM, and the quantity that then becomes 1.
+struct DrugCopy {
+    QStringList fields;
+    QString quantity = {};
+};
+
+// Where somebody who holds a post answers for the record. Once signed, only he can change it.
+struct Signature {
+    QString field;
+    QString post = {};
+};
+
+// A kind of quality record, as its dialog enters it:
+//     {.name = "TFormGSP_YGPXJL_Add", .caption = "员工培训记录", .table = "GSP_YGPXJL",
+//      .boxes = {{"XM", "XB"}, {"NL", "PXSJ"}, …}, .required = {"BMBM", "XM"},
+//      .offers = {{"XB", always({"男", "女"})}}}
+// A new record has the defaults of its table, the user's department, the business date in all its days and
+// the server's time in its moments.
+struct QualityRecordKind {
+    QString name; // of the window
+    QString caption;
+    QString table;
+    QList<QList<RecordBox>> boxes;      // below that of the department
+    QList<QList<BoxGroup>> groups = {}; // further ones, a list for each column of the dialog
+    QStringList required;               // in the order in which they are asked for
+    QList<FieldOffer> offers = {};
+    DrugCopy drug = {};
+    Signature signature = {};
+    bool hasLockedDays = false; // for users who may not change the dates of documents
+
+    std::function<void(const Row& record)> begin = {};                         // further defaults
+    std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
+
+    QList<RecordBox> allBoxes() const;
+};
+
+// One record while somebody works on it.
+class QualityRecord {
+public:
+    explicit QualityRecord(const QualityRecordKind& kind);
+
+    const QualityRecordKind& kind;
+    Dataset rows; // the record alone
+
+    Row head() { return rows.current(); }
+    RowView head() const { return rows.current(); }
+    bool isChanged() const { return !rows.sameRows(opened_); } // since it was opened or saved
+
+    void create();
+    void open(const QVariant& id);
+    void changed(const QString& field); // by the user
+    void takeDrug(const RowView& drug);
+    bool isLocked() const; // by somebody else's signature
+    void save();
+    static void remove(const QualityRecordKind& kind, const RowView& record);
+
+private:
+    QString captionOf(const QString& field) const;
+    void check() const;
+
+    Dataset opened_;
+};

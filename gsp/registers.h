@@ -1,0 +1,10 @@
+#pragma once
+#include "gsp/qualitylist.h"
+#include "gsp/qualityrecord.h"
+
+// The registers that the drug-store rules ask for, as data.
+
+extern const QualityListKind healthChecks, healthFile, trainingPlans, trainings, assessments;
+extern const QualityListKind pharmacists, duties;
+extern const QualityListKind adverseReactions, recoveries;
+extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, destructions;

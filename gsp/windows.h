@@ -1,0 +1,3 @@
+#pragma once
+
+void registerGspWindows(); // the registers of the menu "GSP管理"

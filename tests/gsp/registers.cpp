@@ -1,0 +1,244 @@
+#include "gsp/registers.h"
+#include "core/rules/login.h"
+#include "core/rules/passwords.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
+#include "core/ui/windows.h"
+#include "gsp/qualityform.h"
+#include "gsp/windows.h"
+#include "masterdata/dialogs.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+#include <QAction>
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QToolButton>
+
+namespace {
+
+// Lists as a user works with them: buttons are pressed, boxes are typed into.
+struct Registers : RunOnBothDatabases {
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return answer;
+        };
+    }
+    void TearDown() override {
+        messageBoxHook = nullptr;
+        dialogHook = nullptr;
+        RunOnBothDatabases::TearDown();
+    }
+
+    static void press(QWidget& list, const char* command) { list.findChild<QAction*>(command)->trigger(); }
+    static void click(QDialog& dialog, const char* button) {
+        dialog.findChild<QPushButton*>(button)->click();
+    }
+    static void type(QWidget& window, const QString& box, const QString& text) {
+        auto* control = window.findChild<QWidget*>(box);
+        if (auto* combo = qobject_cast<QComboBox*>(control))
+            control = combo->lineEdit();
+        qobject_cast<QLineEdit*>(control)->setText(text);
+    }
+    static Dataset& rows(QWidget& list) { return *list.findChild<DataGrid*>("DBGridEh1")->dataset(); }
+
+    void addCheck(const QString& name, const QString& day, const QString& department = "01") {
+        run->execute("insert into GSP_YGJKJCJL (XM, JCRQ, BMBM) values (?, ?, ?)", {name, day, department});
+    }
+
+    QStringList said;
+    QMessageBox::StandardButton answer = QMessageBox::Yes;
+};
+INSTANTIATE_ON_BOTH(Registers);
+
+// A misspelt column in a description would show as an empty one.
+TEST_P(Registers, EachShowsAllThatItsDialogStores) {
+    if (windowEntries().isEmpty())
+        registerGspWindows();
+    run->execute("insert into BM_YP (BM, MC) values ('1', '1')");
+    bool isUsual = false;
+    QString signature; // can't be typed
+    dialogHook = [&](QDialog& dialog) {
+        isUsual = dynamic_cast<QualityForm*>(&dialog);
+        if (!isUsual)
+            return;
+        signature = dialog.findChild<QWidget*>("btSign") ? "FZR" : "";
+        for (auto* box : dialog.findChildren<QLineEdit*>())
+            if (box->text().isEmpty() && !box->isReadOnly())
+                box->setText("1");
+        for (auto* box : dialog.findChildren<QPlainTextEdit*>())
+            box->setPlainText("1");
+        click(dialog, "btSave");
+    };
+    for (const WindowEntry& entry : windowEntries()) {
+        const std::unique_ptr<QWidget> list(entry.create(nullptr));
+        if (entry.key == "GSP_YGJKDA")
+            type(*list, "Edit1", "1");
+        isUsual = false;
+        if (auto* add = list->findChild<QAction*>("tbAdd"))
+            add->trigger();
+        if (!isUsual)
+            continue;
+        EXPECT_EQ(said.takeLast(), "保存成功！") << entry.caption.toStdString();
+        ASSERT_TRUE(rows(*list).current()) << entry.caption.toStdString();
+        for (const GridColumn& column : list->findChild<DataGrid*>("DBGridEh1")->columns())
+            EXPECT_TRUE(column.field == signature || !rows(*list).current().text(column.field).isEmpty())
+                << entry.caption.toStdString() << " " << column.field.toStdString();
+    }
+}
+
+TEST_P(Registers, AListHoldsItsPeriodAndTheUsersDepartments) {
+    run->execute(
+        "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('0101', '柜台', '01', 1, 'T', '门店'), "
+        "('02', '分店', '*', 0, 'T', '门店')");
+    const QDate today = FormDM->BusinessDate;
+    for (const char* department : {"01", "0101", "02"})
+        run->execute("insert into GSP_YSZGFWJL (BMBM, FWSJ) values (?, ?)",
+                     {department, today.toString(Qt::ISODate) + " 18:30:00"});
+    run->execute("insert into GSP_YSZGFWJL (BMBM, FWSJ) values ('01', ?)", {today.addDays(1)});
+
+    const auto found = [&](const QString& department) {
+        QualityList list(duties);
+        list.findChild<ChoiceBox*>("DBLookupComboboxEh_BM")->setValue(department);
+        EXPECT_TRUE(rows(list).isEmpty()) << "nothing is searched before the user asks";
+        press(list, "tbHZ");
+        QStringList departments;
+        for (int i = 0; i < rows(list).count(); ++i)
+            departments << rows(list).at(i).text("BMBM");
+        return departments.join(" ");
+    };
+    EXPECT_EQ(found("%"), "01 0101 02");
+    EXPECT_EQ(found("01"), "01 0101") << "a department includes those below it";
+    run->becomeEmployee("0007", {}, {}, "'02'");
+    EXPECT_EQ(found("%"), "02");
+    run->becomeEmployee("0008");
+    EXPECT_EQ(found("%"), "");
+}
+
+TEST_P(Registers, RecordsAreEnteredEditedAndDeleted) {
+    const QString today = FormDM->BusinessDate.toString(Qt::ISODate);
+    for (const char* name : {"张三", "李四", "王五"})
+        addCheck(name, today);
+    QualityList list(healthChecks);
+    press(list, "tbHZ");
+    rows(list).setCurrent(rows(list).at(1));
+
+    answer = QMessageBox::No;
+    dialogHook = [&](QDialog& dialog) {
+        click(dialog, "btPrior");
+        EXPECT_FALSE(dialog.findChild<QPushButton*>("btPrior")->isEnabled());
+        EXPECT_TRUE(said.isEmpty()) << "nothing was changed";
+        type(dialog, "XM", "");
+        click(dialog, "btNext");
+        EXPECT_EQ(said.takeLast(), "数据还没有保存，您确信要退出吗？");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "请先填写[姓名]！");
+        type(dialog, "XM", "张三丰");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "保存成功！");
+        click(dialog, "btExit");
+    };
+    press(list, "tbEdit");
+    EXPECT_TRUE(said.isEmpty());
+    EXPECT_EQ(rows(list).at(0).text("XM") + rows(list).at(0).text("CZY"), "张三丰管理员");
+    EXPECT_EQ(rows(list).current().text("XM"), "李四") << "where editing began";
+
+    press(list, "tbDelete");
+    EXPECT_EQ(rows(list).count(), 3);
+    answer = QMessageBox::Yes;
+    press(list, "tbDelete");
+    EXPECT_EQ(rows(list).count(), 2);
+    EXPECT_EQ(run->value("select count(*) from GSP_YGJKJCJL where XM = '李四'").toInt(), 0);
+}
+
+TEST_P(Registers, AHealthFileHoldsAllChecksOfOneEmployee) {
+    const int year = FormDM->BusinessDate.year();
+    addCheck("张三", QString("%1-01-01").arg(year), "09");
+    addCheck("张三丰", QString("%1-01-01").arg(year));
+    addCheck("张三", QString("%1-12-31").arg(year - 1));
+    run->becomeEmployee("0008");
+    QualityList list(healthFile);
+    press(list, "tbHZ");
+    EXPECT_EQ(said.takeLast(), "请先填写[姓名]！");
+    type(list, "Edit1", "张三");
+    press(list, "tbHZ");
+    EXPECT_EQ(rows(list).count(), 1) << "in a department that he may not see otherwise";
+}
+
+TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
+    run->execute(
+        "insert into BM_YP (BM, MC, JP, GG, QY_FLAG) values ('A1', '阿莫西林', 'AMXL', '24粒', 'T'), "
+        "('A2', '阿司匹林', 'ASPL', '30片', 'F')");
+    dialogHook = [&](QDialog& dialog) {
+        const RowView& record = static_cast<QualityForm&>(dialog).record();
+        const auto enter = [&](const QString& text) {
+            type(dialog, "YPBM", text);
+            click(dialog, "btSave");
+            return record.text("YPBM") + record.text("YPMC") + record.text("YPGG") + said.takeLast();
+        };
+        EXPECT_EQ(enter("西林"), "A1阿莫西林24粒保存成功！");
+        EXPECT_EQ(enter("维生素"), "A1阿莫西林24粒无符合条件的药品！");
+        EXPECT_EQ(enter(""), "A1阿莫西林24粒保存成功！");
+        EXPECT_EQ(enter("aspl"), "A2阿司匹林30片保存成功！") << "out of use, but somebody brings it back";
+        type(dialog, "SL", "0");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "[数量]不能为零！");
+    };
+    QualityList list(recoveries);
+    press(list, "tbAdd");
+}
+
+TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
+    run->execute("insert into BM_YG (BM, MC, DLMC, BMBM, GW, MM, QY_FLAG) "
+                 "values ('0011', '赵主任', 'zhao', '01', '负责人', ?, 'T')",
+                 {hashPassword("secret")});
+    dialogHook = [](QDialog& dialog) {
+        if (dialog.objectName() == "TFormSign") {
+            type(dialog, "Edit1", "secret");
+            return dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+        }
+        type(dialog, "BSZS", "3");
+        type(dialog, "BSZE", "60");
+        dialog.findChild<QToolButton*>("btSign")->click();
+        click(dialog, "btSave");
+    };
+    QualityList list(lossApprovals);
+    press(list, "tbAdd");
+    EXPECT_EQ(rows(list).at(0).text("FZR"), "赵主任");
+
+    const auto canSave = [&] {
+        bool can = false;
+        dialogHook = [&](QDialog& dialog) { can = dialog.findChild<QPushButton*>("btSave")->isEnabled(); };
+        press(list, "tbEdit");
+        return can;
+    };
+    EXPECT_FALSE(canSave());
+    becomeUser("0011");
+    FormDM->DeptRights = "'01'";
+    press(list, "tbHZ");
+    EXPECT_TRUE(canSave());
+}
+
+TEST_P(Registers, APharmacistOnDutyIsKnownByName) {
+    run->execute("insert into GSP_YSXX (XM, XB, NL, SFZH) values ('王芳', '女', '41', '330106')");
+    dialogHook = [&](QDialog& dialog) {
+        const auto& duty = static_cast<QualityForm&>(dialog);
+        type(dialog, "XM", "王芳");
+        click(dialog, "btSave");
+        EXPECT_EQ(duty.record().text("XB") + duty.record().text("NL") + duty.record().text("SFZH"),
+                  "女41330106");
+        type(dialog, "XM", "李四");
+        click(dialog, "btSave");
+        EXPECT_EQ(duty.record().text("XB") + duty.record().text("NL") + duty.record().text("SFZH"), "");
+    };
+    QualityList list(duties);
+    press(list, "tbAdd");
+}
+
+} // namespace
