@@ -260,6 +260,10 @@ void Document::checkLines(SaveMode mode) {
         throw CheckFailure("还没有填写" + kind.linesName + "呢！", kind.lineKey);
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
+    completeHeader();
+}
+
+void Document::completeHeader() {
     FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
 }
 
@@ -286,7 +290,7 @@ Dataset Document::lockedHeader(Transaction& transaction) const {
 void Document::renumber(const QString& number) {
     for (Dataset* part : parts())
         for (int i = 0; i < part->count(); ++i)
-            part->at(i).set(part->has("DJID") ? "DJID" : "ID", number);
+            part->at(i).set(part->has("ID") ? "ID" : "DJID", number);
 }
 
 void Document::check(SaveMode mode) {

@@ -76,7 +76,7 @@ public:
     void write(Posting posting);
     void remove();
 
-    Row appendLine();                                 // numbered behind the others
+    Row appendLine(); // numbered behind the others
     Row appendCopy(const RowView& line);
     void ensureLine();                                // to type into
     void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
@@ -122,6 +122,8 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    // Once all lines are right: the document's summary names the first of them.
+    virtual void completeHeader();
     virtual QString summaryDetail(const RowView& firstLine) const;
     virtual QString summaryCode() const { return kind.code; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals

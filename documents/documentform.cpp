@@ -56,7 +56,7 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
 void DocumentForm::buildNumberBox() {
     number_ = new QLineEdit(this);
     number_->setObjectName("Edit_ID");
-    number_->setMaxLength(16);
+    number_->setMaxLength(document_->header.column("ID").width);
     number_->setFixedWidth(170);
     connect(number_, &QLineEdit::textEdited, this, [this] {
         document_->close();
@@ -91,10 +91,10 @@ void DocumentForm::addCustomizing() {
 void DocumentForm::buildLineTools() {
     lineTools_ = new QHBoxLayout;
     balances_ = new QLabel(this);
+    balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     if (!document_->lines.has("YPBM")) {
-        lineTools_->addStretch(1);
-        lineTools_->addWidget(balances_);
+        lineTools_->addWidget(balances_, 1, Qt::AlignRight);
         return;
     }
     barCode_ = new QLineEdit(this);
@@ -109,6 +109,19 @@ void DocumentForm::buildLineTools() {
     lineTools_->addWidget(barCode_);
     lineTools_->addWidget(drugName_, 1);
     lineTools_->addWidget(balances_);
+}
+
+QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
+                                       const std::function<void()>& run) {
+    auto* button = new QPushButton(text, this);
+    button->setObjectName(name);
+    lineTools_->insertWidget(lineTools_->count() - (barCode_ ? 0 : 1), button); // balances stay on the right
+    connect(button, &QPushButton::clicked, this, [this, run] {
+        if (finishEntry(this))
+            perform({}, run);
+        refresh();
+    });
+    return button;
 }
 
 void DocumentForm::buildGrid() {
@@ -219,17 +232,8 @@ void DocumentForm::followGrid() {
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
-    bool done = false;
-    attempt(this, failurePrefix, [&] {
-        try {
-            action();
-            done = true;
-        } catch (const CheckFailure& failure) {
-            MsgBox(this, failure.text());
-            focusOn(failure);
-        }
-    });
-    return done;
+    return attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& failure) { focusOn(failure); });
 }
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {

@@ -62,6 +62,7 @@ protected:
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
+    void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     void startNew();
     void print();
@@ -72,6 +73,7 @@ protected:
     QLineEdit* scanBox() { return barCode_; }
     QLabel* drugName() { return drugName_; }
     void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }

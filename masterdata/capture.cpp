@@ -10,6 +10,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QFileDialog>
 #include <QLabel>
 #include <QMediaCaptureSession>
 #include <QMediaDevices>
@@ -195,6 +196,14 @@ std::optional<QByteArray> TakePhoto(QWidget* owner) {
     if (!runDialog(form) || form.photo().isNull())
         return std::nullopt;
     return jpegOf(form.photo());
+}
+
+std::optional<QByteArray> ChoosePicture(QWidget* owner) {
+    QFileDialog dialog(owner, "选择图片", {}, "JPG files (*.JPG *.jpg *.jpeg)");
+    dialog.setFileMode(QFileDialog::ExistingFile);
+    if (!runDialog(dialog))
+        return std::nullopt;
+    return readPicture(dialog.selectedFiles().first());
 }
 
 bool CapturePicture(QWidget* owner, const Row& record, const QString& suffix) {

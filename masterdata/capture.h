@@ -42,5 +42,7 @@ private:
 
 // Lets the user take a photo (TFormCapture); JPEG, nothing without one.
 std::optional<QByteArray> TakePhoto(QWidget* owner);
+// Lets him choose a file instead.
+std::optional<QByteArray> ChoosePicture(QWidget* owner);
 // Puts a photo into the record's column "PIC" + suffix (TCapture). The caller saves the record.
 bool CapturePicture(QWidget* owner, const Row& record, const QString& suffix);

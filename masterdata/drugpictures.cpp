@@ -13,7 +13,6 @@
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QDialog>
-#include <QFileDialog>
 #include <QPushButton>
 #include <QRadioButton>
 
@@ -128,12 +127,10 @@ private:
     void choose() {
         if (LacksRight(this, "YPTZ"))
             return;
-        const QString file =
-            QFileDialog::getOpenFileName(this, "选择图片", {}, "JPG files (*.JPG *.jpg *.jpeg)");
-        if (file.isEmpty())
-            return;
-        pictures_.store(number(), readPicture(file));
-        show();
+        if (const auto picture = ChoosePicture(this)) {
+            pictures_.store(number(), *picture);
+            show();
+        }
     }
 
     void remove() {

@@ -105,7 +105,7 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
     const Condition exact = exactDrugs(text, how.by);
     const Dataset found = findDrugs(exact, how);
     const bool typed = how.by != DrugSearch::Code && how.by != DrugSearch::SupervisionCode;
-    if (!found.isEmpty() || !typed || how.byCodeOnly ||
+    if (!found.isEmpty() || !typed || text.isEmpty() || how.byCodeOnly ||
         FormDM->MainConnection
             ->value("select 1 from BM_YP where QY_FLAG = 'T' and " + exact.sql + " limit 1", exact.values)
             .isValid())

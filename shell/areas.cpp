@@ -2,12 +2,15 @@
 
 #include "core/ui/windows.h"
 #include "counter/windows.h"
+#include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
+#include "ledger/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
 #include "reports/windows.h"
+#include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
 #include "stock/windows.h"
@@ -37,8 +40,11 @@ void registerAreas() {
     registerMasterdataWindows();
     registerPurchaseWindows();
     registerStockWindows();
+    registerSettlementWindows();
     registerCounterWindows();
     registerReportWindows();
+    registerLedgerWindows();
+    registerApprovalWindows();
     registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();

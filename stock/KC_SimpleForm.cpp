@@ -5,7 +5,6 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 
-#include <QBoxLayout>
 #include <QPushButton>
 
 namespace {
@@ -78,15 +77,8 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
 SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                                  QWidget* parent)
     : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
-    if (kind.code == lossKind.code) {
-        expired_ = new QPushButton("提取已过期药品", this);
-        expired_->setObjectName("BitBtn1");
-        lineTools()->addWidget(expired_);
-        connect(expired_, &QPushButton::clicked, this, [this] {
-            perform({}, [&] { stock().addExpiredBatches(); });
-            refresh();
-        });
-    }
+    if (kind.code == lossKind.code)
+        expired_ = addLineTool("提取已过期药品", "BitBtn1", [this] { stock().addExpiredBatches(); });
     refresh();
 }
 

@@ -57,7 +57,9 @@ const Page pages[] = {
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
-    {"JZPZ", false, true, "会计主管", "FJS"},
+    {"SKD", false, true, "付款人签字", "ZJE TJE"},
+    {"FKD", false, true, "收款人签字", "ZJE TJE"},
+    {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 
 Page pageOf(const QString& code) {
@@ -82,7 +84,7 @@ struct PrintedColumn {
 
 // Keys, codes, flags and pictures mean nothing on paper.
 bool isForReaders(const Column& column) {
-    static const QStringList internal{"ID", "NB", "UID", "SH", "PZH", "MM"};
+    static const QStringList internal{"ID", "NB", "UID", "SH", "PZH", "MM", "DJLX"};
     return !internal.contains(column.name) && !column.caption.isEmpty() &&
            !column.caption.contains(u"编码") && !column.caption.startsWith(u"备用") &&
            column.type != FieldType::Blob && column.width != 1;
@@ -143,7 +145,7 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
             add(further);
     }
     // A drug up here is what the document is about; without lines the form below names it.
-    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"CKMC", "PJHM"};
+    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"CKMC", "PJHM", "DJMC"};
     for (const Column& column : header.columns)
         if (column.name.endsWith(u"MC") && (hasLines || elsewhere.contains(column.name)) &&
             !below.contains(column.name) && !seldom.contains(column.name) &&
@@ -196,10 +198,10 @@ QString form(const TableInfo& record) {
 QString linesTable(const Tables& tables, const Page& page, int most) {
     const QString amount = tables.lines->column(u"HJ") ? "HJ" : "JE";
     QHash<QString, QString> totals;
-    for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}, {"XJS", "ZJE"}})
+    for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}})
         if (tables.header && tables.header->column(total))
             totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
-    for (const char* side : {"JFJE", "DFJE"})
+    for (const char* side : {"JFJE", "DFJE", "XJS"})
         totals[side] = QString(" total=\"SUM.") + side + '"';
     if (page.subtotals)
         totals[amount].prepend(" subtotal=\"CurrentXJ\"");

@@ -59,6 +59,21 @@ bool attempt(QWidget* owner, const QString& prefix, const std::function<void()>&
     return false;
 }
 
+bool attemptChecked(QWidget* owner, const QString& prefix, const std::function<void()>& action,
+                    const std::function<void(const CheckFailure&)>& goTo) {
+    bool done = false;
+    attempt(owner, prefix, [&] {
+        try {
+            action();
+            done = true;
+        } catch (const CheckFailure& failure) {
+            MsgBox(owner, failure.text());
+            goTo(failure);
+        }
+    });
+    return done;
+}
+
 bool CheckFilled(QWidget* owner, const QString& value, const QString& caption) {
     return WarnIf(owner, value.isEmpty(), "请先填写[" + caption + "]！");
 }

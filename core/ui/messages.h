@@ -5,6 +5,8 @@
 
 #include <functional>
 
+class CheckFailure;
+
 // All boxes of both programs. Tests answer them through messageBoxHook.
 QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QString& caption = "提示：",
                                    QMessageBox::Icon icon = QMessageBox::Warning,
@@ -21,6 +23,9 @@ extern std::function<QMessageBox::StandardButton(const QString& text, QMessageBo
 // Runs one action of the user. A Failure ends it, and the box shows the prefix with its text.
 // Answers whether the action got to its end.
 bool attempt(QWidget* owner, const QString& prefix, const std::function<void()>& action);
+// Takes him to the place to mend when a check has failed, which is told without the prefix.
+bool attemptChecked(QWidget* owner, const QString& prefix, const std::function<void()>& action,
+                    const std::function<void(const CheckFailure&)>& goTo);
 
 // These answer true when the caller must stop, after having said why.
 bool CheckFilled(QWidget* owner, const QString& value, const QString& caption);

@@ -121,6 +121,21 @@ TEST_P(DataLayer, EveryWayOutButCommitRollsBack) {
     }
 }
 
+TEST_P(DataLayer, LinesMoveUpWhenOneIsDeleted) {
+    Dataset lines = Dataset::ofTable("RKD_MX");
+    const auto number = [&] {
+        for (int i = 0; i < lines.count(); ++i)
+            lines.at(i).set("XH", i + 1);
+        database->write([&](Transaction& transaction) { lines.apply(transaction); });
+    };
+    for (int i = 0; i < 12; ++i)
+        lines.append().set("ID", "1");
+    number();
+    lines.remove(lines.at(4));
+    number();
+    EXPECT_EQ(database->value("select max(XH) from RKD_MX").toInt(), 11);
+}
+
 TEST_P(DataLayer, NewRowsGetTheirIdentity) {
     Dataset carriers = Dataset::ofTable("GSP_CYDW");
     carriers.append().set("DWMC", "甲");

@@ -1,0 +1,26 @@
+#pragma once
+#include "documents/documentform.h"
+#include "settlement/paymentdocument.h"
+
+class QCheckBox;
+
+// Receipt (TFormJS_SKD) and payment (TFormJS_FKD).
+class PaymentForm : public DocumentForm {
+public:
+    PaymentForm(const PaymentKind& kind, const QString& name, const QString& caption,
+                QWidget* parent = nullptr);
+
+protected:
+    void refresh() override;
+    void beginEntry() override;
+    void showCurrentLine() override;
+
+private:
+    PaymentDocument& payment() { return static_cast<PaymentDocument&>(document()); }
+
+    QPushButton* allocate_;
+    QPushButton* reload_;
+    QPushButton* history_;
+    QCheckBox* anyDepartment_;
+    QLineEdit* total_;
+};

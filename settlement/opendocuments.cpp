@@ -1,0 +1,214 @@
+#include "settlement/opendocuments.h"
+
+#include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
+#include "core/rules/partners.h"
+#include "documents/lockedrows.h"
+
+#include <map>
+
+namespace {
+
+struct BalanceNames {
+    QString field;   // of BM_WLDW
+    QString opening; // as opening balances call it
+    QString kind;    // of a line that settles an opening item
+};
+const BalanceNames& namesOf(Balance balance) {
+    static const BalanceNames names[] = {{"YINSYE", "应收账款", "QCWLD-YS"},
+                                         {"YINFYE", "应付账款", "QCWLD-YF"},
+                                         {"YUSYE", "预收账款", "QCWLD-YS"},
+                                         {"YUFYE", "预付账款", "QCWLD-YF"}};
+    return names[int(balance)];
+}
+
+// The documents behind the balances, in the order in which they are offered.
+struct Source {
+    QString kind;
+    Balance balance;
+    QString due = "YJS";
+    bool advancesOnly = false;
+};
+const QList<Source>& sources() {
+    static const QList<Source> all = {{"DHD", Balance::AdvancePaid},
+                                      {"XDD", Balance::AdvanceReceived},
+                                      {"XSD", Balance::Receivable},
+                                      {"RKD", Balance::Payable},
+                                      {"THD", Balance::Receivable},
+                                      {"XTD", Balance::Payable},
+                                      {"FKD", Balance::AdvancePaid, "ZJE", true},
+                                      {"SKD", Balance::AdvanceReceived, "ZJE", true},
+                                      {"SRD", Balance::Receivable, "ZJE"},
+                                      {"ZCD", Balance::Payable, "ZJE"}};
+    return all;
+}
+
+bool isOpeningItem(const RowView& line) {
+    return line.text("DJLX").startsWith("QCWLD");
+}
+
+// A year's end carries open items over under their old number: the latest one counts.
+QVariantList openingItemKey(Database& database, const RowView& header, const RowView& line, Balance balance,
+                            bool auditedOnly) {
+    const Dataset found = database.select(
+        QString("select M.ID, M.XH from QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID "
+                "where M.DJID = ? and M.DWBM = ? and M.KXLX = ?%1 "
+                "order by case when M.BMBM = ? then 0 else 1 end, M.ID desc, M.XH limit 1")
+            .arg(auditedOnly ? " and Z.SH = 'T'" : ""),
+        {line.text("DJID"), header.text("DWBM"), namesOf(balance).opening, header.text("BMBM")}, "QCWLD_MX");
+    return found.isEmpty() ? QVariantList() : QVariantList{found.at(0).value("ID"), found.at(0).value("XH")};
+}
+
+// The rows whose open amounts some lines change, locked table by table.
+class SettledRows {
+public:
+    struct Place {
+        QString table;
+        QVariantList key; // empty: there is no such row
+    };
+
+    SettledRows(Transaction& transaction, const QList<Place>& places) {
+        std::map<QString, QList<QVariantList>> keys;
+        for (const Place& place : places)
+            if (!place.key.isEmpty())
+                keys[place.table] << place.key;
+        for (const auto& [table, wanted] : keys)
+            tables_.emplace(table, lockedRows(transaction, table, wanted));
+    }
+    Row at(const Place& place) {
+        if (place.key.isEmpty())
+            return {};
+        Dataset::Key key{{"ID", place.key[0]}};
+        if (place.key.size() > 1)
+            key << std::pair<QString, QVariant>("XH", place.key[1]);
+        return tables_[place.table].find(key);
+    }
+    void apply(Transaction& transaction) {
+        for (auto& [table, rows] : tables_)
+            rows.apply(transaction);
+    }
+
+private:
+    std::map<QString, Dataset> tables_;
+};
+
+} // namespace
+
+QDate openDocumentsSince(const QDate& day) {
+    const QDate newYear(day.year(), 1, 1);
+    const Condition year = periodCondition("RQ", {newYear, QDate(day.year(), 12, 31)});
+    const bool hasOpening =
+        FormDM->MainConnection
+            ->value("select 1 from QCWLD_ZB where SH = 'T' and " + year.sql + " limit 1", year.values)
+            .isValid();
+    return hasOpening ? newYear : QDate(1899, 1, 1);
+}
+
+Dataset openDocuments(const OpenDocumentRequest& request) {
+    Database& database = *FormDM->MainConnection;
+    QVariantList values{openDocumentsSince(request.day), request.partner};
+    auto ofPartner = [&](const QString& table) {
+        return table + "DWBM = ?" + (request.department.isEmpty() ? "" : " and " + table + "BMBM = ?");
+    };
+    if (!request.department.isEmpty())
+        values << request.department;
+
+    Dataset all;
+    auto add = [&](const QString& sql, const QVariantList& bound) {
+        const Dataset rows = database.select(sql, bound, "SKD_MX");
+        if (all.columns().isEmpty())
+            all = rows;
+        else
+            all.addStored(rows);
+    };
+    for (const Source& source : sources())
+        if (request.balances.contains(source.balance))
+            add(QString("select '%1' as DJLX, ID as DJID, RQ as DJRQ, ZY, %2 as YJS, EJS, WJS, JBRMC, ZDR, "
+                        "SHR, BZ from %1_ZB where SH = 'T' and WJS <> 0 and RQ >= ? and %3%4 order by RQ, ID")
+                    .arg(source.kind, source.due, ofPartner({}), source.advancesOnly ? " and BJ = 'T'" : ""),
+                values);
+    for (const Balance balance : request.balances) {
+        const BalanceNames& names = namesOf(balance);
+        add(QString("select '%1' as DJLX, M.DJID, M.DJRQ, substr('期初往来余额-%2' || case when M.ZY = '' "
+                    "then '' else '-' || M.ZY end, 1, 50) as ZY, M.YJS, M.EJS, M.WJS, M.JBRMC, M.ZDR, M.SHR, "
+                    "M.BZ from QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID where Z.SH = 'T' and M.WJS <> 0 and "
+                    "Z.RQ >= ? and %3 and M.KXLX = ? order by Z.RQ, M.ID, M.XH")
+                .arg(names.kind, names.opening, ofPartner("M.")),
+            values + QVariantList{names.opening});
+    }
+    return all;
+}
+
+Balance balanceOf(const QString& documentKind, const QList<Balance>& balances) {
+    for (const Source& source : sources())
+        if (source.kind == documentKind && balances.contains(source.balance))
+            return source.balance;
+    for (const Balance balance : balances)
+        if (namesOf(balance).kind == documentKind)
+            return balance;
+    return balances.first();
+}
+
+void allocateMoney(Dataset& lines, double money) {
+    const bool whole = money == 0;
+    bool isSpent = false;
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const double open = line.number("WJS");
+        const bool isLast = !whole && open > money;
+        const double amount = isSpent ? 0 : isLast ? money : open;
+        line.set("XJS", amount == 0 ? QVariant() : amount);
+        money = snapped(money - amount);
+        isSpent = isSpent || isLast;
+    }
+}
+
+void checkSettled(const Dataset& lines, int position, double open) {
+    const double amount = lines.at(position).number("XJS");
+    const bool tooMuch = open > 0 ? amount > open : open < 0 ? amount < open : amount != 0;
+    if (tooMuch)
+        throw CheckFailure("当前行的[" + lines.column("XJS").caption + "]大于[未结算金额]！", "XJS",
+                           position);
+}
+
+void postSettlement(Transaction& transaction, Posting posting, const RowView& header, const Dataset& lines,
+                    const std::function<Balance(const RowView& line)>& balanceOfLine) {
+    const bool audit = posting == Posting::Audit;
+    QList<SettledRows::Place> places;
+    QList<std::pair<Balance, double>> amounts;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const Balance balance = balanceOfLine(line);
+        if (isOpeningItem(line))
+            places << SettledRows::Place{
+                "QCWLD_MX", openingItemKey(transaction.database(), header, line, balance, audit)};
+        else
+            places << SettledRows::Place{documentKind(line.text("DJLX")).header, {line.value("DJID")}};
+        amounts << std::pair(balance, (audit ? -1 : 1) * line.number("XJS"));
+    }
+
+    SettledRows settled(transaction, places);
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row row = settled.at(places[i]);
+        if (audit && (!row || (row.has("SH") && !row.flag("SH"))))
+            throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已不存在或未审核！", "XJS", i);
+        if (!row) // its year may have been closed and cleared since
+            continue;
+        if (audit)
+            checkSettled(lines, i, row.number("WJS"));
+        row.set("EJS", row.number("EJS") - amounts[i].second);
+        row.set("WJS", row.number("WJS") + amounts[i].second);
+    }
+    settled.apply(transaction);
+    changeBalances(transaction, header, amounts);
+}
+
+void changeBalances(Transaction& transaction, const RowView& header,
+                    const QList<std::pair<Balance, double>>& amounts) {
+    Dataset partner = lockedRows(transaction, "BM_WLDW", {{header.value("DWBM")}});
+    if (partner.isEmpty())
+        throw Failure("往来单位[" + header.text("DWMC") + "]已不存在！");
+    for (const auto& [balance, amount] : amounts)
+        UpdatePartnerBalance(partner.at(0), namesOf(balance).field, amount);
+    partner.apply(transaction);
+}

@@ -1,0 +1,180 @@
+#include "settlement/paymentdocument.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+
+const PaymentKind receiptKind{
+    "SKD",
+    "收",
+    {{Balance::Receivable, "YSE", "应收额"}, {Balance::AdvancePaid, "YFE", "预付额"}},
+    Balance::AdvanceReceived,
+    "KH",
+    "DSK"};
+const PaymentKind paymentKind{
+    "FKD",
+    "付",
+    {{Balance::Payable, "YFE", "应付额"}, {Balance::AdvanceReceived, "YSE", "预收额"}},
+    Balance::AdvancePaid,
+    "GHS",
+    "DFK"};
+
+PaymentDocument::PaymentDocument(const PaymentKind& kind)
+    : SettledDocument({.code = kind.code,
+                       .settles = true,
+                       .hasVoucher = true,
+                       .lineKey = "XJS",
+                       .linesName = {},
+                       .linesOffered = true},
+                      {0, 1}, "ZJE"),
+      is(kind), balances_{kind.parts[0].balance, kind.parts[1].balance} {}
+
+// --- header
+
+void PaymentDocument::fillNewHeader(const Row& header) {
+    header.set("BJ", advance_);
+    header.set("JSFSBM", FormDM->DefaultSettlementCode);
+    methodChanged();
+}
+
+void PaymentDocument::opened() {
+    SettledDocument::opened();
+    advance_ = head().text("BJ");
+}
+
+void PaymentDocument::takePartner(const RowView& partner) {
+    SettledDocument::takePartner(partner);
+    loadOpenDocuments();
+}
+
+void PaymentDocument::fieldChanged(const QString& field) {
+    const Row header = head();
+    if (field == "TJE") {
+        header.set("ZJE", settledTotal() - header.number("TJE"));
+        paidNowChanged();
+        return;
+    }
+    if (field == "ZJE" && settledTotal() > 0 && hasOtherRight("JETJ"))
+        header.set("TJE", settledTotal() - header.number("ZJE"));
+    SettledDocument::fieldChanged(field);
+    if (field == "BJ") {
+        advance_ = header.text("BJ");
+        header.set("TJE", QVariant());
+        openAmountChanged();
+    }
+    if (field == "BJ" || field == "BMBM")
+        loadOpenDocuments();
+}
+
+// Only an advance stays open itself.
+void PaymentDocument::openAmountChanged() {
+    head().set("EJS", QVariant());
+    head().set("WJS", isAdvance() ? QVariant(head().number("ZJE")) : QVariant());
+}
+
+// --- lines
+
+void PaymentDocument::loadOpenDocuments() {
+    if (!isOpen() || isAudited())
+        return;
+    lines.removeAll();
+    const Row header = head();
+    if (isAdvance() || header.isEmpty("DWBM") || header.isEmpty("BMBM"))
+        return;
+    const Dataset open = openDocuments({.partner = header.text("DWBM"),
+                                        .department = anyDepartment ? QString() : header.text("BMBM"),
+                                        .day = header.date("RQ"),
+                                        .balances = balances_});
+    for (int i = 0; i < open.count(); ++i)
+        appendLine().copyFrom(open.at(i));
+    if (!lines.isEmpty())
+        lines.setCurrent(lines.at(0));
+}
+
+void PaymentDocument::allocate() {
+    if (!isOpen() || isAudited() || isAdvance())
+        return;
+    allocateMoney(lines, head().number("ZJE"));
+    recalculateTotals();
+}
+
+void PaymentDocument::cellChanged(const Row&, const QString&) {
+    recalculateTotals();
+}
+
+void PaymentDocument::recalculateTotals() {
+    sumParts();
+    head().set("TJE", QVariant());
+    head().set("ZJE", settledTotal());
+    paidNowChanged();
+}
+
+void PaymentDocument::sumParts() {
+    QString refusal;
+    for (const PaymentKind::Part& part : is.parts) {
+        double sum = 0;
+        for (int i = 0; i < lines.count(); ++i)
+            if (balanceOf(lines.at(i).text("DJLX"), balances_) == part.balance)
+                sum += lines.at(i).number("XJS");
+        const QString tooLarge = rangeRefusal(part.caption, RoundMoney(sum));
+        head().set(part.field, tooLarge.isEmpty() ? RoundMoney(sum) : 0);
+        if (refusal.isEmpty())
+            refusal = tooLarge;
+    }
+    refuse(refusal);
+}
+
+bool PaymentDocument::isEmptyLine(const RowView& line, SaveMode mode) const {
+    return mode != SaveMode::Button && line.number("XJS") == 0;
+}
+
+// --- checks
+
+void PaymentDocument::checkHeader() {
+    const Row header = head();
+    requireFilled(header, "DWBM", "往来单位");
+    requireFilled(header, "BMBM", "部门");
+    requireFilled(header, "JBRBM", "经办人");
+    requireFilled(header, "JSFSBM", "结算方式");
+
+    const QString money = "[实" + is.word + "金额]", total = "[" + is.word + "款合计]";
+    if (isAdvance())
+        header.set("TJE", 0);
+    if (header.number("ZJE") == 0 && header.number("TJE") == 0)
+        throw CheckFailure("还没有填写" + money + (isAdvance() ? "呢！" : "或[调减]呢！"), "ZJE");
+    sumParts();
+    if (isAdvance())
+        return;
+    const double reduction = snapped(settledTotal() - header.number("ZJE"));
+    if (reduction < -0.01)
+        throw CheckFailure(money + "不能大于" + total + "！", "ZJE");
+    if (reduction > 0.01 && !hasOtherRight("JETJ"))
+        throw CheckFailure(money + "不能小于" + total + "！", "ZJE");
+    header.set("TJE", reduction);
+}
+
+void PaymentDocument::checkLine(const RowView& line, SaveMode) {
+    checkSettled(lines, lines.positionOf(line), line.number("WJS"));
+}
+
+QString PaymentDocument::summaryDetail(const RowView&) const {
+    return (isAdvance() ? "预" + is.word : is.word + "款") + "：" + head().text("DWMC");
+}
+
+// --- posting
+
+void PaymentDocument::postAfterStock(Transaction& transaction, Posting posting) {
+    if (isAdvance()) {
+        const double money = head().number("ZJE");
+        changeBalances(transaction, head(), {{is.advance, posting == Posting::Audit ? money : -money}});
+    } else {
+        postSettlement(transaction, posting, head(), lines,
+                       [this](const RowView& line) { return balanceOf(line.text("DJLX"), balances_); });
+    }
+}
+
+// What the unaudit has opened again is offered with everything else.
+void PaymentDocument::posted(Posting posting) {
+    if (posting == Posting::Unaudit)
+        loadOpenDocuments();
+}

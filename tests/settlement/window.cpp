@@ -1,0 +1,62 @@
+#include "core/ui/datagrid.h"
+#include "settlement/JS_PaymentForm.h"
+#include "tests/support/documents/windowtest.h"
+
+#include <QLabel>
+#include <QLineEdit>
+
+namespace {
+
+struct PaymentWindow : DocumentWindowTest {
+    void SetUp() override {
+        DocumentWindowTest::SetUp();
+        if (IsSkipped())
+            return;
+        for (const char* number : {"S1", "S2"})
+            run->execute("insert into XSD_ZB (ID, RQ, DWBM, BMBM, YJS, WJS, SH) "
+                         "values (?, '2026-03-01', '10002', '01', 100, 100, 'T')",
+                         {number});
+        run->execute("update BM_WLDW set YINSYE = 200, LLBM = '01' where BM = '10002'");
+        show(form = new PaymentForm(receiptKind, "TFormJS_SKD", "收款单"));
+    }
+    PaymentForm* form = nullptr;
+};
+INSTANTIATE_ON_BOTH(PaymentWindow);
+
+TEST_P(PaymentWindow, MoneyIsTakenWithTheKeyboardAlone) {
+    Document& receipt = form->document();
+    auto* grid = form->findChild<DataGrid*>();
+    const auto shownTotal = [&] { return form->findChild<QLineEdit*>("Edit_HJ")->text(); };
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("nobody");
+    EXPECT_EQ(lastSaid(), "无符合条件的往来单位！");
+    enter("HKYY");
+    ASSERT_EQ(receipt.lines.count(), 2);
+
+    press(Qt::Key_E, Qt::ControlModifier);
+    ASSERT_EQ(grid->currentField(), "XJS");
+    enter("20");
+    enter("30");
+    EXPECT_EQ(shownTotal(), "50.00");
+    EXPECT_EQ(receipt.lines.count(), 2) << "nobody adds a line";
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "ZJE") << "behind the last line";
+    QTest::keyClicks(QApplication::focusWidget(), "130");
+    press(Qt::Key_K, Qt::AltModifier);
+    EXPECT_EQ(receipt.lines.at(1).number("XJS"), 30) << "of what was still being typed";
+    enter("");
+    press(Qt::Key_F9);
+    EXPECT_EQ(lastSaid(), "请先填写[结算方式]！");
+    enter("01");
+    press(Qt::Key_F9);
+    ASSERT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(form->findChild<QLabel*>("Label_YE")->text(), "应收余额：70.00");
+
+    press(Qt::Key_F9, Qt::ShiftModifier);
+    ASSERT_EQ(lastSaid(), "取消审核成功！");
+    EXPECT_EQ(shownTotal(), "") << "to be settled anew";
+    form->showDocument(receipt.number());
+    EXPECT_EQ(shownTotal(), "130.00") << "as it is stored";
+    EXPECT_TRUE(form->close());
+}
+
+} // namespace
