@@ -36,6 +36,8 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void repriceLines(); // after options.lastPrices has changed
+    void checkSettlement() override;
+    bool authorize(Posting posting, Asker& asker) override;
 
 protected:
     explicit SalesDocument(const QString& code);
@@ -48,8 +50,6 @@ protected:
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
-    void checkSettlement() override;
-    bool authorize(Posting posting, Asker& asker) override;
     QList<Dataset*> parts() override;
 
     // --- what sales and returns do differently
