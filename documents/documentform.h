@@ -63,7 +63,6 @@ protected:
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
-    void startNew();
     void print();
     bool printNow(); // false when it was only shown
     void addCustomizing(); // the commands for columns and hot keys
