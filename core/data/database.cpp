@@ -275,7 +275,7 @@ QVariant Database::value(const QString& sql, const QVariantList& values) {
 int Database::execute(const QString& sql, const QVariantList& values) {
     // PostgreSQL's driver prepares no DDL, and SQLite needs none prepared.
     static const QRegularExpression ddl(
-        QStringLiteral("^\\s*(create|alter|drop|comment|set|pragma|vacuum)\\b"),
+        QStringLiteral("^\\s*(create|alter|drop|comment|set|pragma|vacuum|analyze)\\b"),
         QRegularExpression::CaseInsensitiveOption);
     if (values.isEmpty() && ddl.match(sql).hasMatch()) {
         runDirect(sql);

@@ -73,6 +73,12 @@ private:
     bool failed_ = false; // a statement of the running transaction
 };
 
+// How many of the rows that are left one statement takes. Few different texts do for any number of rows, so
+// that they stay prepared.
+inline int groupOf(qsizetype left) {
+    return left >= 40 ? 40 : left >= 8 ? 8 : 1;
+}
+
 // Rolls back on every way out that isn't a commit; datasets under its protection then get their rows and
 // marks back.
 class Transaction {
