@@ -5,6 +5,7 @@
 
 #include <QLineEdit>
 #include <QTest>
+#include <QTreeWidget>
 
 namespace {
 
@@ -64,6 +65,19 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
     form.ask("DJ", "T");
     EXPECT_EQ(batches(), "B3") << "the only one whose department has prices of its own";
     EXPECT_EQ(form.grid()->footerText("LSJE"), "10.00");
+}
+
+TEST_P(StockReports, AnotherCategoryIsListedAtOnce) {
+    run->execute("insert into BM_YPLB (BM, MC, FL, CC, QY_FLAG) values ('0101', '抗菌药', '01', 1, 'T')");
+    ReportForm form(stockDetail());
+    auto* tree = form.findChild<QTreeWidget*>("tv_lb");
+    QTreeWidgetItem* western = tree->topLevelItem(0)->child(0);
+    tree->setCurrentItem(western);
+    EXPECT_EQ(column(form.rows(), "SCPH"), "B1 B3") << "with all categories below it";
+    western->setExpanded(true);
+    ASSERT_EQ(western->childCount(), 1);
+    tree->setCurrentItem(western->child(0));
+    EXPECT_EQ(form.request().value("LB"), "0101");
 }
 
 TEST_P(StockReports, NobodySeesMoreThanHisRights) {
