@@ -3,6 +3,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "masterdata/accountsform.h"
 
 bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;
@@ -25,6 +26,12 @@ QString WindowAsker::pickName(const QString& caption, const QString& table, cons
 }
 QString WindowAsker::addDrug(const QString& barCode) {
     return ::addDrug(owner_, barCode);
+}
+std::optional<Account> WindowAsker::pickAccount() {
+    return ChooseAccount(owner_);
+}
+std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
+    return ChooseAuxItem(owner_, kind, current);
 }
 void WindowAsker::inform(const QString& text) {
     const NormalCursor arrow;

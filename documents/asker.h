@@ -1,4 +1,5 @@
 #pragma once
+#include "masterdata/accounts.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/search.h"
 
@@ -26,6 +27,11 @@ public:
     virtual QString pickName(const QString& caption, const QString& table, const QString& text) = 0;
     // The code of a drug that the user adds now, "" when he doesn't.
     virtual QString addDrug(const QString& barCode) = 0;
+    virtual std::optional<Account> pickAccount() { return {}; }
+    // What an account is also kept by: a partner "DW", department "BM" or employee "YG".
+    virtual std::optional<CodeName> pickItem(const QString& /*kind*/, const QString& /*current*/) {
+        return {};
+    }
 
     // --- only sales ask these
     virtual void inform(const QString&) {}
@@ -51,6 +57,8 @@ public:
     std::optional<CodeName> pickStorehouse(const QString& department) override;
     QString pickName(const QString& caption, const QString& table, const QString& text) override;
     QString addDrug(const QString& barCode) override;
+    std::optional<Account> pickAccount() override;
+    std::optional<CodeName> pickItem(const QString& kind, const QString& current) override;
     void inform(const QString& text) override;
     std::optional<QString> enterPassword(const QString& caption, const QString& prompt) override;
 

@@ -260,6 +260,10 @@ void Document::checkLines(SaveMode mode) {
         throw CheckFailure("还没有填写" + kind.linesName + "呢！", kind.lineKey);
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
+    completeHeader();
+}
+
+void Document::completeHeader() {
     FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
 }
 

@@ -73,7 +73,7 @@ public:
     void write(Posting posting);
     void remove();
 
-    Row appendLine();                                 // numbered behind the others
+    Row appendLine(); // numbered behind the others
     Row appendCopy(const RowView& line);
     void ensureLine();                                // to type into
     void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
@@ -120,6 +120,8 @@ protected:
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
     virtual void checkSettlement() {}
+    // Once all lines are right: the document's summary names the first of them.
+    virtual void completeHeader();
     virtual QString summaryDetail(const RowView& firstLine) const;
     virtual QString summaryCode() const { return kind.code; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals

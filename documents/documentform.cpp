@@ -54,7 +54,7 @@ QLayout* DocumentForm::buildCommands() {
 
     number_ = new QLineEdit(this);
     number_->setObjectName("Edit_ID");
-    number_->setMaxLength(16);
+    number_->setMaxLength(document_->header.column("ID").width);
     number_->setFixedWidth(170);
     auto* caption = new QLabel("单号：", this);
     caption->setBuddy(number_);

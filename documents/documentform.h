@@ -56,6 +56,7 @@ protected:
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
+    void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     CommandBar* commands() { return commands_; }
     void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
@@ -81,7 +82,6 @@ private:
     void showBalances();
     void showPictures();
     void leaveNumberBox();
-    void startNew();
     void browse(bool back);
     void save();
     void post(Posting posting);

@@ -24,11 +24,6 @@ QList<QVariantList> sortedKeys(QList<QVariantList> keys) {
     return keys;
 }
 
-// One statement for many rows, but few texts for any number of them, so that they stay prepared.
-int groupOf(qsizetype left) {
-    return left >= 40 ? 40 : left >= 8 ? 8 : 1;
-}
-
 void insertMissing(Database& database, const TableInfo& info, const Dataset& rows) {
     QStringList names;
     for (const Column& column : rows.columns())

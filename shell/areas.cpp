@@ -3,6 +3,7 @@
 #include "core/ui/windows.h"
 #include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
+#include "ledger/windows.h"
 #include "masterdata/recordwindows.h"
 #include "masterdata/windows.h"
 #include "pos/functions.h"
@@ -40,6 +41,7 @@ void registerAreas() {
     registerStockWindows();
     registerSettlementWindows();
     registerReportWindows();
+    registerLedgerWindows();
     registerApprovalWindows();
     registerGspWindows();
     registerSystemWindows();

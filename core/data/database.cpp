@@ -259,6 +259,12 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
     return result;
 }
 
+Dataset Database::selectMany(const QString& sql, const QVariantList& values, const QString& table) {
+    Dataset result = select(sql, values, table);
+    prepared_.remove(sql);
+    return result;
+}
+
 QVariant Database::value(const QString& sql, const QVariantList& values) {
     QSqlQuery& query = run(sql, values);
     const QVariant result = query.next() ? query.value(0) : QVariant();
@@ -269,7 +275,7 @@ QVariant Database::value(const QString& sql, const QVariantList& values) {
 int Database::execute(const QString& sql, const QVariantList& values) {
     // PostgreSQL's driver prepares no DDL, and SQLite needs none prepared.
     static const QRegularExpression ddl(
-        QStringLiteral("^\\s*(create|alter|drop|comment|set|pragma|vacuum)\\b"),
+        QStringLiteral("^\\s*(create|alter|drop|comment|set|pragma|vacuum|analyze)\\b"),
         QRegularExpression::CaseInsensitiveOption);
     if (values.isEmpty() && ddl.match(sql).hasMatch()) {
         runDirect(sql);

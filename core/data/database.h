@@ -35,6 +35,9 @@ public:
     // The columns get type and caption from the catalogue: from the given table, else from the name's usual
     // one.
     Dataset select(const QString& sql, const QVariantList& values = {}, const QString& table = {});
+    // The same over many rows, as reports read them. PostgreSQL plans a statement that it sees often for any
+    // values, which takes twice as long over a million lines: here it plans each time for these.
+    Dataset selectMany(const QString& sql, const QVariantList& values = {}, const QString& table = {});
     // The first value of the first row; invalid without a row.
     QVariant value(const QString& sql, const QVariantList& values = {});
     // Answers the number of rows touched.
@@ -69,6 +72,12 @@ private:
     bool inTransaction_ = false;
     bool failed_ = false; // a statement of the running transaction
 };
+
+// How many of the rows that are left one statement takes. Few different texts do for any number of rows, so
+// that they stay prepared.
+inline int groupOf(qsizetype left) {
+    return left >= 40 ? 40 : left >= 8 ? 8 : 1;
+}
 
 // Rolls back on every way out that isn't a commit; datasets under its protection then get their rows and
 // marks back.

@@ -575,8 +575,8 @@ void Dataset::writeChanges(Database& database, const TableInfo& table) const {
 }
 
 bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
-    QStringList names, marks;
-    QList<int> columns;
+    QStringList names;
+    QList<int> columns, rows;
     int identity = -1;
     for (int column = 0; column < int(data_.columns.size()); ++column) {
         const Column& described = data_.columns[column];
@@ -587,25 +587,28 @@ bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
             continue;
         }
         names << described.name;
-        marks << QStringLiteral("?");
         columns << column;
     }
-    QString sql = QStringLiteral("insert into %1 (%2) values (%3)")
-                      .arg(table.name, names.join(QStringLiteral(", ")), marks.join(QStringLiteral(", ")));
-    if (identity >= 0)
-        sql += QStringLiteral(" returning ") + data_.columns[identity].name;
+    for (int row = 0; row < int(data_.states.size()); ++row)
+        if (data_.states[row] == New)
+            rows << row;
 
+    const QString sql = QStringLiteral("insert into %1 (%2) values ").arg(table.name, names.join(", "));
+    const QString marks = "(" + QStringList(names.size(), "?").join(", ") + ")";
     bool identitiesDrawn = false;
-    for (int row = 0; row < int(data_.states.size()); ++row) {
-        if (data_.states[row] != New)
-            continue;
+    for (qsizetype first = 0; first < rows.size();) {
+        const int group = identity < 0 ? groupOf(rows.size() - first) : 1;
         QVariantList values;
-        for (int column : std::as_const(columns))
-            values << valueOf(row, column);
+        for (int i = 0; i < group; ++i)
+            for (int column : std::as_const(columns))
+                values << valueOf(rows[first + i], column);
         if (identity < 0)
-            database.execute(sql, values);
+            database.execute(sql + QStringList(group, marks).join(", "), values);
         else
-            identitiesDrawn |= store(row, identity, database.value(sql, values));
+            identitiesDrawn |=
+                store(rows[first], identity,
+                      database.value(sql + marks + " returning " + data_.columns[identity].name, values));
+        first += group;
     }
     return identitiesDrawn;
 }

@@ -59,7 +59,7 @@ const Page pages[] = {
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
     {"SKD", false, true, "付款人签字", "ZJE TJE"},
     {"FKD", false, true, "收款人签字", "ZJE TJE"},
-    {"JZPZ", false, true, "会计主管", "FJS"},
+    {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 
 Page pageOf(const QString& code) {
@@ -145,7 +145,7 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
             add(further);
     }
     // A drug up here is what the document is about; without lines the form below names it.
-    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"CKMC", "PJHM"};
+    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"CKMC", "PJHM", "DJMC"};
     for (const Column& column : header.columns)
         if (column.name.endsWith(u"MC") && (hasLines || elsewhere.contains(column.name)) &&
             !below.contains(column.name) && !seldom.contains(column.name) &&

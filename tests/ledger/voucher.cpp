@@ -1,0 +1,118 @@
+#include "ledger/voucher.h"
+
+#include "ledger/vouchertemplates.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+struct AccountAsker : ScriptedAsker {
+    QString account, item;
+    std::optional<Account> pickAccount() override { return accountByPath(account); }
+    std::optional<CodeName> pickItem(const QString&, const QString&) override {
+        return item.isEmpty() ? std::nullopt : std::optional(CodeName{item, "某某"});
+    }
+};
+
+struct Vouchers : RunOnBothDatabases {
+    Row add(Voucher& voucher, const QString& account, double debit, double credit) {
+        const Row line = voucher.lines.isEmpty() || !voucher.lines.current().isEmpty("KMBM")
+                             ? voucher.appendLine()
+                             : voucher.lines.current();
+        line.set("KMBM", voucher.enterCell(line, "KMBM", account, asker).value_or(QVariant()));
+        line.set("JFJE", debit);
+        line.set("DFJE", credit);
+        return line;
+    }
+    static QString save(Voucher& voucher) {
+        return refusalOf([&] { voucher.save(SaveMode::Button); });
+    }
+    QString post(Voucher& voucher, Posting posting) {
+        return refusalOf([&] { voucher.post(posting, asker); });
+    }
+    AccountAsker asker;
+};
+INSTANTIATE_ON_BOTH(Vouchers);
+
+TEST_P(Vouchers, OnlyBalancedOnesAreStored) {
+    Voucher voucher;
+    voucher.startNew();
+    EXPECT_EQ(save(voucher), "还没有填写记帐凭证明细呢！");
+    const Row line = add(voucher, "1001", 0, 0);
+    EXPECT_EQ(save(voucher), "当前行[摘要]还没有填写呢！") << "before the amount";
+    line.set("ZY", "付房租");
+    EXPECT_EQ(save(voucher), "当前行的借方或贷方金额还没有填写呢！");
+    line.set("JFJE", 100);
+    line.set("DFJE", 1);
+    EXPECT_EQ(save(voucher), "当前行的借方和贷方金额同时不为零是错误的！");
+    line.set("DFJE", 0);
+    voucher.cellChanged(line, "ZY");
+    add(voucher, "1002", 0, 99.99);
+    EXPECT_EQ(save(voucher), "借方和贷方金额合计不相等！");
+
+    voucher.balance();
+    ASSERT_EQ(voucher.lines.count(), 3);
+    EXPECT_EQ(voucher.lines.at(2).number("DFJE"), 0.01);
+    EXPECT_EQ(voucher.lines.at(2).text("ZY"), "付房租");
+    EXPECT_EQ(save(voucher), "借方和贷方金额合计不相等！") << "a line without account doesn't count";
+    voucher.lines.at(1).set("DFJE", 100);
+    EXPECT_EQ(save(voucher), "");
+    EXPECT_EQ(run->value("select count(*) from JZPZ_MX").toInt(), 2);
+}
+
+TEST_P(Vouchers, AnItemIsOneMoreLevelOfItsAccount) {
+    Voucher voucher;
+    voucher.startNew();
+    asker.item = "7";
+    Row line = add(voucher, "1131", 5, 0);
+    EXPECT_EQ(line.text("KMBM") + line.text("KM1BM") + line.text("KM2BM") + line.text("DWBM"),
+              "113171131113177");
+    EXPECT_EQ(line.text("KMQC"), "应收账款 - 某某(7)");
+    asker.account = "2171,2171001";
+    line = add(voucher, "217", 0, 5);
+    EXPECT_EQ(line.text("KMBM"), "2171001") << "no such code: picked";
+    asker.account.clear();
+    EXPECT_FALSE(voucher.enterCell(line, "KMBM", "217", asker));
+    EXPECT_EQ(line.text("KMBM"), "2171001") << "not picked";
+}
+
+TEST_P(Vouchers, OnlyTheirOwnMakersTakeBackGeneratedOnes) {
+    Voucher voucher;
+    voucher.setSummary("付房租");
+    voucher.open("typed");
+    add(voucher, "1001", 5, 0);
+    add(voucher, "1002", 0, 5);
+    EXPECT_EQ(post(voucher, Posting::Audit), "");
+    EXPECT_EQ(post(voucher, Posting::Unaudit), "");
+    EXPECT_EQ(post(voucher, Posting::Audit), "");
+    run->execute("update JZPZ_ZB set DJLX = 'XSD'");
+    voucher.open("typed");
+    EXPECT_EQ(post(voucher, Posting::Unaudit), "该凭证是机制凭证,不能在此取消审核！");
+}
+
+TEST_P(Vouchers, TemplatesKeepTheirLines) {
+    VoucherTemplates templates;
+    const auto add = [&](const QString& account) {
+        templates.rows.setCurrent(templates.append());
+        templates.showLines();
+        templates.appendLine().set("KMBM", account);
+        templates.appendLine();
+    };
+    add("1001");
+    add("1002");
+    EXPECT_EQ(templates.rows.current().text("BM"), "02");
+    templates.rows.current().set("BM", templates.enterCode("09"));
+    EXPECT_EQ(templates.lines.at(0).text("KMBM"), "1002");
+    templates.save();
+    EXPECT_EQ(run->value("select KMBM from JZPZ_MB where BM = '09'").toString(), "1002");
+    EXPECT_EQ(run->value("select count(*) from JZPZ_MB").toInt(), 2) << "without the empty ones";
+
+    templates.showLines();
+    templates.removeTemplate();
+    EXPECT_EQ(run->value("select count(*) from JZPZ_MB").toInt(), 2) << "not saved yet";
+    templates.save();
+    EXPECT_EQ(run->value("select min(KMBM) from JZPZ_MB").toString(), "1001");
+    EXPECT_EQ(run->value("select count(*) from JZPZ_MB").toInt(), 1);
+}
+
+} // namespace

@@ -1,0 +1,99 @@
+#include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
+#include "core/ui/messages.h"
+#include "ledger/ZW_JzpzForm.h"
+#include "ledger/ZW_MakeJzpzForm.h"
+#include "ledger/accountreports.h"
+#include "masterdata/dialogs.h"
+#include "tests/support/documents/windowtest.h"
+
+#include <QPushButton>
+#include <QTreeWidget>
+
+namespace {
+
+struct LedgerWindows : DocumentWindowTest {};
+INSTANTIATE_ON_BOTH(LedgerWindows);
+
+TEST_P(LedgerWindows, AVoucherIsEnteredWithTheKeyboardAlone) {
+    auto* form = new TFormZW_Jzpz;
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("rent");
+    enter("5502");
+    enter("300");
+    press(Qt::Key_Return); // no credit on this line
+    press(Qt::Key_Return); // the same summary
+    dialogHook = [](QDialog& picker) { answerPicker(picker, {"10002"}); };
+    enter("2121");
+    dialogHook = nullptr;
+    QApplication::setActiveWindow(form); // what a window manager does after a dialog
+    press(Qt::Key_B, Qt::AltModifier);
+    press(Qt::Key_F9);
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(run->value("select KMQC from JZPZ_MX where DFJE = 300").toString(),
+              "应付账款 - 华康医药(10002)");
+
+    press(Qt::Key_F9, Qt::ShiftModifier);
+    EXPECT_EQ(lastSaid(), "取消审核成功！");
+    EXPECT_EQ(run->value("select SH from JZPZ_ZB").toString(), "F");
+}
+
+TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
+    run->execute("insert into BYD_ZB (ID, RQ, SH, ZJE) values ('1', '2026-03-02', 'T', 5)");
+    FormDM->AccountSetEnabled = true;
+    FormDM->StartYear = 2026;
+    FormDM->CurrentMonth = 3;
+    QStringList said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said << text;
+        return QMessageBox::Ok;
+    };
+    TFormZW_MakeJzpz form;
+    auto* day = form.findChild<DateBox*>("DateTimePicker_rq1");
+    const auto click = [&](const char* name) { form.findChild<QPushButton*>(name)->click(); };
+    const auto vouchers = [&] { return run->value("select count(*) from JZPZ_ZB").toInt(); };
+    EXPECT_EQ(day->date(), FormDM->BusinessDate < QDate(2026, 3, 1) ? QDate(2026, 3, 1) : QDate(2026, 3, 31));
+    day->setDate({2026, 4, 1});
+    click("btJG");
+    EXPECT_EQ(said,
+              QStringList("当前会计期间是2026年3月。\n\n[编制日期]应该介于2026-03-01至2026-03-31之间。"));
+    day->setDate({2026, 3, 31});
+    click("BitBtn2");
+    click("btJG");
+    EXPECT_EQ(vouchers(), 0) << "no kind is chosen";
+    click("BitBtn1");
+    click("btJG");
+    EXPECT_EQ(vouchers(), 1);
+    EXPECT_EQ(form.findChild<DateBox*>("DateTimePicker_rq2")->date(), QDate(2026, 3, 31));
+    FormDM->CurrentMonth = 4;
+    click("btFJG");
+    EXPECT_EQ(vouchers(), 1) << "the month is closed";
+    FormDM->CurrentMonth = 3;
+    click("btFJG");
+    EXPECT_EQ(vouchers(), 0);
+    EXPECT_EQ(said.size(), 2);
+}
+
+TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
+    run->execute("insert into JZPZ_ZB (ID, RQ, SH) values ('1', ?, 'T')", {FormDM->BusinessDate});
+    run->execute(
+        "insert into JZPZ_MX (ID, XH, KM1BM, KM2BM, KMBM, DWBM, JFJE) values "
+        "('1', 1, '1131', '113110002', '113110002', '10002', 5), ('1', 2, '1131', '', '1131', '', 7)");
+    ReportForm form(subsidiaryLedger());
+    auto* tree = form.findChild<QTreeWidget*>("tv_km");
+    for (QTreeWidgetItemIterator item(tree); *item; ++item)
+        if ((*item)->text(0) == "1131.应收账款")
+            tree->setCurrentItem(*item);
+    form.run();
+    EXPECT_EQ(form.rows().count(), 5);
+    dialogHook = [](QDialog& picker) { answerPicker(picker, {"10002"}); };
+    form.findChild<QAction*>("tbFzhs")->trigger();
+    dialogHook = nullptr;
+    form.run();
+    EXPECT_EQ(form.rows().at(2).number("YE"), 5) << "only this partner's";
+    tree->setCurrentItem(tree->topLevelItem(0)->child(0));
+    EXPECT_EQ(form.request().value("FZBM"), "") << "another account, another item";
+}
+
+} // namespace
