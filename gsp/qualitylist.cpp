@@ -10,8 +10,8 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "gsp/noticeform.h"
 #include "gsp/qualitydetails.h"
-#include "gsp/qualityform.h"
 #include "gsp/qualityprint.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
@@ -46,15 +46,15 @@ static QualityListKind withCommands(QualityListKind kind) {
     if (!record)
         return kind;
     kind.add = [record](QWidget* owner) {
-        QualityForm form(owner, *record);
-        runDialog(form);
-        return form.record().isNew() ? QVariant() : form.record().value("ID");
+        const auto form = qualityForm(owner, *record);
+        runDialog(*form);
+        return form->record().isNew() ? QVariant() : form->record().value("ID");
     };
     kind.edit = [record](QWidget* owner, Dataset& records) {
-        QualityForm form(owner, *record, records);
-        runDialog(form);
+        runDialog(*qualityForm(owner, *record, &records));
     };
-    kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
+    if (!kind.remove)
+        kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
     return kind;
 }
 
@@ -135,7 +135,8 @@ QLayout* QualityList::makeFilters() {
     if (!kind_.department.isEmpty()) {
         department_ = new ChoiceBox;
         department_->setObjectName("DBLookupComboboxEh_BM");
-        department_->setChoices(choicesOf(LoadDepartmentList({.withSections = false, .all = true})));
+        department_->setChoices(
+            choicesOf(LoadDepartmentList({.withSections = kind_.withSections, .all = true})));
         department_->setValue("%");
         department_->setMinimumContentsLength(10);
         row->addWidget(new QLabel("部门："));
@@ -152,14 +153,16 @@ QLayout* QualityList::makeFilters() {
 
 void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
     Filter filter{.is = is, .box = nullptr, .value = {}};
+    const QList<Choice> choices = is.offered ? QList<Choice>{{"", "全部"}} + is.offered() : is.choices;
     if (is.sideBySide) {
-        auto* box = new ChoiceRow(is.choices);
+        auto* box = new ChoiceRow(choices);
         connect(box, &ChoiceRow::valueChanged, this, [this] { attempt(this, {}, [this] { search(); }); });
         filter.value = [box] { return box->value(); };
         filter.box = box;
-    } else if (!is.choices.isEmpty()) {
+    } else if (!choices.isEmpty()) {
         auto* box = new ChoiceBox;
-        box->setChoices(is.choices);
+        box->setChoices(choices);
+        box->setMinimumContentsLength(8);
         box->setValue({});
         filter.value = [box] { return box->value(); };
         filter.box = box;
@@ -184,7 +187,7 @@ const QualityList::Filter* QualityList::missingFilter() const {
 }
 
 Condition QualityList::condition() const {
-    Condition all;
+    Condition all{kind_.where, {}};
     if (period_)
         all += period_->condition(kind_.date);
     if (department_ && department_->value() == "%")
@@ -278,7 +281,7 @@ QWidget* QualityList::makeGrid() {
     grid_->setObjectName("DBGridEh1");
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };
-    LoadGridLayout(grid_, kind_.name);
+    LoadGridLayout(grid_, kind_.name, kind_.costColumns);
     if (kind_.details.isEmpty())
         return grid_;
 
@@ -297,7 +300,7 @@ void QualityList::showDetails() {
 }
 
 void QualityList::add() {
-    if (mayDo("Add"))
+    if (kind_.record || mayDo("Add"))
         searchAgain(kind_.add(this));
 }
 
@@ -312,7 +315,7 @@ void QualityList::edit() {
 
 void QualityList::remove() {
     const Row record = rows_.current();
-    if (!record || !Confirm(this, "您确信要删除当前行吗?"))
+    if (!record || !mayDo("Delete") || !Confirm(this, "您确信要删除当前行吗?"))
         return;
     kind_.remove(record);
     rows_.remove(record);
@@ -337,7 +340,8 @@ void QualityList::print() {
 }
 
 QualityPrint QualityList::printed() const {
-    QualityPrint print{.grid = *grid_, .caption = kind_.caption, .report = kind_.report};
+    QualityPrint print{
+        .grid = *grid_, .caption = kind_.caption, .report = kind_.report, .costColumns = kind_.costColumns};
     if (period_ && searched_) {
         // A column that holds times is searched from the first second to the last.
         const bool withTime = grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime;

@@ -21,13 +21,14 @@ GridColumn hidden(const char* field); // until the user wants to see it
 
 // A box above a list that narrows its search.
 struct QualityFilter {
-    QString name;               // objectName
-    QString caption;            // "设备编号："
-    QString column;             // or an expression of the query
-    bool whole = false;         // looks for the column's whole value, not for a part of it
-    bool required = false;      // nothing is searched without it
-    QList<Choice> choices = {}; // instead of a typed text; the empty value finds all
-    bool sideBySide = false;    // the choices are all in view, and each searches at once
+    QString name;                                // objectName
+    QString caption;                             // "设备编号："
+    QString column;                              // or an expression of the query
+    bool whole = false;                          // looks for the column's whole value, not for a part of it
+    bool required = false;                       // nothing is searched without it
+    QList<Choice> choices = {};                  // instead of a typed text; the empty value finds all
+    std::function<QList<Choice>()> offered = {}; // likewise, read from the database; "全部" goes before them
+    bool sideBySide = false;                     // the choices are all in view, and each searches at once
 };
 
 // Records that belong to those of the list, in a page below it.
@@ -50,18 +51,21 @@ struct QualityListKind {
     QString dateCaption = {};    // where it differs from that of the column
     QString period = "时段选择"; // that it opens with; this one is the business date
     QString department = "BMBM"; // column; none: records of all departments
+    bool withSections = false;   // offers departments of the kind "科室", too
     QString report = {};         // code of its print formats; none: prints the table
     QString conditions = {};     // code of what else can be asked for; none: no button
     QString order = "ID";
     QList<QualityFilter> filters = {};
 
     QString select = {}; // a query without "where"; empty: all columns of the table
+    QString where = {};  // what is always asked for
     QString key = "ID";
     bool searchesAtOnce = false; // as soon as it opens
     QStringList found = {};      // columns that the box "过滤(F1)" looks at; none: no box
     std::function<QList<RecordGroup>()> groups = {}; // a tree beside the list; choosing a place searches
     QString allGroups = "全部";                      // caption of the tree's top
     QString documentRight = {};                      // "SYQYSPB": who may add, print and export
+    QString costColumns = {};                        // "[DJ][JE]"
 
     const QualityRecordKind* record = nullptr; // entered in the usual dialog
     QList<QualityDetail> details = {};
