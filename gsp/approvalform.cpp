@@ -133,6 +133,7 @@ QWidget* ApprovalForm::makeData() {
 QPushButton* ApprovalForm::pictureButton(const QString& name, const QString& text, const PictureSet& set) {
     auto* button = new QPushButton(text);
     button->setObjectName(name);
+    button->setFocusPolicy(Qt::NoFocus); // Enter goes from one certificate to the next
     connect(button, &QPushButton::clicked, this, [this, set] {
         perform({}, [&] { ShowCertificatePictures(this, set, approval_.pictures, approval_.isApproved()); });
     });

@@ -13,19 +13,27 @@
 #include <QPushButton>
 #include <QTabWidget>
 
-QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list)
-    : QDialog(owner), record_(kind), list_(list) {
+QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, const QVariant& parent)
+    : QDialog(owner), record_(kind) {
+    record_.create(parent);
+    build();
+}
+
+QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset& list)
+    : QDialog(owner), record_(kind), list_(&list) {
+    record_.open(list.current().value("ID"));
+    build();
+}
+
+void QualityForm::build() {
+    const QualityRecordKind& kind = record_.kind;
     setObjectName(kind.name);
-    setWindowTitle(kind.caption + (list ? "－编辑" : "－新增"));
-    if (list_)
-        record_.open(list_->current().value("ID"));
-    else
-        record_.create();
+    setWindowTitle(kind.caption + (list_ ? "－编辑" : "－新增"));
 
     auto* layout = new QVBoxLayout(this);
     QList<QList<RecordBox>> lines = kind.boxes;
-    if (record_.rows.has("BMBM"))
-        lines.prepend({FieldBox{.field = "BMBM",
+    if (record_.rows.has(kind.department))
+        lines.prepend({FieldBox{.field = kind.department,
                                 .caption = "部门",
                                 .kind = FieldKind::Combo,
                                 .name = "DBLookupComboboxEh_BM",
@@ -69,6 +77,10 @@ FieldBox QualityForm::shown(FieldBox box) const {
         box.buttonText = "签字";
         box.pickedOnly = true;
     }
+    if (box.field == record_.kind.parent.link)
+        box.kind = FieldKind::Combo;
+    if (record_.kind.parent.shown.contains(box.field))
+        box.readOnly = true;
     if (record_.kind.hasLockedDays && record_.rows.column(box.field).isDate())
         box.readOnly = FormDM->DocDateLocked();
     for (const FieldOffer& offer : record_.kind.offers)
@@ -133,20 +145,23 @@ void QualityForm::chooseDrug() {
 }
 
 void QualityForm::sign() {
-    const QString department = record_.head().text("BMBM");
+    const QString department = record_.head().text(record_.kind.department);
     if (CheckChosen(this, department, "部门"))
-        return focusBox("BMBM");
+        return focusBox(record_.kind.department);
     if (const auto signer = SignOff(this, department, record_.kind.signature.post))
         record_.head().set(record_.kind.signature.field, signer->name);
 }
 
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
-    if (field == "BMBM")
+    if (field == record_.kind.department)
         fillOffers();
 }
 
 void QualityForm::fillOffers() {
+    if (const QString& link = record_.kind.parent.link; !link.isEmpty())
+        for (FieldForm* boxes : boxes_)
+            boxes->setChoices(link, record_.parents());
     for (const FieldOffer& offer : record_.kind.offers)
         for (FieldForm* boxes : boxes_)
             boxes->setChoices(offer.field, choicesOf(offer.texts(record_.head())));

@@ -11,12 +11,16 @@ class QVBoxLayout;
 // too.
 class QualityForm : public QDialog {
 public:
-    QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list = nullptr);
+    // A new record, which may belong to a record of another register.
+    QualityForm(QWidget* owner, const QualityRecordKind& kind, const QVariant& parent = {});
+    // The list's current record.
+    QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset& list);
 
     RowView record() const { return record_.head(); }
     void reject() override; // asks before changes are lost
 
 private:
+    void build();
     FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
     FieldBox shown(FieldBox box) const;
     QLayout* makeColumn(const QList<BoxGroup>& groups);
@@ -36,7 +40,7 @@ private:
     void save();
 
     QualityRecord record_;
-    Dataset* list_;
+    Dataset* list_ = nullptr;
     QList<FieldForm*> boxes_;
     QPushButton *prior_ = nullptr, *next_ = nullptr, *save_ = nullptr;
 };

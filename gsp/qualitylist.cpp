@@ -1,8 +1,5 @@
 #include "gsp/qualitylist.h"
 
-#include "core/data/catalogue.h"
-#include "core/print/printing.h"
-#include "core/print/tableprint.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
@@ -11,10 +8,11 @@
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
-#include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "gsp/qualitydetails.h"
 #include "gsp/qualityform.h"
+#include "gsp/qualityprint.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "masterdata/patterns.h"
@@ -23,6 +21,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QSplitter>
 
 GridColumn wide(const char* field) {
     return {.field = field, .width = 180};
@@ -52,17 +51,23 @@ static QualityListKind withCommands(QualityListKind kind) {
         return form.record().isNew() ? QVariant() : form.record().value("ID");
     };
     kind.edit = [record](QWidget* owner, Dataset& records) {
-        QualityForm form(owner, *record, &records);
+        QualityForm form(owner, *record, records);
         runDialog(form);
     };
     kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
     return kind;
 }
 
+// "Z.RQ" is RQ in the rows that a query answers.
+static QString bareColumn(const QString& column) {
+    return column.section('.', -1);
+}
+
 QualityList::QualityList(QualityListKind kind, QWidget* parent)
     : QWidget(parent), kind_(withCommands(std::move(kind))) {
     setObjectName(kind_.name);
     setWindowTitle(kind_.caption);
+    rows_ = read({"1 = 0", {}}); // the columns, for their captions
     auto* commands = new CommandBar(this);
     commands->add("tbHZ", "edit-find", "汇总[&H]", [this] { search(); });
     makeRecordCommands(commands);
@@ -106,7 +111,8 @@ void QualityList::makeListCommands(CommandBar* commands) {
     commands->add("tbDC", "document-export", "导出[&O]", [this] { exportRows(); });
     commands->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     if (!kind_.report.isEmpty())
-        commands->add("tbPrintFormat", "document-properties", "格式[&G]", [this] { designPrint(); });
+        commands->add("tbPrintFormat", "document-properties", "格式[&G]",
+                      [this] { designRegister(this, printed()); });
     commands->add("tbSZBL", "view-file-columns", "表栏[&B]", [this] { EditGridLayout(grid_); });
     commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 }
@@ -119,7 +125,9 @@ QLayout* QualityList::makeFilters() {
         if (filter.required) // comes first, as nothing is searched without it
             addFilter(row, filter);
     if (!kind_.date.isEmpty()) {
-        period_ = new PeriodBar(Catalogue::instance().column(kind_.table, kind_.date)->caption + "：");
+        period_ = new PeriodBar(
+            (kind_.dateCaption.isEmpty() ? rows_.column(bareColumn(kind_.date)).caption : kind_.dateCaption) +
+            "：");
         period_->choose(kind_.period);
         period_->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
         row->addWidget(period_);
@@ -216,6 +224,7 @@ void QualityList::search() {
         rows.setCurrent(rows.at(0));
     rows_ = rows;
     searched_ = period_ ? period_->period() : Period();
+    showDetails();
 }
 
 void QualityList::searchAgain(const QVariant& key) {
@@ -228,6 +237,7 @@ void QualityList::searchAgain(const QVariant& key) {
         rows_.setCurrent(rows_.at(rows_.count() - 1));
     else if (const Row same = rows_.find({{kind_.key, key}}))
         rows_.setCurrent(same);
+    showDetails();
 }
 
 // --- what is found among the rows at hand
@@ -263,14 +273,27 @@ void QualityList::keyPressEvent(QKeyEvent* event) {
 
 // --- records
 
-DataGrid* QualityList::makeGrid() {
-    rows_ = read({"1 = 0", {}}); // the columns, for their titles
+QWidget* QualityList::makeGrid() {
     grid_ = new DataGrid(&rows_, {kind_.columns.begin(), kind_.columns.end()});
     grid_->setObjectName("DBGridEh1");
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };
     LoadGridLayout(grid_, kind_.name);
-    return grid_;
+    if (kind_.details.isEmpty())
+        return grid_;
+
+    details_ = new QualityDetails(kind_.details);
+    grid_->moved = [this] { showDetails(); };
+    auto* halves = new QSplitter(Qt::Vertical);
+    halves->addWidget(grid_);
+    halves->addWidget(details_);
+    halves->setSizes({300, 200});
+    return halves;
+}
+
+void QualityList::showDetails() {
+    if (details_)
+        details_->open(rows_.current() ? rows_.current().value(kind_.key) : QVariant());
 }
 
 void QualityList::add() {
@@ -294,6 +317,7 @@ void QualityList::remove() {
     kind_.remove(record);
     rows_.remove(record);
     rows_.acceptChanges();
+    showDetails();
 }
 
 bool QualityList::mayDo(const QString& action) {
@@ -307,52 +331,25 @@ void QualityList::exportRows() {
         ExportToExcel(this, *grid_, kind_.caption);
 }
 
-// Days as texts; a column that holds times is searched from the first second to the last.
-std::pair<QString, QString> QualityList::periodTexts() const {
-    const bool withTime =
-        period_ && Catalogue::instance().column(kind_.table, kind_.date)->type == FieldType::DateTime;
-    return {searched_->from.toString(Qt::ISODate) + (withTime ? " 00:00:00" : ""),
-            searched_->to.toString(Qt::ISODate) + (withTime ? " 23:59:59" : "")};
+void QualityList::print() {
+    if (searched_ && mayDo("Print"))
+        printRegister(this, printed());
 }
 
-Report QualityList::report() const {
-    QHash<QString, QVariant> named;
-    if (const auto [from, to] = periodTexts(); period_) {
-        named["起始日期"] = from;
-        named["截止日期"] = to;
+QualityPrint QualityList::printed() const {
+    QualityPrint print{.grid = *grid_, .caption = kind_.caption, .report = kind_.report};
+    if (period_ && searched_) {
+        // A column that holds times is searched from the first second to the last.
+        const bool withTime = grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime;
+        const QString from = searched_->from.toString(Qt::ISODate) + (withTime ? " 00:00:00" : "");
+        const QString to = searched_->to.toString(Qt::ISODate) + (withTime ? " 23:59:59" : "");
+        print.named = {{"起始日期", from}, {"截止日期", to}};
+        print.pageHeader = "日期范围:" + from + "至" + to;
     }
     if (department_)
-        named["部门"] = department_->currentText().trimmed();
+        print.named["部门"] =
+            department_->value() == "%" ? "全部" : LookupName("BM_BM", department_->value());
     for (const Filter& filter : filters_)
-        named[plainCaption(filter.is.caption)] = filter.value();
-    return {.title = kind_.caption,
-            .lines = rows_,
-            .value = [named](const QString& name, const RowView&) -> std::optional<QVariant> {
-                const auto found = named.find(name);
-                return found == named.end() ? std::nullopt : std::optional(*found);
-            }};
-}
-
-void QualityList::print() {
-    if (!searched_ || !mayDo("Print"))
-        return;
-    const PrintFormat format = kind_.report.isEmpty() ? PrintFormat() : LoadGspPrintFormat(kind_.report);
-    if (format.file.isEmpty())
-        return printTable();
-    if (printReport(this, format, report()))
-        MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
-}
-
-void QualityList::printTable() {
-    const auto [from, to] = periodTexts();
-    PrintDataSet(this, shownTable(*grid_),
-                 {.title = kind_.caption,
-                  .pageHeader = period_ ? "日期范围:" + from + "至" + to : QString(),
-                  .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
-                  .landscape = true});
-}
-
-void QualityList::designPrint() {
-    const Report report = searched_ ? this->report() : Report();
-    DesignPrintFormat(this, "GSP", kind_.report, searched_ ? &report : nullptr);
+        print.named[plainCaption(filter.is.caption)] = filter.value();
+    return print;
 }

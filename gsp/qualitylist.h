@@ -7,7 +7,7 @@ class CommandBar;
 class PeriodBar;
 class QHBoxLayout;
 class QLineEdit;
-struct Report;
+struct QualityPrint;
 struct QualityRecordKind;
 
 // A column of a list. Most need only their name: "XM".
@@ -30,6 +30,13 @@ struct QualityFilter {
     bool sideBySide = false;    // the choices are all in view, and each searches at once
 };
 
+// Records that belong to those of the list, in a page below it.
+struct QualityDetail {
+    QString caption;
+    QList<ListColumn> columns;
+    const QualityRecordKind* record;
+};
+
 // A register of quality records: what its list shows, how it is searched and what can be done from it. Most
 // need no more than this:
 //     {.name = "TFormGSP_YGPXJL_List", .caption = "员工培训记录", .table = "GSP_YGPXJL",
@@ -40,6 +47,7 @@ struct QualityListKind {
     QString table;
     QList<ListColumn> columns;
     QString date = {};           // column of the period; none: the list has no period
+    QString dateCaption = {};    // where it differs from that of the column
     QString period = "时段选择"; // that it opens with; this one is the business date
     QString department = "BMBM"; // column; none: records of all departments
     QString report = {};         // code of its print formats; none: prints the table
@@ -56,6 +64,7 @@ struct QualityListKind {
     QString documentRight = {};                      // "SYQYSPB": who may add, print and export
 
     const QualityRecordKind* record = nullptr; // entered in the usual dialog
+    QList<QualityDetail> details = {};
     // Records that have a window of their own. Without a function there is no button.
     std::function<QVariant(QWidget* owner)> add = {}; // answers the key of the new record, if any
     std::function<void(QWidget* owner, Dataset& records)> edit = {}; // the current one; may go to others
@@ -85,7 +94,8 @@ private:
     QLayout* makeFilters();
     void addFilter(QHBoxLayout* row, const QualityFilter& filter);
     void addFinder(QHBoxLayout* row);
-    DataGrid* makeGrid();
+    QWidget* makeGrid();
+    void showDetails();
 
     const Filter* missingFilter() const;
     Condition condition() const;
@@ -98,12 +108,9 @@ private:
     void remove();
     bool mayDo(const QString& action);
 
-    std::pair<QString, QString> periodTexts() const;
-    Report report() const;
     void exportRows();
     void print();
-    void printTable();
-    void designPrint();
+    QualityPrint printed() const;
 
     const QualityListKind kind_;
     Dataset rows_;
@@ -116,4 +123,5 @@ private:
     QLineEdit* finder_ = nullptr;
     GroupTree* tree_ = nullptr;
     DataGrid* grid_ = nullptr;
+    class QualityDetails* details_ = nullptr;
 };

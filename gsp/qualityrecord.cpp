@@ -1,5 +1,6 @@
 #include "gsp/qualityrecord.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "masterdata/lists.h"
 
@@ -19,10 +20,12 @@ Offer always(const QStringList& texts) {
     return [texts](const RowView&) { return texts; };
 }
 
-Offer storedIn(const QString& table, const QString& column) {
-    return [=](const RowView&) {
+Offer storedIn(const QString& table, const QString& column, const QString& alike) {
+    return [=](const RowView& record) {
+        const QString also = alike.isEmpty() ? QString() : " and " + alike + " = ?";
         const Dataset found = FormDM->MainConnection->select(
-            QString("select distinct %1 from %2 where %1 <> '' order by %1").arg(column, table), {}, table);
+            QString("select distinct %1 from %2 where %1 <> ''%3 order by %1").arg(column, table, also),
+            alike.isEmpty() ? QVariantList() : QVariantList{record.value(alike)}, table);
         QStringList texts;
         for (int i = 0; i < found.count(); ++i)
             texts << found.at(i).text(column);
@@ -30,9 +33,9 @@ Offer storedIn(const QString& table, const QString& column) {
     };
 }
 
-Offer storekeepers() {
-    return [](const RowView& record) {
-        const Dataset staff = LoadEmployeeList(record.text("BMBM"), "库管岗");
+Offer storekeepers(const QString& department) {
+    return [department](const RowView& record) {
+        const Dataset staff = LoadEmployeeList(record.text(department), "库管岗");
         QStringList names;
         for (int i = 0; i < staff.count(); ++i)
             names << staff.at(i).text("MC");
@@ -51,21 +54,25 @@ QList<RecordBox> QualityRecordKind::allBoxes() const {
     return all;
 }
 
-QualityRecord::QualityRecord(const QualityRecordKind& kind)
-    : kind(kind), rows(Dataset::ofTable(kind.table)) {}
+QualityRecord::QualityRecord(const QualityRecordKind& kind) : kind(kind) {}
 
-void QualityRecord::create() {
-    rows = Dataset::ofTable(kind.table);
-    const Row record = rows.append();
-    rows.setCurrent(record);
+void QualityRecord::create(const QVariant& parent) {
+    Dataset fresh = Dataset::ofTable(kind.table);
+    fresh.append();
+    take(fresh);
+    const Row record = head();
     for (const RecordBox& box : kind.allBoxes())
         if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
             record.set(box.field, FormDM->BusinessDate);
         else if (type == FieldType::DateTime)
             record.set(box.field, FormDM->ReadServerDate());
-    if (record.has("BMBM")) {
-        record.set("BMBM", FormDM->UserDeptCode);
-        changed("BMBM");
+    if (record.has(kind.department)) {
+        record.set(kind.department, FormDM->UserDeptCode);
+        changed(kind.department);
+    }
+    if (parent.isValid()) {
+        record.set(kind.parent.link, parent);
+        changed(kind.parent.link);
     }
     if (kind.begin)
         kind.begin(record);
@@ -77,14 +84,58 @@ void QualityRecord::open(const QVariant& id) {
     found.open(*FormDM->MainConnection, kind.table, "ID = ?", {id});
     if (found.isEmpty())
         throw Failure("该记录已被删除！");
-    found.setCurrent(found.at(0));
-    rows = found;
+    take(found);
+    showParent();
     opened_ = rows;
 }
 
+// What is shown of the parent stands beside the record's own columns and isn't stored with them.
+void QualityRecord::take(Dataset record) {
+    if (const TableInfo* parent = Catalogue::instance().table(kind.parent.table))
+        for (const QString& field : QStringList{kind.department, kind.departmentName} + kind.parent.shown)
+            if (const Column* column = parent->column(field))
+                record.addColumn(*column);
+    record.setCurrent(record.at(0));
+    rows = record;
+}
+
+void QualityRecord::showParent() {
+    if (kind.parent.link.isEmpty())
+        return;
+    const Dataset found =
+        FormDM->MainConnection->select("select * from " + kind.parent.table + " where ID = ?",
+                                       {head().value(kind.parent.link)}, kind.parent.table);
+    for (const QString& field : kind.parent.shown)
+        head().set(field, found.isEmpty() ? QVariant() : found.at(0).value(field));
+    if (!found.isEmpty() && rows.has(kind.department))
+        head().copyFrom(found.at(0), {kind.department, kind.departmentName});
+}
+
+QList<Choice> QualityRecord::parents() const {
+    const QString name = kind.parent.shown.first();
+    const bool ofDepartment = rows.has(kind.department);
+    const Dataset found = FormDM->MainConnection->select(
+        "select * from " + kind.parent.table + (ofDepartment ? " where " + kind.department + " = ?" : "") +
+            " order by " + name,
+        ofDepartment ? QVariantList{head().value(kind.department)} : QVariantList(), kind.parent.table);
+    QList<Choice> choices;
+    for (int i = 0; i < found.count(); ++i) {
+        QStringList names;
+        for (const QString& field : kind.parent.shown.first(std::min<qsizetype>(2, kind.parent.shown.size())))
+            names << found.at(i).text(field);
+        choices.append({found.at(i).text("ID"), names.join(' ')});
+    }
+    return choices;
+}
+
 void QualityRecord::changed(const QString& field) {
-    if (field == "BMBM")
-        head().set("BMMC", LookupName("BM_BM", head().text("BMBM")));
+    if (field == kind.department) {
+        head().set(kind.departmentName, LookupName("BM_BM", head().text(field)));
+        if (!kind.parent.link.isEmpty())
+            head().set(kind.parent.link, {}); // it was another department's
+    }
+    if (field == kind.department || field == kind.parent.link)
+        showParent();
     if (kind.changed)
         kind.changed(head(), field);
 }
@@ -105,6 +156,8 @@ bool QualityRecord::isLocked() const {
 }
 
 QString QualityRecord::captionOf(const QString& field) const {
+    if (field == kind.department)
+        return "部门";
     for (const RecordBox& box : kind.allBoxes())
         if (box.field == field && !box.caption.isEmpty())
             return box.caption;
@@ -113,12 +166,12 @@ QString QualityRecord::captionOf(const QString& field) const {
 
 void QualityRecord::check() const {
     for (const QString& field : kind.required) {
+        if ((field == kind.department || field == kind.parent.link) && head().isEmpty(field))
+            throw CheckFailure("请先选择[" + captionOf(field) + "]！", field);
         const bool isNumber = head().column(field).isNumber();
-        if (isNumber && snapped(head().number(field)) == 0)
+        if (isNumber && !kind.zeroCounts && snapped(head().number(field)) == 0)
             throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
-        if (field == "BMBM" && head().isEmpty(field))
-            throw CheckFailure("请先选择[部门]！", field);
-        if (!isNumber && head().text(field).trimmed().isEmpty())
+        if (head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
     }
 }
@@ -127,7 +180,10 @@ void QualityRecord::save() {
     check();
     FormDM->MainConnection->write([this](Transaction& transaction) {
         transaction.protect(rows);
-        head().set("CZY", FormDM->UserName);
+        if (rows.has("CZY"))
+            head().set("CZY", FormDM->UserName);
+        if (kind.complete)
+            kind.complete(head());
         rows.apply(transaction);
     });
     opened_ = rows;

@@ -18,9 +18,9 @@ struct FieldOffer {
     Offer texts;
 };
 Offer always(const QStringList& texts);
-// What the column holds already, in all records.
-Offer storedIn(const QString& table, const QString& column);
-Offer storekeepers(); // of the record's department
+// What the column holds already: in all records, or in those that agree with this one in a further column.
+Offer storedIn(const QString& table, const QString& column, const QString& alike = {});
+Offer storekeepers(const QString& department = "BMBM");
 
 // Boxes under a title. Pages that follow each other take the same place.
 struct BoxGroup {
@@ -33,6 +33,14 @@ struct BoxGroup {
 struct DrugCopy {
     QStringList fields;
     QString quantity = {};
+};
+
+// The record of another register that this one belongs to, as a repair to its machine. It decides about the
+// department, too.
+struct RecordParent {
+    QString table;          // "GSP_SBXX"
+    QString link = {};      // the column that holds its ID: "SBID"
+    QStringList shown = {}; // of its columns; the first tells it apart
 };
 
 // Where somebody who holds a post answers for the record. Once signed, only he can change it.
@@ -57,9 +65,13 @@ struct QualityRecordKind {
     QList<FieldOffer> offers = {};
     DrugCopy drug = {};
     Signature signature = {};
+    RecordParent parent = {};
     bool hasLockedDays = false; // for users who may not change the dates of documents
+    bool zeroCounts = false;    // required numbers may be 0, as temperatures
+    QString department = "BMBM", departmentName = "BMMC"; // columns; records without them belong to none
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
+    std::function<void(const Row& record)> complete = {};                      // before it is stored
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
 
     QList<RecordBox> allBoxes() const;
@@ -77,8 +89,9 @@ public:
     RowView head() const { return rows.current(); }
     bool isChanged() const { return !rows.sameRows(opened_); } // since it was opened or saved
 
-    void create();
+    void create(const QVariant& parent = {});
     void open(const QVariant& id);
+    QList<Choice> parents() const;      // that the record can belong to, in its department
     void changed(const QString& field); // by the user
     void takeDrug(const RowView& drug);
     bool isLocked() const; // by somebody else's signature
@@ -86,6 +99,8 @@ public:
     static void remove(const QualityRecordKind& kind, const RowView& record);
 
 private:
+    void take(Dataset record);
+    void showParent();
     QString captionOf(const QString& field) const;
     void check() const;
 

@@ -8,3 +8,7 @@ extern const QualityListKind healthChecks, healthFile, trainingPlans, trainings,
 extern const QualityListKind pharmacists, duties;
 extern const QualityListKind adverseReactions, recoveries;
 extern const QualityListKind foreignMatterChecks, unfitDrugs, lossApprovals, destructions;
+extern const QualityListKind recalls, retrievals;
+extern const QualityListKind fillings, clearings;
+extern const QualityListKind climateSamples;
+extern const QualityListKind machines, machineUses, repairs, instruments, calibrations;

@@ -13,6 +13,7 @@
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "reports/chart.h"
 #include "reports/placetree.h"
 
 #include <QAction>
@@ -21,9 +22,11 @@
 #include <QLineEdit>
 #include <QSplitter>
 
+#include <cmath>
+
 namespace {
 
-const QString ranking = "RadioGroup1";
+const QString ranking = "RadioGroup1", rankField = "IsMC";
 
 // Lists show "01 总店".
 QString nameOf(const Choice& choice) {
@@ -47,7 +50,9 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
         column->addWidget(filters);
     if (QWidget* search = makeSearch())
         column->addWidget(search);
-    column->addWidget(makeGrid(), 1);
+    column->addWidget(makeGrid(), 2);
+    if (is_.detail)
+        column->addWidget(makeDetail(), 1);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
     layout->addWidget(is_.tree ? besideTree(report) : report, 1);
@@ -59,6 +64,9 @@ ReportForm::~ReportForm() = default;
 void ReportForm::makeCommands() {
     commands_ = new CommandBar(this);
     commands_->add("tbHZ", "view-refresh", "汇总[&H]", [this] { run(); });
+    if (is_.chart)
+        commands_->add("tbChart", "office-chart-bar", "图表[&C]",
+                       [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
     if (!is_.conditionList.isEmpty())
         commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
             if (const auto chosen = ChooseConditions(this, {.list = is_.conditionList}))
@@ -83,7 +91,8 @@ void ReportForm::makeCommands() {
 
 // --- filters
 
-QWidget* ReportForm::makeFilters() {
+// The boxes of the filters, each with its column in the row that they fill.
+QList<QList<FieldBox>> ReportForm::describeFilters() {
     QList<QList<FieldBox>> lines;
     if (!is_.period.isEmpty()) {
         period_ = new PeriodBar("");
@@ -91,42 +100,40 @@ QWidget* ReportForm::makeFilters() {
         period_->setPeriod(ApplyPeriod(is_.period, today, {today, today}));
         lines << QList<FieldBox>{{.caption = "日期范围：", .span = 2, .widget = period_}};
     }
-    QList<std::pair<QString, QString>> presets;
     for (qsizetype line = 0; line < is_.filters.size(); ++line) {
-        if (line >= lines.size())
+        if (line == lines.size())
             lines << QList<FieldBox>();
         for (const ReportFilter& filter : is_.filters[line]) {
             lines[line] << filter.box;
-            filters_.addColumn({filter.box.field});
+            filters_.addColumn({.name = filter.box.field, .defaultValue = filter.preset});
             if (!filter.box.nameField.isEmpty())
                 filters_.addColumn({filter.box.nameField});
-            presets << std::pair(filter.box.field, filter.preset);
         }
     }
     if (!is_.rankings.isEmpty()) {
-        filters_.addColumn({ranking});
-        presets << std::pair(ranking, is_.rankings.last().value);
+        filters_.addColumn({.name = ranking, .defaultValue = is_.rankings.last().value});
         lines << QList<FieldBox>{{.field = ranking,
                                   .caption = "排行榜类型：",
                                   .kind = FieldKind::Radio,
                                   .span = 4,
                                   .choices = is_.rankings}};
     }
+    return lines;
+}
+
+QWidget* ReportForm::makeFilters() {
+    const QList<QList<FieldBox>> lines = describeFilters();
     if (lines.isEmpty())
         return nullptr;
-
-    const Row row = filters_.append();
-    for (const auto& [field, preset] : presets)
-        row.set(field, preset);
-    filters_.setCurrent(row);
+    filters_.setCurrent(filters_.append());
     boxes_ = new FieldForm(&filters_, lines);
     boxes_->entryRule = [this](const Row& row, const QString& field, const QString& text) {
         return findRecord(row, field, text);
     };
     boxes_->changed = [this](const QString& field) { filterChanged(field); };
     boxes_->buttonPressed = [this](const QString& field) { chooseRecord(field); };
-    for (const auto& [field, preset] : std::as_const(presets))
-        follow(field);
+    for (const Column& column : filters_.columns())
+        follow(column.name);
     return boxes_;
 }
 
@@ -205,10 +212,6 @@ void ReportForm::ask(const QString& field, const QString& value, const QString& 
     follow(field);
 }
 
-void ReportForm::setPeriod(const Period& period) {
-    period_->setPeriod(period);
-}
-
 QWidget* ReportForm::besideTree(QWidget* report) {
     tree_ = new PlaceTree(is_.tree->places);
     tree_->setObjectName(is_.tree->name);
@@ -254,12 +257,15 @@ QWidget* ReportForm::makeSearch() {
 }
 
 void ReportForm::search() {
-    const QString text = searchText_ ? searchText_->text().trimmed() : QString();
-    if (text.isEmpty())
-        return rows_.setFilter({});
-    rows_.setFilter([this, field = searchField_->currentText(), text](const RowView& row) {
-        return is_.matches(row, field, text);
-    });
+    if (searchText_) {
+        std::function<bool(const RowView&)> accepts;
+        if (const QString text = searchText_->text().trimmed(); !text.isEmpty())
+            accepts = [this, field = searchField_->currentText(), text](const RowView& row) {
+                return is_.matches(row, field, text);
+            };
+        rows_.setFilter(accepts);
+    }
+    showDetail();
 }
 
 // --- rows
@@ -292,6 +298,30 @@ QWidget* ReportForm::makeGrid() {
     return grid_;
 }
 
+QWidget* ReportForm::makeDetail() {
+    auto* below = new QWidget;
+    auto* column = new QVBoxLayout(below);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(new QLabel(is_.detail->caption));
+    auto* grid = new DataGrid(&details_, is_.detail->columns);
+    grid->setObjectName("DBGridEh2");
+    LoadGridLayout(grid);
+    if (is_.activated)
+        grid->activated = [this](const Row&, const QString&) { is_.activated(*this, rows_.current()); };
+    column->addWidget(grid, 1);
+    grid_->moved = [this] { showDetail(); };
+    return below;
+}
+
+void ReportForm::showDetail() {
+    if (!is_.detail)
+        return;
+    if (const RowView row = rows_.current())
+        details_ = is_.detail->rows(asked_, row);
+    else
+        details_.close();
+}
+
 void ReportForm::run() {
     const WaitCursor wait;
     const ReportRequest asked = request();
@@ -303,12 +333,12 @@ void ReportForm::run() {
     wasRun_ = true;
     if (!is_.rankings.isEmpty())
         rank();
-    if (searchText_ && !searchText_->text().isEmpty())
-        search();
+    search();
 }
 
 void ReportForm::clear() {
     rows_ = emptyRows(is_.columns);
+    showDetail();
     wasRun_ = false;
 }
 
@@ -378,6 +408,8 @@ Dataset emptyRows(const QList<GridColumn>& columns) {
     for (const GridColumn& is : columns) {
         const Column* known = Catalogue::instance().usual(is.field);
         Column column = known ? *known : Column{.name = is.field, .type = FieldType::Decimal};
+        if (is.field == rankField)
+            column.type = FieldType::Int;
         if (!is.caption.isEmpty())
             column.caption = is.caption;
         rows.addColumn(column);
@@ -403,12 +435,16 @@ Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, c
     return total;
 }
 
+double percentage(double part, double whole) {
+    return std::trunc(part / whole * 100 * 100 + 0.5) / 100;
+}
+
 void rankRows(Dataset& rows, const QString& field, const QString& code) {
     const bool ranked = field != code;
     rows.sort(code);
     if (ranked)
         rows.sort(field, true);
     for (int i = 0, rank = 0; i < rows.count(); ++i)
-        rows.at(i).set("IsMC", ranked && rows.at(i).integer("Sort") ? QVariant(++rank) : QVariant());
-    rows.sort(ranked ? "IsMC" : "Sort");
+        rows.at(i).set(rankField, ranked && rows.at(i).integer("Sort") ? QVariant(++rank) : QVariant());
+    rows.sort(ranked ? rankField : "Sort");
 }

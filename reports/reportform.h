@@ -33,6 +33,19 @@ struct ReportCommand {
     std::function<void(ReportForm& form)> run;
 };
 
+// "图表" shows the rows by one of their amounts, at first this one.
+struct ReportChart {
+    QString title, value;
+    QString label = "MC";
+};
+
+// A second grid with what stands behind the current row.
+struct ReportDetail {
+    QString caption;
+    QList<GridColumn> columns;
+    std::function<Dataset(const ReportRequest& asked, const RowView& row)> rows;
+};
+
 struct ReportDefinition {
     QString name, caption;      // of the window
     QString printCode = {};     // of its print formats; without one it is always printed as a table
@@ -57,6 +70,7 @@ struct ReportDefinition {
     QStringList sums = {};   // … and sums below these
     std::function<QColor(const ReportForm& form, const RowView& row)> textColour = {};
     QString legend = {}; // of the colours
+    std::optional<ReportDetail> detail = {};
     // Columns to rank the rows by, with the names of the rankings. The last one is no ranking, only an order.
     QList<Choice> rankings = {};
     // Looks for a text among the rows that are there: what can be searched, and how.
@@ -64,6 +78,7 @@ struct ReportDefinition {
     std::function<bool(const RowView& row, const QString& field, const QString& text)> matches = {};
 
     // --- what can be done
+    std::optional<ReportChart> chart = {};
     QList<ReportCommand> commands = {};    // behind "汇总"
     QList<ReportCommand> rowCommands = {}; // with the current row, in the grid's menu
     QString hint = {};                     // what a double click does
@@ -90,7 +105,7 @@ public:
     ReportRequest request() const; // what the filters say now
     // Sets a filter for others who open the report; fires nothing.
     void ask(const QString& field, const QString& value, const QString& name = {});
-    void setPeriod(const Period& period);
+    PeriodBar* period() const { return period_; }
 
     DataGrid* grid() const { return grid_; }
     Dataset& rows() { return rows_; }
@@ -102,9 +117,11 @@ public:
 
 private:
     void makeCommands();
+    QList<QList<FieldBox>> describeFilters();
     QWidget* makeFilters();
     QWidget* makeSearch();
     QWidget* makeGrid();
+    QWidget* makeDetail();
     QWidget* besideTree(QWidget* report);
 
     const ReportFilter* filter(const QString& field) const;
@@ -114,6 +131,7 @@ private:
     EntryResult findRecord(const Row& row, const QString& field, const QString& text);
     void search();
     void rank();
+    void showDetail();
 
     void print();
     void exportRows();
@@ -121,7 +139,7 @@ private:
 
     const ReportDefinition is_;
     Dataset filters_; // one row: the value of each filter
-    Dataset rows_;
+    Dataset rows_, details_;
     ReportRequest asked_;
     Condition conditions_;
     bool wasRun_ = false;
@@ -142,6 +160,8 @@ private:
 Dataset emptyRows(const QList<GridColumn>& columns);
 // Empties the zeros in these columns and adds a row with their sums, named in the given field.
 Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, const QString& name);
+// One amount in a hundred of another, with two decimals.
+double percentage(double part, double whole);
 // Numbers the rows in IsMC, the greatest value first, and orders them so. The total has no number and is
 // first.
 void rankRows(Dataset& rows, const QString& field, const QString& code);

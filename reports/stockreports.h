@@ -1,6 +1,8 @@
 #pragma once
 #include "reports/reportform.h"
 
+ReportDefinition expiryAlarm(); // TFormKc002
+ReportDefinition stockAlarm();  // TFormKc003
 ReportDefinition stockDetail(); // TFormKc008
 
 // Empty rows are of no use to anybody, whichever department they belong to. One that still has something

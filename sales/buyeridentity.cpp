@@ -1,5 +1,6 @@
 #include "sales/buyeridentity.h"
 
+#include "core/device/cardreader.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "core/ui/dialogs.h"
@@ -20,7 +21,7 @@ namespace {
 class TFormXS_InputSFZH : public QDialog {
 public:
     TFormXS_InputSFZH(QWidget* owner, const Buyer& known, const QString& drugName, const QString& limit)
-        : QDialog(owner) {
+        : QDialog(owner), known_(known) {
         setObjectName("TFormXS_InputSFZH");
         setWindowTitle("请输入购药人信息");
         auto* form = new QFormLayout(this);
@@ -35,10 +36,12 @@ public:
         show(known);
 
         auto* buttons = new QHBoxLayout;
+        read_ = addButton(buttons, "btReadSFZ", "阅读身份证(&R)", [this] { readCard(); });
         buttons->addStretch();
         addButton(buttons, "btSave", "确定(&O)", [this] { finish(); });
         cancel_ = addButton(buttons, "btCancel", "取消(&C)", [this] { reject(); });
         form->addRow(buttons);
+        setTabOrder(cancel_, read_); // behind the boxes comes "确定"
         EnterAsTab(this);
         idNumber_->installEventFilter(this);
     }
@@ -72,10 +75,23 @@ private:
         address_->setText(buyer.address);
     }
 
+    // Without a card the boxes go back to what is known of the customer.
+    void readCard() {
+        const auto fill = [this](const QString& name, const QString& number, const QString& address) {
+            name_->setText(name);
+            idNumber_->setText(number);
+            address_->setText(address);
+        };
+        fill(known_.name, known_.identity, known_.address);
+        const IniFile& settings = FormDM->DefaultIni;
+        if (const auto card = ReadIdCard({settings.text("CFD", "XH"), settings.text("CFD", "DK")}))
+            fill(card->name, card->number, card->address);
+    }
+
     void leaveIdNumber() {
         const QString number = buyer().identity;
-        const bool isGivingUp = !isVisible() || cancel_->hasFocus();
-        if (isGivingUp || number.isEmpty())
+        const bool needsNone = !isVisible() || cancel_->hasFocus() || read_->hasFocus();
+        if (needsNone || number.isEmpty())
             return;
         const QString refusal = CheckIdNumber(number);
         if (!refusal.isEmpty())
@@ -102,8 +118,9 @@ private:
         accept();
     }
 
+    const Buyer known_;
     QLineEdit *name_, *idNumber_, *phone_, *address_;
-    QPushButton* cancel_;
+    QPushButton *read_, *cancel_;
 };
 
 Buyer buyerOf(const QString& customer) {

@@ -259,6 +259,12 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
     return result;
 }
 
+Dataset Database::selectMany(const QString& sql, const QVariantList& values, const QString& table) {
+    Dataset result = select(sql, values, table);
+    prepared_.remove(sql);
+    return result;
+}
+
 QVariant Database::value(const QString& sql, const QVariantList& values) {
     QSqlQuery& query = run(sql, values);
     const QVariant result = query.next() ? query.value(0) : QVariant();

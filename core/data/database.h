@@ -35,6 +35,9 @@ public:
     // The columns get type and caption from the catalogue: from the given table, else from the name's usual
     // one.
     Dataset select(const QString& sql, const QVariantList& values = {}, const QString& table = {});
+    // The same over many rows, as reports read them. PostgreSQL plans a statement that it sees often for any
+    // values, which takes twice as long over a million lines: here it plans each time for these.
+    Dataset selectMany(const QString& sql, const QVariantList& values = {}, const QString& table = {});
     // The first value of the first row; invalid without a row.
     QVariant value(const QString& sql, const QVariantList& values = {});
     // Answers the number of rows touched.

@@ -90,8 +90,9 @@ void ChoiceBox::paintEvent(QPaintEvent* event) {
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);
 }
 
-ChoiceRow::ChoiceRow(const QList<Choice>& choices) {
-    auto* row = new QHBoxLayout(this);
+ChoiceRow::ChoiceRow(const QList<Choice>& choices, Qt::Orientation orientation) {
+    auto* row = new QBoxLayout(
+        orientation == Qt::Horizontal ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom, this);
     row->setContentsMargins(0, 0, 0, 0);
     for (const Choice& choice : choices) {
         auto* button = new QRadioButton(choice.text);

@@ -32,11 +32,11 @@ private:
     bool typing_ = false;
 };
 
-// A few choices side by side, all of them in view.
+// A few choices beside or below each other, all of them in view.
 class ChoiceRow : public QWidget {
     Q_OBJECT
 public:
-    explicit ChoiceRow(const QList<Choice>& choices);
+    explicit ChoiceRow(const QList<Choice>& choices, Qt::Orientation orientation = Qt::Horizontal);
     QString value() const;
     void setValue(const QString& value); // fires nothing
 

@@ -61,7 +61,7 @@ INSTANTIATE_ON_BOTH(Registers);
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     if (windowEntries().isEmpty())
         registerGspWindows();
-    run->execute("insert into BM_YP (BM, MC) values ('1', '1')");
+    run->execute("insert into BM_YP (BM, MC, CCTJ) values ('1', '1', '阴凉')");
     bool isUsual = false;
     QString signature; // can't be typed
     dialogHook = [&](QDialog& dialog) {
@@ -74,6 +74,9 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
                 box->setText("1");
         for (auto* box : dialog.findChildren<QPlainTextEdit*>())
             box->setPlainText("1");
+        for (auto* box : dialog.findChildren<QComboBox*>())
+            if (box->currentIndex() < 0 && !box->isEditable())
+                box->setCurrentIndex(0);
         click(dialog, "btSave");
     };
     for (const WindowEntry& entry : windowEntries()) {
@@ -223,6 +226,43 @@ TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
     FormDM->DeptRights = "'01'";
     press(list, "tbHZ");
     EXPECT_TRUE(canSave());
+}
+
+TEST_P(Registers, ARepairBelongsToAMachineAndItsDepartment) {
+    run->execute(
+        "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
+    run->execute("insert into GSP_SBXX (BMBM, BMMC, SBBH, SBMC) values ('01', '本店', 'K1', '空调'), "
+                 "('02', '分店', 'L1', '冷藏柜')");
+    QualityList list(machines);
+    press(list, "tbHZ");
+    rows(list).setCurrent(rows(list).at(1));
+    list.grid()->moved();
+    const auto& repairs = *list.findChild<DataGrid*>("DBGridEh3");
+    const auto press = [&](const char* command) { repairs.findChild<QAction*>(command)->trigger(); };
+
+    dialogHook = [&](QDialog& dialog) {
+        const RowView& repair = static_cast<QualityForm&>(dialog).record();
+        EXPECT_EQ(repair.text("BMMC") + repair.text("SBMC"), "分店冷藏柜");
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "保存成功！");
+
+        auto* department = dialog.findChild<ChoiceBox*>("DBLookupComboboxEh_BM");
+        department->setCurrentIndex(department->findData("01"));
+        click(dialog, "btSave");
+        EXPECT_EQ(said.takeLast(), "请先选择[设备]！") << "the machine is the other department's";
+        auto* machine = dialog.findChild<ChoiceBox*>("SBID");
+        EXPECT_EQ(machine->count(), 1);
+        machine->setCurrentIndex(0);
+        click(dialog, "btSave");
+        EXPECT_EQ(repair.text("BMMC") + repair.text("SBMC"), "本店空调");
+    };
+    press("PopupMenu_ADD");
+    EXPECT_TRUE(repairs.dataset()->isEmpty()) << "it has moved to the other machine";
+    rows(list).setCurrent(rows(list).at(0));
+    list.grid()->moved();
+    EXPECT_EQ(repairs.dataset()->count(), 1);
+    press("PopupMenu_DELETE");
+    EXPECT_EQ(run->value("select count(*) from GSP_SBJXWHJL").toInt(), 0);
 }
 
 TEST_P(Registers, APharmacistOnDutyIsKnownByName) {

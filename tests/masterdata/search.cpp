@@ -70,9 +70,8 @@ TEST_P(DrugsFound, AnExactMatchIsNeverCutOff) {
     for (int i = 1000; i < 1300; ++i)
         run->execute("insert into BM_YP (BM, JP, LB) values (?, 'X9999', '01')", {QString::number(i)});
     run->execute("insert into BM_YP (BM, JP, LB) values ('9999', 'Z', '09')");
-    const Dataset found = FindDrugs("9999");
-    EXPECT_EQ(found.count(), 200);
-    EXPECT_EQ(found.at(199).text("BM"), "9999");
+    EXPECT_EQ(codes(FindDrugs("9999")), "9999");
+    EXPECT_EQ(FindDrugs("x9999").count(), 200);
 }
 
 TEST_P(DrugsFound, BySearchBoxes) {

@@ -144,4 +144,45 @@ TEST_P(StockReports, ASupplierIsFoundByWhatIsTyped) {
     EXPECT_EQ(form.request().value("GHSBM"), "10002");
 }
 
+TEST_P(StockReports, NearExpiryGoesByTheDrugUnlessDaysAreGiven) {
+    run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'D1'", {FormDM->BusinessDate});
+    run->execute("update BM_YP set YXQX = 100 where BM = 'A3'");
+    ReportForm form(expiryAlarm());
+    const auto batches = [&](const QString& kind, const QString& days) {
+        form.ask("Kind", kind);
+        form.ask("Days", days);
+        press(form, "tbHZ");
+        return column(form.rows(), "SCPH");
+    };
+    EXPECT_EQ(batches("近效期药品", ""), "D1 B2 B3") << "within 90 days, and today is the last day of one";
+    EXPECT_EQ(batches("近效期药品", "50"), "D1 B2");
+    EXPECT_EQ(batches("近效期药品", "0"), "D1");
+    EXPECT_TRUE(form.grid()->textColour(form.rows().at(0), "BM").isValid());
+    EXPECT_EQ(batches("已过期药品", ""), "B1");
+    EXPECT_FALSE(form.grid()->textColour(form.rows().at(0), "BM").isValid());
+    form.ask("BMBM", "02");
+    EXPECT_EQ(batches("近效期药品", ""), "B3");
+    EXPECT_EQ(form.report().title, "【分店】药品近效期报警表－近效期药品");
+}
+
+TEST_P(StockReports, StockIsComparedWithTheLimitsThatHold) {
+    ReportForm form(stockAlarm());
+    const auto levels = [&](const QString& department, const QString& kind) {
+        form.ask("BMBM", department);
+        form.ask("Kind", kind);
+        press(form, "tbHZ");
+        return column(form.rows(), "YPBM") + " " + column(form.rows(), "CYSL");
+    };
+    EXPECT_EQ(levels("%", "下限报警"), " ") << "18 are enough";
+    EXPECT_EQ(levels("02", "下限报警"), "A1 5");
+    EXPECT_EQ(column(*form.findChild<DataGrid*>("DBGridEh2")->dataset(), "SCPH"), "B3");
+    EXPECT_EQ(levels("%", "上限报警"), " ");
+    run->execute(
+        "insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('02', 'A1', 0, 3), ('02', 'A2', 5, 9)");
+    EXPECT_EQ(levels("02", "上限报警"), "A1 2");
+    EXPECT_EQ(levels("02", "下限报警"), " ") << "a drug without limits of its own has none anywhere";
+    run->execute("delete from KC_KCDTB");
+    EXPECT_EQ(levels("01", "下限报警"), "A1 10") << "also when there was never any";
+}
+
 } // namespace

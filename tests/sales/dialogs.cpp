@@ -7,6 +7,7 @@
 #include "sales/saleprint.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
+#include "tests/support/standins.h"
 
 #include <QDialog>
 #include <QLineEdit>
@@ -77,6 +78,26 @@ TEST_P(SaleDialogs, ABuyerIdentifiesHimself) {
     said.clear();
     EXPECT_FALSE(AskBuyer(nullptr, "nobody", "伪麻黄碱片", "2盒"));
     EXPECT_EQ(said, QStringList()) << "who gives up needn't mend anything";
+}
+
+TEST_P(SaleDialogs, ABuyersCardIsRead) {
+    installStandins();
+    QStringList shown;
+    dialogHook = [&](QDialog& dialog) {
+        auto* name = dialog.findChild<QLineEdit*>("Edit_XM");
+        name->setText("typed");
+        dialog.findChild<QPushButton*>("btReadSFZ")->click();
+        shown << name->text() + "/" + dialog.findChild<QLineEdit*>("Edit_SFZH")->text();
+    };
+    AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
+    FormDM->DefaultIni.set("CFD", "XH", "DKQ-116D");
+    FormDM->DefaultIni.set("CFD", "DK", "USB");
+    AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
+    EXPECT_EQ(said.size(), 1) << "there is no card on the reader";
+    writeFile(FormDM->DataFolder + "/DKQ-116D/card.txt",
+              "Zhang\n1\n01\n19491231\nShanghai\n11010519491231002X\n");
+    AskBuyer(nullptr, "M1", "伪麻黄碱片", "2盒");
+    EXPECT_EQ(shown, QStringList({"王小明/", "王小明/", "Zhang/11010519491231002X"}));
 }
 
 TEST_P(SaleDialogs, OverdueSalesAndBalancesAreListed) {

@@ -1,0 +1,28 @@
+#pragma once
+#include "reports/reportform.h"
+
+// One amount of a report over documents and their returns.
+struct SumColumn {
+    enum Source { Issues, Returns, Net };
+
+    QString field, caption;
+    Source source = Issues;
+    QStringList of = {}; // the columns of the document lines that it sums up
+};
+
+// What the audited documents of a period come to, for each group or for each drug.
+struct DocumentSums {
+    QString issues, returns = {}; // "XSD", "XTD"
+    bool ofPartners = false;      // only documents of partners that are on file
+    QStringList groupings = {};   // to choose from; without any there is a row for each drug
+    QList<SumColumn> columns;
+    bool hasMargin = false; // XSMLL, the share of XSML in SXJE
+    bool hasStock = false;  // KCSL, what the department has of the drug now
+
+    QString key() const { return groupings.isEmpty() ? "YPBM" : "BM"; }
+};
+
+Dataset sumDocuments(const DocumentSums& is, const ReportRequest& asked);
+
+// The columns and filters that follow from it. What the window is called, and the rest, is left to say.
+ReportDefinition documentReport(const DocumentSums& is);

@@ -1,0 +1,207 @@
+#include "core/rules/context.h"
+#include "reports/stockreports.h"
+
+namespace {
+
+const QString near = "近效期药品", expired = "已过期药品";
+const QString below = "下限报警", above = "上限报警";
+
+ReportFilter alternatives(const QStringList& texts) {
+    return {.box = {.field = "Kind",
+                    .caption = "报警类型：",
+                    .kind = FieldKind::Radio,
+                    .choices = choicesOf(texts)},
+            .preset = texts.first()};
+}
+
+// Alarms are for those who keep the stock: a department is meant without those below it.
+Condition inStock(const ReportRequest& asked) {
+    Condition where = inDepartments(asked, "K.BMBM", Departments::Alone);
+    where += sameAs(asked, "CKBM", "K.CKBM");
+    return where;
+}
+
+void showPictures(ReportForm& form, const RowView& row, const QString& field) {
+    if (row)
+        ShowDrugPictures(&form, row.text(field));
+}
+
+// --- expiry
+
+Condition expiring(const ReportRequest& asked, const QDate& today) {
+    if (asked.value("Kind") == expired)
+        return {"K.YXQZ < ?", {today}};
+    bool given = false;
+    const int days = asked.value("Days").toInt(&given);
+    if (given)
+        return {"K.YXQZ >= ? and K.YXQZ <= ?", {today, today.addDays(days)}};
+    return {"julianday(K.YXQZ) - julianday(?) between 0 and Y.JXQX", {today}};
+}
+
+Dataset expiringBatches(const ReportRequest& asked) {
+    Condition where{"K.KCSL > 0 and Y.YXQX > 0", {}};
+    where += inStock(asked);
+    where += expiring(asked, FormDM->MainConnection->now().date());
+    where += withAllBelow(asked, "LB", "Y.LB");
+    where += visibleDrugs("Y.BJ");
+    return FormDM->MainConnection->select(
+        "select Y.BM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, K.SCPH, K.SCRQ, Y.YXQX, K.YXQZ, Y.JLDW, K.KCSL, K.CBJJ, "
+        "K.KCJE, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, Y.HWBH from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM "
+        "join BM_BM B on B.BM = K.BMBM where " +
+            where.sql + " order by K.BMBM, K.CKBM, Y.LB, Y.BM",
+        where.values, "KC_KCDTB");
+}
+
+QString expiryTitle(const ReportRequest& asked) {
+    QString title = "药品近效期报警表";
+    if (asked.isLimited("BMBM"))
+        title.prepend("【" + asked.names.value("BMBM") + "】");
+    if (asked.isLimited("CKBM"))
+        title += "－" + asked.names.value("CKBM");
+    return title + "－" + asked.value("Kind");
+}
+
+// --- stock levels
+
+// The drugs that are kept between limits, with what there is of them. A department's own limits go before
+// those of the drug.
+Dataset limitedDrugs(const ReportRequest& asked) {
+    const Condition stock = inStock(asked);
+    Condition where{"Y.MAX_KC > 0 and Y.QY_FLAG = 'T'", {}};
+    where += withAllBelow(asked, "LB", "Y.LB");
+    where += sameAs(asked, "GHSBM", "Y.GHSBM");
+    where += visibleDrugs("Y.BJ");
+    const QString department = asked.isLimited("BMBM") ? asked.value("BMBM") : QString();
+    return FormDM->MainConnection->select(
+        QString("select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, "
+                "case when D.YPBM is null then Y.MIN_KC else D.MIN_KC end as MINSL, "
+                "case when D.YPBM is null then Y.MAX_KC else D.MAX_KC end as MAXSL, J.KCSL from BM_YP Y "
+                "left join (select K.YPBM, sum(K.KCSL) as KCSL from KC_KCDTB K%1 group by K.YPBM) J "
+                "on J.YPBM = Y.BM left join YP_KCYJ D on D.YPBM = Y.BM and D.BMBM = ? where %2 order by Y.BM")
+            .arg(stock.sql.isEmpty() ? "" : " where " + stock.sql, where.sql),
+        stock.values + QVariantList{department} + where.values, "KC_KCDTB");
+}
+
+double difference(const RowView& drug, const QString& kind) {
+    const double stock = drug.number("KCSL"), least = drug.number("MINSL"), most = drug.number("MAXSL");
+    if (kind == below)
+        return least > 0 ? least - stock : 0;
+    return most > 0 ? stock - most : 0;
+}
+
+const QList<GridColumn> levelColumns = {{.field = "YPBM", .width = 90},
+                                        {.field = "YPMC", .width = 170},
+                                        {.field = "YPGG"},
+                                        {.field = "JXMC"},
+                                        {.field = "SCCJ"},
+                                        {.field = "JLDW"},
+                                        {.field = "MAXSL", .caption = "最高库存"},
+                                        {.field = "MINSL", .caption = "最低库存"},
+                                        {.field = "KCSL", .caption = "当前库存"},
+                                        {.field = "CYSL", .caption = "差异数量"}};
+
+Dataset stockOutsideLimits(const ReportRequest& asked) {
+    Dataset rows = emptyRows(levelColumns);
+    const Dataset drugs = limitedDrugs(asked);
+    for (int i = 0; i < drugs.count(); ++i) {
+        const double missing = snapped(difference(drugs.at(i), asked.value("Kind")));
+        if (missing <= 0)
+            continue;
+        const Row row = rows.append();
+        row.copyFrom(drugs.at(i));
+        row.set("KCSL", drugs.at(i).number("KCSL"));
+        row.set("CYSL", missing);
+    }
+    return rows;
+}
+
+Dataset batchesOf(const ReportRequest& asked, const RowView& drug) {
+    Condition where{"K.YPBM = ?", {drug.value("YPBM")}};
+    where += inStock(asked);
+    return FormDM->MainConnection->select("select K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, W.BM, W.MC, W.DZ, W.DH, "
+                                          "W.SJ from KC_KCDTB K left join BM_WLDW W "
+                                          "on W.BM = K.DWBM where " +
+                                              where.sql + " order by K.SCPH",
+                                          where.values, "KC_KCDTB");
+}
+
+QString levelTitle(const ReportRequest& asked) {
+    QString title = asked.value("Kind") == below ? "药品库存下限报警表" : "药品库存上限报警表";
+    if (asked.isLimited("BMBM"))
+        title.prepend("【" + asked.names.value("BMBM") + "】");
+    if (asked.isLimited("CKBM"))
+        title += "(" + asked.names.value("CKBM") + ")";
+    return title;
+}
+
+} // namespace
+
+ReportDefinition expiryAlarm() {
+    const ReportFilter days{.box = {.field = "Days", .caption = "指定近效期(天)：", .name = "Edit_Day"}};
+    return {
+        .name = "TFormKc002",
+        .caption = "药品近效期报警表",
+        .filters = {{departmentFilter(false), storehouseFilter(), alternatives({near, expired}), days}},
+        .tree = drugCategoryTree(),
+        .columns = {{.field = "BM", .caption = "药品编码", .width = 90},
+                    {.field = "MC", .caption = "药品名称", .width = 170},
+                    {.field = "GG"},
+                    {.field = "JXMC"},
+                    {.field = "SCCJ"},
+                    {.field = "SCPH"},
+                    {.field = "SCRQ", .visible = false},
+                    {.field = "YXQZ"},
+                    {.field = "JLDW"},
+                    {.field = "KCSL", .caption = "数量"},
+                    {.field = "CBJJ"},
+                    {.field = "KCJE"},
+                    {.field = "BMMC", .caption = "部门"},
+                    {.field = "CKMC"},
+                    {.field = "HWBH"}},
+        .rows = expiringBatches,
+        .ownLayout = true,
+        .frozenColumns = 2,
+        .sortable = true,
+        .countField = "BM",
+        .sums = {"KCSL", "KCJE"},
+        .textColour =
+            [](const ReportForm& form, const RowView& row) {
+                return form.asked().value("Kind") == expired ? QColor() : expiryColour(row);
+            },
+        .legend = expiryLegend,
+        .hint = "双击－显示药品图例(片)",
+        .activated = [](ReportForm& form, const RowView& row) { showPictures(form, row, "BM"); },
+        .title = expiryTitle,
+        .footer = "制表日期:",
+        .landscape = true,
+        .paper = 8,
+    };
+}
+
+ReportDefinition stockAlarm() {
+    return {
+        .name = "TFormKc003",
+        .caption = "药品库存报警表",
+        .filters = {{departmentFilter(false), storehouseFilter(), alternatives({below, above}),
+                     supplierFilter()}},
+        .tree = drugCategoryTree(),
+        .columns = levelColumns,
+        .rows = stockOutsideLimits,
+        .detail = ReportDetail{"当前行药品库存明细",
+                               {{.field = "SCPH"},
+                                {.field = "SCRQ"},
+                                {.field = "YXQZ"},
+                                {.field = "KCSL", .caption = "库存数量"},
+                                {.field = "BM", .caption = "供货商编码", .width = 90},
+                                {.field = "MC", .caption = "供货商名称", .width = 200},
+                                {.field = "DZ", .caption = "地址", .width = 180},
+                                {.field = "DH", .caption = "电话", .width = 120},
+                                {.field = "SJ", .caption = "手机", .width = 110}},
+                               batchesOf},
+        .hint = "双击－显示药品图例(片)",
+        .activated = [](ReportForm& form, const RowView& row) { showPictures(form, row, "YPBM"); },
+        .title = levelTitle,
+        .footer = "制表日期:",
+        .landscape = true,
+    };
+}

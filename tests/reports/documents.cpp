@@ -1,0 +1,184 @@
+#include "core/ui/choicebox.h"
+#include "core/ui/periodbar.h"
+#include "masterdata/dialogs.h"
+#include "reports/documentreports.h"
+#include "tests/reports/reporttest.h"
+
+#include <QDialog>
+#include <QRadioButton>
+
+namespace {
+
+struct Line {
+    QString drug;
+    double quantity, amount, tax, cost;
+};
+
+struct DocumentReports : ReportTest {
+    void SetUp() override {
+        ReportTest::SetUp();
+        today = FormDM->BusinessDate;
+    }
+
+    // Documents as their posting leaves them.
+    void post(const QString& kind, const QString& number, const QDate& day, const QList<Line>& lines,
+              const QString& department = "01", const QString& name = "仁和诊所", const QString& state = "T",
+              const QString& partner = "20001") {
+        run->execute(
+            "insert into " + kind + "_ZB (ID, RQ, SH, BMBM, BMMC, DWBM, DWMC) values (?, ?, ?, ?, ?, ?, ?)",
+            {number, QDateTime(day, QTime(23, 59, 30)), state, department, department, partner, name});
+        const bool isSale = kind == "XSD" || kind == "XTD";
+        for (int i = 0; i < lines.size(); ++i) {
+            const Line& line = lines[i];
+            QVariantList values = {
+                number, i + 1, line.drug, line.quantity, line.amount, line.tax, line.amount + line.tax};
+            if (isSale)
+                values << line.cost << line.amount - line.cost;
+            run->execute("insert into " + kind + "_MX (ID, XH, YPBM, SL, JE, SE, HJ" +
+                             (isSale ? ", XSCB, XSML) values (?, ?, ?, ?, ?, ?, ?, ?, ?)"
+                                     : ") values (?, ?, ?, ?, ?, ?, ?)"),
+                         values);
+        }
+    }
+
+    QDate today;
+};
+INSTANTIATE_ON_BOTH(DocumentReports);
+
+TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {
+    post("XSD", "S1", today, {{"A1", 2, 24, 0.72, 10}, {"A2", 1, 9, 0.27, 9}});
+    post("XSD", "S2", today.addDays(-1), {{"A1", 1, 0.1, 0, 0.07}, {"A1", 1, 0.2, 0, 0.03}});
+    post("XTD", "R1", today, {{"A1", 1, 12, 0.36, 5}});
+    post("XTD", "R2", today.addDays(-2), {{"A2", 1, 9, 0.27, 6}});
+    post("XSD", "S3", today, {{"A1", 9, 999, 9, 9}}, "01", "仁和诊所", "F");    // not audited
+    post("XSD", "S4", today, {{"A1", 9, 999, 9, 9}}, "01", "谁", "T", "99999"); // nobody on file
+    post("XSD", "S5", today.addDays(1), {{"A1", 9, 999, 9, 9}});
+
+    ReportForm form(salesSummary());
+    form.period()->setPeriod({today.addDays(-2), today});
+    press(form, "tbHZ");
+    const Dataset& rows = form.rows();
+    ASSERT_EQ(rows.count(), 4);
+    const RowView total = rows.at(0);
+    EXPECT_EQ(total.text("BM"), "合计");
+    EXPECT_EQ(total.number("XSJE"), 33.3);
+    EXPECT_EQ(total.number("THJE"), 21);
+    EXPECT_EQ(total.number("SXJE"), 12.3);
+    EXPECT_EQ(total.number("SXHJ"), 12.66);
+    EXPECT_EQ(total.number("XSCB"), 8.1);
+    EXPECT_EQ(total.number("XSML"), 4.2);
+    EXPECT_EQ(total.number("XSMLL"), 34.15) << "its own, no sum";
+    const RowView returned = rows.at(1);
+    EXPECT_EQ(returned.text("BM"), today.addDays(-2).toString(Qt::ISODate));
+    EXPECT_TRUE(returned.isEmpty("XSJE")) << "no zeros";
+    EXPECT_EQ(returned.number("SXJE"), -9);
+    EXPECT_TRUE(returned.isEmpty("XSMLL")) << "nothing was sold";
+
+    form.findChild<QRadioButton*>()->click(); // by amount
+    EXPECT_EQ(column(rows, "IsMC"), " 1 2 3");
+    EXPECT_EQ(column(rows, "SXJE"), "12.3 21 0.3 -9");
+}
+
+TEST_P(DocumentReports, ReturnsAreAddedToTheRowsOfTheirCode) {
+    post("XSD", "S1", today, {{"A1", 1, 10, 0, 1}}, "01", "仁和");
+    post("XSD", "S2", today, {{"A1", 1, 20, 0, 1}}, "01", "仁和诊所");
+    post("XTD", "R1", today, {{"A1", 1, 3, 0, 1}}, "01", "仁和");
+    post("XTD", "R2", today, {{"A1", 1, 4, 0, 1}}, "01", "仁和诊所");
+    const ReportDefinition report = salesSummary();
+    const Dataset rows = report.rows({.period = {today, today}, .values = {{"Grouping", "客户"}}});
+    ASSERT_EQ(rows.count(), 3);
+    EXPECT_EQ(rows.at(0).text("MC"), "合计");
+    EXPECT_EQ(rows.at(0).number("THJE"), 7);
+    EXPECT_EQ(rows.at(0).number("SXJE"), 23);
+    EXPECT_EQ(rows.at(1).number("THJE") + rows.at(2).number("THJE"), 7);
+}
+
+TEST_P(DocumentReports, EveryGroupingFindsItsDocuments) {
+    run->execute("insert into BM_YPLB (BM, MC, FL, CC, QY_FLAG) values ('0101', '抗菌药', '01', 1, 'T')");
+    const QList<Line> lines = {{"A1", 1, 10, 1, 1}, {"A2", 1, 5, 1, 1}};
+    for (const char* kind : {"DHD", "RKD", "XDD", "XSD"})
+        post(kind, "1", today, lines);
+    for (const auto& make : {purchaseOrderSummary, purchaseSummary, salesOrderSummary, salesSummary}) {
+        const ReportDefinition report = make();
+        const QList<Choice> groupings = report.filters.first().last().box.choices;
+        EXPECT_GT(groupings.size(), 4);
+        for (const Choice& grouping : groupings) {
+            const Dataset rows = report.rows(
+                {.period = {today, today}, .values = {{"Grouping", grouping.value}, {"BMBM", "01"}}});
+            const bool byCategory = grouping.value.endsWith("类别") && grouping.value != "单位类别";
+            EXPECT_EQ(rows.sum(rows.has("DHHJ")   ? "DHHJ"
+                               : rows.has("RKHJ") ? "RKHJ"
+                                                  : "XSHJ"),
+                      2 * (byCategory ? 11 : 17))
+                << report.caption.toStdString() << grouping.value.toStdString()
+                << ": a drug without a known category has no row";
+        }
+    }
+    EXPECT_THROW(salesSummary().rows({.period = {today, today}, .values = {{"Grouping", "仓库"}}}), Failure);
+}
+
+TEST_P(DocumentReports, DrugsAreListedWithWhatIsLeftOfThem) {
+    post("XSD", "S1", today, {{"A1", 2, 24, 0, 10}, {"A3", 1, 900, 0, 500}}, "0101");
+    post("XSD", "S2", today, {{"A2", 1, 9, 0, 5}}, "02");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KYSL) values ('01', '0101', 'A1', 'B1', 7), "
+        "('01', '0101', 'A1', 'B2', 1), ('02', '0201', 'A1', 'B3', 50), ('01', '0101', 'A2', 'C1', 3)");
+    const ReportDefinition report = salesDetail();
+    const auto read = [&](const QString& department) {
+        const Dataset rows = report.rows({.period = {today, today}, .values = {{"BMBM", department}}});
+        return column(rows, "YPBM") + "/" + column(rows, "KCSL");
+    };
+    EXPECT_EQ(read("%"), " A1 A2 A3/ 58 3 ");
+    EXPECT_EQ(read("01"), " A1 A3/ 8 ");
+    EXPECT_EQ(read("0101"), " A1 A3/ 8 ") << "a section has the stock of its department";
+    run->becomeEmployee("0007", {}, {}, "'02''0101'", "");
+    EXPECT_EQ(read("%"), " A1 A2/ 50 ") << "some drugs are not for everybody";
+}
+
+TEST_P(DocumentReports, CostIsShownToThoseWhoMaySeeIt) {
+    post("RKD", "1", today, {{"A1", 2, 24, 0, 0}});
+    run->becomeEmployee("0007", {}, {}, "'01'", "");
+    ReportForm sales(salesSummary()), purchases(purchaseSummary()), drugs(purchaseDetail());
+    for (ReportForm* form : {&sales, &purchases, &drugs})
+        press(*form, "tbHZ");
+    EXPECT_FALSE(sales.grid()->isShown("XSCB") || sales.grid()->isShown("XSMLL"));
+    EXPECT_TRUE(purchases.grid()->isShown("RKJE"));
+    EXPECT_FALSE(drugs.grid()->isShown("RKJE"));
+    const Report printed = drugs.report();
+    EXPECT_EQ(PageValues(printed, 0).text("RKJE", printed.lines.at(0)), "");
+    EXPECT_EQ(PageValues(printed, 0).text("RKSL", printed.lines.at(0)), "2.00");
+
+    QStringList offered;
+    dialogHook = [&](QDialog& chart) {
+        for (const auto* button : chart.findChild<ChoiceRow*>("rg2")->findChildren<QRadioButton*>())
+            offered << button->text();
+    };
+    press(sales, "tbChart");
+    dialogHook = nullptr;
+    EXPECT_EQ(offered.size(), 9);
+    EXPECT_EQ(offered.last(), "实际销售合计");
+}
+
+TEST_P(DocumentReports, AnotherGroupingBeginsAnew) {
+    post("XSD", "S1", today, {{"A1", 1, 10, 0, 1}});
+    ReportForm form(salesSummary());
+    press(form, "tbHZ");
+    EXPECT_EQ(form.rows().count(), 2);
+    auto* box = form.findChild<ChoiceBox*>("ComboBox1");
+    const auto choose = [&](const QString& grouping) {
+        box->setCurrentIndex(box->findText(grouping));
+        box->finishEntry();
+    };
+    choose("部门");
+    EXPECT_TRUE(form.rows().isEmpty());
+    EXPECT_EQ(form.grid()->caption("MC"), "部门名称");
+    EXPECT_TRUE(form.grid()->isShown("MC"));
+    choose("年月");
+    EXPECT_FALSE(form.grid()->isShown("MC"));
+    EXPECT_EQ(form.period()->period(), ApplyPeriod("上旬", today, {}));
+    choose("仓库");
+    press(form, "tbHZ");
+    EXPECT_EQ(said, QStringList("请选择[部门]！"));
+}
+
+} // namespace
