@@ -211,13 +211,8 @@ void QualityForm::reject() {
 void QualityForm::save() {
     if (!finishEntries())
         return;
-    attempt(this, "保存失败！", [this] {
-        try {
-            record_.save();
-            MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
-        } catch (const CheckFailure& fault) {
-            MsgBox(this, fault.text());
-            focusBox(fault.field);
-        }
-    });
+    if (attemptChecked(
+            this, "保存失败！", [this] { record_.save(); },
+            [this](const CheckFailure& fault) { focusBox(fault.field); }))
+        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }

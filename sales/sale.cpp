@@ -155,6 +155,7 @@ void Sale::receivedChanged() {
 // --- lines
 
 void Sale::fillNewLine(const Row& line) {
+    line.set("XS", QVariant()); // until there is a drug
     if (FormDM->GspCheck && !options.atCounter)
         return;
     for (const char* field : {"BZQK", "ZLZK", "FHJL"})
@@ -174,9 +175,23 @@ bool Sale::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& ask
     if (!known.isEmpty())
         return sell(known.at(0).text("YPBM"), {.by = DrugSearch::Code}, entry,
                     {code, known.at(0).text("SCPH")}, asker);
-    const std::optional<BridgeBatch> batch = BridgeGetBatchInfo(code, "SalesWareHouseOut");
-    return sell(code, {.by = DrugSearch::SupervisionCode}, entry, {code, batch ? batch->batch : QString()},
-                asker);
+    return sell(code, {.by = DrugSearch::SupervisionCode}, entry, {code, batchOfPack(code)}, asker);
+}
+
+// As the platform knows it. A customer at the counter doesn't wait for a bridge that is out of order.
+QString Sale::batchOfPack(const QString& code) {
+    using namespace std::chrono_literals;
+    if (options.atCounter && !bridgeRests_.hasExpired())
+        return {};
+    try {
+        const auto batch = BridgeGetBatchInfo(code, "SalesWareHouseOut", options.atCounter ? 1s : 5s);
+        return batch ? batch->batch : QString();
+    } catch (const BridgeSilent&) {
+        if (!options.atCounter)
+            throw;
+        bridgeRests_.setRemainingTime(1min);
+        return {};
+    }
 }
 
 bool Sale::sell(const QString& text, DrugSearch search, DrugEntry entry, const Pack& pack, Asker& asker) {
@@ -430,10 +445,7 @@ void Sale::chooseBatch(const Row& line, const QString& batch, const QString& sto
 }
 
 Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
-    const Dataset found = FormDM->MainConnection->select(
-        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
-        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
-        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
+    const Dataset found = stockOfBatch(line, batch);
     const bool orDrugCost = options.atCounter || FormDM->AllowNegativeStock;
     if (found.isEmpty()) {
         line.set("SCRQ", QVariant());
