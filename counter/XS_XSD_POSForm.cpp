@@ -77,10 +77,11 @@ QList<GridColumn> saleColumns() {
         {.field = "JS", .editable = true, .visible = false},
         {.field = "SS", .editable = true, .visible = false},
         {.field = "CKBM",
+         .width = 64,
          .editable = FormDM->AllowNegativeStock,
          .button = CellButton::WhenCurrent,
          .visible = false},
-        {.field = "CKMC", .visible = false},
+        {.field = "CKMC", .width = 64, .visible = false},
         {.field = "HWBH", .width = 64},
         {.field = "KCSL", .width = 68},
         {.field = "YXFL"},
@@ -152,7 +153,7 @@ std::unique_ptr<Sale> counterSale() {
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     : DocumentForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
-    numberBox()->setReadOnly(FormDM->DefaultIni.flag("POS", "DH", true));
+    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     QFont large = font();
     large.setPixelSize(scaled(15));
@@ -222,7 +223,7 @@ QCheckBox* TFormXS_XSD_POS::addSwitch(const QString& text, const QString& name, 
 QWidget* TFormXS_XSD_POS::buildAmounts() {
     footerForm()->setStyleSheet(
         QString("QLabel, QLineEdit { font-size: %1px }"
-                "QLineEdit { min-width: %2px }"
+                "QLineEdit { min-width: %2px; max-width: %2px }"
                 "QLineEdit:read-only { border: none; background: transparent }"
                 "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
             .arg(scaled(20))
@@ -248,7 +249,7 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
         rows->addWidget(*box, row, 1);
     }
     last->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px; color: #44585e }"
-                                "QLineEdit { border: none; background: transparent }")
+                                "QLineEdit { border: none; background: transparent; max-width: 110px }")
                             .arg(scaled(17)));
     return last;
 }

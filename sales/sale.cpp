@@ -155,7 +155,8 @@ void Sale::receivedChanged() {
 // --- lines
 
 void Sale::fillNewLine(const Row& line) {
-    line.set("XS", QVariant()); // until there is a drug
+    for (const char* field : {"XS", "ZK"}) // until there is a drug
+        line.set(field, QVariant());
     if (FormDM->GspCheck && !options.atCounter)
         return;
     for (const char* field : {"BZQK", "ZLZK", "FHJL"})

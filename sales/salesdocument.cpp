@@ -163,8 +163,23 @@ void SalesDocument::takePartner(const RowView& chosen) {
         SettledDocument::takePartner(chosen);
     }
     takePaymentTerm(chosen);
+    proposeStoredValue();
     applyPriceLevel();
     repriceLines();
+}
+
+// A member's money on the card is spent first; nobody else can pay so.
+void SalesDocument::proposeStoredValue() {
+    const RowView before = method(), card = methods().find({{"LX", 2}});
+    const bool wasCard = before && before.integer("LX") == 2;
+    const bool isCard = isMember() && customer().number("YUSYE") != 0 && card;
+    if (wasCard == isCard)
+        return;
+    head().set("JSFSBM", isCard ? card.text("BM") : FormDM->DefaultSettlementCode);
+    if (options.atCounter) // where the payment decides about the lines
+        head().set("JSFSMC", method() ? method().text("MC") : QString());
+    else
+        methodChanged();
 }
 
 void SalesDocument::applyPriceLevel() {

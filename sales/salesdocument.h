@@ -81,6 +81,7 @@ protected:
 private:
     void forPricedLines(const std::function<void(const Row& line)>& step);
     void sumPoints();
+    void proposeStoredValue();
 
     Dataset customer_;
     QString lastDepartment_;
