@@ -59,7 +59,7 @@ private:
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
     void say(const QString& word, double amount);
 
-    SaleWindowAsker asker_{this};
+    SaleWindowAsker asker_{this, sale()};
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale

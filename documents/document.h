@@ -114,6 +114,8 @@ protected:
     virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
     virtual QString quantityField() const { return "SL"; } // that users type into
     virtual bool mayTypePrice() const { return true; }
+    // What the supervision platform knows of the pack that was scanned for the current line.
+    void takePlatformBatch(const QString& code, const QString& dataType);
     Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }

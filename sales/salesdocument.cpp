@@ -97,9 +97,8 @@ void SalesDocument::opened() {
         return;
     memberCard.clear();
     readDepartment();
-    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {head().text("DWBM")});
     discount_ = head().number("ZDZK");
-    applyPriceLevel();
+    showCustomer(head().text("DWBM"));
     if (isAudited())
         return;
     if (!options.atCounter && settlement.isEmpty())
@@ -163,23 +162,14 @@ void SalesDocument::takePartner(const RowView& chosen) {
         SettledDocument::takePartner(chosen);
     }
     takePaymentTerm(chosen);
-    proposeStoredValue();
     applyPriceLevel();
     repriceLines();
 }
 
-// A member's money on the card is spent first; nobody else can pay so.
-void SalesDocument::proposeStoredValue() {
-    const RowView before = method(), card = methods().find({{"LX", 2}});
-    const bool wasCard = before && before.integer("LX") == 2;
-    const bool isCard = isMember() && customer().number("YUSYE") != 0 && card;
-    if (wasCard == isCard)
-        return;
-    head().set("JSFSBM", isCard ? card.text("BM") : FormDM->DefaultSettlementCode);
-    if (options.atCounter) // where the payment decides about the lines
-        head().set("JSFSMC", method() ? method().text("MC") : QString());
-    else
-        methodChanged();
+bool SalesDocument::showCustomer(const QString& code) {
+    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {code});
+    applyPriceLevel();
+    return !customer_.isEmpty();
 }
 
 void SalesDocument::applyPriceLevel() {
@@ -237,6 +227,13 @@ void SalesDocument::priceLine(const Row& line, double markup) {
     line.set("ZK", line.flag("DZ") ? discount_ : 100);
     line.set(rules_.salesPriceField, price * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+}
+
+Dataset SalesDocument::stockOfBatch(const RowView& line, const QString& batch) const {
+    return FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
+        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
+        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
 void SalesDocument::removeLine(const Row& line) {

@@ -66,6 +66,10 @@ protected:
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
+    // Shows a customer whom another document names. False when he doesn't exist any more.
+    bool showCustomer(const QString& code);
+    // The stock row of a typed batch, if there is one.
+    Dataset stockOfBatch(const RowView& line, const QString& batch) const;
     void fillFromDrug(const Row& line, const RowView& drug) const;
     void priceLine(const Row& line, double markup = 0);
     void postToCustomer(Transaction& transaction, Posting posting, const QString& balance,
@@ -81,7 +85,6 @@ protected:
 private:
     void forPricedLines(const std::function<void(const Row& line)>& step);
     void sumPoints();
-    void proposeStoredValue();
 
     Dataset customer_;
     QString lastDepartment_;
