@@ -77,7 +77,7 @@ QList<GridColumn> saleColumns() {
         {.field = "JS", .editable = true, .visible = false},
         {.field = "SS", .editable = true, .visible = false},
         {.field = "CKBM",
-         .width = 64,
+         .width = 72,
          .editable = FormDM->AllowNegativeStock,
          .button = CellButton::WhenCurrent,
          .visible = false},
@@ -202,6 +202,9 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
 
+    insured_ = new QLabel;
+    insured_->setObjectName("stGRZHYE");
+    lineTools()->addWidget(insured_);
     headerForm()->box("JBRBM")->installEventFilter(this);
     attempt(this, {}, [this] { display_.open(); });
     refresh();
@@ -294,7 +297,7 @@ void TFormXS_XSD_POS::begin(const QString& number) {
 }
 
 void TFormXS_XSD_POS::showDocument(const QString& number) {
-    insuredCustomer_.clear();
+    forgetInsurance();
     DocumentForm::showDocument(number);
     if (!sale().isOpen() && numberBox()->isReadOnly())
         return startNext();
@@ -313,7 +316,7 @@ void TFormXS_XSD_POS::recoverPayments() {
 }
 
 void TFormXS_XSD_POS::startNext() {
-    insuredCustomer_.clear();
+    forgetInsurance();
     if (numberBox()->isReadOnly())
         return startNew();
     sale().close();
@@ -431,6 +434,7 @@ PaymentServices TFormXS_XSD_POS::paymentServices() {
         if (insuredCustomer_ != sale().head().text("DWBM"))
             InsuranceReadCard();
         InsuranceSettleSale(sale().head(), sale().lines, answer);
+        showInsuranceBalance(answer.number("GRZHYE"));
         return true;
     };
     return services;
@@ -573,8 +577,19 @@ void TFormXS_XSD_POS::readInsuranceCard() {
     if (sale().enterPartner(member.code, false, asker_)) {
         sale().memberCard = member.cardNumber;
         insuredCustomer_ = member.code;
+        showInsuranceBalance(insuranceCard.accountBalance);
     }
     refresh();
+}
+
+void TFormXS_XSD_POS::showInsuranceBalance(double balance) {
+    insured_->setText("医保个人帐户余额：" + FormatNumber(2, balance, true));
+}
+
+// The next customer must not be settled with the card of this one.
+void TFormXS_XSD_POS::forgetInsurance() {
+    insuredCustomer_.clear();
+    insured_->clear();
 }
 
 // Who is chosen for every sale is chosen last.

@@ -54,6 +54,8 @@ private:
     void enterDoses();
     void readMemberCard();
     void readInsuranceCard();
+    void showInsuranceBalance(double balance);
+    void forgetInsurance();
 
     void showDue();
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
@@ -63,6 +65,7 @@ private:
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
+    QLabel* insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
     QCheckBox *lastPrices_, *sound_, *fastSearch_;
