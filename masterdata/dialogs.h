@@ -59,7 +59,8 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
 
 // --- one of several rows that a search found. A single row is taken without asking.
 
-RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& priceColumns = {});
+// Drugs may be shown with prices and with the stock that the search found, SL.
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& columns = {});
 // Members and suppliers that the user may not see are left out of the list.
 RowView PickPartnerFromResults(QWidget* owner, const Dataset& found);
 RowView PickBatchFromResults(QWidget* owner, const Dataset& found);

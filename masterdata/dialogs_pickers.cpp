@@ -156,11 +156,12 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
     return chooseDrugRows(owner, std::move(list));
 }
 
-RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& priceColumns) {
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& columns) {
     PickerList list{
         .name = "TFormShowYP", .caption = "<<药品资料>>选择", .columns = drugColumns, .all = found};
-    for (const QString& price : priceColumns)
-        list.columns << GridColumn{.field = price, .width = 70};
+    for (const QString& column : columns)
+        list.columns << GridColumn{
+            .field = column, .caption = column == "SL" ? "库存数量" : QString(), .width = 70};
     return chooseResult(owner, found, std::move(list));
 }
 

@@ -52,6 +52,21 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
     return asker.acceptOverdue({customer.text("BM"), customer.text("MC")});
 }
 
+// A member's money on the card is spent first; nobody else can pay so.
+void Sale::takePartner(const RowView& customer) {
+    SalesDocument::takePartner(customer);
+    const RowView before = method(), card = methods().find({{"LX", 2}});
+    const bool wasCard = before && before.integer("LX") == 2;
+    const bool isCard = isMember() && customer.number("YUSYE") != 0 && card;
+    if (wasCard == isCard)
+        return;
+    head().set("JSFSBM", isCard ? card.text("BM") : FormDM->DefaultSettlementCode);
+    if (options.atCounter) // where the payment decides about the lines
+        head().set("JSFSMC", method() ? method().text("MC") : QString());
+    else
+        methodChanged();
+}
+
 void Sale::takePaymentTerm(const RowView& customer) {
     head().set("SKQX", customer.value("XYTS"));
 }
@@ -151,7 +166,8 @@ void Sale::receivedChanged() {
 // --- lines
 
 void Sale::fillNewLine(const Row& line) {
-    line.set("XS", QVariant()); // until there is a drug
+    for (const char* field : {"XS", "ZK"}) // until there is a drug
+        line.set(field, QVariant());
     if (FormDM->GspCheck && !options.atCounter)
         return;
     for (const char* field : {"BZQK", "ZLZK", "FHJL"})
