@@ -33,7 +33,8 @@ const Grouping& groupingOf(const ReportRequest& asked) {
     throw Failure("请选择汇总方式！");
 }
 
-// What tells the rows apart: fields of the report, and where they come from.
+// What tells the rows apart: the columns that the lines are grouped by, and the fields of the report that
+// follow from them.
 struct Key {
     QStringList fields, columns;
     QString join = {};
@@ -41,8 +42,7 @@ struct Key {
 
 Key keyOf(const DocumentSums& is, const ReportRequest& asked) {
     if (is.groupings.isEmpty())
-        return {{"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"},
-                {"Y.BM", "Y.MC", "Y.GG", "Y.JXMC", "Y.SCCJ", "Y.JLDW"}};
+        return {{"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"}, {"Y.BM"}};
     const Grouping& grouping = groupingOf(asked);
     if (grouping.name == "仓库" && !asked.isLimited("BMBM"))
         throw Failure("请选择[部门]！");
@@ -66,7 +66,7 @@ Condition conditionOf(const DocumentSums& is, const ReportRequest& asked) {
 Dataset totals(const DocumentSums& is, const QString& documents, const ReportRequest& asked) {
     const Key key = keyOf(is, asked);
     QStringList columns, places;
-    for (qsizetype i = 0; i < key.fields.size(); ++i) {
+    for (qsizetype i = 0; i < key.columns.size(); ++i) {
         columns << key.columns[i] + " as " + key.fields[i];
         places << QString::number(i + 1);
     }
@@ -78,12 +78,15 @@ Dataset totals(const DocumentSums& is, const QString& documents, const ReportReq
         columns << QString("sum(M.%1) as %1").arg(column);
 
     const Condition where = conditionOf(is, asked);
-    return FormDM->MainConnection->selectMany(
+    QString sql =
         QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID%3 join BM_YP Y on Y.BM = M.YPBM%4 "
                 "where %5 group by %6")
             .arg(columns.join(", "), documents, is.ofPartners ? " join BM_WLDW W on W.BM = Z.DWBM" : "",
-                 key.join, where.sql, places.join(", ")),
-        where.values, documents + "_MX");
+                 key.join, where.sql, places.join(", "));
+    if (is.groupings.isEmpty()) // a million lines are sorted twice as fast by the code alone
+        sql = "select S.*, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW from (" + sql +
+              ") S join BM_YP Y on Y.BM = S.YPBM";
+    return FormDM->MainConnection->selectMany(sql, where.values, documents + "_MX");
 }
 
 // A code can have had several names. Each has a row of its own, and returns go to the first one.
