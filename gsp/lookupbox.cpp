@@ -19,6 +19,7 @@ LookUpBox::LookUpBox(LookUp lookUp) : lookUp_(std::move(lookUp)), text_(new QLin
     for (QWidget* widget : std::initializer_list<QWidget*>{text_, button, name_})
         row->addWidget(widget);
     setFocusProxy(text_);
+    setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
 
     connect(button, &QToolButton::clicked, this, [this] { find({}); });
     connect(text_, &QLineEdit::editingFinished, this, &LookUpBox::finishEntry);

@@ -33,11 +33,12 @@ void QualityForm::build() {
     auto* layout = new QVBoxLayout(this);
     QList<QList<RecordBox>> lines = kind.boxes;
     if (record_.rows.has(kind.department))
-        lines.prepend({FieldBox{.field = kind.department,
-                                .caption = "部门",
-                                .kind = FieldKind::Combo,
-                                .name = "DBLookupComboboxEh_BM",
-                                .choices = choicesOf(LoadDepartmentList({.withSections = false}))}});
+        lines.prepend(
+            {FieldBox{.field = kind.department,
+                      .caption = "部门",
+                      .kind = FieldKind::Combo,
+                      .name = "DBLookupComboboxEh_BM",
+                      .choices = choicesOf(LoadDepartmentList({.withSections = kind.drug.inStock}))}});
     layout->addWidget(makeBoxes(lines));
     auto* columns = new QHBoxLayout;
     for (const QList<BoxGroup>& groups : kind.groups)
