@@ -270,16 +270,7 @@ void QualityForm::save() {
 }
 
 bool QualityForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
-    bool done = false;
-    if (finishEntries())
-        attempt(this, failurePrefix, [&] {
-            try {
-                action();
-                done = true;
-            } catch (const CheckFailure& fault) {
-                MsgBox(this, fault.text());
-                focusBox(fault.field);
-            }
-        });
-    return done;
+    return finishEntries() &&
+           attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& fault) { focusBox(fault.field); });
 }

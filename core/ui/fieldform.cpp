@@ -273,7 +273,7 @@ void FieldForm::updateLocks() {
     for (Box& box : boxes_) {
         if (box.is.widget)
             continue;
-        const bool open = any && !box.is.readOnly;
+        const bool open = any && !box.is.readOnly && !box.is.onlyPicked;
         if (box.open == open)
             continue;
         box.open = open;
@@ -289,7 +289,7 @@ void FieldForm::updateLocks() {
             paintLocked(box.control, !open);
         }
         if (box.button)
-            box.button->setEnabled(open);
+            box.button->setEnabled(any && !box.is.readOnly);
     }
 }
 
@@ -361,11 +361,8 @@ QString FieldForm::readBox(const Box& box, const RowView& row, const QString& te
 
 bool FieldForm::store(Box& box) {
     if (auto* date = qobject_cast<DateBox*>(box.control)) {
-        if (date->text() != date->date().toString(Qt::ISODate)) {
-            const QString typed = date->text();
-            date->finishEntry(); // comes back here when the typed day is one
-            return readDate(typed).isValid() || typed.isEmpty();
-        }
+        if (date->text() != date->date().toString(Qt::ISODate))
+            return date->finishEntry(); // comes back here when the typed day is one
     }
     const QString text = textOf(box);
     if (text == box.shown || !rows_ || !rows_->current())
