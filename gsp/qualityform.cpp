@@ -33,11 +33,12 @@ void QualityForm::build() {
     auto* layout = new QVBoxLayout(this);
     QList<QList<RecordBox>> lines = kind.boxes;
     if (record_.rows.has(kind.department))
-        lines.prepend({FieldBox{.field = kind.department,
-                                .caption = "部门",
-                                .kind = FieldKind::Combo,
-                                .name = "DBLookupComboboxEh_BM",
-                                .choices = choicesOf(LoadDepartmentList({.withSections = false}))}});
+        lines.prepend(
+            {FieldBox{.field = kind.department,
+                      .caption = "部门",
+                      .kind = FieldKind::Combo,
+                      .name = "DBLookupComboboxEh_BM",
+                      .choices = choicesOf(LoadDepartmentList({.withSections = kind.drug.inStock}))}});
     layout->addWidget(makeBoxes(lines));
     auto* columns = new QHBoxLayout;
     for (const QList<BoxGroup>& groups : kind.groups)
@@ -59,14 +60,7 @@ FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
     }
     auto* boxes = new FieldForm(&record_.rows, shownLines);
     boxes->entryRule = [this](Row, const QString& field, const QString& text) { return enter(field, text); };
-    boxes->buttonPressed = [this](const QString& field) {
-        if (field == "YPBM")
-            chooseDrug();
-        else if (field == "DWBM")
-            choosePartner();
-        else
-            sign();
-    };
+    boxes->buttonPressed = [this](const QString& field) { choose(field); };
     boxes->changed = [this](const QString& field) { changed(field); };
     boxes_ << boxes;
     return boxes;
@@ -80,6 +74,9 @@ FieldBox QualityForm::shown(FieldBox box) const {
         box.button = "btChoice";
     if (box.field == "DWBM")
         box.button = "btTS";
+    for (const FieldPicker& picker : record_.kind.pickers)
+        if (picker.field == box.field)
+            box.button = picker.button;
     if (box.field == record_.kind.signature.field) {
         box.button = "btSign";
         box.buttonText = "签字";
@@ -145,6 +142,20 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
         return record_.head().value("ID");
     }
     return text;
+}
+
+// The button of a box.
+void QualityForm::choose(const QString& field) {
+    if (field == "YPBM")
+        return chooseDrug();
+    if (field == "DWBM")
+        return choosePartner();
+    if (field == record_.kind.signature.field)
+        return sign();
+    for (const FieldPicker& picker : record_.kind.pickers)
+        if (picker.field == field)
+            if (const auto text = picker.pick(this, record_.head().text(field)))
+                record_.head().set(field, *text);
 }
 
 // What is typed only finds a drug. Without one the record keeps the drug that it had.

@@ -35,6 +35,7 @@ private:
     QLayout* makeButtons();
 
     EntryResult enter(const QString& field, const QString& text);
+    void choose(const QString& field);
     EntryResult enterDrug(const QString& text, bool isCode);
     void chooseDrug();
     EntryResult enterPartner(const QString& text);

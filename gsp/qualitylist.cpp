@@ -10,6 +10,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "gsp/lookupbox.h"
 #include "gsp/noticeform.h"
 #include "gsp/qualitydetails.h"
 #include "gsp/qualityprint.h"
@@ -101,9 +102,12 @@ void QualityList::makeRecordCommands(CommandBar* commands) {
     if (kind_.add)
         commands->add("tbAdd", "list-add", "新增[&A]", [this] { add(); });
     if (kind_.edit)
-        commands->add("tbEdit", "document-edit", "编辑[&M]", [this] { edit(); });
+        commands->add("tbEdit", "document-edit", kind_.editText, [this] { edit(); });
     if (kind_.remove)
         commands->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    for (const QualityCommand& command : kind_.commands)
+        commands_ << commands->add(command.name, command.icon, command.text({}),
+                                   [this, command] { run(command); });
     commands->addSeparator();
 }
 
@@ -158,6 +162,10 @@ void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
         auto* box = new ChoiceRow(choices);
         connect(box, &ChoiceRow::valueChanged, this, [this] { attempt(this, {}, [this] { search(); }); });
         filter.value = [box] { return box->value(); };
+        filter.box = box;
+    } else if (is.lookUp) {
+        auto* box = new LookUpBox(is.lookUp);
+        filter.value = [box] { return box->code(); };
         filter.box = box;
     } else if (!choices.isEmpty()) {
         auto* box = new ChoiceBox;
@@ -227,7 +235,7 @@ void QualityList::search() {
         rows.setCurrent(rows.at(0));
     rows_ = rows;
     searched_ = period_ ? period_->period() : Period();
-    showDetails();
+    currentChanged();
 }
 
 void QualityList::searchAgain(const QVariant& key) {
@@ -240,7 +248,7 @@ void QualityList::searchAgain(const QVariant& key) {
         rows_.setCurrent(rows_.at(rows_.count() - 1));
     else if (const Row same = rows_.find({{kind_.key, key}}))
         rows_.setCurrent(same);
-    showDetails();
+    currentChanged();
 }
 
 // --- what is found among the rows at hand
@@ -282,11 +290,11 @@ QWidget* QualityList::makeGrid() {
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };
     LoadGridLayout(grid_, kind_.name, kind_.costColumns);
+    grid_->moved = [this] { currentChanged(); };
     if (kind_.details.isEmpty())
         return grid_;
 
     details_ = new QualityDetails(kind_.details);
-    grid_->moved = [this] { showDetails(); };
     auto* halves = new QSplitter(Qt::Vertical);
     halves->addWidget(grid_);
     halves->addWidget(details_);
@@ -294,9 +302,12 @@ QWidget* QualityList::makeGrid() {
     return halves;
 }
 
-void QualityList::showDetails() {
+void QualityList::currentChanged() {
+    const RowView record = rows_.current();
     if (details_)
-        details_->open(rows_.current() ? rows_.current().value(kind_.key) : QVariant());
+        details_->open(record ? record.value(kind_.key) : QVariant());
+    for (int i = 0; record && i < commands_.size(); ++i)
+        commands_[i]->setText(kind_.commands[i].text(record));
 }
 
 void QualityList::add() {
@@ -320,7 +331,16 @@ void QualityList::remove() {
     kind_.remove(record);
     rows_.remove(record);
     rows_.acceptChanges();
-    showDetails();
+    currentChanged();
+}
+
+void QualityList::run(const QualityCommand& command) {
+    const Row record = rows_.current();
+    if (!record)
+        return;
+    const QVariant key = record.value(kind_.key);
+    command.run(this, record);
+    searchAgain(key);
 }
 
 bool QualityList::mayDo(const QString& action) {

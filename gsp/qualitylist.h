@@ -1,5 +1,6 @@
 #pragma once
 #include "core/ui/datagrid.h"
+#include "masterdata/dialogs.h"
 #include "masterdata/grouptree.h"
 
 class ChoiceBox;
@@ -28,7 +29,9 @@ struct QualityFilter {
     bool required = false;                       // nothing is searched without it
     QList<Choice> choices = {};                  // instead of a typed text; the empty value finds all
     std::function<QList<Choice>()> offered = {}; // likewise, read from the database; "全部" goes before them
-    bool sideBySide = false;                     // the choices are all in view, and each searches at once
+    // The code of a record that a typed text means; without a text the user picks one.
+    std::function<std::optional<CodeName>(QWidget* owner, const QString& text)> lookUp = {};
+    bool sideBySide = false; // the choices are all in view, and each searches at once
 };
 
 // Records that belong to those of the list, in a page below it.
@@ -36,6 +39,13 @@ struct QualityDetail {
     QString caption;
     QList<ListColumn> columns;
     const QualityRecordKind* record;
+};
+
+// What else can be done with the current record. The caption may follow from it.
+struct QualityCommand {
+    QString name, icon;
+    std::function<QString(const RowView& record)> text;
+    std::function<void(QWidget* owner, const RowView& record)> run;
 };
 
 // A register of quality records: what its list shows, how it is searched and what can be done from it. Most
@@ -73,6 +83,8 @@ struct QualityListKind {
     std::function<QVariant(QWidget* owner)> add = {}; // answers the key of the new record, if any
     std::function<void(QWidget* owner, Dataset& records)> edit = {}; // the current one; may go to others
     std::function<void(const RowView& record)> remove = {};
+    QString editText = "编辑[&M]";
+    QList<QualityCommand> commands = {};
 };
 
 // The list of a register. It stays empty until the user searches: presets and conditions only prepare that.
@@ -99,7 +111,7 @@ private:
     void addFilter(QHBoxLayout* row, const QualityFilter& filter);
     void addFinder(QHBoxLayout* row);
     QWidget* makeGrid();
-    void showDetails();
+    void currentChanged();
 
     const Filter* missingFilter() const;
     Condition condition() const;
@@ -110,6 +122,7 @@ private:
     void add();
     void edit();
     void remove();
+    void run(const QualityCommand& command);
     bool mayDo(const QString& action);
 
     void exportRows();
@@ -127,5 +140,6 @@ private:
     QLineEdit* finder_ = nullptr;
     GroupTree* tree_ = nullptr;
     DataGrid* grid_ = nullptr;
+    QList<QAction*> commands_; // of the kind
     class QualityDetails* details_ = nullptr;
 };

@@ -59,6 +59,12 @@ struct RecordParent {
     QStringList shown = {}; // of its columns; the first tells it apart
 };
 
+// A text that is composed in a dialog of its own.
+struct FieldPicker {
+    QString field, button;
+    std::function<std::optional<QString>(QWidget* owner, const QString& present)> pick;
+};
+
 // Where somebody who holds a post answers for the record. Once signed, only he can change it.
 struct Signature {
     QString field;
@@ -81,6 +87,7 @@ struct QualityRecordKind {
     QList<FieldOffer> offers = {};
     DrugCopy drug = {};
     PartnerCopy partner = {};
+    QList<FieldPicker> pickers = {};
     Signature signature = {};
     Notice notice = {};
     RecordParent parent = {};

@@ -19,3 +19,5 @@ extern const QualityListKind drugAcceptances, healthProductAcceptances, crudeDru
 extern const QualityListKind drugSales, drugSaleReturns, restrictedSales, shortages;
 extern const QualityListKind carriers, drivers, vehicles, transports;
 extern const QualityListKind saleStops, saleResumptions;
+extern const QualityListKind salespeople, suppliedDrugs;
+extern const QualityListKind documentLibrary;

@@ -17,6 +17,9 @@ void registerGspWindows() {
     const QString trade = "GSP购销管理";
     enter(trade, 9115, "TSTZ", "药品停售通知", saleStops);
     enter(trade, 9116, "JTTZ", "解除停售通知", saleResumptions);
+    enter(trade, 9117, "RYZZ", "供货方人员资质", salespeople);
+    enter(trade, 9118, "JYPZ", "供货方品种管理", suppliedDrugs);
+    enter(trade, 9119, "DOC", "GSP常用文档", documentLibrary);
     const QString drugs = "GSP质量管理(一)";
     enter(drugs, 9121, "YPBLFYBG", "药品不良反应/事件报告", adverseReactions);
     enter(drugs, 9122, "GQYPHSDJB", "过期药品回收登记表", recoveries);

@@ -42,6 +42,8 @@ struct Registers : RunOnBothDatabases {
     }
     static void type(QWidget& window, const QString& box, const QString& text) {
         auto* control = window.findChild<QWidget*>(box);
+        if (control->focusProxy())
+            control = control->focusProxy();
         if (auto* combo = qobject_cast<QComboBox*>(control))
             control = combo->lineEdit();
         qobject_cast<QLineEdit*>(control)->setText(text);
@@ -68,7 +70,7 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
                  "('01', '0101', '1', 'B1', '2030-01-01', '1', 1, 1, 0), "
                  "('01', '0101', '1', 'B2', '2030-01-01', '1', 1, 1, 1)");
     bool isUsual = false;
-    QStringList signedLater = {"SHR"};
+    QStringList signedLater = {"SHR", "SHRQ"};
     dialogHook = [&](QDialog& dialog) {
         isUsual = dynamic_cast<QualityForm*>(&dialog);
         if (!isUsual)
@@ -96,8 +98,9 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
         if (entry.key == "GSP_YGJKDA")
             type(*list, "Edit1", "1");
         isUsual = false;
-        signedLater = {"SHR"};
-        if (auto* add = list->findChild<QAction*>("tbAdd"))
+        signedLater = {"SHR", "SHRQ"};
+        if (auto* add = list->findChild<QAction*>("tbAdd");
+            add && entry.key != "GSP_DOC") // it asks for a file
             add->trigger();
         if (!isUsual)
             continue;
@@ -354,6 +357,45 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
     };
     press(stops, "tbAdd");
     EXPECT_EQ(stopped(), 0);
+}
+
+TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
+    run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('S1', '华东医药', 'HDYY', 1), "
+                 "('S2', '康健医药', 'KJYY', 1)");
+    run->execute("insert into GSP_RYZZ (DWBM, DWMC, XM) values ('S1', '华东医药', '钱进'), ('S2', "
+                 "'康健医药', '孙立')");
+    QualityList list(salespeople);
+    type(list, "Edit_WLDW", "kjyy");
+    press(list, "tbHZ");
+    ASSERT_EQ(rows(list).count(), 1);
+    auto* audit = list.findChild<QAction*>("btAudit");
+    audit->trigger();
+    EXPECT_EQ(said.takeLast(), "审核成功！");
+    EXPECT_EQ(rows(list).at(0).text("SHR"), "管理员");
+    EXPECT_EQ(rows(list).at(0).date("SHRQ"), FormDM->BusinessDate);
+    EXPECT_EQ(audit->text(), "取消审核[&Q]");
+    audit->trigger();
+    EXPECT_EQ(said, QStringList({"您确信要取消审核吗?", "取消审核成功！"}));
+    EXPECT_TRUE(rows(list).at(0).isEmpty("SHRQ"));
+
+    dialogHook = [&](QDialog& dialog) {
+        type(dialog, "DBEdit_DW", "S1");
+        click(dialog, "btSave");
+        EXPECT_EQ(dialog.findChild<ChoiceBox*>("GHRY")->itemText(0), "钱进");
+    };
+    QualityList drugs(suppliedDrugs);
+    press(drugs, "tbAdd");
+}
+
+TEST_P(Registers, ADocumentOfTheLibraryLeavesItsFolderNowhere) {
+    QFile outside(FormDM->DataFolder + "/Default.ini.txt");
+    run->execute("insert into GSP_DOC (DocName, Content) values ('../Default.ini.txt', ?)",
+                 {QByteArray("x")});
+    QualityList list(documentLibrary);
+    ASSERT_EQ(rows(list).count(), 1) << "it is shown at once";
+    press(list, "tbEdit");
+    EXPECT_FALSE(outside.exists());
+    EXPECT_TRUE(QFile::exists(FormDM->DataFolder + "/Document/Default.ini.txt"));
 }
 
 TEST_P(Registers, APharmacistOnDutyIsKnownByName) {
