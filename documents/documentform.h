@@ -64,10 +64,10 @@ protected:
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
-    void startNew();
     void print();
     bool printNow(); // false when it was only shown
     void addCustomizing(); // the commands for columns and hot keys
+    const QString& code() const { return layout_.code; }
     CommandBar* commands() { return commands_; }
     QLineEdit* numberBox() { return number_; }
     QLineEdit* scanBox() { return barCode_; }
