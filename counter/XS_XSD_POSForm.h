@@ -1,14 +1,10 @@
 #pragma once
 #include "core/device/customerdisplay.h"
-#include "documents/documentform.h"
-#include "sales/sale.h"
-#include "sales/saleasker.h"
 #include "sales/salepayment.h"
-
-class QCheckBox;
+#include "sales/salesform.h"
 
 // The cashier's screen: one sale after the other, scanned, paid and posted without a mouse.
-class TFormXS_XSD_POS : public DocumentForm {
+class TFormXS_XSD_POS : public SalesForm {
     Q_OBJECT
 public:
     explicit TFormXS_XSD_POS(QWidget* parent);
@@ -21,12 +17,13 @@ public:
 
 protected:
     void refresh() override;
-    void lineButton(const Row& line, const QString& field) override;
+    QStringList pickDrugs() override;
+    void enterCodes(const Row& line) override;
+    void adjustColumn(GridColumn& column) override;
     void runCommand(int command) override;
     void beginEntry() override;
     void showCurrentLine() override;
     void completeReport(Report& report) override;
-    Asker& asker() override { return asker_; }
     bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
@@ -38,7 +35,6 @@ private:
     QLayout* buildButtons();
     QPushButton* addStep(class QGridLayout* grid, const QString& text, const QString& name,
                          const std::function<void()>& run);
-    QCheckBox* addSwitch(const QString& text, const QString& name, const QString& key, bool preset);
 
     void startNext();
     void finishSale();
@@ -50,9 +46,6 @@ private:
     void hold();
     void pickUp();
     void printSale();
-    void enterDiscount();
-    void enterDoses();
-    void readMemberCard();
     void readInsuranceCard();
     void showInsuranceBalance(double balance);
     void forgetInsurance();
@@ -61,12 +54,11 @@ private:
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
     void say(const QString& word, double amount);
 
-    SaleWindowAsker asker_{this, sale()};
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
     QLabel* insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
-    QCheckBox *lastPrices_, *sound_, *fastSearch_;
+    QCheckBox *sound_, *fastSearch_;
 };

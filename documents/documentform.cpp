@@ -531,8 +531,9 @@ void DocumentForm::runCommand(int command) {
 // The box of the header, or the cell of the line with its picker, that a hot key stands for.
 void DocumentForm::goToField(int command) {
     static const QHash<int, QString> boxes = {{102, "RQ"},     {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"},
-                                              {161, "JBRBM"},  {181, "FKQX"}, {191, "PJLX"}, {192, "PJHM"},
-                                              {311, "TJE"},    {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},
+                                              {161, "JBRBM"},  {162, "JBRBM"}, {171, "LX"},  {181, "FKQX"},
+                                              {182, "SKQX"},   {191, "PJLX"}, {192, "PJHM"}, {311, "TJE"},
+                                              {312, "SK"},     {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},
                                               {341, "JSFSBM"}, {352, "BZ"}};
     static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
     if (const QString field = boxes.value(command); !field.isEmpty()) {

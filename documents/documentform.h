@@ -67,6 +67,7 @@ protected:
     void print();
     bool printNow(); // false when it was only shown
     void addCustomizing(); // the commands for columns and hot keys
+    const QString& code() const { return layout_.code; }
     CommandBar* commands() { return commands_; }
     QLineEdit* numberBox() { return number_; }
     QLineEdit* scanBox() { return barCode_; }

@@ -17,8 +17,7 @@ public:
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
-    // Takes a batch that the user chose from a list.
-    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
+    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
 
     double undiscountedAmount() const; // of the lines that allow no discount
 

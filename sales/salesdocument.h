@@ -36,6 +36,8 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void repriceLines(); // after options.lastPrices has changed
+    // Takes a batch that the user chose from a list.
+    virtual void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) = 0;
     void checkSettlement() override;
     bool authorize(Posting posting, Asker& asker) override;
 

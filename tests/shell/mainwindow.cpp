@@ -107,6 +107,14 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     EXPECT_EQ(find<QLineEdit>(again, "GG_XTBL DZ").text(), "和平路1号");
 }
 
+// Some functions of the till stand in a menu of the back office, too.
+QTreeWidgetItem* tillFunction(const QTreeWidget& menus, const QString& caption) {
+    for (QTreeWidgetItem* item : menus.findItems(caption, Qt::MatchExactly | Qt::MatchRecursive))
+        if (item->parent() && item->parent()->text(0) == "前台")
+            return item;
+    throw std::runtime_error("no such function: " + caption.toStdString());
+}
+
 TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     const auto stored = [](const char* column) {
         return FormDM->MainConnection->value(QString("select %1 from BM_YG where BM = '0001'").arg(column))
@@ -116,13 +124,8 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     {
         TFormSetupQX form;
         auto& menus = find<QTreeWidget>(form, "menus");
-        const auto tick = [&](const QString& caption, Qt::CheckState state) {
-            const auto items = menus.findItems(caption, Qt::MatchExactly | Qt::MatchRecursive);
-            ASSERT_EQ(items.size(), 1);
-            items[0]->setCheckState(0, state);
-        };
-        tick("前台销售", Qt::Unchecked);
-        tick("前台退货", Qt::Checked);
+        tillFunction(menus, "前台销售")->setCheckState(0, Qt::Unchecked);
+        tillFunction(menus, "前台退货")->setCheckState(0, Qt::Checked);
         find<QTreeWidget>(form, "documents").topLevelItem(3)->setCheckState(6, Qt::Checked);
         click(form, "btSave");
         EXPECT_EQ(stored("QX_CD"), "'QT_TH','LATER'");
@@ -131,9 +134,7 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     }
     FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XS'''");
     TFormSetupQX form;
-    find<QTreeWidget>(form, "menus")
-        .findItems("前台销售", Qt::MatchRecursive)[0]
-        ->setCheckState(0, Qt::Unchecked);
+    tillFunction(find<QTreeWidget>(form, "menus"), "前台销售")->setCheckState(0, Qt::Unchecked);
     click(form, "btSave");
     EXPECT_EQ(stored("QX_CD"), "'-'") << "an empty text would open every menu";
 }
