@@ -235,6 +235,17 @@ Document::Entry Document::enterDrugCell(const Row& line, const QString& text, As
     return entered ? Entry(line.text("YPBM")) : Entry();
 }
 
+void Document::takePlatformBatch(const QString& code, const QString& dataType) {
+    const std::optional<BridgeBatch> batch = BridgeGetBatchInfo(code, dataType);
+    if (!batch)
+        return;
+    const Row line = lines.current();
+    line.set("SCPH", batch->batch);
+    line.set("SCRQ", batch->produced);
+    line.set("YXQZ", batch->expires);
+    codes.find({{"CODE", code}}).set("SCPH", batch->batch);
+}
+
 void Document::enterScan(const QString& text, Asker& asker) {
     const Row line = lines.current();
     auto enter = [&](const QString& field, const QString& value) {

@@ -69,7 +69,10 @@ public:
     // The steps of a posting, for those who do something in between, such as taking money. An audited
     // document must be stored as it is before write().
     void check(SaveMode mode);
+    virtual void checkSettlement() {}            // a part of check()
     bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
+    // What the user must prove or confirm of the stored document before it is posted.
+    virtual bool authorize(Posting, Asker&) { return true; }
     void write(Posting posting);
     void remove();
 
@@ -111,6 +114,8 @@ protected:
     virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
     virtual QString quantityField() const { return "SL"; } // that users type into
     virtual bool mayTypePrice() const { return true; }
+    // What the supervision platform knows of the pack that was scanned for the current line.
+    void takePlatformBatch(const QString& code, const QString& dataType);
     Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
@@ -119,14 +124,11 @@ protected:
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
     virtual void checkHeader() = 0;
     virtual void checkLine(const RowView& line, SaveMode mode) = 0;
-    virtual void checkSettlement() {}
     // Once all lines are right: the document's summary names the first of them.
     virtual void completeHeader();
     virtual QString summaryDetail(const RowView& firstLine) const;
     virtual QString summaryCode() const { return kind.code; }
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
-    // What the user must prove or confirm of the stored document before it is posted.
-    virtual bool authorize(Posting, Asker&) { return true; }
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();

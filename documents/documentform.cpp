@@ -20,50 +20,62 @@
 #include <QPushButton>
 
 DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent)
+    : DocumentForm(std::move(document), layout, parent, NotArranged()) {
+    auto* column = new QVBoxLayout(this);
+    column->addLayout(buildCommands());
+    column->addWidget(header_);
+    column->addLayout(lineTools_);
+    column->addWidget(grid_, 1);
+    column->addLayout(buildBottom());
+    DocumentForm::refresh();
+}
+
+DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent,
+                           NotArranged)
     : QWidget(parent), document_(std::move(document)), layout_(layout) {
+    if (layout_.code.isEmpty())
+        layout_.code = document_->kind.code;
     setObjectName(layout.name);
     setWindowTitle(layout.caption);
     setAttribute(Qt::WA_DeleteOnClose);
     // In this order the Tab key goes through them.
-    auto* column = new QVBoxLayout(this);
-    column->addLayout(buildCommands());
+    commands_ = new CommandBar(this);
+    buildNumberBox();
     header_ = new FieldForm(&document_->header, layout.header, this);
-    column->addWidget(header_);
-    column->addLayout(buildLineTools());
-    column->addWidget(buildGrid(), 1);
-    column->addLayout(buildBottom());
+    buildLineTools();
+    buildGrid();
+    footer_ = new FieldForm(&document_->header, layout.footer, this);
 
     follow(header_);
     follow(footer_);
     followGrid();
-    hotKeys_ = new HotKeys(this, document_->kind.code, [this](int command) { runCommand(command); });
+    hotKeys_ = new HotKeys(this, layout_.code, [this](int command) { runCommand(command); });
     EnterAsTab(this, {barCode_}); // scan after scan, without a hand on the mouse
-    refresh();
 }
 
-QLayout* DocumentForm::buildCommands() {
-    commands_ = new CommandBar(this);
-    commands_->add("tbADD", "document-new", "新增[&A]", [this] { startNew(); });
-    commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
-    commands_->add("tbDelete", "edit-delete", "删除[&D]", [this] { removeDocument(); });
-    commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
-    commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
-    commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
-    commands_->add("tbHotKey", "input-keyboard", "热键[&H]", [this] { hotKeys_->edit(); });
-    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
-
+void DocumentForm::buildNumberBox() {
     number_ = new QLineEdit(this);
     number_->setObjectName("Edit_ID");
     number_->setMaxLength(document_->header.column("ID").width);
     number_->setFixedWidth(170);
-    auto* caption = new QLabel("单号：", this);
-    caption->setBuddy(number_);
     connect(number_, &QLineEdit::textEdited, this, [this] {
         document_->close();
         refresh();
     });
     connect(number_, &QLineEdit::editingFinished, this, &DocumentForm::leaveNumberBox);
+}
 
+QLayout* DocumentForm::buildCommands() {
+    commands_->add("tbADD", "document-new", "新增[&A]", [this] { startNew(); });
+    commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
+    commands_->add("tbDelete", "edit-delete", "删除[&D]", [this] { removeDocument(); });
+    commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
+    commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+    addCustomizing();
+    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+
+    auto* caption = new QLabel("单号：", this);
+    caption->setBuddy(number_);
     auto* row = new QHBoxLayout;
     row->addWidget(commands_, 1);
     row->addWidget(caption);
@@ -71,14 +83,19 @@ QLayout* DocumentForm::buildCommands() {
     return row;
 }
 
-QLayout* DocumentForm::buildLineTools() {
+void DocumentForm::addCustomizing() {
+    commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
+    commands_->add("tbHotKey", "input-keyboard", "热键[&H]", [this] { hotKeys_->edit(); });
+}
+
+void DocumentForm::buildLineTools() {
     lineTools_ = new QHBoxLayout;
     balances_ = new QLabel(this);
     balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     if (!document_->lines.has("YPBM")) {
         lineTools_->addWidget(balances_, 1, Qt::AlignRight);
-        return lineTools_;
+        return;
     }
     barCode_ = new QLineEdit(this);
     barCode_->setObjectName("Edit_Codebar");
@@ -92,7 +109,6 @@ QLayout* DocumentForm::buildLineTools() {
     lineTools_->addWidget(barCode_);
     lineTools_->addWidget(drugName_, 1);
     lineTools_->addWidget(balances_);
-    return lineTools_;
 }
 
 QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
@@ -108,18 +124,16 @@ QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
     return button;
 }
 
-QWidget* DocumentForm::buildGrid() {
+void DocumentForm::buildGrid() {
     grid_ = new DataGrid(&document_->lines, layout_.columns, this);
     grid_->setObjectName("DBGridEh1");
     if (drugName_)
         grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
     grid_->setFooter(layout_.countField, layout_.sums);
-    LoadGridLayout(grid_, document_->kind.code, layout_.costColumns);
-    return grid_;
+    LoadGridLayout(grid_, layout_.code, layout_.costColumns);
 }
 
 QLayout* DocumentForm::buildBottom() {
-    footer_ = new FieldForm(&document_->header, layout_.footer, this);
     audit_ = new QPushButton("审核通过(&T)", this);
     audit_->setObjectName("btOK");
     connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
@@ -130,6 +144,8 @@ QLayout* DocumentForm::buildBottom() {
     auditButtons_ = new QHBoxLayout;
     auditButtons_->addWidget(audit_);
     auditButtons_->addWidget(unaudit_);
+    whenEditable_ << audit_;
+    whenAudited_ << unaudit_;
     if (document_->kind.settles)
         addAuditButton("结算历程(&H)", "btJSLC",
                        [this] { ShowSettlementHistory(this, document_->head(), document_->kind.code); });
@@ -233,6 +249,8 @@ bool DocumentForm::performSave(const QString& failurePrefix, const std::function
 }
 
 void DocumentForm::focusOn(const CheckFailure& failure) {
+    if (failure.field.isEmpty())
+        return;
     if (failure.line < 0 && header_->box(failure.field)) {
         header_->focusBox(failure.field);
     } else if (failure.line < 0 && footer_->box(failure.field)) {
@@ -255,8 +273,8 @@ void DocumentForm::refresh() {
     grid_->setReadOnly(!editable);
     if (barCode_)
         barCode_->setEnabled(editable);
-    audit_->setEnabled(editable);
-    unaudit_->setEnabled(document_->isAudited());
+    for (QPushButton* button : std::as_const(whenEditable_))
+        button->setEnabled(editable);
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
     loadDepartmentLists();
@@ -278,7 +296,8 @@ void DocumentForm::loadDepartmentLists() {
 // Read again for another partner and after a posting.
 void DocumentForm::showBalances() {
     static const QHash<QString, QString> captions = {
-        {"YUFYE", "预付余额"}, {"YINSYE", "应收余额"}, {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"}};
+        {"YUFYE", "预付余额"}, {"YINSYE", "应收余额"}, {"YINFYE", "应付余额"},
+        {"YUSYE", "预收余额"}, {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
     const RowView header = std::as_const(*document_).head();
     const QString shown =
         header && !layout_.balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
@@ -418,15 +437,19 @@ void DocumentForm::print() {
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
     perform("打印失败！", [&] {
-        if (printReport(this, GetDocumentPrintFormat(document_->kind.code), report()))
+        if (printNow())
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
     });
+}
+
+bool DocumentForm::printNow() {
+    return printReport(this, GetDocumentPrintFormat(layout_.code), report());
 }
 
 void DocumentForm::designPrint() {
     perform({}, [&] {
         const Report open = document_->isOpen() ? report() : Report();
-        DesignPrintFormat(this, "DJ", document_->kind.code, document_->isOpen() ? &open : nullptr);
+        DesignPrintFormat(this, "DJ", layout_.code, document_->isOpen() ? &open : nullptr);
     });
 }
 

@@ -24,6 +24,7 @@ struct DocumentLayout {
     QString partners;            // whom the button beside DWBM offers, "GHS" or "KH"
     QStringList balances;        // of the partner, shown above the lines: "YINSYE"
     QString posts;               // of the staff that JBRBM offers: "库管岗"
+    QString code = {};           // of hot keys, columns and print format; empty: that of the document
     QString firstCell = "YPBM";  // where the entry of a line begins
     QString countField = "YPMC"; // the number of lines stands below it
 };
@@ -42,6 +43,11 @@ public:
     Document& document() { return *document_; }
 
 protected:
+    // For windows that arrange their parts otherwise, and end with a refresh().
+    struct NotArranged {};
+    DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent,
+                 NotArranged);
+
     // Called after every change of what is shown: another document, an audit, a department.
     virtual void refresh();
     virtual void headerButton(const QString& field);
@@ -58,7 +64,13 @@ protected:
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
+    void print();
+    bool printNow(); // false when it was only shown
+    void addCustomizing(); // the commands for columns and hot keys
     CommandBar* commands() { return commands_; }
+    QLineEdit* numberBox() { return number_; }
+    QLineEdit* scanBox() { return barCode_; }
+    QLabel* drugName() { return drugName_; }
     void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
     QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
     QHBoxLayout* lineTools() { return lineTools_; }
@@ -72,9 +84,10 @@ protected:
     void closeEvent(QCloseEvent* event) override;
 
 private:
+    void buildNumberBox();
+    void buildLineTools();
+    void buildGrid();
     QLayout* buildCommands();
-    QLayout* buildLineTools();
-    QWidget* buildGrid();
     QLayout* buildBottom();
     void follow(FieldForm* form);
     void followGrid();
@@ -87,7 +100,6 @@ private:
     void post(Posting posting);
     void removeDocument();
     void exportLines();
-    void print();
     void designPrint();
     Report report();
     void deleteLine();
@@ -109,9 +121,9 @@ private:
     QLabel* drugName_ = nullptr;
     QLabel* balances_;
     QString balancesOf_;
-    QPushButton* audit_;
-    QPushButton* unaudit_;
-    QList<QPushButton*> whenAudited_;
+    QPushButton* audit_ = nullptr; // only in the usual arrangement, as the next one
+    QPushButton* unaudit_ = nullptr;
+    QList<QPushButton*> whenEditable_, whenAudited_;
     QString listsOf_; // the department whose staff and storehouses are offered
     class HotKeys* hotKeys_;
 };

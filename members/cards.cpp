@@ -20,9 +20,9 @@ Dataset usableCard(const QString& number) {
 void checkCard(const RowView& card) {
     const QDate last = card.date("YXQZ");
     if (last.isValid() && last < FormDM->BusinessDate)
-        throw Failure("该会员卡号已过期！\n\n有效期至：" + last.toString("yyyy-MM-dd"));
+        throw CheckFailure("该会员卡号已过期！\n\n有效期至：" + last.toString("yyyy-MM-dd"));
     if (card.text("STATE") != "在用")
-        throw Failure("该会员卡号已" + card.text("STATE") + "！");
+        throw CheckFailure("该会员卡号已" + card.text("STATE") + "！");
 }
 
 bool cardPasswordMatches(const QString& number, const QString& password) {

@@ -1,6 +1,7 @@
 #include "pos/functions.h"
 
 #include "core/ui/windows.h"
+#include "counter/windows.h"
 #include "pos/setupposcsform.h"
 #include "session/passwordforms.h"
 
@@ -9,7 +10,7 @@ void registerTillFunctions() {
                         const std::function<void(QWidget*)>& run = {}) {
         registerWindow({.key = key, .caption = caption, .run = run, .till = true});
     };
-    add("QT_XS", "前台销售");
+    add("QT_XS", "前台销售", [](QWidget* owner) { showCounterSale(owner); });
     add("QT_TH", "前台退货");
     add("QT_JB", "前台交班");
     add("QT_XSMX", "销售明细");

@@ -210,14 +210,7 @@ bool GoodsReceipt::enterSupervisionCode(const QString& code, DrugEntry, Asker& a
         throw Failure("该电子监管码重复(已扫过)！");
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
         return false;
-    const std::optional<BridgeBatch> batch = BridgeGetBatchInfo(code, "PurchaseWareHouseIn");
-    if (batch) {
-        const Row line = lines.current();
-        line.set("SCPH", batch->batch);
-        line.set("SCRQ", batch->produced);
-        line.set("YXQZ", batch->expires);
-        codes.find({{"CODE", code}}).set("SCPH", batch->batch);
-    }
+    takePlatformBatch(code, "PurchaseWareHouseIn");
     return true;
 }
 

@@ -71,6 +71,8 @@ double SalesDocument::doses() const {
 void SalesDocument::fillNewHeader(const Row& header) {
     header.set("RQ", FormDM->ReadServerDate());
     header.set("LX", options.type);
+    for (const char* amount : {"TJE", "YJS"})
+        header.set(amount, 0);
     header.set("ZDZK", 100);
     header.set("FS", 1);
     header.set("JQH", FormDM->ComputerName);
@@ -95,9 +97,8 @@ void SalesDocument::opened() {
         return;
     memberCard.clear();
     readDepartment();
-    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {head().text("DWBM")});
     discount_ = head().number("ZDZK");
-    applyPriceLevel();
+    showCustomer(head().text("DWBM"));
     if (isAudited())
         return;
     if (!options.atCounter && settlement.isEmpty())
@@ -165,6 +166,12 @@ void SalesDocument::takePartner(const RowView& chosen) {
     repriceLines();
 }
 
+bool SalesDocument::showCustomer(const QString& code) {
+    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {code});
+    applyPriceLevel();
+    return !customer_.isEmpty();
+}
+
 void SalesDocument::applyPriceLevel() {
     if (isMember()) {
         discount_ = customer().number("SYZK") == 0 ? 100 : customer().number("SYZK");
@@ -220,6 +227,13 @@ void SalesDocument::priceLine(const Row& line, double markup) {
     line.set("ZK", line.flag("DZ") ? discount_ : 100);
     line.set(rules_.salesPriceField, price * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+}
+
+Dataset SalesDocument::stockOfBatch(const RowView& line, const QString& batch) const {
+    return FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
+        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
+        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
 void SalesDocument::removeLine(const Row& line) {
@@ -351,15 +365,15 @@ void SalesDocument::checkSettlement() {
         const int method = row.integer("LX");
         if (method == 2) {
             if (!isMember())
-                throw Failure("普通客户不能使用[储值卡]结算方式！");
+                throw CheckFailure("普通客户不能使用[储值卡]结算方式！");
             storedValue += amount;
         } else if (method == 4) {
             byVoucher += amount;
         } else if (method == 8) {
             if (!isMember())
-                throw Failure("普通客户不能使用[积分兑现金]结算方式！");
+                throw CheckFailure("普通客户不能使用[积分兑现金]结算方式！");
             if (FormDM->PointsPerCashUnit <= 0)
-                throw Failure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
+                throw CheckFailure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
             if (row.number("DXJF") == 0)
                 row.set("DXJF", RoundDecimals(0, amount * FormDM->PointsPerCashUnit));
             byPoints += amount;
@@ -392,7 +406,7 @@ bool SalesDocument::authorize(Posting posting, Asker& asker) {
         return true;
     const std::optional<QString> password = asker.enterPassword("密码验证", "请输入会员卡密码：");
     if (password && !passwordMatches(*password, card.text("MM")))
-        throw Failure("密码错!");
+        throw CheckFailure("密码错!");
     return password.has_value();
 }
 

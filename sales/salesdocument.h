@@ -36,6 +36,8 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void repriceLines(); // after options.lastPrices has changed
+    void checkSettlement() override;
+    bool authorize(Posting posting, Asker& asker) override;
 
 protected:
     explicit SalesDocument(const QString& code);
@@ -48,8 +50,6 @@ protected:
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
-    void checkSettlement() override;
-    bool authorize(Posting posting, Asker& asker) override;
     QList<Dataset*> parts() override;
 
     // --- what sales and returns do differently
@@ -66,6 +66,10 @@ protected:
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
+    // Shows a customer whom another document names. False when he doesn't exist any more.
+    bool showCustomer(const QString& code);
+    // The stock row of a typed batch, if there is one.
+    Dataset stockOfBatch(const RowView& line, const QString& batch) const;
     void fillFromDrug(const Row& line, const RowView& drug) const;
     void priceLine(const Row& line, double markup = 0);
     void postToCustomer(Transaction& transaction, Posting posting, const QString& balance,

@@ -1,6 +1,7 @@
 #include "shell/areas.h"
 
 #include "core/ui/windows.h"
+#include "counter/windows.h"
 #include "gsp/approvalwindows.h"
 #include "gsp/windows.h"
 #include "ledger/windows.h"
@@ -40,6 +41,7 @@ void registerAreas() {
     registerPurchaseWindows();
     registerStockWindows();
     registerSettlementWindows();
+    registerCounterWindows();
     registerReportWindows();
     registerLedgerWindows();
     registerApprovalWindows();

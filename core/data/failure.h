@@ -19,9 +19,9 @@ private:
 // the cell.
 class CheckFailure : public Failure {
 public:
-    CheckFailure(QString text, QString field, int line = -1)
+    explicit CheckFailure(QString text, QString field = {}, int line = -1)
         : Failure(std::move(text)), field(std::move(field)), line(line) {}
-    const QString field; // of the record or header, or of the line
+    const QString field; // of the record or header, or of the line; empty: nothing to type
     const int line;      // position; -1 for the header
 };
 

@@ -74,13 +74,13 @@ BridgeReply BridgeDownload(const QString& baseUrl, const QJsonObject& request,
     return post(baseUrl + "/Download", request, timeout);
 }
 
-std::optional<BridgeBatch> BridgeGetBatchInfo(const QString& code, const QString& dataType) {
+std::optional<BridgeBatch> BridgeGetBatchInfo(const QString& code, const QString& dataType,
+                                              std::chrono::milliseconds timeout) {
     const QString baseUrl = BridgeBaseUrl();
     if (baseUrl.isEmpty())
         return std::nullopt;
-    // Asked for every scanned pack, also while a customer waits.
     const QJsonValue batch =
-        query(baseUrl, "Get_YPXX", {{"drugCode", code}, {"dataType", dataType}}, std::chrono::seconds(5));
+        query(baseUrl, "Get_YPXX", {{"drugCode", code}, {"dataType", dataType}}, timeout);
     return BridgeBatch{batch["scph"].toString(), dayOf(batch["scrq"].toString()),
                        dayOf(batch["yxqz"].toString())};
 }

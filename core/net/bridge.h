@@ -40,7 +40,8 @@ struct BridgeBatch {
 };
 
 // Nothing when there is no bridge. The platform's refusal is a Failure with its text.
-std::optional<BridgeBatch> BridgeGetBatchInfo(const QString& code, const QString& dataType);
+std::optional<BridgeBatch> BridgeGetBatchInfo(const QString& code, const QString& dataType,
+                                              std::chrono::milliseconds timeout = std::chrono::seconds(5));
 
 // Appends what an enterprise has sent in the period: LX, ID, RQ, InoutId, EntName, EntId.
 void BridgeGetUpstreamBills(const QDate& from, const QDate& to, const QString& enterpriseId, Dataset& bills);

@@ -273,7 +273,7 @@ void FieldForm::updateLocks() {
     for (Box& box : boxes_) {
         if (box.is.widget)
             continue;
-        const bool open = any && !box.is.readOnly;
+        const bool open = any && !box.is.readOnly && !box.is.onlyPicked;
         if (box.open == open)
             continue;
         box.open = open;
@@ -289,7 +289,7 @@ void FieldForm::updateLocks() {
             paintLocked(box.control, !open);
         }
         if (box.button)
-            box.button->setEnabled(open);
+            box.button->setEnabled(any && !box.is.readOnly);
     }
 }
 

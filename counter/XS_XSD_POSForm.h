@@ -1,0 +1,72 @@
+#pragma once
+#include "core/device/customerdisplay.h"
+#include "documents/documentform.h"
+#include "sales/sale.h"
+#include "sales/saleasker.h"
+#include "sales/salepayment.h"
+
+class QCheckBox;
+
+// The cashier's screen: one sale after the other, scanned, paid and posted without a mouse.
+class TFormXS_XSD_POS : public DocumentForm {
+    Q_OBJECT
+public:
+    explicit TFormXS_XSD_POS(QWidget* parent);
+    ~TFormXS_XSD_POS() override;
+
+    void begin(const QString& number); // "" for a new sale
+    void showDocument(const QString& number) override;
+    void pressAudit() override;
+    void pressUnaudit() override {} // that is for the back office
+
+protected:
+    void refresh() override;
+    void lineButton(const Row& line, const QString& field) override;
+    void runCommand(int command) override;
+    void beginEntry() override;
+    void showCurrentLine() override;
+    void completeReport(Report& report) override;
+    Asker& asker() override { return asker_; }
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    Sale& sale() { return static_cast<Sale&>(document()); }
+    QWidget* buildAmounts();
+    QWidget* buildLastSale();
+    QLayout* buildButtons();
+    QPushButton* addStep(class QGridLayout* grid, const QString& text, const QString& name,
+                         const std::function<void()>& run);
+    QCheckBox* addSwitch(const QString& text, const QString& name, const QString& key, bool preset);
+
+    void startNext();
+    void finishSale();
+    bool takePayment();
+    PaymentServices paymentServices();
+    void recoverPayments();
+    void showSettlement();
+    void afterPosting();
+    void hold();
+    void pickUp();
+    void printSale();
+    void enterDiscount();
+    void enterDoses();
+    void readMemberCard();
+    void readInsuranceCard();
+    void showInsuranceBalance(double balance);
+    void forgetInsurance();
+
+    void showDue();
+    void showCustomer(CustomerDisplay::Lamp lamp, double amount);
+    void say(const QString& word, double amount);
+
+    SaleWindowAsker asker_{this, sale()};
+    CustomerDisplay display_;
+    double shownDue_ = 0;
+    QString insuredCustomer_; // whose insurance card was read for this sale
+    QLabel* insured_;
+    QPushButton *post_, *hold_, *pickUp_, *settlement_;
+    QLineEdit *lastDue_, *lastReceived_, *lastChange_;
+    QCheckBox *lastPrices_, *sound_, *fastSearch_;
+};

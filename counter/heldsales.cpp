@@ -1,0 +1,126 @@
+#include "counter/heldsales.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "core/ui/periodbar.h"
+#include "masterdata/picker.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+
+Dataset heldSales(const HeldSalesFilter& filter) {
+    Condition wanted = periodCondition("RQ", filter.period);
+    wanted += {"SH = 'F'", {}};
+    if (filter.ofUser)
+        wanted += {"ZDR = ?", {FormDM->UserName}};
+    if (filter.ofDepartment)
+        wanted += {"BMBM = ?", {FormDM->UserDeptCode}};
+    return FormDM->MainConnection->select(
+        "select RQ, ID, ZY, DWMC, ZSL, ZJE, ZSE, ZHJ, ZZK, BMMC, JBRMC, ZDR, BZ from XSD_ZB where " +
+            wanted.sql + " order by RQ, ID desc",
+        wanted.values, "XSD_ZB");
+}
+
+namespace {
+
+// The fields that a text is looked for in; of numbers the same value is wanted.
+struct SearchField {
+    QString caption;
+    QStringList texts, numbers;
+};
+const QList<SearchField> searchFields = {{"全部", {"DWMC", "ID", "JBRMC"}, {"ZSL", "ZJE"}},
+                                         {"单号", {"ID"}, {}},
+                                         {"客户", {"DWMC"}, {}},
+                                         {"经办人", {"JBRMC"}, {}},
+                                         {"总数量", {}, {"ZSL"}},
+                                         {"总金额", {}, {"ZJE"}}};
+
+std::function<bool(const RowView&)> matching(const PickerSearch& search) {
+    const auto field = std::find_if(searchFields.cbegin(), searchFields.cend(),
+                                    [&](const SearchField& field) { return field.caption == search.field; });
+    bool isNumber = false;
+    const double number = search.text.toDouble(&isNumber);
+    if (search.text.isEmpty() || (field->texts.isEmpty() && !isNumber))
+        return {};
+    return [=, text = search.text](const RowView& sale) {
+        return std::any_of(field->texts.cbegin(), field->texts.cend(),
+                           [&](const QString& name) {
+                               return sale.text(name).contains(text, Qt::CaseInsensitive);
+                           }) ||
+               (isNumber && std::any_of(field->numbers.cbegin(), field->numbers.cend(),
+                                        [&](const QString& name) {
+                                            return snapped(sale.number(name) - number) == 0;
+                                        }));
+    };
+}
+
+class Filters : public QWidget {
+public:
+    Filters() : period_(new PeriodBar("日期范围：")) {
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins(0, 0, 0, 0);
+        row->addWidget(period_);
+        for (const auto& [box, name, text, key] :
+             {std::tuple(&ofUser_, "CheckBox_CZY", "仅提取当前操作员的挂单", "LIMIT_CZY"),
+              std::tuple(&ofDepartment_, "CheckBox_BM", "仅提取当前操作员所在部门的挂单", "LIMIT_BM")}) {
+            *box = new QCheckBox(text);
+            (*box)->setObjectName(name);
+            (*box)->setChecked(FormDM->DefaultIni.flag("Public", key, true));
+            row->addWidget(*box);
+        }
+        row->addStretch();
+    }
+
+    HeldSalesFilter chosen() const {
+        return {period_->period(), ofUser_->isChecked(), ofDepartment_->isChecked()};
+    }
+    void onChange(const std::function<void()>& run) {
+        period_->changed = run;
+        for (QCheckBox* box : {ofUser_, ofDepartment_})
+            connect(box, &QCheckBox::toggled, this, run);
+    }
+    void keep() const {
+        FormDM->DefaultIni.set("Public", "LIMIT_CZY", ofUser_->isChecked());
+        FormDM->DefaultIni.set("Public", "LIMIT_BM", ofDepartment_->isChecked());
+    }
+
+private:
+    PeriodBar* period_;
+    QCheckBox *ofUser_, *ofDepartment_;
+};
+
+} // namespace
+
+QString ChooseHeldSale(QWidget* owner) {
+    auto* filters = new Filters;
+    PickerList list{.name = "TFormXS_TD",
+                    .caption = "提单(操作员：" + FormDM->UserName + ")",
+                    .columns = {{.field = "RQ", .width = 140, .kind = CellKind::Moment},
+                                {.field = "ID", .width = 130},
+                                {.field = "ZY", .width = 160},
+                                {.field = "DWMC", .width = 110},
+                                {.field = "ZSL"},
+                                {.field = "ZJE"},
+                                {.field = "ZSE", .visible = false},
+                                {.field = "ZHJ"},
+                                {.field = "ZZK", .visible = false},
+                                {.field = "BMMC"},
+                                {.field = "JBRMC"},
+                                {.field = "ZDR"},
+                                {.field = "BZ"}},
+                    .prompt = "",
+                    .key = "ID",
+                    .filters = filters};
+    for (const SearchField& field : searchFields)
+        list.searchFields << field.caption;
+    list.find = [=](const PickerSearch& search) {
+        Dataset sales = heldSales(filters->chosen());
+        sales.setFilter(matching(search));
+        return sales;
+    };
+    Picker picker(owner, std::move(list));
+    filters->onChange([&picker] { picker.search(); });
+    const bool chosen = picker.choose();
+    filters->keep();
+    return chosen && picker.row() ? picker.row().text("ID") : QString();
+}

@@ -1,0 +1,11 @@
+#pragma once
+#include <QWidget>
+
+// The head of the counter windows: the pharmacy's slogan, and a notice for the cashiers.
+class TitleBand : public QWidget {
+public:
+    explicit TitleBand(QWidget* parent);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+};

@@ -1,0 +1,22 @@
+#include "counter/windows.h"
+
+#include "core/ui/windows.h"
+#include "counter/XS_XSD_POSForm.h"
+
+void registerCounterWindows() {
+    registerWindow({.key = "XS_XSD_POS",
+                    .caption = "前台销售(&X)",
+                    .menu = "销售管理(&S)",
+                    .code = 4107,
+                    .run = [](QWidget* owner) { showCounterSale(owner); },
+                    .icon = "view-barcode",
+                    .toolbar = "前台销售"});
+}
+
+void showCounterSale(QWidget* owner, const QString& number) {
+    auto* form = new TFormXS_XSD_POS(owner);
+    form->setWindowFlag(Qt::Window);
+    form->setWindowModality(Qt::ApplicationModal);
+    form->showMaximized();
+    form->begin(number);
+}

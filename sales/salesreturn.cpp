@@ -1,0 +1,191 @@
+#include "sales/salesreturn.h"
+
+#include "core/rules/context.h"
+#include "documents/lockedrows.h"
+#include "masterdata/places.h"
+#include "masterdata/prices.h"
+#include "masterdata/search.h"
+#include "masterdata/supervision.h"
+
+// --- header
+
+void SalesReturn::fillNewHeader(const Row& header) {
+    SalesDocument::fillNewHeader(header);
+    const Dataset found = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
+    if (!found.isEmpty())
+        takePartner(found.at(0));
+}
+
+void SalesReturn::opened() {
+    SalesDocument::opened();
+    copiedSale_.clear();
+}
+
+void SalesReturn::takePaymentTerm(const RowView&) {
+    head().set("FKQX", options.atCounter ? 1 : 30);
+}
+
+// --- lines
+
+void SalesReturn::fillNewLine(const Row& line) {
+    if (FormDM->GspCheck && !options.atCounter)
+        return;
+    for (const char* field : {"BZQK", "ZLZK", "YSJL"})
+        line.set(field, "合格");
+    line.set("YSRQ", FormDM->BusinessDate);
+}
+
+bool SalesReturn::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+    requireFilled(head(), "BMBM", "部门");
+    const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
+    if (found.isEmpty())
+        throw Failure("无符合条件的药品！");
+    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+    if (!drug)
+        return false;
+    if (const Row repeated = repeatedLine(drug.text("BM"), entry)) {
+        lines.setCurrent(repeated);
+        repeated.set("XS", repeated.number("XS") + 1);
+        cellChanged(repeated, "XS");
+        return true;
+    }
+    const Row line = lineFor(entry);
+    fillFromDrug(line, drug);
+    line.set("CBJJ", drug.value("JJ"));
+    places_.complete(line);
+    priceLine(line);
+    recalculateTotals();
+    return true;
+}
+
+Row SalesReturn::repeatedLine(const QString& drug, DrugEntry entry) {
+    const bool scanned = entry == DrugEntry::Scanned || entry == DrugEntry::SupervisionCode;
+    return options.mergesRepeated && scanned ? lines.find({{"YPBM", drug}}) : Row();
+}
+
+bool SalesReturn::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) {
+    if (codes.find({{"CODE", code}}))
+        throw Failure("该电子监管码重复(已扫过)！");
+    const int before = lines.count();
+    const bool wasEmpty = lines.current() && lines.current().isEmpty("YPBM");
+    if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
+        return false;
+    AppendSupervisionCode(head(), lines.current(), codes, kind.code, code, "1");
+    if (lines.count() > before || wasEmpty) // another pack of a line may be of another batch
+        takePlatformBatch(code, entry == DrugEntry::Typed ? "PurchaseWareHouseIn" : "ReturnWareHouseIn");
+    return true;
+}
+
+void SalesReturn::takeBatch(const Row& line, const RowView& stock) {
+    line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
+    places_.complete(line);
+    line.set("CBJJ", stock.number("CBJJ") != 0 ? stock.number("CBJJ") : GetDrugPrice("JJ", line.text("YPBM")));
+    recalculateTotals();
+}
+
+void SalesReturn::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
+    const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                                    {{stockDepartment_, storehouse, line.text("YPBM"), batch}});
+    if (!stock.isEmpty())
+        takeBatch(line, stock.at(0));
+}
+
+Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
+    const Dataset stock = stockOfBatch(line, batch);
+    if (!stock.isEmpty())
+        takeBatch(line, stock.at(0));
+    return batch;
+}
+
+// --- copy of a sale
+
+void SalesReturn::copySale(const QString& number) {
+    requireFilled(head(), "BMBM", "部门");
+    Database& database = *FormDM->MainConnection;
+    const Dataset found = database.select("select DWBM, DWMC, BMBM, JBRBM from XSD_ZB where ID = ?", {number}, "XSD_ZB");
+    if (found.isEmpty())
+        throw Failure("该单已被其他用户删除！");
+    const RowView sale = found.at(0);
+    copiedSale_ = number;
+    head().copyFrom(sale, {"DWBM", "DWMC"});
+    head().set("BMBM", sale.value("BMBM"));
+    departmentChanged();
+    setHandler(sale.text("JBRBM"));
+    if (!showCustomer(sale.text("DWBM")))
+        throw Failure("参考单据中的客户不存在！");
+
+    const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment_;
+    const Dataset sold =
+        database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
+    for (int i = 0; i < sold.count(); ++i)
+        copyLine(sold.at(i), sameDepartment);
+    if (!lines.isEmpty())
+        lines.setCurrent(lines.at(0));
+    recalculateTotals();
+}
+
+void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
+    const Row line = lineFor(DrugEntry::Scanned);
+    line.copyFrom(sold, {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC",  "SCCJ", "PZWH", "SCPH", "SCRQ",
+                         "YXQX", "YXQZ", "JLDW", "MJSL", "JFGZ", "XS",    "SL",   "JS",   "SS",   "YJ",
+                         "YJ_HS", "ZK",  "DJ",   "DJ_HS", "JE",  "RT",    "SE",   "HJ",   "CBJJ", "ZP",
+                         "DZ",   "JF",   "CB"});
+    if (!options.atCounter) // there, nobody has the time to scan the packs again
+        line.set("JG", sold.value("JG"));
+    if (!places_.hasStorehouse() && sameDepartment)
+        line.copyFrom(sold, {"CKBM", "CKMC"});
+    places_.complete(line);
+}
+
+// --- checks and posting
+
+void SalesReturn::checkHeader() {
+    const Row header = head();
+    if (options.atCounter) {
+        header.set("RQ", FormDM->ReadServerDate());
+        header.set("PJLX", "0");
+    }
+    const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");
+    header.set("FKQZ", from.addDays(header.integer("FKQX")));
+    SalesDocument::checkHeader();
+    if (!options.atCounter && header.number("WJS") < 0)
+        throw CheckFailure("[本次现付]不能大于[应付]！", "XJS");
+}
+
+void SalesReturn::checkLine(const RowView& line, SaveMode) {
+    const bool inStock = line.text("CB") != "N";
+    // Of several faults the last one is reported.
+    if (options.reviewed)
+        for (const auto& [field, caption] :
+             {std::pair("BZQK", "包装情况"), std::pair("ZLZK", "质量状况"), std::pair("YSJL", "验收结论")})
+            if (line.isEmpty(field))
+                throw missingInLine(line, field, caption);
+    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+        throw missingInLine(line, "YXQZ", "有效期至");
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw missingInLine(line, "SCPH", "生产批号");
+    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
+        throw missingInLine(line, "XS", "电子监管码");
+    if (inStock && !line.flag("ZP") && line.number("SL") == 0)
+        throw missingInLine(line, "XS", "数量");
+    if (inStock && line.isEmpty("CKBM"))
+        throw missingInLine(line, "CKBM", "仓库");
+}
+
+QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
+    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.onHand = move.available = line.number("SL");
+    move.value = line.number("XSCB");
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
+        move.copied.emplaceBack(field, line.value(field));
+    move.initial = {{"RKRQ", head().value("RQ")}};
+    move.guarded = !options.atCounter;
+    return {move};
+}
+
+void SalesReturn::postAfterStock(Transaction& transaction, Posting posting) {
+    postToCustomer(transaction, posting, "YINFYE", MemberSale::Reverse);
+    for (int i = 0; i < codes.count(); ++i)
+        codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+}

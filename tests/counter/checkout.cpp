@@ -1,0 +1,138 @@
+#include "counter/checkout.h"
+#include "counter/heldsales.h"
+#include "sales/salepayment.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+struct Checkout : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                     "('01', '0101', '中心仓', 'M1', '', 100, 100, 100, 1)");
+        run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30001', '张三', 3, 50, 50)");
+        FormDM->SalesPriceField = "YJ";
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+        sale.emplace();
+        sale->options.atCounter = true;
+        sale->startNew();
+    }
+    // Sells a packet of swabs for 2.00 that is paid like this; answers the refusal.
+    QString sell(PaidBy::Kind kind, double amount, const std::function<void()>& meanwhile = [] {}) {
+        posted = false;
+        return refusalOf([&] {
+            posted = checkOut(*sale, asker, [&] {
+                meanwhile();
+                SalePayment payment(*sale);
+                const Row line = payment.lines.find({{"LX", int(kind)}});
+                line.set("SK", amount);
+                payment.amountChanged(line);
+                payment.finish();
+                return true;
+            });
+        });
+    }
+    // As another workstation sees it.
+    QString stored(const QString& sql) { return run->set.connect()->value(sql, {sale->number()}).toString(); }
+
+    std::optional<Sale> sale;
+    bool posted = false;
+};
+INSTANTIATE_ON_BOTH(Checkout);
+
+TEST_P(Checkout, ASaleIsStoredBeforeItIsPaidFor) {
+    sale->enterScan("6903", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 5,
+                   [&] {
+                       EXPECT_EQ(stored("select SH from XSD_ZB where ID = ?"), "F");
+                       EXPECT_EQ(stored("select YPBM from XSD_MX where ID = ?"), "M1");
+                   }),
+              "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(stored("select SH from XSD_ZB where ID = ?"), "T");
+    EXPECT_EQ(stored("select JSJE from XSD_JS where ID = ?").toDouble(), 2);
+}
+
+TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
+    sale->enterScan("6903", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 2, [&] { run->execute("update KC_KCDTB set KYSL = 0 where YPBM = 'M1'"); }),
+              "落单后，当前行药品的可用库存数量(0)将为负数！");
+    EXPECT_EQ(stored("select SH from XSD_ZB where ID = ?"), "F");
+    EXPECT_EQ(stored("select SK from XSD_ZB where ID = ?").toDouble(), 2);
+    EXPECT_EQ(heldSales({.period = {FormDM->BusinessDate, FormDM->BusinessDate}}).count(), 1);
+
+    run->execute("update KC_KCDTB set KYSL = 1 where YPBM = 'M1'");
+    Sale again;
+    again.options.atCounter = true;
+    again.open(sale->number());
+    EXPECT_TRUE(checkOut(again, asker, [] { return true; }));
+}
+
+TEST_P(Checkout, MembersPayWithACardThatIsTheirs) {
+    ASSERT_TRUE(sale->enterPartner("30001", false, asker));
+    sale->enterScan("6903", asker);
+    run->execute("insert into HY_CARD (CARD, KHBM, STATE) values ('C1', '30001', '挂失')");
+    EXPECT_EQ(sell(PaidBy::StoredValue, 2), "该会员卡号已挂失！");
+    run->execute("update HY_CARD set STATE = '在用'");
+    EXPECT_EQ(sell(PaidBy::StoredValue, 2), "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(stored("select CARD_YE from BM_WLDW where BM = '30001' and ? <> ''").toDouble(), 48);
+}
+
+TEST_P(Checkout, ADebtIsAgreedTo) {
+    sale->enterScan("6903", asker);
+    asker.yes = false;
+    EXPECT_EQ(sell(PaidBy::Cash, 0.5), "");
+    EXPECT_FALSE(posted);
+    EXPECT_EQ(asker.questions, QStringList{"有欠款，您确信要落单吗？"});
+    asker.yes = true;
+    EXPECT_EQ(sell(PaidBy::Cash, 0.5), "");
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale->head().text("DWBM")}).toDouble(), 1.5);
+}
+
+// Eight tills sell the same few batches until nothing is left.
+const Worker till("till", [](const QStringList& words) {
+    const WorkerRun run(words);
+    FormDM->UserCode = FormDM->UserNo = words[2]; // each cashier has numbers of his own
+    ScriptedAsker asker;
+    Sale sale;
+    sale.options.atCounter = true;
+    Worker::awaitOthers();
+    int sold = 0;
+    QString refusal;
+    while (!refusal.contains("无符合条件的药品")) {
+        refusal = refusalOf([&] {
+            sale.startNew();
+            sale.enterScan(sold % 2 ? "6903" : "6901", asker);
+            sale.enterScan(sold % 2 ? "6901" : "6903", asker);
+            sold += checkOut(sale, asker, [] { return true; });
+        });
+        if (!refusal.isEmpty() && !refusal.contains("将为负数") && !refusal.contains("无符合条件的药品"))
+            return refusal;
+    }
+    return QString::number(sold);
+});
+
+TEST_P(Checkout, EightTillsNeverSellMoreThanThereIs) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', '中心仓', 'A1', 'B1', 20, 20, 20, 1), "
+                 "('01', '0101', '中心仓', 'A1', 'B2', 30, 30, 30, 1)");
+    run->execute("update BM_YP set YXQX = 0");
+    QList<QStringList> tills;
+    for (int i = 1; i <= 8; ++i)
+        tills << (addressOf(run->set) << QString("000%1").arg(i));
+    int sold = 0;
+    for (const QString& answer : till.runTogether(tills)) {
+        bool isNumber;
+        sold += answer.toInt(&isNumber);
+        EXPECT_TRUE(isNumber) << answer.toStdString();
+    }
+    EXPECT_EQ(sold, 50);
+    EXPECT_EQ(run->value("select sum(KYSL) from KC_KCDTB where YPBM = 'A1'").toDouble(), 0);
+    EXPECT_EQ(run->value("select KYSL from KC_KCDTB where YPBM = 'M1'").toDouble(), 50);
+}
+
+} // namespace

@@ -1,0 +1,135 @@
+#include "core/ui/datagrid.h"
+#include "counter/XS_XSD_POSForm.h"
+#include "masterdata/dialogs.h"
+#include "tests/support/documents/windowtest.h"
+#include "tests/support/standins.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+struct Counter : DocumentWindowTest {
+    void SetUp() override {
+        DocumentWindowTest::SetUp();
+        if (IsSkipped())
+            return;
+        for (const auto& [drug, batch, quantity] :
+             {std::tuple("A1", "B1", 3), std::tuple("A1", "B2", 5), std::tuple("M1", "", 100)})
+            run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, "
+                         "YXQZ) values ('01', '0101', '中心仓', ?, ?, ?, ?, ?, 1, 730, ?)",
+                         {drug, batch, quantity, quantity, quantity, FormDM->BusinessDate.addYears(1)});
+        run->execute("insert into BM_WLDW (BM, MC, JP, DWLX, SYZK, SYJG, SJ) values "
+                     "('30001', '张三', 'ZS', 3, 90, '会员价', '13800000001')");
+        FormDM->SalesPriceField = "YJ";
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+        dialogHook = [this](QDialog& dialog) { pay(dialog); };
+        show(form = new TFormXS_XSD_POS(nullptr));
+        form->begin({});
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        DocumentWindowTest::TearDown();
+    }
+    // Types what the customer gives in cash, and closes the payment dialog; without it, gives up.
+    void pay(QDialog& dialog) {
+        asked = dialog.objectName();
+        if (cash.isEmpty())
+            return;
+        QTest::keyClicks(dialog.findChild<DataGrid*>(), cash);
+        dialog.findChild<QPushButton*>("btOK")->click();
+    }
+    // A key that opens a dialog, which leaves no window active here.
+    void command(Qt::Key key) {
+        press(key);
+        QApplication::setActiveWindow(form);
+    }
+    QString text(const char* box) { return form->findChild<QLineEdit*>(box)->text(); }
+    QString stored(const char* field, const QString& number) {
+        return run->value(QString("select %1 from XSD_ZB where ID = ?").arg(field), {number}).toString();
+    }
+
+    TFormXS_XSD_POS* form = nullptr;
+    QString cash, asked;
+};
+INSTANTIATE_ON_BOTH(Counter);
+
+TEST_P(Counter, CustomersAreServedOneAfterTheOtherWithTheKeyboardAlone) {
+    const QString first = text("Edit_ID");
+    enter("6901");
+    enter("+4");
+    enter("6903");
+    EXPECT_EQ(text("DBEdit_YS"), "50.00");
+    cash = "100";
+    command(Qt::Key_F12);
+    EXPECT_EQ(lastSaid(), "");
+    EXPECT_EQ(stored("SH", first), "T");
+    EXPECT_EQ(text("Edit_YS") + " " + text("Edit_SK") + " " + text("Edit_ZL"), "50.00 100.00 50.00");
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 0);
+    EXPECT_EQ(stock("A1", "B2").number("KYSL"), 4);
+
+    EXPECT_NE(text("Edit_ID"), first);
+    EXPECT_EQ(form->document().lines.count(), 1);
+    enter("6901"); // the scanner goes on at once
+    EXPECT_EQ(text("DBEdit_YS"), "12.00");
+}
+
+TEST_P(Counter, ASaleWaitsWhileAnotherCustomerIsServed) {
+    press(Qt::Key_F10);
+    EXPECT_EQ(lastSaid(), "还没有填写药品明细呢！");
+    form->findChild<QLineEdit*>("Edit_Codebar")->setFocus();
+    enter("6901");
+    const QString held = text("Edit_ID");
+    press(Qt::Key_F10);
+    EXPECT_EQ(stored("SH", held), "F");
+    EXPECT_NE(text("Edit_ID"), held);
+
+    dialogHook = [&](QDialog& dialog) { answerPicker(dialog, {held}); };
+    run->execute("update XSD_ZB set ZDR = '别人'");
+    FormDM->DefaultIni.set("Public", "LIMIT_CZY", false);
+    command(Qt::Key_F11);
+    EXPECT_EQ(text("Edit_ID"), held);
+    EXPECT_EQ(form->document().head().text("ZDR"), FormDM->UserName);
+    dialogHook = [this](QDialog& dialog) { pay(dialog); };
+    cash = "12";
+    command(Qt::Key_F12);
+    EXPECT_EQ(stored("SH", held), "T");
+}
+
+TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
+    const QString number = text("Edit_ID");
+    enter("6901");
+    run->execute("update KC_KCDTB set ZT = 1 where YPBM = 'A1'");
+    command(Qt::Key_F12);
+    EXPECT_TRUE(lastSaid().contains("当前行的药品已经停售！"));
+    EXPECT_EQ(asked, "") << "nobody pays for what isn't sold";
+    run->execute("update KC_KCDTB set ZT = 0 where YPBM = 'A1'");
+
+    cash = "5";
+    command(Qt::Key_F12);
+    EXPECT_EQ(lastSaid(), "有欠款，您确信要落单吗？");
+    EXPECT_EQ(stored("SH", number) + stored("SK", number).left(1), "F5");
+    EXPECT_EQ(text("Edit_ID"), number);
+    run->becomeEmployee("0007", {}, "'XSD1''XSD2''XSD6'");
+    command(Qt::Key_F12);
+    EXPECT_EQ(lastSaid(), "有欠款，不能销售！");
+}
+
+// The till went down while the payment program was collecting.
+TEST_P(Counter, MoneyFromAPhoneIsFoundAgain) {
+    enter("6901");
+    const QString number = text("Edit_ID");
+    press(Qt::Key_F10);
+    QDir(FormDM->DataFolder).mkdir("Ali_Wx_Pay");
+    writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayIn.xml",
+              "<In><out_trade_no>" + number.toUtf8() + "</out_trade_no><total_fee>10</total_fee></In>");
+    form->showDocument(number);
+    EXPECT_TRUE(lastSaid().contains("请核对顾客是否已经付款"));
+    writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayOut.xml", "<Out><retCode>0</retCode></Out>");
+    form->showDocument(number);
+    EXPECT_EQ(lastSaid(), "");
+    EXPECT_EQ(stored("WJS", number).toDouble(), 2);
+    EXPECT_EQ(run->value("select JSJE from XSD_JS where ID = ? and LX = 6", {number}).toDouble(), 10);
+}
+
+} // namespace

@@ -1,0 +1,87 @@
+#include "sales/sale.h"
+#include "sales/salesreturn.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+struct Returns : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_WLDW (BM, MC, JP, DWLX, SYZK, SYJG, CARD_YE, YUSYE) values "
+                     "('30001', '张三', 'ZS', 3, 100, '零售价', 50, 50)");
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+                     "values ('01', '0101', '中心仓', 'A1', 'B1', 10, 10, 85, 8.5, 730, ?)",
+                     {FormDM->BusinessDate.addDays(300)});
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+    }
+    QString figures() {
+        const Dataset member = FormDM->MainConnection->select(
+            "select LJXF, LJJF, CARD_YE, YUSYE, YINSYE, YINFYE from BM_WLDW where BM = '30001'");
+        QStringList texts;
+        for (const Column& column : member.columns())
+            texts << QString::number(member.at(0).number(column.name));
+        return texts.join(' ');
+    }
+};
+INSTANTIATE_ON_BOTH(Returns);
+
+TEST_P(Returns, ASaleComesBackAsItWentOut) {
+    run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
+    const QString before = figures();
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enterScan("+2", asker);
+    sale.head().set("JSFSBM", run->value("select BM from BM_JSFS where LX = 2").toString());
+    sale.fieldChanged("JSFSBM");
+    sale.head().set("SK", 20);
+    sale.fieldChanged("SK");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(figures(), "24 24 30 30 4 0");
+
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    EXPECT_EQ(back.head().number("YJS"), 24);
+    EXPECT_EQ(back.lines.at(0).number("CBJJ"), 8.5);
+    back.head().set("JSFSBM", sale.head().text("JSFSBM"));
+    back.fieldChanged("JSFSBM");
+    back.head().set("XJS", 25);
+    back.fieldChanged("XJS");
+    EXPECT_EQ(audit(back), "[本次现付]不能大于[应付]！");
+    back.head().set("XJS", 20);
+    back.fieldChanged("XJS");
+    ASSERT_EQ(audit(back), "");
+    EXPECT_EQ(figures(), "0 0 50 50 4 4") << "what was owed and what is owed back stand side by side";
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 10);
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 85);
+
+    ASSERT_EQ(unaudit(back), "");
+    ASSERT_EQ(unaudit(sale), "");
+    EXPECT_EQ(figures(), before);
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 85);
+}
+
+TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
+    SalesReturn back;
+    back.options.atCounter = true;
+    back.options.mergesRepeated = true;
+    back.startNew();
+    back.enterScan("6901", asker);
+    back.enterScan("6901", asker);
+    ASSERT_EQ(back.lines.count(), 1);
+    const Row line = back.lines.at(0);
+    EXPECT_EQ(audit(back), "当前行的[有效期至]还没有填写呢！");
+    type(back, line, "YXQZ", FormDM->BusinessDate.addDays(100).toString(Qt::ISODate));
+    type(back, line, "SCPH", "NEW");
+    ASSERT_EQ(audit(back), "");
+    EXPECT_EQ(stock("A1", "NEW").number("KYSL"), 2);
+    EXPECT_EQ(stock("A1", "NEW").number("CBJJ"), 8) << "the drug's purchase price";
+    EXPECT_EQ(stock("A1", "NEW").date("RKRQ"), FormDM->BusinessDate);
+}
+
+} // namespace
