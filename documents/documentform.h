@@ -64,7 +64,6 @@ protected:
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
-    void startNew();
     void print();
     bool printNow(); // false when it was only shown
     void addCustomizing(); // the commands for columns and hot keys
