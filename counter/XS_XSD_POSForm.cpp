@@ -77,10 +77,11 @@ QList<GridColumn> saleColumns() {
         {.field = "JS", .editable = true, .visible = false},
         {.field = "SS", .editable = true, .visible = false},
         {.field = "CKBM",
+         .width = 72,
          .editable = FormDM->AllowNegativeStock,
          .button = CellButton::WhenCurrent,
          .visible = false},
-        {.field = "CKMC", .visible = false},
+        {.field = "CKMC", .width = 64, .visible = false},
         {.field = "HWBH", .width = 64},
         {.field = "KCSL", .width = 68},
         {.field = "YXFL"},
@@ -152,7 +153,7 @@ std::unique_ptr<Sale> counterSale() {
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     : DocumentForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
-    numberBox()->setReadOnly(FormDM->DefaultIni.flag("POS", "DH", true));
+    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     QFont large = font();
     large.setPixelSize(scaled(15));
@@ -201,6 +202,9 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
 
+    insured_ = new QLabel;
+    insured_->setObjectName("stGRZHYE");
+    lineTools()->addWidget(insured_);
     headerForm()->box("JBRBM")->installEventFilter(this);
     attempt(this, {}, [this] { display_.open(); });
     refresh();
@@ -222,7 +226,7 @@ QCheckBox* TFormXS_XSD_POS::addSwitch(const QString& text, const QString& name, 
 QWidget* TFormXS_XSD_POS::buildAmounts() {
     footerForm()->setStyleSheet(
         QString("QLabel, QLineEdit { font-size: %1px }"
-                "QLineEdit { min-width: %2px }"
+                "QLineEdit { min-width: %2px; max-width: %2px }"
                 "QLineEdit:read-only { border: none; background: transparent }"
                 "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
             .arg(scaled(20))
@@ -248,7 +252,7 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
         rows->addWidget(*box, row, 1);
     }
     last->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px; color: #44585e }"
-                                "QLineEdit { border: none; background: transparent }")
+                                "QLineEdit { border: none; background: transparent; max-width: 110px }")
                             .arg(scaled(17)));
     return last;
 }
@@ -293,7 +297,7 @@ void TFormXS_XSD_POS::begin(const QString& number) {
 }
 
 void TFormXS_XSD_POS::showDocument(const QString& number) {
-    insuredCustomer_.clear();
+    forgetInsurance();
     DocumentForm::showDocument(number);
     if (!sale().isOpen() && numberBox()->isReadOnly())
         return startNext();
@@ -312,7 +316,7 @@ void TFormXS_XSD_POS::recoverPayments() {
 }
 
 void TFormXS_XSD_POS::startNext() {
-    insuredCustomer_.clear();
+    forgetInsurance();
     if (numberBox()->isReadOnly())
         return startNew();
     sale().close();
@@ -430,6 +434,7 @@ PaymentServices TFormXS_XSD_POS::paymentServices() {
         if (insuredCustomer_ != sale().head().text("DWBM"))
             InsuranceReadCard();
         InsuranceSettleSale(sale().head(), sale().lines, answer);
+        showInsuranceBalance(answer.number("GRZHYE"));
         return true;
     };
     return services;
@@ -572,8 +577,19 @@ void TFormXS_XSD_POS::readInsuranceCard() {
     if (sale().enterPartner(member.code, false, asker_)) {
         sale().memberCard = member.cardNumber;
         insuredCustomer_ = member.code;
+        showInsuranceBalance(insuranceCard.accountBalance);
     }
     refresh();
+}
+
+void TFormXS_XSD_POS::showInsuranceBalance(double balance) {
+    insured_->setText("医保个人帐户余额：" + FormatNumber(2, balance, true));
+}
+
+// The next customer must not be settled with the card of this one.
+void TFormXS_XSD_POS::forgetInsurance() {
+    insuredCustomer_.clear();
+    insured_->clear();
 }
 
 // Who is chosen for every sale is chosen last.

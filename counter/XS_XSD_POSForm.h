@@ -54,15 +54,18 @@ private:
     void enterDoses();
     void readMemberCard();
     void readInsuranceCard();
+    void showInsuranceBalance(double balance);
+    void forgetInsurance();
 
     void showDue();
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
     void say(const QString& word, double amount);
 
-    SaleWindowAsker asker_{this};
+    SaleWindowAsker asker_{this, sale()};
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
+    QLabel* insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
     QCheckBox *lastPrices_, *sound_, *fastSearch_;

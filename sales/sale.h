@@ -27,6 +27,7 @@ protected:
     void fillNewLine(const Row& line) override;
     void opened() override;
     bool accepts(const RowView& customer, Asker& asker) override;
+    void takePartner(const RowView& customer) override;
     void takePaymentTerm(const RowView& customer) override;
     void applyPriceLevel() override;
     void readDepartment() override;
