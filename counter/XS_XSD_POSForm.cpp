@@ -392,21 +392,6 @@ void TFormXS_XSD_POS::completeReport(Report& report) {
     addSaleValues(report, sale());
 }
 
-// --- lines
-
-QStringList TFormXS_XSD_POS::pickDrugs() {
-    return ChooseStockDrugs(
-        this,
-        {.department = sale().stockDepartment(), .priceColumn = sale().priceColumn(), .documentKind = "XSD"});
-}
-
-void TFormXS_XSD_POS::enterCodes(const Row& line) {
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw CheckFailure("请先输入[生产批号]！", "SCPH", sale().lines.positionOf(line));
-    InputSupervisionCodesOut(this, "XSD", sale().head(), line, sale().codes);
-    sale().cellChanged(line, "XS");
-}
-
 // --- hot keys
 
 void TFormXS_XSD_POS::runCommand(int command) {

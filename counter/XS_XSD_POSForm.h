@@ -17,8 +17,6 @@ public:
 
 protected:
     void refresh() override;
-    QStringList pickDrugs() override;
-    void enterCodes(const Row& line) override;
     void adjustColumn(GridColumn& column) override;
     void runCommand(int command) override;
     void beginEntry() override;

@@ -378,14 +378,6 @@ void Sale::recalculateTotals() {
     head().set("YHE", RoundMoney(listValue - lines.sum("JE")));
 }
 
-double Sale::undiscountedAmount() const {
-    double amount = 0;
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).flag("DZ"))
-            amount += lines.at(i).number("JE");
-    return amount;
-}
-
 // --- batches
 
 // What the other lines leave of the drug's stock, without batches that can't be sold. When that is nothing,

@@ -19,8 +19,6 @@ public:
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
 
-    double undiscountedAmount() const; // of the lines that allow no discount
-
 protected:
     void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override;

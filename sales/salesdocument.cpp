@@ -77,8 +77,10 @@ void SalesDocument::fillNewHeader(const Row& header) {
     header.set("FS", 1);
     header.set("JQH", FormDM->ComputerName);
     header.set("JSFSBM", FormDM->DefaultSettlementCode);
-    if (!options.atCounter)
+    if (!options.atCounter) {
+        takeUsualInvoiceKind(header);
         return methodChanged();
+    }
     const RowView method = this->method(); // the payment decides how it is settled
     header.set("JSFSMC", method ? method.text("MC") : QString());
     header.set("BMBM", lastDepartment_.isEmpty() ? FormDM->UserDeptCode : lastDepartment_);
@@ -332,6 +334,14 @@ void SalesDocument::sumPoints() {
         else
             pointsBase_ += line.number("JE");
     }
+}
+
+double SalesDocument::undiscountedAmount() const {
+    double amount = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).flag("DZ"))
+            amount += lines.at(i).number("JE");
+    return amount;
 }
 
 // --- checks

@@ -5,8 +5,10 @@
 #include "core/rules/rounding.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
+#include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "members/inputcardform.h"
+#include "sales/consumption.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -84,6 +86,7 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
 void SalesForm::prepare() {
     if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
+    commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
     lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
     lastPrices_->setVisible(hasOtherRight("SJTZ"));
     sales().options.lastPrices = lastPrices_->isChecked();
@@ -136,6 +139,15 @@ bool SalesForm::seesStock() {
     return !sales().options.atCounter || hasOtherRight("POS_SEE_KCSL");
 }
 
+void SalesForm::showConsumption() {
+    if (!sales().isOpen() || (sales().options.atCounter && LacksRight(this, "POS_SEE_XFJL")))
+        return;
+    perform({}, [this] {
+        requireFilled(sales().head(), "DWBM", "客户");
+        ShowConsumption(this, sales().head().text("DWBM"));
+    });
+}
+
 // --- lines
 
 void SalesForm::lineButton(const Row& line, const QString& field) {
@@ -155,6 +167,19 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
             if (sales().enterCell(line, field, storehouse->code, asker_))
                 sales().cellChanged(line, field);
     }
+}
+
+QStringList SalesForm::pickDrugs() {
+    return ChooseStockDrugs(this, {.department = sales().stockDepartment(),
+                                   .priceColumn = sales().priceColumn(),
+                                   .documentKind = sales().kind.code});
+}
+
+void SalesForm::enterCodes(const Row& line) {
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw CheckFailure("请先输入[生产批号]！", "SCPH", sales().lines.positionOf(line));
+    InputSupervisionCodesOut(this, sales().kind.code, sales().head(), line, sales().codes);
+    sales().cellChanged(line, "XS");
 }
 
 // --- hot keys

@@ -10,15 +10,16 @@ QList<GridColumn> salesColumns();
 // "批发" or "零售", which only some users choose.
 FieldBox saleTypeBox();
 
-// The window of a document with such lines. A kind says which drugs and packs it offers.
+// The window of a document with such lines.
 class SalesForm : public DocumentForm {
 protected:
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
               NotArranged);
 
-    virtual QStringList pickDrugs() = 0;
-    virtual void enterCodes(const Row& line) = 0; // of the packs, by the supervision's dialog
+    // Goods that go out are picked from the stock; returns do otherwise.
+    virtual QStringList pickDrugs();
+    virtual void enterCodes(const Row& line); // of the packs, by the supervision's dialog
 
     void refresh() override;
     void lineButton(const Row& line, const QString& field) override;
@@ -36,6 +37,7 @@ protected:
 private:
     SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
     void prepare();
+    void showConsumption();
     void enterDiscount();
     void enterDoses();
     void readMemberCard();
