@@ -86,6 +86,8 @@ QList<GridColumn> saleColumns() {
         {.field = "KCSL", .width = 68},
         {.field = "YXFL"},
     };
+    if (!hasOtherRight("POS_SEE_KCSL"))
+        columns.removeIf([](const GridColumn& column) { return column.field == "KCSL"; });
     const bool setsPrices = hasOtherRight("SJTZ");
     for (GridColumn& column : columns) {
         column.width = scaled(column.width);
@@ -156,6 +158,8 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     QFont large = font();
+    large.setPixelSize(scaled(13));
+    setFont(large);
     large.setPixelSize(scaled(15));
     grid()->setFont(large);
     large.setPixelSize(scaled(20));
@@ -180,6 +184,11 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     commandRow->addWidget(commands(), 1);
     for (QCheckBox* box : {lastPrices_, sound_, fastSearch_})
         commandRow->addWidget(box);
+    date_ = new QLabel;
+    date_->setObjectName("Edit_RQ");
+    commandRow->addSpacing(scaled(12));
+    commandRow->addWidget(date_);
+    commandRow->addSpacing(scaled(12));
     commandRow->addWidget(new QLabel("单号："));
     commandRow->addWidget(numberBox());
 
@@ -199,7 +208,9 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     body->addLayout(bottom);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
-    column->addWidget(new TitleBand(this));
+    auto* title = new TitleBand(this);
+    title->setVisible(FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3);
+    column->addWidget(title);
     column->addLayout(body, 1);
 
     insured_ = new QLabel;
@@ -354,15 +365,21 @@ void TFormXS_XSD_POS::refresh() {
     hold_->setEnabled(canEdit());
     pickUp_->setEnabled(canEdit());
     settlement_->setEnabled(sale().isAudited());
+    date_->setText(sale().isOpen() ? sale().head().date("RQ").toString("yyyy-MM-dd") : QString());
+    adaptColumns();
+}
+
+// Storehouses are shown where lines may differ in them.
+void TFormXS_XSD_POS::adaptColumns() {
     const bool byLine = sale().isAudited() || !sale().places().hasStorehouse();
     const double doses = sale().isOpen() ? sale().doses() : 1;
-    grid()->changeColumns([&](int, GridColumn& column) {
-        if (column.field == "CKBM" || column.field == "CKMC")
-            column.visible = byLine;
-        else if (column.field == "KCSL")
-            column.visible = column.visible && hasOtherRight("POS_SEE_KCSL");
-        else if (column.field == "XS")
-            column.caption = doses > 1 ? "数量\n(" + ShortestNumber(doses) + "付)" : QString();
+    if (columnsFor_ == std::pair(byLine, doses))
+        return;
+    columnsFor_ = {byLine, doses};
+    for (const char* field : {"CKBM", "CKMC"})
+        grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
+    grid()->changeColumn("XS", [&](GridColumn& column) {
+        column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
     });
 }
 

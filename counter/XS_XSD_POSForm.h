@@ -57,6 +57,7 @@ private:
     void showInsuranceBalance(double balance);
     void forgetInsurance();
 
+    void adaptColumns();
     void showDue();
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
     void say(const QString& word, double amount);
@@ -65,7 +66,8 @@ private:
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
-    QLabel* insured_;
+    std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
+    QLabel *date_, *insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
     QCheckBox *lastPrices_, *sound_, *fastSearch_;
