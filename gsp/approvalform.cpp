@@ -92,6 +92,8 @@ QLayout* ApprovalForm::makeHead() {
     code_->setFixedWidth(180);
     code_->setMaxLength(approval_.subject.column("BM").width);
     connect(code_, &QLineEdit::textEdited, this, [this] {
+        if (!mayLeave())
+            return code_->setText(code());
         approval_.close();
         refresh();
     });
@@ -101,6 +103,8 @@ QLayout* ApprovalForm::makeHead() {
     pick->setText("…");
     pick->setFocusPolicy(Qt::NoFocus);
     connect(pick, &QToolButton::clicked, this, [this] {
+        if (!mayLeave())
+            return;
         if (const QString code = layout_.choose(this); !code.isEmpty())
             load(code);
     });
@@ -332,7 +336,11 @@ QString ApprovalForm::code() const {
     return approval_.isOpen() ? approval_.head().text(layout_.kind.key) : QString();
 }
 
+bool ApprovalForm::mayLeave() {
+    return finishEntries() && (!approval_.hasChanges() || Confirm(this, "数据没有保存，您确信要退出吗"));
+}
+
 void ApprovalForm::reject() {
-    if (finishEntries() && (!approval_.hasChanges() || Confirm(this, "数据没有保存，您确信要退出吗")))
+    if (mayLeave())
         QDialog::reject();
 }

@@ -61,6 +61,7 @@ private:
     void findTyped();
     void refresh();
     bool finishEntries();
+    bool mayLeave();
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     void goTo(const QString& field);
 

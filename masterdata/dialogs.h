@@ -78,6 +78,8 @@ std::optional<CodeName> ChooseCode(QWidget* owner, const QString& caption, const
 
 // The ticked business scopes joined by "、"; those that the present text names are ticked at the beginning.
 std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& present); // TFormChoiceJyfw
+// The same for the kinds of special drugs.
+std::optional<QString> ChooseSpecialDrugKinds(QWidget* owner, const QString& present); // TFormChoiceTsyp
 
 // --- dialogs about a document or a drug
 

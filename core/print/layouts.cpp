@@ -172,8 +172,11 @@ QString form(const TableInfo& record) {
     };
     // Records that only hold the code of what they are about.
     if (record.column(u"DWBM") && !record.column(u"DWMC") && !record.column(u"ID"))
-        for (const auto& [caption, name] :
-             {std::pair("企业名称", "MC"), {"地址", "DZ"}, {"联系人", "LXR"}, {"电话", "DH"}})
+        for (const auto& [caption, name] : {std::pair("企业名称", "MC"),
+                                            {"地址", "DZ"},
+                                            {"联系人", "LXR"},
+                                            {"电话", "DH"},
+                                            {"经营范围", "JYFW"}})
             add(caption, QString("BM_WLDW.") + name);
     if (record.column(u"YPBM") && !record.column(u"YPMC"))
         for (const auto& [caption, name] : {std::pair("药品名称", "MC"),

@@ -1,5 +1,6 @@
 #include "purchase/goodsreceipt.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
 
 namespace {
 
@@ -26,6 +27,21 @@ struct Receipt : DocumentTest {
     }
 };
 INSTANTIATE_ON_BOTH(Receipt);
+
+TEST_P(Receipt, NothingComesInBeforeItsApproval) {
+    run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '')");
+    run->execute("insert into GSP_FirstMedicine (YPBM, SHR) values ('A1', '')");
+    GoodsReceipt receipt;
+    receipt.startNew();
+    EXPECT_EQ(refusalOf([&] { receipt.enterPartner("10002", false, asker); }),
+              "该单位在首营企业审批表中还没有审核通过！");
+    EXPECT_NE(receipt.head().text("DWBM"), "10002");
+    run->execute("update GSP_FirstEnterprise set SHR = '王五'");
+    receipt.enterPartner("10002", false, asker);
+    EXPECT_EQ(refusalOf([&] { receipt.enterDrug("A1", DrugEntry::Scanned, asker); }),
+              "该药品在首营品种审批表中还没有审核通过！");
+    EXPECT_TRUE(receipt.lines.at(0).isEmpty("YPBM"));
+}
 
 TEST_P(Receipt, AuditPutsTheBatchesOnTheShelfAndUnauditTakesThemBack) {
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
