@@ -18,7 +18,7 @@ int main(int argc, char** argv) try {
     }
     applyLook(application);
     TFormDM context(QDir(argv[1]).absolutePath());
-    FormDM->MainConnection = Database::openFile(FormDM->DataFolder + "/set0.db");
+    openAccountSet(accountSets().first());
     logInAsAdministrator();
     const Dataset drugs = FormDM->MainConnection->select(
         "select distinct y.TM from BM_YP y join KC_KCDTB k on k.YPBM = y.BM where k.KYSL > 5 and k.BMBM = ? "
@@ -30,6 +30,7 @@ int main(int argc, char** argv) try {
     form.resize(1366, 768);
     form.show();
     form.begin({});
+    QCoreApplication::processEvents();
     auto* scan = form.findChild<QLineEdit*>("Edit_Codebar");
     QList<double> waits;
     for (int i = 0; i < 40; ++i) {

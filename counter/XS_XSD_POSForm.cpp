@@ -42,11 +42,13 @@ QList<GridColumn> counterColumns() {
     static const QHash<QString, int> widths = {
         {"XH", 36},    {"YPBM", 96}, {"YPMC", 176}, {"YPGG", 104}, {"JXMC", 62}, {"CDMC", 52},
         {"SCCJ", 120}, {"SCPH", 88}, {"YXQZ", 92},  {"JLDW", 40},  {"XS", 64},   {"YJ", 64},
-        {"ZK", 60},    {"DJ", 64},   {"JE", 80},    {"CKBM", 64},  {"CKMC", 64}, {"HWBH", 64}};
+        {"ZK", 60},    {"DJ", 64},   {"JE", 80},    {"CKBM", 72},  {"CKMC", 64}, {"HWBH", 64}};
     QList<GridColumn> columns = salesColumns();
     for (GridColumn& column : columns)
         column.width = scaled(widths.value(column.field));
-    columns << GridColumn{.field = "KCSL", .width = scaled(68)} << GridColumn{.field = "YXFL"};
+    if (hasOtherRight("POS_SEE_KCSL"))
+        columns << GridColumn{.field = "KCSL", .width = scaled(68)};
+    columns << GridColumn{.field = "YXFL"};
     return columns;
 }
 
@@ -102,9 +104,11 @@ std::unique_ptr<Sale> counterSale() {
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     : SalesForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
-    numberBox()->setReadOnly(FormDM->DefaultIni.flag("POS", "DH", true));
+    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     QFont large = font();
+    large.setPixelSize(scaled(13));
+    setFont(large);
     large.setPixelSize(scaled(15));
     grid()->setFont(large);
     large.setPixelSize(scaled(20));
@@ -122,6 +126,11 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     commandRow->addWidget(commands(), 1);
     for (QCheckBox* box : {lastPrices(), sound_, fastSearch_})
         commandRow->addWidget(box);
+    date_ = new QLabel;
+    date_->setObjectName("Edit_RQ");
+    commandRow->addSpacing(scaled(12));
+    commandRow->addWidget(date_);
+    commandRow->addSpacing(scaled(12));
     commandRow->addWidget(new QLabel("单号："));
     commandRow->addWidget(numberBox());
 
@@ -141,9 +150,14 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     body->addLayout(bottom);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
-    column->addWidget(new TitleBand(this));
+    auto* title = new TitleBand(this);
+    title->setVisible(FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3);
+    column->addWidget(title);
     column->addLayout(body, 1);
 
+    insured_ = new QLabel;
+    insured_->setObjectName("stGRZHYE");
+    lineTools()->addWidget(insured_);
     headerForm()->box("JBRBM")->installEventFilter(this);
     attempt(this, {}, [this] { display_.open(); });
     refresh();
@@ -154,13 +168,14 @@ TFormXS_XSD_POS::~TFormXS_XSD_POS() {
 }
 
 QWidget* TFormXS_XSD_POS::buildAmounts() {
-    footerForm()->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px }"
-                                        "QLineEdit { min-width: %2px }"
-                                        "QLineEdit:read-only { border: none; background: transparent }"
-                                        "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
-                                    .arg(scaled(20))
-                                    .arg(scaled(220))
-                                    .arg(scaled(44)));
+    footerForm()->setStyleSheet(
+        QString("QLabel, QLineEdit { font-size: %1px }"
+                "QLineEdit { min-width: %2px; max-width: %2px }"
+                "QLineEdit:read-only { border: none; background: transparent }"
+                "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
+            .arg(scaled(20))
+            .arg(scaled(220))
+            .arg(scaled(44)));
     return footerForm();
 }
 
@@ -181,7 +196,7 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
         rows->addWidget(*box, row, 1);
     }
     last->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px; color: #44585e }"
-                                "QLineEdit { border: none; background: transparent }")
+                                "QLineEdit { border: none; background: transparent; max-width: 110px }")
                             .arg(scaled(17)));
     return last;
 }
@@ -226,7 +241,7 @@ void TFormXS_XSD_POS::begin(const QString& number) {
 }
 
 void TFormXS_XSD_POS::showDocument(const QString& number) {
-    insuredCustomer_.clear();
+    forgetInsurance();
     DocumentForm::showDocument(number);
     if (!sale().isOpen() && numberBox()->isReadOnly())
         return startNext();
@@ -245,7 +260,7 @@ void TFormXS_XSD_POS::recoverPayments() {
 }
 
 void TFormXS_XSD_POS::startNext() {
-    insuredCustomer_.clear();
+    forgetInsurance();
     if (numberBox()->isReadOnly())
         return startNew();
     sale().close();
@@ -283,12 +298,7 @@ void TFormXS_XSD_POS::refresh() {
     hold_->setEnabled(canEdit());
     pickUp_->setEnabled(canEdit());
     settlement_->setEnabled(sale().isAudited());
-}
-
-void TFormXS_XSD_POS::adjustColumn(GridColumn& column) {
-    SalesForm::adjustColumn(column);
-    if (column.field == "KCSL")
-        column.visible = column.visible && seesStock();
+    date_->setText(sale().isOpen() ? sale().head().date("RQ").toString("yyyy-MM-dd") : QString());
 }
 
 void TFormXS_XSD_POS::showCurrentLine() {
@@ -359,6 +369,7 @@ PaymentServices TFormXS_XSD_POS::paymentServices() {
         if (insuredCustomer_ != sale().head().text("DWBM"))
             InsuranceReadCard();
         InsuranceSettleSale(sale().head(), sale().lines, answer);
+        showInsuranceBalance(answer.number("GRZHYE"));
         return true;
     };
     return services;
@@ -425,8 +436,19 @@ void TFormXS_XSD_POS::readInsuranceCard() {
     if (sale().enterPartner(member.code, false, asker())) {
         sale().memberCard = member.cardNumber;
         insuredCustomer_ = member.code;
+        showInsuranceBalance(insuranceCard.accountBalance);
     }
     refresh();
+}
+
+void TFormXS_XSD_POS::showInsuranceBalance(double balance) {
+    insured_->setText("医保个人帐户余额：" + FormatNumber(2, balance, true));
+}
+
+// The next customer must not be settled with the card of this one.
+void TFormXS_XSD_POS::forgetInsurance() {
+    insuredCustomer_.clear();
+    insured_->clear();
 }
 
 // Who is chosen for every sale is chosen last.

@@ -17,7 +17,6 @@ public:
 
 protected:
     void refresh() override;
-    void adjustColumn(GridColumn& column) override;
     void runCommand(int command) override;
     void beginEntry() override;
     void showCurrentLine() override;
@@ -45,6 +44,8 @@ private:
     void pickUp();
     void printSale();
     void readInsuranceCard();
+    void showInsuranceBalance(double balance);
+    void forgetInsurance();
 
     void showDue();
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
@@ -53,6 +54,7 @@ private:
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
+    QLabel *date_, *insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
     QCheckBox *sound_, *fastSearch_;

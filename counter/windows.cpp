@@ -7,6 +7,7 @@ void registerCounterWindows() {
     registerWindow({.key = "XS_XSD_POS",
                     .caption = "前台销售(&X)",
                     .menu = "销售管理(&S)",
+                    .code = 4107,
                     .run = [](QWidget* owner) { showCounterSale(owner); },
                     .icon = "view-barcode",
                     .toolbar = "前台销售"});

@@ -15,7 +15,7 @@ static const QualityRecordKind climateSample = {
     .offers = {{"DeviceName", storedIn("GSP_WSDCJB", "DeviceName", "HouseCode")},
                {"Measure", always({"无", "通风", "排气", "吸湿", "降温", "升温"})},
                {"Recorder", storekeepers("HouseCode")}},
-    .hasLockedDays = true,
+    .lockedDay = "RecordTime",
     .zeroCounts = true,
     .department = "HouseCode",
     .departmentName = "HouseName",

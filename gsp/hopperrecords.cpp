@@ -16,7 +16,7 @@ static const QualityRecordKind filling = {
     .required = {"BMBM", "YPBM", "YPMC", "ZDSL"},
     .offers = {{"ZLZK", always({"合  格", "不合格"})}, {"ZDR", storekeepers()}, {"FHR", storekeepers()}},
     .drug = {{"YPMC", "TYMC", "CDMC", "SCCJ"}, "ZDSL"},
-    .hasLockedDays = true,
+    .lockedDay = "ZDRQ",
 };
 
 const QualityListKind fillings = {
@@ -46,7 +46,7 @@ static const QualityRecordKind clearing = {
     .required = {"BMBM", "YPBM", "YPMC", "QDYY"},
     .offers = {{"SFCD", always({"是", "否"})}, {"QDR", storekeepers()}, {"FHR", storekeepers()}},
     .drug = {{"YPMC", "TYMC", "CDMC", "SCCJ"}},
-    .hasLockedDays = true,
+    .lockedDay = "QDRQ",
 };
 
 const QualityListKind clearings = {

@@ -33,11 +33,12 @@ void QualityForm::build() {
     auto* layout = new QVBoxLayout(this);
     QList<QList<RecordBox>> lines = kind.boxes;
     if (record_.rows.has(kind.department))
-        lines.prepend({FieldBox{.field = kind.department,
-                                .caption = "部门",
-                                .kind = FieldKind::Combo,
-                                .name = "DBLookupComboboxEh_BM",
-                                .choices = choicesOf(LoadDepartmentList({.withSections = false}))}});
+        lines.prepend(
+            {FieldBox{.field = kind.department,
+                      .caption = "部门",
+                      .kind = FieldKind::Combo,
+                      .name = "DBLookupComboboxEh_BM",
+                      .choices = choicesOf(LoadDepartmentList({.withSections = kind.drug.inStock}))}});
     layout->addWidget(makeBoxes(lines));
     auto* columns = new QHBoxLayout;
     for (const QList<BoxGroup>& groups : kind.groups)
@@ -46,7 +47,8 @@ void QualityForm::build() {
     layout->addLayout(makeButtons());
     showRecord();
     EnterAsTab(this);
-    focusBox(kind.boxes.first().first().field); // the department is usually the user's own
+    // Department and number are usually right.
+    focusBox(kind.boxes.at(kind.notice.code.isEmpty() ? 0 : 1).first().field);
 }
 
 FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
@@ -57,10 +59,8 @@ FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
             shownLines.last() << shown(box);
     }
     auto* boxes = new FieldForm(&record_.rows, shownLines);
-    boxes->entryRule = [this](Row, const QString& field, const QString& text) {
-        return field == "YPBM" ? enterDrug(text) : EntryResult(text);
-    };
-    boxes->buttonPressed = [this](const QString& field) { field == "YPBM" ? chooseDrug() : sign(); };
+    boxes->entryRule = [this](Row, const QString& field, const QString& text) { return enter(field, text); };
+    boxes->buttonPressed = [this](const QString& field) { choose(field); };
     boxes->changed = [this](const QString& field) { changed(field); };
     boxes_ << boxes;
     return boxes;
@@ -72,6 +72,11 @@ FieldBox QualityForm::shown(FieldBox box) const {
     box.caption += "：";
     if (box.field == "YPBM")
         box.button = "btChoice";
+    if (box.field == "DWBM")
+        box.button = "btTS";
+    for (const FieldPicker& picker : record_.kind.pickers)
+        if (picker.field == box.field)
+            box.button = picker.button;
     if (box.field == record_.kind.signature.field) {
         box.button = "btSign";
         box.buttonText = "签字";
@@ -81,7 +86,7 @@ FieldBox QualityForm::shown(FieldBox box) const {
         box.kind = FieldKind::Combo;
     if (record_.kind.parent.shown.contains(box.field))
         box.readOnly = true;
-    if (record_.kind.hasLockedDays && record_.rows.column(box.field).isDate())
+    if (box.field == record_.kind.lockedDay)
         box.readOnly = FormDM->DocDateLocked();
     for (const FieldOffer& offer : record_.kind.offers)
         if (offer.field == box.field) {
@@ -111,7 +116,7 @@ QLayout* QualityForm::makeColumn(const QList<BoxGroup>& groups) {
 }
 
 QLayout* QualityForm::makeButtons() {
-    auto* row = new QHBoxLayout;
+    auto* row = buttons_ = new QHBoxLayout;
     row->addStretch();
     if (list_) {
         prior_ = addButton(row, "btPrior", "上移(&U)", [this] { browse(-1); });
@@ -124,10 +129,39 @@ QLayout* QualityForm::makeButtons() {
 
 // --- entry
 
+EntryResult QualityForm::enter(const QString& field, const QString& text) {
+    if (field == "YPBM")
+        return enterDrug(text.trimmed(), false);
+    if (field == "DWBM")
+        return enterPartner(text.trimmed());
+    if (field == "ID" && !text.trimmed().isEmpty()) {
+        if (!mayLeave())
+            return refused;
+        record_.openNumber(text.trimmed());
+        showRecord();
+        return record_.head().value("ID");
+    }
+    return text;
+}
+
+// The button of a box.
+void QualityForm::choose(const QString& field) {
+    if (field == "YPBM")
+        return chooseDrug();
+    if (field == "DWBM")
+        return choosePartner();
+    if (field == record_.kind.signature.field)
+        return sign();
+    for (const FieldPicker& picker : record_.kind.pickers)
+        if (picker.field == field)
+            if (const auto text = picker.pick(this, record_.head().text(field)))
+                record_.head().set(field, *text);
+}
+
 // What is typed only finds a drug. Without one the record keeps the drug that it had.
-EntryResult QualityForm::enterDrug(const QString& text) {
-    if (!text.trimmed().isEmpty()) {
-        const Dataset found = FindDrugs(text.trimmed(), {.by = DrugSearch::Record});
+EntryResult QualityForm::enterDrug(const QString& text, bool isCode) {
+    if (!text.isEmpty()) {
+        const Dataset found = record_.findDrugs(text, isCode);
         if (found.isEmpty())
             throw Failure("无符合条件的药品！");
         const RowView drug = PickDrugFromResults(this, found);
@@ -140,8 +174,30 @@ EntryResult QualityForm::enterDrug(const QString& text) {
 
 void QualityForm::chooseDrug() {
     const QStringList chosen = ChooseDrugs(this, {.single = true});
-    if (!chosen.isEmpty())
-        record_.takeDrug(FindDrugs(chosen.first(), {.by = DrugSearch::Code}).at(0));
+    if (chosen.isEmpty())
+        return;
+    enterDrug(chosen.first(), true);
+    changed("YPBM");
+}
+
+EntryResult QualityForm::enterPartner(const QString& text) {
+    if (!text.isEmpty()) {
+        const Dataset found = FindPartners(text);
+        if (found.isEmpty())
+            throw Failure("无符合条件的[" + record_.kind.partner.caption + "]！");
+        const RowView partner = PickPartnerFromResults(this, found);
+        if (!partner)
+            return refused;
+        record_.takePartner(partner);
+    }
+    return record_.head().value("DWBM");
+}
+
+void QualityForm::choosePartner() {
+    if (const auto chosen = ChoosePartner(this, record_.kind.partner.kind)) {
+        record_.takePartner(FindPartners(chosen->code, {.exact = true}).at(0));
+        changed("DWBM");
+    }
 }
 
 void QualityForm::sign() {
@@ -154,7 +210,7 @@ void QualityForm::sign() {
 
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
-    if (field == record_.kind.department)
+    if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM"}.contains(field))
         fillOffers();
 }
 
@@ -209,10 +265,12 @@ void QualityForm::reject() {
 }
 
 void QualityForm::save() {
-    if (!finishEntries())
-        return;
-    if (attemptChecked(
-            this, "保存失败！", [this] { record_.save(); },
-            [this](const CheckFailure& fault) { focusBox(fault.field); }))
+    if (perform("保存失败！", [this] { record_.save(); }))
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}
+
+bool QualityForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
+    return finishEntries() &&
+           attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& fault) { focusBox(fault.field); });
 }

@@ -19,6 +19,14 @@ public:
     RowView record() const { return record_.head(); }
     void reject() override; // asks before changes are lost
 
+protected:
+    // Stores what is being typed first. A fault in the record takes the user to its box.
+    bool perform(const QString& failurePrefix, const std::function<void()>& action);
+    virtual void showRecord();
+
+    QualityRecord record_;
+    class QHBoxLayout* buttons_ = nullptr;
+
 private:
     void build();
     FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
@@ -26,8 +34,12 @@ private:
     QLayout* makeColumn(const QList<BoxGroup>& groups);
     QLayout* makeButtons();
 
-    EntryResult enterDrug(const QString& text);
+    EntryResult enter(const QString& field, const QString& text);
+    void choose(const QString& field);
+    EntryResult enterDrug(const QString& text, bool isCode);
     void chooseDrug();
+    EntryResult enterPartner(const QString& text);
+    void choosePartner();
     void sign();
     void changed(const QString& field);
     void fillOffers();
@@ -35,11 +47,9 @@ private:
     void focusBox(const QString& field);
 
     void browse(int step);
-    void showRecord();
     bool mayLeave();
     void save();
 
-    QualityRecord record_;
     Dataset* list_ = nullptr;
     QList<FieldForm*> boxes_;
     QPushButton *prior_ = nullptr, *next_ = nullptr, *save_ = nullptr;

@@ -10,8 +10,9 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "gsp/lookupbox.h"
+#include "gsp/noticeform.h"
 #include "gsp/qualitydetails.h"
-#include "gsp/qualityform.h"
 #include "gsp/qualityprint.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
@@ -46,15 +47,15 @@ static QualityListKind withCommands(QualityListKind kind) {
     if (!record)
         return kind;
     kind.add = [record](QWidget* owner) {
-        QualityForm form(owner, *record);
-        runDialog(form);
-        return form.record().isNew() ? QVariant() : form.record().value("ID");
+        const auto form = qualityForm(owner, *record);
+        runDialog(*form);
+        return form->record().isNew() ? QVariant() : form->record().value("ID");
     };
     kind.edit = [record](QWidget* owner, Dataset& records) {
-        QualityForm form(owner, *record, records);
-        runDialog(form);
+        runDialog(*qualityForm(owner, *record, &records));
     };
-    kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
+    if (!kind.remove)
+        kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
     return kind;
 }
 
@@ -101,9 +102,12 @@ void QualityList::makeRecordCommands(CommandBar* commands) {
     if (kind_.add)
         commands->add("tbAdd", "list-add", "新增[&A]", [this] { add(); });
     if (kind_.edit)
-        commands->add("tbEdit", "document-edit", "编辑[&M]", [this] { edit(); });
+        commands->add("tbEdit", "document-edit", kind_.editText, [this] { edit(); });
     if (kind_.remove)
         commands->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    for (const QualityCommand& command : kind_.commands)
+        commands_ << commands->add(command.name, command.icon, command.text({}),
+                                   [this, command] { run(command); });
     commands->addSeparator();
 }
 
@@ -135,7 +139,8 @@ QLayout* QualityList::makeFilters() {
     if (!kind_.department.isEmpty()) {
         department_ = new ChoiceBox;
         department_->setObjectName("DBLookupComboboxEh_BM");
-        department_->setChoices(choicesOf(LoadDepartmentList({.withSections = false, .all = true})));
+        department_->setChoices(
+            choicesOf(LoadDepartmentList({.withSections = kind_.withSections, .all = true})));
         department_->setValue("%");
         department_->setMinimumContentsLength(10);
         row->addWidget(new QLabel("部门："));
@@ -152,14 +157,20 @@ QLayout* QualityList::makeFilters() {
 
 void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
     Filter filter{.is = is, .box = nullptr, .value = {}};
+    const QList<Choice> choices = is.offered ? QList<Choice>{{"", "全部"}} + is.offered() : is.choices;
     if (is.sideBySide) {
-        auto* box = new ChoiceRow(is.choices);
+        auto* box = new ChoiceRow(choices);
         connect(box, &ChoiceRow::valueChanged, this, [this] { attempt(this, {}, [this] { search(); }); });
         filter.value = [box] { return box->value(); };
         filter.box = box;
-    } else if (!is.choices.isEmpty()) {
+    } else if (is.lookUp) {
+        auto* box = new LookUpBox(is.lookUp);
+        filter.value = [box] { return box->code(); };
+        filter.box = box;
+    } else if (!choices.isEmpty()) {
         auto* box = new ChoiceBox;
-        box->setChoices(is.choices);
+        box->setChoices(choices);
+        box->setMinimumContentsLength(8);
         box->setValue({});
         filter.value = [box] { return box->value(); };
         filter.box = box;
@@ -184,7 +195,7 @@ const QualityList::Filter* QualityList::missingFilter() const {
 }
 
 Condition QualityList::condition() const {
-    Condition all;
+    Condition all{kind_.where, {}};
     if (period_)
         all += period_->condition(kind_.date);
     if (department_ && department_->value() == "%")
@@ -224,7 +235,7 @@ void QualityList::search() {
         rows.setCurrent(rows.at(0));
     rows_ = rows;
     searched_ = period_ ? period_->period() : Period();
-    showDetails();
+    currentChanged();
 }
 
 void QualityList::searchAgain(const QVariant& key) {
@@ -237,7 +248,7 @@ void QualityList::searchAgain(const QVariant& key) {
         rows_.setCurrent(rows_.at(rows_.count() - 1));
     else if (const Row same = rows_.find({{kind_.key, key}}))
         rows_.setCurrent(same);
-    showDetails();
+    currentChanged();
 }
 
 // --- what is found among the rows at hand
@@ -278,12 +289,12 @@ QWidget* QualityList::makeGrid() {
     grid_->setObjectName("DBGridEh1");
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };
-    LoadGridLayout(grid_, kind_.name);
+    LoadGridLayout(grid_, kind_.name, kind_.costColumns);
+    grid_->moved = [this] { currentChanged(); };
     if (kind_.details.isEmpty())
         return grid_;
 
     details_ = new QualityDetails(kind_.details);
-    grid_->moved = [this] { showDetails(); };
     auto* halves = new QSplitter(Qt::Vertical);
     halves->addWidget(grid_);
     halves->addWidget(details_);
@@ -291,13 +302,16 @@ QWidget* QualityList::makeGrid() {
     return halves;
 }
 
-void QualityList::showDetails() {
+void QualityList::currentChanged() {
+    const RowView record = rows_.current();
     if (details_)
-        details_->open(rows_.current() ? rows_.current().value(kind_.key) : QVariant());
+        details_->open(record ? record.value(kind_.key) : QVariant());
+    for (int i = 0; record && i < commands_.size(); ++i)
+        commands_[i]->setText(kind_.commands[i].text(record));
 }
 
 void QualityList::add() {
-    if (mayDo("Add"))
+    if (kind_.record || mayDo("Add"))
         searchAgain(kind_.add(this));
 }
 
@@ -312,12 +326,21 @@ void QualityList::edit() {
 
 void QualityList::remove() {
     const Row record = rows_.current();
-    if (!record || !Confirm(this, "您确信要删除当前行吗?"))
+    if (!record || !mayDo("Delete") || !Confirm(this, "您确信要删除当前行吗?"))
         return;
     kind_.remove(record);
     rows_.remove(record);
     rows_.acceptChanges();
-    showDetails();
+    currentChanged();
+}
+
+void QualityList::run(const QualityCommand& command) {
+    const Row record = rows_.current();
+    if (!record)
+        return;
+    const QVariant key = record.value(kind_.key);
+    command.run(this, record);
+    searchAgain(key);
 }
 
 bool QualityList::mayDo(const QString& action) {
@@ -337,7 +360,8 @@ void QualityList::print() {
 }
 
 QualityPrint QualityList::printed() const {
-    QualityPrint print{.grid = *grid_, .caption = kind_.caption, .report = kind_.report};
+    QualityPrint print{
+        .grid = *grid_, .caption = kind_.caption, .report = kind_.report, .costColumns = kind_.costColumns};
     if (period_ && searched_) {
         // A column that holds times is searched from the first second to the last.
         const bool withTime = grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime;

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/ui/datagrid.h"
+#include "masterdata/dialogs.h"
 #include "masterdata/grouptree.h"
 
 class ChoiceBox;
@@ -21,13 +22,16 @@ GridColumn hidden(const char* field); // until the user wants to see it
 
 // A box above a list that narrows its search.
 struct QualityFilter {
-    QString name;               // objectName
-    QString caption;            // "设备编号："
-    QString column;             // or an expression of the query
-    bool whole = false;         // looks for the column's whole value, not for a part of it
-    bool required = false;      // nothing is searched without it
-    QList<Choice> choices = {}; // instead of a typed text; the empty value finds all
-    bool sideBySide = false;    // the choices are all in view, and each searches at once
+    QString name;                                // objectName
+    QString caption;                             // "设备编号："
+    QString column;                              // or an expression of the query
+    bool whole = false;                          // looks for the column's whole value, not for a part of it
+    bool required = false;                       // nothing is searched without it
+    QList<Choice> choices = {};                  // instead of a typed text; the empty value finds all
+    std::function<QList<Choice>()> offered = {}; // likewise, read from the database; "全部" goes before them
+    // The code of a record that a typed text means; without a text the user picks one.
+    std::function<std::optional<CodeName>(QWidget* owner, const QString& text)> lookUp = {};
+    bool sideBySide = false; // the choices are all in view, and each searches at once
 };
 
 // Records that belong to those of the list, in a page below it.
@@ -35,6 +39,13 @@ struct QualityDetail {
     QString caption;
     QList<ListColumn> columns;
     const QualityRecordKind* record;
+};
+
+// What else can be done with the current record. The caption may follow from it.
+struct QualityCommand {
+    QString name, icon;
+    std::function<QString(const RowView& record)> text;
+    std::function<void(QWidget* owner, const RowView& record)> run;
 };
 
 // A register of quality records: what its list shows, how it is searched and what can be done from it. Most
@@ -50,18 +61,21 @@ struct QualityListKind {
     QString dateCaption = {};    // where it differs from that of the column
     QString period = "时段选择"; // that it opens with; this one is the business date
     QString department = "BMBM"; // column; none: records of all departments
+    bool withSections = false;   // offers departments of the kind "科室", too
     QString report = {};         // code of its print formats; none: prints the table
     QString conditions = {};     // code of what else can be asked for; none: no button
     QString order = "ID";
     QList<QualityFilter> filters = {};
 
     QString select = {}; // a query without "where"; empty: all columns of the table
+    QString where = {};  // what is always asked for
     QString key = "ID";
     bool searchesAtOnce = false; // as soon as it opens
     QStringList found = {};      // columns that the box "过滤(F1)" looks at; none: no box
     std::function<QList<RecordGroup>()> groups = {}; // a tree beside the list; choosing a place searches
     QString allGroups = "全部";                      // caption of the tree's top
     QString documentRight = {};                      // "SYQYSPB": who may add, print and export
+    QString costColumns = {};                        // "[DJ][JE]"
 
     const QualityRecordKind* record = nullptr; // entered in the usual dialog
     QList<QualityDetail> details = {};
@@ -69,6 +83,8 @@ struct QualityListKind {
     std::function<QVariant(QWidget* owner)> add = {}; // answers the key of the new record, if any
     std::function<void(QWidget* owner, Dataset& records)> edit = {}; // the current one; may go to others
     std::function<void(const RowView& record)> remove = {};
+    QString editText = "编辑[&M]";
+    QList<QualityCommand> commands = {};
 };
 
 // The list of a register. It stays empty until the user searches: presets and conditions only prepare that.
@@ -95,7 +111,7 @@ private:
     void addFilter(QHBoxLayout* row, const QualityFilter& filter);
     void addFinder(QHBoxLayout* row);
     QWidget* makeGrid();
-    void showDetails();
+    void currentChanged();
 
     const Filter* missingFilter() const;
     Condition condition() const;
@@ -106,6 +122,7 @@ private:
     void add();
     void edit();
     void remove();
+    void run(const QualityCommand& command);
     bool mayDo(const QString& action);
 
     void exportRows();
@@ -123,5 +140,6 @@ private:
     QLineEdit* finder_ = nullptr;
     GroupTree* tree_ = nullptr;
     DataGrid* grid_ = nullptr;
+    QList<QAction*> commands_; // of the kind
     class QualityDetails* details_ = nullptr;
 };

@@ -10,6 +10,7 @@
 static Report reportOf(const QualityPrint& print) {
     return {.title = print.caption,
             .lines = *print.grid.dataset(),
+            .costColumns = print.costColumns,
             .value = [named = print.named](const QString& name, const RowView&) -> std::optional<QVariant> {
                 const auto found = named.find(name);
                 return found == named.end() ? std::nullopt : std::optional(*found);

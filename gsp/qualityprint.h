@@ -10,6 +10,7 @@ struct QualityPrint {
     const DataGrid& grid;
     QString caption;
     QString report;                      // code of its print formats; none: it is printed as a table
+    QString costColumns = {};            // "[DJ][JE]"
     QString pageHeader = {};             // of the table
     QHash<QString, QVariant> named = {}; // what formats can ask for besides the records
 };

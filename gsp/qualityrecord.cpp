@@ -2,7 +2,10 @@
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/numbering.h"
 #include "masterdata/lists.h"
+#include "masterdata/places.h"
+#include "masterdata/search.h"
 
 FieldBox across(const char* field, const QString& caption) {
     return {.field = field, .caption = caption, .span = 2};
@@ -10,6 +13,10 @@ FieldBox across(const char* field, const QString& caption) {
 
 FieldBox memo(const char* field, const QString& caption) {
     return {.field = field, .caption = caption, .kind = FieldKind::Memo, .span = 2};
+}
+
+FieldBox fixed(const char* field) {
+    return {.field = field, .readOnly = true};
 }
 
 FieldBox timeOf(const char* moment) {
@@ -62,7 +69,9 @@ void QualityRecord::create(const QVariant& parent) {
     take(fresh);
     const Row record = head();
     for (const RecordBox& box : kind.allBoxes())
-        if (const FieldType type = rows.column(box.field).type; type == FieldType::Date)
+        if (const FieldType type = rows.column(box.field).type; box.readOnly)
+            continue;
+        else if (type == FieldType::Date)
             record.set(box.field, FormDM->BusinessDate);
         else if (type == FieldType::DateTime)
             record.set(box.field, FormDM->ReadServerDate());
@@ -74,8 +83,18 @@ void QualityRecord::create(const QVariant& parent) {
         record.set(kind.parent.link, parent);
         changed(kind.parent.link);
     }
+    if (!kind.notice.code.isEmpty())
+        record.set("ID", NextDocumentNumber(kind.notice.code));
     if (kind.begin)
         kind.begin(record);
+    opened_ = rows;
+}
+
+void QualityRecord::openNumber(const QString& number) {
+    if (RecordExists(kind.table, "ID", number))
+        return open(number);
+    create();
+    head().set("ID", number);
     opened_ = rows;
 }
 
@@ -140,9 +159,20 @@ void QualityRecord::changed(const QString& field) {
         kind.changed(head(), field);
 }
 
+Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
+    if (!kind.drug.inStock)
+        return FindDrugs(text, {.by = isCode ? DrugSearch::Code : DrugSearch::Record});
+    const QString department = head().text(kind.department);
+    if (department.isEmpty())
+        throw Failure("请先填写[部门]！");
+    return FindDrugs(text, {.by = isCode ? DrugSearch::Code : DrugSearch::Text,
+                            .department = OwningDeptCode(department),
+                            .offer = DrugSearch::InStock});
+}
+
 void QualityRecord::takeDrug(const RowView& drug) {
     static const QHash<QString, QString> columns = {
-        {"YPMC", "MC"}, {"YPGG", "GG"}, {"CPBZ", "BZGG"}, {"GHDW", "GHSMC"}};
+        {"YPMC", "MC"}, {"YPGG", "GG"}, {"CPBZ", "BZGG"}, {"GHDW", "GHSMC"}, {"CB", "CB_FLAG"}};
     head().set("YPBM", drug.text("BM"));
     for (const QString& field : kind.drug.fields)
         head().set(field, drug.value(columns.value(field, field)));
@@ -150,7 +180,15 @@ void QualityRecord::takeDrug(const RowView& drug) {
         head().set(kind.drug.quantity, 1);
 }
 
+void QualityRecord::takePartner(const RowView& partner) {
+    head().set("DWBM", partner.text("BM"));
+    for (const auto& [field, source] : kind.partner.fields)
+        head().set(field, partner.value(source));
+}
+
 bool QualityRecord::isLocked() const {
+    if (isApproved())
+        return true;
     const QString& field = kind.signature.field;
     return !field.isEmpty() && !head().isEmpty(field) && head().text(field) != FormDM->UserName;
 }
@@ -174,17 +212,49 @@ void QualityRecord::check() const {
         if (head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
     }
+    if (kind.check)
+        kind.check(head());
 }
 
 void QualityRecord::save() {
     check();
+    for (int tries = 1;; ++tries) {
+        try {
+            return write();
+        } catch (const DatabaseFailure& failure) {
+            // Another workstation took the same number: this notice gets the next one.
+            if (failure.kind != DatabaseFailure::Duplicate || !head().isNew() || kind.notice.code.isEmpty() ||
+                tries == 5)
+                throw;
+            head().set("ID", NextDocumentNumber(kind.notice.code));
+        }
+    }
+}
+
+void QualityRecord::write() {
     FormDM->MainConnection->write([this](Transaction& transaction) {
         transaction.protect(rows);
         if (rows.has("CZY"))
             head().set("CZY", FormDM->UserName);
         if (kind.complete)
             kind.complete(head());
+        if (head().isNew() && !kind.notice.code.isEmpty())
+            SaveDocumentNumber(transaction, kind.notice.code, head().text("ID"));
         rows.apply(transaction);
+    });
+    opened_ = rows;
+}
+
+void QualityRecord::approve(bool approved) {
+    if (approved)
+        save();
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.protect(rows);
+        head().set("SH", approved);
+        head().set("SHR", FormDM->UserName);
+        rows.apply(transaction); // refused when somebody else has approved or withdrawn it meanwhile
+        if (kind.notice.post)
+            kind.notice.post(transaction, head(), approved);
     });
     opened_ = rows;
 }

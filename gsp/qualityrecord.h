@@ -9,6 +9,7 @@ struct RecordBox : FieldBox {
 };
 FieldBox across(const char* field, const QString& caption = {}); // as wide as two others
 FieldBox memo(const char* field, const QString& caption = {});   // likewise, of several lines
+FieldBox fixed(const char* field);                               // shown, never typed
 FieldBox timeOf(const char* moment);                             // beside the box of its day
 
 // What a box offers; other texts can be typed all the same. Asked anew when the department changes.
@@ -33,6 +34,21 @@ struct BoxGroup {
 struct DrugCopy {
     QStringList fields;
     QString quantity = {};
+    bool inStock = false; // only those that the record's department has
+};
+
+// What a record takes over from the partner in its box DWBM.
+struct PartnerCopy {
+    QString caption = {};                           // "收货单位"
+    QString kind = {};                              // "KH" customers, "GHS" suppliers
+    QList<std::pair<QString, QString>> fields = {}; // of the record, and of the partner
+};
+
+// A record with a number of its own, which counts once somebody has approved it.
+struct Notice {
+    QString code = {}; // of its numbers, rights and print formats: "TSTZD"
+    // What else follows from the approval, or from its withdrawal.
+    std::function<void(Transaction&, const RowView& record, bool approved)> post = {};
 };
 
 // The record of another register that this one belongs to, as a repair to its machine. It decides about the
@@ -41,6 +57,12 @@ struct RecordParent {
     QString table;          // "GSP_SBXX"
     QString link = {};      // the column that holds its ID: "SBID"
     QStringList shown = {}; // of its columns; the first tells it apart
+};
+
+// A text that is composed in a dialog of its own.
+struct FieldPicker {
+    QString field, button;
+    std::function<std::optional<QString>(QWidget* owner, const QString& present)> pick;
 };
 
 // Where somebody who holds a post answers for the record. Once signed, only he can change it.
@@ -64,13 +86,17 @@ struct QualityRecordKind {
     QStringList required;               // in the order in which they are asked for
     QList<FieldOffer> offers = {};
     DrugCopy drug = {};
+    PartnerCopy partner = {};
+    QList<FieldPicker> pickers = {};
     Signature signature = {};
+    Notice notice = {};
     RecordParent parent = {};
-    bool hasLockedDays = false; // for users who may not change the dates of documents
-    bool zeroCounts = false;    // required numbers may be 0, as temperatures
+    QString lockedDay = {};  // for users who may not change the dates of documents
+    bool zeroCounts = false; // required numbers may be 0, as temperatures
     QString department = "BMBM", departmentName = "BMMC"; // columns; records without them belong to none
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
+    std::function<void(const RowView& record)> check = {};                     // throws a further fault
     std::function<void(const Row& record)> complete = {};                      // before it is stored
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
 
@@ -93,9 +119,14 @@ public:
     void open(const QVariant& id);
     QList<Choice> parents() const;      // that the record can belong to, in its department
     void changed(const QString& field); // by the user
+    Dataset findDrugs(const QString& text, bool isCode) const;
     void takeDrug(const RowView& drug);
-    bool isLocked() const; // by somebody else's signature
+    void takePartner(const RowView& partner);
+    bool isApproved() const { return !kind.notice.code.isEmpty() && head().flag("SH"); }
+    bool isLocked() const;                  // by its approval or by somebody else's signature
+    void openNumber(const QString& number); // or begins a notice under it
     void save();
+    void approve(bool approved);
     static void remove(const QualityRecordKind& kind, const RowView& record);
 
 private:
@@ -103,6 +134,7 @@ private:
     void showParent();
     QString captionOf(const QString& field) const;
     void check() const;
+    void write();
 
     Dataset opened_;
 };

@@ -12,3 +12,12 @@ extern const QualityListKind recalls, retrievals;
 extern const QualityListKind fillings, clearings;
 extern const QualityListKind climateSamples;
 extern const QualityListKind machines, machineUses, repairs, instruments, calibrations;
+extern const QualityListKind drugPurchases, crudeDrugPurchases, herbalPiecePurchases, purchaseReturns,
+    arrivals;
+extern const QualityListKind drugAcceptances, healthProductAcceptances, crudeDrugAcceptances,
+    herbalPieceAcceptances, deviceAcceptances, transferAcceptances;
+extern const QualityListKind drugSales, drugSaleReturns, restrictedSales, shortages;
+extern const QualityListKind carriers, drivers, vehicles, transports;
+extern const QualityListKind saleStops, saleResumptions;
+extern const QualityListKind salespeople, suppliedDrugs;
+extern const QualityListKind documentLibrary;

@@ -14,6 +14,12 @@ void registerGspWindows() {
                         .create = [&kind](QWidget* parent) { return new QualityList(kind, parent); },
                         .icon = "view-list-details"});
     };
+    const QString trade = "GSP购销管理";
+    enter(trade, 9115, "TSTZ", "药品停售通知", saleStops);
+    enter(trade, 9116, "JTTZ", "解除停售通知", saleResumptions);
+    enter(trade, 9117, "RYZZ", "供货方人员资质", salespeople);
+    enter(trade, 9118, "JYPZ", "供货方品种管理", suppliedDrugs);
+    enter(trade, 9119, "DOC", "GSP常用文档", documentLibrary);
     const QString drugs = "GSP质量管理(一)";
     enter(drugs, 9121, "YPBLFYBG", "药品不良反应/事件报告", adverseReactions);
     enter(drugs, 9122, "GQYPHSDJB", "过期药品回收登记表", recoveries);
@@ -46,4 +52,26 @@ void registerGspWindows() {
     enter(equipment, 9143, "SBJXWHJL", "设备检修维护记录", repairs);
     enter(equipment, 9144, "JLQJ", "计量器具台账", instruments);
     enter(equipment, 9145, "JLQJJDJL", "计量器具检定记录", calibrations);
+    const QString bought = "GSP购进记录";
+    enter(bought, 9151, "YPCGJL", "药品采购记录", drugPurchases);
+    enter(bought, 9152, "ZYCCGJL", "中药材采购记录", crudeDrugPurchases);
+    enter(bought, 9153, "ZYYPCGJL", "中药饮片采购记录", herbalPiecePurchases);
+    enter(bought, 9154, "LLYPDHJL", "药品到货记录", arrivals);
+    enter(bought, 9155, "GJYPYSJL", "购进药品验收记录", drugAcceptances);
+    enter(bought, 9156, "GJBJPYSJL", "购进保健品验收记录", healthProductAcceptances);
+    enter(bought, 9157, "GJZYCYSJL", "购进中药材验收记录", crudeDrugAcceptances);
+    enter(bought, 9158, "GJZYYPYSJL", "购进中药饮片验收记录", herbalPieceAcceptances);
+    enter(bought, 9159, "GJQXYSJL", "购进医疗器械验收记录", deviceAcceptances);
+    enter(bought, 9160, "DBYPYSJL", "调拨药品验收记录", transferAcceptances);
+    enter(bought, 9161, "GJYPTCJL", "购进药品退出记录", purchaseReturns);
+    const QString sold = "GSP销售记录";
+    enter(sold, 9171, "YPXSJL", "药品销售记录", drugSales);
+    enter(sold, 9172, "XSTHJL", "销售退回记录", drugSaleReturns);
+    enter(sold, 9173, "HMHJLFFZJXSDJB", "含特殊药品复方制剂销售登记表", restrictedSales);
+    enter(sold, 9174, "QHDJJL", "缺货登记记录", shortages);
+    const QString transport = "GSP运输管理";
+    enter(transport, 9181, "CYDW", "承运单位管理", carriers);
+    enter(transport, 9182, "SJXX", "司机信息管理", drivers);
+    enter(transport, 9183, "CLXX", "车辆信息管理", vehicles);
+    enter(transport, 9184, "YSD", "药品运输记录", transports);
 }

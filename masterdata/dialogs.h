@@ -59,7 +59,8 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
 
 // --- one of several rows that a search found. A single row is taken without asking.
 
-RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& priceColumns = {});
+// Drugs may be shown with prices and with the stock that the search found, SL.
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& columns = {});
 // Members and suppliers that the user may not see are left out of the list.
 RowView PickPartnerFromResults(QWidget* owner, const Dataset& found);
 RowView PickBatchFromResults(QWidget* owner, const Dataset& found);
@@ -77,6 +78,8 @@ std::optional<CodeName> ChooseCode(QWidget* owner, const QString& caption, const
 
 // The ticked business scopes joined by "、"; those that the present text names are ticked at the beginning.
 std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& present); // TFormChoiceJyfw
+// The same for the kinds of special drugs.
+std::optional<QString> ChooseSpecialDrugKinds(QWidget* owner, const QString& present); // TFormChoiceTsyp
 
 // --- dialogs about a document or a drug
 

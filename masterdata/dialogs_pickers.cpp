@@ -156,11 +156,12 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
     return chooseDrugRows(owner, std::move(list));
 }
 
-RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& priceColumns) {
+RowView PickDrugFromResults(QWidget* owner, const Dataset& found, const QStringList& columns) {
     PickerList list{
         .name = "TFormShowYP", .caption = "<<药品资料>>选择", .columns = drugColumns, .all = found};
-    for (const QString& price : priceColumns)
-        list.columns << GridColumn{.field = price, .width = 70};
+    for (const QString& column : columns)
+        list.columns << GridColumn{
+            .field = column, .caption = column == "SL" ? "库存数量" : QString(), .width = 70};
     return chooseResult(owner, found, std::move(list));
 }
 
@@ -277,25 +278,35 @@ std::optional<CodeName> ChooseCode(QWidget* owner, const QString& caption, const
     return chooseCode(owner, "TFormChoice_" + table, caption, LoadCodeList(table), filter);
 }
 
-std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& present) {
-    PickerList list{.name = "TFormChoiceJyfw",
-                    .caption = "<<经营范围>>选择",
+// The ticked names of a code table, joined; those that the present text contains are ticked at the beginning.
+static std::optional<QString> chooseNames(QWidget* owner, const QString& name, const QString& caption,
+                                          const QString& table, const QString& present) {
+    PickerList list{.name = name,
+                    .caption = QString("<<%1>>选择").arg(caption),
                     .columns = {{.field = "BM", .width = 80}, {.field = "MC", .width = 360}},
-                    .all = LoadCodeList("BM_JYFW"),
+                    .all = LoadCodeList(table),
                     .key = "MC",
                     .several = true,
                     .currentCounts = false,
                     .okText = "确定[&O]"};
-    const Dataset scopes = list.all;
-    for (int i = 0; i < scopes.count(); ++i)
-        if (present.contains(scopes.at(i).text("MC")))
-            list.ticked << scopes.at(i).text("MC");
+    const Dataset rows = list.all;
+    for (int i = 0; i < rows.count(); ++i)
+        if (present.contains(rows.at(i).text("MC")))
+            list.ticked << rows.at(i).text("MC");
     Picker picker(owner, std::move(list));
     if (!picker.choose())
         return std::nullopt;
     QStringList names;
-    for (int i = 0; i < scopes.count(); ++i)
-        if (picker.keys().contains(scopes.at(i).text("MC")))
-            names << scopes.at(i).text("MC");
+    for (int i = 0; i < rows.count(); ++i)
+        if (picker.keys().contains(rows.at(i).text("MC")))
+            names << rows.at(i).text("MC");
     return names.join("、");
+}
+
+std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& present) {
+    return chooseNames(owner, "TFormChoiceJyfw", "经营范围", "BM_JYFW", present);
+}
+
+std::optional<QString> ChooseSpecialDrugKinds(QWidget* owner, const QString& present) {
+    return chooseNames(owner, "TFormChoiceTsyp", "特殊药品分类", "BM_TSFL", present);
 }

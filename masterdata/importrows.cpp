@@ -28,7 +28,7 @@ QHash<QString, QString> codesOf(const QString& table) {
 QString cellText(const QVariant& cell) {
     switch (cell.typeId()) {
     case QMetaType::Double: // amounts that a formula left have sixteen digits
-        return ShortestNumber(snapped(cell.toDouble()));
+        return ShortestNumber(cell.toDouble());
     case QMetaType::Bool:
         return cell.toBool() ? "T" : "F";
     case QMetaType::QDate:

@@ -33,7 +33,8 @@ const Grouping& groupingOf(const ReportRequest& asked) {
     throw Failure("请选择汇总方式！");
 }
 
-// What tells the rows apart: fields of the report, and where they come from.
+// What tells the rows apart: the columns that the lines are grouped by, and the fields of the report that
+// follow from them.
 struct Key {
     QStringList fields, columns;
     QString join = {};
@@ -41,8 +42,7 @@ struct Key {
 
 Key keyOf(const DocumentSums& is, const ReportRequest& asked) {
     if (is.groupings.isEmpty())
-        return {{"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"},
-                {"Y.BM", "Y.MC", "Y.GG", "Y.JXMC", "Y.SCCJ", "Y.JLDW"}};
+        return {{"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"}, {"Y.BM"}};
     const Grouping& grouping = groupingOf(asked);
     if (grouping.name == "仓库" && !asked.isLimited("BMBM"))
         throw Failure("请选择[部门]！");
@@ -66,7 +66,7 @@ Condition conditionOf(const DocumentSums& is, const ReportRequest& asked) {
 Dataset totals(const DocumentSums& is, const QString& documents, const ReportRequest& asked) {
     const Key key = keyOf(is, asked);
     QStringList columns, places;
-    for (qsizetype i = 0; i < key.fields.size(); ++i) {
+    for (qsizetype i = 0; i < key.columns.size(); ++i) {
         columns << key.columns[i] + " as " + key.fields[i];
         places << QString::number(i + 1);
     }
@@ -78,24 +78,27 @@ Dataset totals(const DocumentSums& is, const QString& documents, const ReportReq
         columns << QString("sum(M.%1) as %1").arg(column);
 
     const Condition where = conditionOf(is, asked);
-    return FormDM->MainConnection->selectMany(
+    QString sql =
         QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID%3 join BM_YP Y on Y.BM = M.YPBM%4 "
                 "where %5 group by %6")
             .arg(columns.join(", "), documents, is.ofPartners ? " join BM_WLDW W on W.BM = Z.DWBM" : "",
-                 key.join, where.sql, places.join(", ")),
-        where.values, documents + "_MX");
+                 key.join, where.sql, places.join(", "));
+    if (is.groupings.isEmpty()) // a million lines are sorted twice as fast by the code alone
+        sql = "select S.*, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW from (" + sql +
+              ") S join BM_YP Y on Y.BM = S.YPBM";
+    return FormDM->MainConnection->selectMany(sql, where.values, documents + "_MX");
 }
 
 // A code can have had several names. Each has a row of its own, and returns go to the first one.
 class Rows {
 public:
-    Rows(Dataset& rows, const QString& key) : rows_(rows), key_(key) {}
+    Rows(Dataset& rows, const QStringList& key) : rows_(rows), key_(key) {}
 
     Row append(const RowView& found) {
         const Row row = rows_.append();
-        row.copyFrom(found, keyFields(found));
-        if (row.has("MC") && !found.has("MC"))
-            row.set("MC", found.text(key_)); // days are called what they are
+        row.copyFrom(found, key_);
+        if (key_.size() == 1) // days are called what they are
+            row.set("MC", found.text(key_.first()));
         if (const QString code = codeOf(found); !byCode_.contains(code))
             byCode_.insert(code, row);
         return row;
@@ -103,17 +106,10 @@ public:
     Row at(const RowView& found) const { return byCode_.value(codeOf(found)); }
 
 private:
-    QString codeOf(const RowView& found) const { return found.text(key_).toUpper(); }
-    QStringList keyFields(const RowView& found) const {
-        QStringList fields;
-        for (const char* field : {"BM", "MC", "YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"})
-            if (found.has(field) && rows_.has(field))
-                fields << field;
-        return fields;
-    }
+    QString codeOf(const RowView& found) const { return found.text(key_.first()).toUpper(); }
 
     Dataset& rows_;
-    const QString key_;
+    const QStringList key_;
     QHash<QString, Row> byCode_;
 };
 
@@ -124,6 +120,15 @@ void add(const Row& row, const RowView& found, const QList<SumColumn>& columns, 
         const int sign = column.source == SumColumn::Net && source == SumColumn::Returns ? -1 : 1;
         for (const QString& of : column.of)
             row.set(column.field, row.number(column.field) + sign * found.number(of));
+    }
+}
+
+void addDocuments(Rows& rows, const DocumentSums& is, const ReportRequest& asked, SumColumn::Source source) {
+    const bool areReturns = source == SumColumn::Returns;
+    const Dataset found = totals(is, areReturns ? is.returns : is.issues, asked);
+    for (int i = 0; i < found.count(); ++i) {
+        const Row known = areReturns ? rows.at(found.at(i)) : Row();
+        add(known ? known : rows.append(found.at(i)), found.at(i), is.columns, source);
     }
 }
 
@@ -179,18 +184,12 @@ void showGrouping(DataGrid& grid, const ReportRequest& asked) {
 } // namespace
 
 Dataset sumDocuments(const DocumentSums& is, const ReportRequest& asked) {
+    const QStringList key = keyOf(is, asked).fields;
     Dataset result = emptyRows(gridColumns(is));
-    Rows rows(result, is.key());
-    const Dataset issues = totals(is, is.issues, asked);
-    for (int i = 0; i < issues.count(); ++i)
-        add(rows.append(issues.at(i)), issues.at(i), is.columns, SumColumn::Issues);
-    if (!is.returns.isEmpty()) {
-        const Dataset returns = totals(is, is.returns, asked);
-        for (int i = 0; i < returns.count(); ++i) {
-            const Row row = rows.at(returns.at(i));
-            add(row ? row : rows.append(returns.at(i)), returns.at(i), is.columns, SumColumn::Returns);
-        }
-    }
+    Rows rows(result, key);
+    addDocuments(rows, is, asked, SumColumn::Issues);
+    if (!is.returns.isEmpty())
+        addDocuments(rows, is, asked, SumColumn::Returns);
     if (is.hasStock)
         addStock(rows, asked);
 
@@ -200,11 +199,11 @@ Dataset sumDocuments(const DocumentSums& is, const ReportRequest& asked) {
     if (is.groupings.isEmpty())
         addTotal(result, sums, "YPMC", "合  计");
     else
-        addTotal(result, sums, groupingOf(asked).label.isEmpty() ? "BM" : "MC", "合计");
+        addTotal(result, sums, key.last(), "合计");
     for (int i = 0; i < result.count() && is.hasMargin; ++i)
         if (const Row row = result.at(i); row.number("SXJE") > 0)
             row.set("XSMLL", percentage(row.number("XSML"), row.number("SXJE")));
-    result.sort(is.key());
+    result.sort(key.first());
     return result;
 }
 

@@ -16,10 +16,8 @@ struct DocumentSums {
     bool ofPartners = false;      // only documents of partners that are on file
     QStringList groupings = {};   // to choose from; without any there is a row for each drug
     QList<SumColumn> columns;
-    bool hasMargin = false; // XSMLL, the share of XSML in SXJE
+    bool hasMargin = false; // XSMLL, the share of XSML in SXJE; and rows can be ranked
     bool hasStock = false;  // KCSL, what the department has of the drug now
-
-    QString key() const { return groupings.isEmpty() ? "YPBM" : "BM"; }
 };
 
 Dataset sumDocuments(const DocumentSums& is, const ReportRequest& asked);

@@ -83,7 +83,7 @@ ReportFilter drugFilter() {
                     .nameField = "YPMC"},
             .find =
                 [](QWidget* owner, const QString& text) {
-                    return oneOf(owner, FindDrugs(text), "无符合条件的药品！",
+                    return oneOf(owner, FindDrugs(text, {.by = DrugSearch::Record}), "无符合条件的药品！",
                                  [](QWidget* owner, const Dataset& found) {
                                      return PickDrugFromResults(owner, found);
                                  });

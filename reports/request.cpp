@@ -21,8 +21,11 @@ Condition withAllBelow(const ReportRequest& request, const QString& field, const
 Condition inDepartments(const ReportRequest& request, const QString& column, Departments which) {
     if (!request.isLimited("BMBM"))
         return {DeptRightCondition(column, "").trimmed(), {}};
-    return which == Departments::Alone ? sameAs(request, "BMBM", column)
-                                       : withAllBelow(request, "BMBM", column);
+    if (which == Departments::Alone)
+        return sameAs(request, "BMBM", column);
+    // Among its codes each database finds a department's documents of a period by their index.
+    const Condition below = withAllBelow(request, "BMBM", "BM");
+    return {column + " in (select BM from BM_BM where " + below.sql + ")", below.values};
 }
 
 Condition visibleDrugs(const QString& column) {

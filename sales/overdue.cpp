@@ -1,6 +1,7 @@
 #include "sales/overdue.h"
 
 #include "core/rules/context.h"
+#include "core/rules/partners.h"
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/gridlayout.h"
@@ -11,13 +12,8 @@
 
 Dataset overdueRecords(const QString& customer) {
     Database& database = *FormDM->MainConnection;
-    const QDate today = FormDM->BusinessDate, newYear(today.year(), 1, 1);
-    // The opening balances of a year hold everything from before it.
-    const bool opened = database
-                            .value("select ID from QCWLD_ZB where SH = 'T' and RQ >= ? and RQ < ? limit 1",
-                                   {newYear.startOfDay(), newYear.addYears(1).startOfDay()})
-                            .isValid();
-    const QDateTime start = (opened ? newYear : QDate(1899, 1, 1)).startOfDay();
+    const QDate today = FormDM->BusinessDate;
+    const QDateTime start = openDocumentsSince(today).startOfDay();
     return database.select(
         "select 0 as SORT, h.RQ, '期初往来余额单' as LX, h.ID, l.ZY, l.YJS, l.EJS, l.WJS, l.JSQZ, l.BMMC,"
         " l.JBRMC, l.BZ from QCWLD_MX l join QCWLD_ZB h on h.ID = l.ID"

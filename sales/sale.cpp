@@ -14,10 +14,6 @@ namespace {
 const QString ephedrine = "含麻黄碱类复方制剂";
 constexpr double ephedrineLimit = 2; // units a day
 
-QString shortest(double value) {
-    return QString::number(value, 'g', 15);
-}
-
 bool isExpired(const RowView& batch) {
     return batch.integer("YXQX") > 0 && batch.date("YXQZ").isValid() &&
            batch.date("YXQZ") < FormDM->BusinessDate;
@@ -54,6 +50,21 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
         return true;
     refuse(CheckCustomerGsp(customer.text("BM"), type));
     return asker.acceptOverdue({customer.text("BM"), customer.text("MC")});
+}
+
+// A member's money on the card is spent first; nobody else can pay so.
+void Sale::takePartner(const RowView& customer) {
+    SalesDocument::takePartner(customer);
+    const RowView before = method(), card = methods().find({{"LX", 2}});
+    const bool wasCard = before && before.integer("LX") == 2;
+    const bool isCard = isMember() && customer.number("YUSYE") != 0 && card;
+    if (wasCard == isCard)
+        return;
+    head().set("JSFSBM", isCard ? card.text("BM") : FormDM->DefaultSettlementCode);
+    if (options.atCounter) // where the payment decides about the lines
+        head().set("JSFSMC", method() ? method().text("MC") : QString());
+    else
+        methodChanged();
 }
 
 void Sale::takePaymentTerm(const RowView& customer) {
@@ -154,15 +165,6 @@ void Sale::receivedChanged() {
 
 // --- lines
 
-void Sale::fillNewLine(const Row& line) {
-    line.set("XS", QVariant()); // until there is a drug
-    if (FormDM->GspCheck && !options.atCounter)
-        return;
-    for (const char* field : {"BZQK", "ZLZK", "FHJL"})
-        line.set(field, "合格");
-    line.set("FHRQ", FormDM->BusinessDate);
-}
-
 bool Sale::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
     return sell(text, {.by = searchBy(entry)}, entry, {}, asker);
 }
@@ -240,8 +242,8 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
                       "为处方药,必须凭处方才可调配、购买和使用！");
     if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
         return true;
-    const std::optional<Buyer> buyer =
-        asker.identifyBuyer(head().text("DWBM"), drug.text("MC"), shortest(drug.number("XGSL")) + drug.text("JLDW"));
+    const std::optional<Buyer> buyer = asker.identifyBuyer(
+        head().text("DWBM"), drug.text("MC"), ShortestNumber(drug.number("XGSL")) + drug.text("JLDW"));
     if (!buyer || buyer->name.isEmpty())
         return false;
     head().set("DWMC", buyer->name);
@@ -257,8 +259,9 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack)
         return false;
     for (int i = lines.count() - 1; i >= 0; --i) {
         const Row line = lines.at(i);
-        const bool fits = pack.batch.isEmpty() ? line.isEmpty("UID")
-                                               : line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) == 0;
+        const bool fits = pack.batch.isEmpty()
+                              ? line.isEmpty("UID")
+                              : line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) == 0;
         if (line.text("YPBM") != drug || !fits || isPricedByPromotion(line))
             continue;
         // Until packs are scanned, the quantity of a line was only typed.
@@ -266,7 +269,8 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack)
         if (!pack.code.isEmpty())
             AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
         lines.setCurrent(line);
-        if (const Entry quantity = enterQuantity(line, startsAnew ? "1" : shortest(line.number("XS") + 1))) {
+        if (const Entry quantity =
+                enterQuantity(line, startsAnew ? "1" : ShortestNumber(line.number("XS") + 1))) {
             line.set("XS", *quantity);
             cellChanged(line, "XS");
         }
@@ -282,18 +286,18 @@ void Sale::fillSold(const Row& line, const RowView& drug) {
     line.set("DJ_LSJ", drug.value("LSJ"));
     line.set("DJ_ZDJ", drug.value("ZDJ"));
     // The department's own promotion goes before that of all.
-    line.set("ZPCX", FormDM->MainConnection->value(
-                         "select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
-                         "order by case BMBM when 'ALL' then 1 else 0 end limit 1",
-                         {drug.text("BM"), stockDepartment_}));
+    line.set("ZPCX",
+             FormDM->MainConnection->value("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
+                                           "order by case BMBM when 'ALL' then 1 else 0 end limit 1",
+                                           {drug.text("BM"), stockDepartment_}));
 }
 
 void Sale::warnOfIncompatible(const RowView& line, Asker& asker) const {
     const QString drug = line.text("YPBM");
-    const Dataset pairs = FormDM->MainConnection->select(
-        "select JPBM as BM, JJJB from GG_PWJJ where YPBM = ? "
-        "union all select YPBM as BM, JJJB from GG_PWJJ where JPBM = ?",
-        {drug, drug});
+    const Dataset pairs =
+        FormDM->MainConnection->select("select JPBM as BM, JJJB from GG_PWJJ where YPBM = ? "
+                                       "union all select YPBM as BM, JJJB from GG_PWJJ where JPBM = ?",
+                                       {drug, drug});
     for (int i = 0; i < lines.count() && !pairs.isEmpty(); ++i) {
         const RowView other = lines.at(i);
         if (const RowView pair = pairs.find({{"BM", other.text("YPBM")}}))
@@ -327,9 +331,10 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
     const QString unit = line.text("JLDW");
     const double left = limit - before;
     return "[" + line.text("YPMC") + "]" + (byDay ? "属于含麻黄碱类复方制剂,每日" : "") + "限购" +
-           shortest(limit) + unit + "，实际购买" + shortest(now + before) + unit + "。\n其中：本日购买" +
-           shortest(before) + unit + "，本次购买" + shortest(now) + unit + "。\n" +
-           (left > 0 ? "本次最多允许购买" + shortest(left) + unit + "。" : "本日已不能再购买该药品。");
+           ShortestNumber(limit) + unit + "，实际购买" + ShortestNumber(now + before) + unit +
+           "。\n其中：本日购买" + ShortestNumber(before) + unit + "，本次购买" + ShortestNumber(now) + unit +
+           "。\n" +
+           (left > 0 ? "本次最多允许购买" + ShortestNumber(left) + unit + "。" : "本日已不能再购买该药品。");
 }
 
 void Sale::lineChanged(const Row& line) {
@@ -597,7 +602,8 @@ void Sale::useVouchers(Transaction& transaction, Posting posting) const {
     Database& database = transaction.database();
     for (const QString& voucher : numbers) {
         if (posting == Posting::Unaudit) {
-            database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ? and ID = ?", {voucher, number()});
+            database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ? and ID = ?",
+                             {voucher, number()});
             continue;
         }
         const int used = database.execute(

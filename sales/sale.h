@@ -21,9 +21,9 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
-    void fillNewLine(const Row& line) override;
     void opened() override;
     bool accepts(const RowView& customer, Asker& asker) override;
+    void takePartner(const RowView& customer) override;
     void takePaymentTerm(const RowView& customer) override;
     void applyPriceLevel() override;
     void readDepartment() override;

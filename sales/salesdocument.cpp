@@ -185,6 +185,18 @@ void SalesDocument::applyPriceLevel() {
 
 // --- lines
 
+// Where the quality rules hold, somebody fills in what he finds, except at the counter.
+void SalesDocument::fillNewLine(const Row& line) {
+    for (const char* field : {"XS", "ZK"}) // until there is a drug
+        line.set(field, QVariant());
+    if (FormDM->GspCheck && !options.atCounter)
+        return;
+    const QString check = line.has("YSJL") ? "YS" : "FH"; // what comes back is accepted, what goes out checked
+    for (const QString& field : {QString("BZQK"), QString("ZLZK"), check + "JL"})
+        line.set(field, "合格");
+    line.set(check + "RQ", FormDM->BusinessDate);
+}
+
 void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step) {
     for (int i = 0; i < lines.count(); ++i)
         if (!lines.at(i).isEmpty("YPBM") && !isPricedByPromotion(lines.at(i)))

@@ -46,6 +46,7 @@ protected:
     explicit SalesDocument(const QString& code);
 
     void fillNewHeader(const Row& header) override;
+    void fillNewLine(const Row& line) override;
     void opened() override;
     void departmentChanged() override;
     void takePartner(const RowView& customer) override;

@@ -123,20 +123,21 @@ void SalesForm::closeEvent(QCloseEvent* event) {
 
 void SalesForm::refresh() {
     DocumentForm::refresh();
-    grid()->changeColumns([this](int, GridColumn& column) { adjustColumn(column); });
+    adaptColumns();
 }
 
-void SalesForm::adjustColumn(GridColumn& column) {
-    if (column.field == "CKBM" || column.field == "CKMC") {
-        column.visible = sales().isAudited() || !sales().places().hasStorehouse();
-    } else if (column.field == "XS") {
-        const double doses = sales().isOpen() ? sales().doses() : 1;
-        column.caption = doses > 1 ? "数量\n(" + ShortestNumber(doses) + "付)" : QString();
-    }
-}
-
-bool SalesForm::seesStock() {
-    return !sales().options.atCounter || hasOtherRight("POS_SEE_KCSL");
+// Storehouses are shown where lines may differ in them.
+void SalesForm::adaptColumns() {
+    const bool byLine = sales().isAudited() || !sales().places().hasStorehouse();
+    const double doses = sales().isOpen() ? sales().doses() : 1;
+    if (columnsFor_ == std::pair(byLine, doses))
+        return;
+    columnsFor_ = {byLine, doses};
+    for (const char* field : {"CKBM", "CKMC"})
+        grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
+    grid()->changeColumn("XS", [&](GridColumn& column) {
+        column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
+    });
 }
 
 void SalesForm::showConsumption() {
@@ -158,7 +159,7 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
     sales().requireDrug(line);
     if (field == "SCPH" && line.text("CB") == "A") {
         if (const auto batch =
-                ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(), seesStock()))
+                ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(), seesStock(sales())))
             sales().chooseBatch(line, batch->batch, batch->storehouse);
     } else if (field == "XS" && line.flag("JG")) {
         enterCodes(line);
@@ -198,7 +199,7 @@ void SalesForm::runCommand(int command) {
     case 408:
         return readMemberCard();
     case 410:
-        if (const RowView line = sales().lines.current(); line && seesStock())
+        if (const RowView line = sales().lines.current(); line && seesStock(sales()))
             ShowDrugRecords(this, DrugRecords::Distribution,
                             {.drug = line.text("YPBM"), .drugName = line.text("YPMC")});
         return;

@@ -27,8 +27,6 @@ protected:
     Asker& asker() override { return asker_; }
     void closeEvent(QCloseEvent* event) override;
 
-    virtual void adjustColumn(GridColumn& column); // to the document that is shown
-    bool seesStock();
     // A choice that the workstation keeps.
     QCheckBox* addSwitch(const QString& text, const QString& name, const QString& key, bool preset);
     void keepChoices();
@@ -37,12 +35,14 @@ protected:
 private:
     SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
     void prepare();
+    void adaptColumns();
     void showConsumption();
     void enterDiscount();
     void enterDoses();
     void readMemberCard();
 
-    SaleWindowAsker asker_{this};
+    SaleWindowAsker asker_{this, sales()};
     QHash<QString, QCheckBox*> switches_; // by their keys
     QCheckBox* lastPrices_;
+    std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
 };

@@ -94,16 +94,6 @@ private:
 
 } // namespace
 
-QDate openDocumentsSince(const QDate& day) {
-    const QDate newYear(day.year(), 1, 1);
-    const Condition year = periodCondition("RQ", {newYear, QDate(day.year(), 12, 31)});
-    const bool hasOpening =
-        FormDM->MainConnection
-            ->value("select 1 from QCWLD_ZB where SH = 'T' and " + year.sql + " limit 1", year.values)
-            .isValid();
-    return hasOpening ? newYear : QDate(1899, 1, 1);
-}
-
 Dataset openDocuments(const OpenDocumentRequest& request) {
     Database& database = *FormDM->MainConnection;
     QVariantList values{openDocumentsSince(request.day), request.partner};

@@ -5,9 +5,6 @@
 // documents with an open amount (WJS) and of items of the opening balances.
 enum class Balance { Receivable, Payable, AdvanceReceived, AdvancePaid };
 
-// From this day on documents count: opening balances of the same year stand for all earlier ones.
-QDate openDocumentsSince(const QDate& day);
-
 struct OpenDocumentRequest {
     QString partner;
     QString department; // empty: any

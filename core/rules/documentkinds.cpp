@@ -44,6 +44,9 @@ const DocumentKind& documentKind(const QString& code) {
                  {"CZD", "CZD_ZB", "CZD", "充值单"},
                  {"DFD", "DFD_ZB", "DFD", "兑现积分单"},
                  {"JZPZ", "JZPZ_ZB", "JZPZ", "记帐凭证"},
+                 {"TSTZD", "GSP_TSTZD", "TSTZD", "药品停售通知单"},
+                 {"JTTZD", "GSP_JTTZD", "JTTZD", "药品解除停售通知单"},
+                 {"YPYSD", "GSP_YSD", "YPYSD", "药品运输单"},
              })
             kinds.insert(kind.code, kind);
         return kinds;

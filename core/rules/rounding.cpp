@@ -1,5 +1,7 @@
 #include "core/rules/rounding.h"
 
+#include "core/data/column.h"
+
 #include <QLocale>
 
 #include <cmath>
@@ -56,7 +58,7 @@ QString FormatNumber(int decimals, double value, bool force) {
 }
 
 QString ShortestNumber(double value) {
-    return QString::number(value, 'f', QLocale::FloatingPointShortest);
+    return QString::number(snapped(value), 'f', QLocale::FloatingPointShortest);
 }
 
 QString AmountInWords(double amount) {

@@ -22,17 +22,19 @@ void DateBox::setDate(QDate date) {
     setText(date.toString(Qt::ISODate));
 }
 
-void DateBox::finishEntry() {
+bool DateBox::finishEntry() {
     const QString typed = text();
     if (typed == date_.toString(Qt::ISODate))
-        return;
+        return true;
     const QDate read = readDate(typed);
     const bool changed = read != date_ && (read.isValid() || typed.isEmpty());
     setDate(changed ? read : date_);
     if (changed)
         emit dateChanged();
-    else if (!read.isValid() && !typed.isEmpty())
-        MsgBox(this, "[" + typed + "]不是合法的日期！");
+    if (read.isValid() || typed.isEmpty())
+        return true;
+    MsgBox(this, "[" + typed + "]不是合法的日期！");
+    return false;
 }
 
 void DateBox::keyPressEvent(QKeyEvent* event) {

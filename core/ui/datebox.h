@@ -11,7 +11,8 @@ public:
 
     QDate date() const { return date_; }
     void setDate(QDate date); // fires nothing
-    void finishEntry();       // what is typed counts now; a text that is no day gives way to the old one
+    // What is typed counts now. A text that is no day gives way to the old one, and the answer is false.
+    bool finishEntry();
     void showCalendar();
 
 signals:

@@ -361,11 +361,8 @@ QString FieldForm::readBox(const Box& box, const RowView& row, const QString& te
 
 bool FieldForm::store(Box& box) {
     if (auto* date = qobject_cast<DateBox*>(box.control)) {
-        if (date->text() != date->date().toString(Qt::ISODate)) {
-            const QString typed = date->text();
-            date->finishEntry(); // comes back here when the typed day is one
-            return readDate(typed).isValid() || typed.isEmpty();
-        }
+        if (date->text() != date->date().toString(Qt::ISODate))
+            return date->finishEntry(); // comes back here when the typed day is one
     }
     const QString text = textOf(box);
     if (text == box.shown || !rows_ || !rows_->current())

@@ -59,12 +59,13 @@ bool finishEntry(QWidget* window) {
     for (QWidget* widget = focus; widget; widget = widget->isWindow() ? nullptr : widget->parentWidget()) {
         if (auto* grid = qobject_cast<DataGrid*>(widget))
             return grid->finishEntry();
-        if (auto* form = qobject_cast<FieldForm*>(widget))
-            return form->finishEntry();
+        if (auto* form = qobject_cast<FieldForm*>(widget); form && !form->finishEntry())
+            return false;
     }
+    // Also one that stands in a form without being its own, as those of a period do.
     if (auto* date = qobject_cast<DateBox*>(focus))
-        date->finishEntry();
-    else if (auto* choice = qobject_cast<ChoiceBox*>(focus))
+        return date->finishEntry();
+    if (auto* choice = qobject_cast<ChoiceBox*>(focus))
         choice->finishEntry();
     return true;
 }

@@ -2,6 +2,7 @@
 #include "counter/XS_XSD_POSForm.h"
 #include "masterdata/dialogs.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/standins.h"
 
 #include <QLineEdit>
 #include <QPushButton>
@@ -112,6 +113,23 @@ TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
     run->becomeEmployee("0007", {}, "'XSD1''XSD2''XSD6'");
     command(Qt::Key_F12);
     EXPECT_EQ(lastSaid(), "有欠款，不能销售！");
+}
+
+// The till went down while the payment program was collecting.
+TEST_P(Counter, MoneyFromAPhoneIsFoundAgain) {
+    enter("6901");
+    const QString number = text("Edit_ID");
+    press(Qt::Key_F10);
+    QDir(FormDM->DataFolder).mkdir("Ali_Wx_Pay");
+    writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayIn.xml",
+              "<In><out_trade_no>" + number.toUtf8() + "</out_trade_no><total_fee>10</total_fee></In>");
+    form->showDocument(number);
+    EXPECT_TRUE(lastSaid().contains("请核对顾客是否已经付款"));
+    writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayOut.xml", "<Out><retCode>0</retCode></Out>");
+    form->showDocument(number);
+    EXPECT_EQ(lastSaid(), "");
+    EXPECT_EQ(stored("WJS", number).toDouble(), 2);
+    EXPECT_EQ(run->value("select JSJE from XSD_JS where ID = ? and LX = 6", {number}).toDouble(), 10);
 }
 
 } // namespace

@@ -42,6 +42,8 @@ struct Registers : RunOnBothDatabases {
     }
     static void type(QWidget& window, const QString& box, const QString& text) {
         auto* control = window.findChild<QWidget*>(box);
+        if (control->focusProxy())
+            control = control->focusProxy();
         if (auto* combo = qobject_cast<QComboBox*>(control))
             control = combo->lineEdit();
         qobject_cast<QLineEdit*>(control)->setText(text);
@@ -61,17 +63,26 @@ INSTANTIATE_ON_BOTH(Registers);
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     if (windowEntries().isEmpty())
         registerGspWindows();
-    run->execute("insert into BM_YP (BM, MC, CCTJ) values ('1', '1', '阴凉')");
+    run->execute("insert into BM_YP (BM, MC, TYMC, GG, JXMC, SCCJ, PZWH, JLDW, CCTJ) "
+                 "values ('1', '1', '1', '1', '1', '1', '1', '1', '1')");
+    run->execute("insert into BM_WLDW (BM, MC, DZ) values ('1', '1', '1')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, DWMC, KCSL, KYSL, ZT) values "
+                 "('01', '0101', '1', 'B1', '2030-01-01', '1', 1, 1, 0), "
+                 "('01', '0101', '1', 'B2', '2030-01-01', '1', 1, 1, 1)");
     bool isUsual = false;
-    QString signature; // can't be typed
+    QStringList signedLater = {"SHR", "SHRQ"};
     dialogHook = [&](QDialog& dialog) {
         isUsual = dynamic_cast<QualityForm*>(&dialog);
         if (!isUsual)
             return;
-        signature = dialog.findChild<QWidget*>("btSign") ? "FZR" : "";
-        for (auto* box : dialog.findChildren<QLineEdit*>())
+        if (dialog.findChild<QWidget*>("btSign"))
+            signedLater << "FZR";
+        for (auto* box : dialog.findChildren<QLineEdit*>()) {
             if (box->text().isEmpty() && !box->isReadOnly())
                 box->setText("1");
+            for (auto* boxes : dialog.findChildren<FieldForm*>())
+                boxes->finishEntry(); // as leaving the box does
+        }
         for (auto* box : dialog.findChildren<QPlainTextEdit*>())
             box->setPlainText("1");
         for (auto* box : dialog.findChildren<QComboBox*>())
@@ -81,17 +92,23 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     };
     for (const WindowEntry& entry : windowEntries()) {
         const std::unique_ptr<QWidget> list(entry.create(nullptr));
+        for (const GridColumn& column : list->findChild<DataGrid*>("DBGridEh1")->columns())
+            EXPECT_TRUE(rows(*list).has(column.field))
+                << entry.caption.toStdString() << " " << column.field.toStdString();
         if (entry.key == "GSP_YGJKDA")
             type(*list, "Edit1", "1");
         isUsual = false;
-        if (auto* add = list->findChild<QAction*>("tbAdd"))
+        signedLater = {"SHR", "SHRQ"};
+        if (auto* add = list->findChild<QAction*>("tbAdd");
+            add && entry.key != "GSP_DOC") // it asks for a file
             add->trigger();
         if (!isUsual)
             continue;
         EXPECT_EQ(said.takeLast(), "保存成功！") << entry.caption.toStdString();
         ASSERT_TRUE(rows(*list).current()) << entry.caption.toStdString();
         for (const GridColumn& column : list->findChild<DataGrid*>("DBGridEh1")->columns())
-            EXPECT_TRUE(column.field == signature || !rows(*list).current().text(column.field).isEmpty())
+            EXPECT_TRUE(signedLater.contains(column.field) ||
+                        !rows(*list).current().text(column.field).isEmpty())
                 << entry.caption.toStdString() << " " << column.field.toStdString();
     }
 }
@@ -263,6 +280,122 @@ TEST_P(Registers, ARepairBelongsToAMachineAndItsDepartment) {
     EXPECT_EQ(repairs.dataset()->count(), 1);
     press("PopupMenu_DELETE");
     EXPECT_EQ(run->value("select count(*) from GSP_SBJXWHJL").toInt(), 0);
+}
+
+TEST_P(Registers, PurchasesAreReadFromAuditedOrders) {
+    const char* drugs[][3] = {
+        {"A1", "一般药品", ""}, {"A2", "特殊药品", ""}, {"A3", "一般药品", "*"}, {"H1", "中药饮片", ""}};
+    for (const char* audited : {"T", "F"})
+        run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH) values (?, ?, '01', ?)",
+                     {audited, FormDM->BusinessDate.toString(Qt::ISODate) + " 23:59:59", audited});
+    int line = 0;
+    for (const auto& [code, kind, mark] : drugs) {
+        run->execute("insert into BM_YP (BM, MC, YSSX, BJ) values (?, ?, ?, ?)", {code, code, kind, mark});
+        for (const char* order : {"T", "F"})
+            run->execute("insert into DHD_MX (ID, XH, YPBM, YPMC, DJ) values (?, ?, ?, ?, 2)",
+                         {order, ++line, code, code});
+    }
+    const auto found = [](const QualityListKind& kind) {
+        QualityList list(kind);
+        press(list, "tbHZ");
+        QStringList names;
+        for (int i = 0; i < rows(list).count(); ++i)
+            names << rows(list).at(i).text("YPMC");
+        return names.join(" ") + (list.grid()->isShown("DJ") ? "" : " without cost");
+    };
+    EXPECT_EQ(found(drugPurchases), "A1 A2");
+    EXPECT_EQ(found(herbalPiecePurchases), "H1");
+    run->becomeEmployee("0007", {}, {}, "'01'");
+    EXPECT_EQ(found(herbalPiecePurchases), "H1 without cost");
+}
+
+TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
+    run->execute("insert into BM_YP (BM, MC, JP, CB_FLAG) values ('A1', '阿莫西林', 'AMXL', 'A')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, DWMC, KCSL, KYSL, YXQZ) values "
+                 "('01', '0101', 'A1', 'B1', '华东医药', 4, 4, '2030-01-01'), "
+                 "('01', '0102', 'A1', 'B1', '华东医药', 2, 2, '2030-01-01'), "
+                 "('01', '0101', 'A1', 'B2', '华东医药', 9, 9, '2031-01-01')");
+    const auto stopped = [&] { return run->value("select sum(KYSL) from KC_KCDTB where ZT = 1").toInt(); };
+    QString number;
+    dialogHook = [&](QDialog& dialog) {
+        type(dialog, "YPBM", "amxl");
+        click(dialog, "btOK");
+        EXPECT_EQ(said.takeLast(), "请先填写[停售原因]！");
+        type(dialog, "TSYY", "抽检不合格");
+        click(dialog, "btOK");
+        EXPECT_EQ(said.takeLast(), "审核通过成功！");
+        EXPECT_EQ(static_cast<QualityForm&>(dialog).record().text("GHQY"), "华东医药");
+        EXPECT_FALSE(dialog.findChild<QPushButton*>("btSave")->isEnabled());
+    };
+    QualityList stops(saleStops);
+    press(stops, "tbAdd");
+    EXPECT_EQ(stopped(), 6) << "the batch that expires first, in both storehouses";
+    number = rows(stops).current().text("ID");
+
+    dialogHook = [&](QDialog& dialog) {
+        type(dialog, "YPBM", "amxl");
+        EXPECT_EQ(dialog.findChild<ChoiceBox*>("SCPH")->count(), 0);
+        click(dialog, "btSave");
+        EXPECT_EQ(dialog.findChild<ChoiceBox*>("SCPH")->count(), 1)
+            << "only what is stopped can be sold again";
+        click(dialog, "btOK");
+    };
+    QualityList resumptions(saleResumptions);
+    press(resumptions, "tbAdd");
+    EXPECT_EQ(stopped(), 0);
+
+    dialogHook = [](QDialog& dialog) { click(dialog, "btNotOK"); };
+    press(resumptions, "tbEdit");
+    EXPECT_EQ(stopped(), 6);
+    EXPECT_EQ(run->value("select SH from GSP_JTTZD").toString(), "F");
+    dialogHook = [&](QDialog& dialog) {
+        EXPECT_NE(static_cast<QualityForm&>(dialog).record().text("ID"), number);
+        type(dialog, "ID", number);
+        dialog.findChild<FieldForm*>()->finishEntry();
+        click(dialog, "btNotOK");
+        EXPECT_FALSE(dialog.findChild<QPushButton*>("btNotOK")->isEnabled()) << "typing its number opened it";
+    };
+    press(stops, "tbAdd");
+    EXPECT_EQ(stopped(), 0);
+}
+
+TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
+    run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('S1', '华东医药', 'HDYY', 1), "
+                 "('S2', '康健医药', 'KJYY', 1)");
+    run->execute("insert into GSP_RYZZ (DWBM, DWMC, XM) values ('S1', '华东医药', '钱进'), ('S2', "
+                 "'康健医药', '孙立')");
+    QualityList list(salespeople);
+    type(list, "Edit_WLDW", "kjyy");
+    press(list, "tbHZ");
+    ASSERT_EQ(rows(list).count(), 1);
+    auto* audit = list.findChild<QAction*>("btAudit");
+    audit->trigger();
+    EXPECT_EQ(said.takeLast(), "审核成功！");
+    EXPECT_EQ(rows(list).at(0).text("SHR"), "管理员");
+    EXPECT_EQ(rows(list).at(0).date("SHRQ"), FormDM->BusinessDate);
+    EXPECT_EQ(audit->text(), "取消审核[&Q]");
+    audit->trigger();
+    EXPECT_EQ(said, QStringList({"您确信要取消审核吗?", "取消审核成功！"}));
+    EXPECT_TRUE(rows(list).at(0).isEmpty("SHRQ"));
+
+    dialogHook = [&](QDialog& dialog) {
+        type(dialog, "DBEdit_DW", "S1");
+        click(dialog, "btSave");
+        EXPECT_EQ(dialog.findChild<ChoiceBox*>("GHRY")->itemText(0), "钱进");
+    };
+    QualityList drugs(suppliedDrugs);
+    press(drugs, "tbAdd");
+}
+
+TEST_P(Registers, ADocumentOfTheLibraryLeavesItsFolderNowhere) {
+    QFile outside(FormDM->DataFolder + "/Default.ini.txt");
+    run->execute("insert into GSP_DOC (DocName, Content) values ('../Default.ini.txt', ?)",
+                 {QByteArray("x")});
+    QualityList list(documentLibrary);
+    ASSERT_EQ(rows(list).count(), 1) << "it is shown at once";
+    press(list, "tbEdit");
+    EXPECT_FALSE(outside.exists());
+    EXPECT_TRUE(QFile::exists(FormDM->DataFolder + "/Document/Default.ini.txt"));
 }
 
 TEST_P(Registers, APharmacistOnDutyIsKnownByName) {

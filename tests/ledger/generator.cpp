@@ -1,8 +1,8 @@
 #include "core/rules/context.h"
 #include "ledger/vouchergenerator.h"
 #include "ledger/voucherrules.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
-#include "tests/support/run.h"
 
 namespace {
 
@@ -119,6 +119,22 @@ TEST_P(Generator, OnlyAmountsNeedTheirAccount) {
 
     post("SKD", "uneven", "DWBM=7 BJ=T ZJE=5");
     EXPECT_EQ(make("SKD"), "单据[uneven]的借方和贷方金额合计不相等！");
+}
+
+const Worker makeWorker("makeVouchers", [](const QStringList& words) {
+    const WorkerRun run(words);
+    VoucherNumbers numbers(VoucherWriter::Generator, {2026, 3, 31});
+    Worker::awaitOthers();
+    return refusalOf([&] { makeVouchers(*voucherRule("BYD"), "报溢单", {2026, 3, 31}, numbers); });
+});
+
+TEST_P(Generator, SeveralWorkstationsBookADocumentOnce) {
+    for (int i = 0; i < 60; ++i)
+        post("BYD", QString::number(i), "ZJE=1");
+    makeWorker.runTogether(QList<QStringList>(4, addressOf(run->set)));
+    EXPECT_EQ(count("BYD_ZB", "PZH <> ''"), 60);
+    EXPECT_EQ(count("JZPZ_ZB", "PZH in (select PZH from BYD_ZB)"), 60);
+    EXPECT_EQ(count("JZPZ_ZB", "1 = 1"), 60);
 }
 
 TEST_P(Generator, TheLatestDayIsWithdrawnKindByKind) {

@@ -7,6 +7,7 @@
 #include "ledger/voucherrules.h"
 #include "purchase/demonstration.h"
 #include "sales/sale.h"
+#include "settlement/paymentdocument.h"
 #include "stock/simplestock.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -213,6 +214,25 @@ protected:
             .isEmpty();
     }
 
+    // Money for what is open, or in advance; sometimes a part is forgiven.
+    bool pay() {
+        const bool isReceipt = any(0, 1);
+        PaymentDocument payment(isReceipt ? receiptKind : paymentKind);
+        const auto enter = [&](const char* field, const QVariant& value) {
+            payment.head().set(field, value);
+            payment.fieldChanged(field);
+        };
+        payment.startNew();
+        enter("BJ", any(0, 3) ? "F" : "T");
+        enter("JSFSBM", "02");
+        payment.enterPartner(isReceipt ? "40001" : "10001", false, asker);
+        enter("ZJE", money(200));
+        payment.allocate();
+        if (!payment.isAdvance() && any(0, 1))
+            enter("ZJE", payment.head().number("ZJE") - 0.5);
+        return refusalOf([&] { payment.post(Posting::Audit, asker); }).isEmpty();
+    }
+
     // Makes vouchers of everything up to a day; answers what went wrong.
     QString make(const QDate& day) {
         VoucherNumbers numbers(VoucherWriter::Generator, day);
@@ -255,10 +275,13 @@ TEST_P(Month, WhateverWasPostedTheBooksBalance) {
     const Period year{first, QDate(today.year(), 12, 31)};
     correctStock(lossKind);
     correctStock(overageKind);
-    int sold = 0;
-    for (int i = 0; i < 40; ++i)
+    int sold = 0, paid = 0;
+    for (int i = 0; i < 40; ++i) {
         sold += sell();
+        paid += pay();
+    }
     EXPECT_GT(sold, 20);
+    EXPECT_GT(paid, 20);
     ASSERT_EQ(make(today), "");
     EXPECT_EQ(accountBalances(year).find({{"KMBM", "1243"}}).number("QMYE_JF"),
               snapped(data().value("select sum(KCJE) from KC_KCDTB").toDouble()))

@@ -73,6 +73,9 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     click("btFJG");
     EXPECT_EQ(vouchers(), 0);
     EXPECT_EQ(said.size(), 2);
+    FormDM->AccountSetEnabled = false;
+    click("btFJG");
+    EXPECT_EQ(said.size(), 2) << "nothing is left to withdraw";
 }
 
 TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {

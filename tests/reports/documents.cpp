@@ -5,7 +5,9 @@
 #include "tests/reports/reporttest.h"
 
 #include <QDialog>
+#include <QLineEdit>
 #include <QRadioButton>
+#include <QTest>
 
 namespace {
 
@@ -157,6 +159,19 @@ TEST_P(DocumentReports, CostIsShownToThoseWhoMaySeeIt) {
     dialogHook = nullptr;
     EXPECT_EQ(offered.size(), 9);
     EXPECT_EQ(offered.last(), "实际销售合计");
+}
+
+TEST_P(DocumentReports, ADayCountsWhileItIsStillBeingTyped) {
+    post("XSD", "S1", today.addDays(-40), {{"A1", 1, 10, 0, 1}});
+    ReportForm form(salesSummary());
+    form.show();
+    QApplication::setActiveWindow(&form);
+    auto* from = form.findChild<QLineEdit*>("PeriodFrom");
+    from->setFocus();
+    from->selectAll();
+    QTest::keyClicks(from, today.addDays(-40).toString("yyyyMMdd"));
+    QTest::keyClick(from, Qt::Key_H, Qt::AltModifier);
+    EXPECT_EQ(form.rows().count(), 2);
 }
 
 TEST_P(DocumentReports, AnotherGroupingBeginsAnew) {

@@ -5,6 +5,7 @@
 
 #include <QLineEdit>
 #include <QTest>
+#include <QTreeWidget>
 
 namespace {
 
@@ -64,6 +65,19 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
     form.ask("DJ", "T");
     EXPECT_EQ(batches(), "B3") << "the only one whose department has prices of its own";
     EXPECT_EQ(form.grid()->footerText("LSJE"), "10.00");
+}
+
+TEST_P(StockReports, AnotherCategoryIsListedAtOnce) {
+    run->execute("insert into BM_YPLB (BM, MC, FL, CC, QY_FLAG) values ('0101', '抗菌药', '01', 1, 'T')");
+    ReportForm form(stockDetail());
+    auto* tree = form.findChild<QTreeWidget*>("tv_lb");
+    QTreeWidgetItem* western = tree->topLevelItem(0)->child(0);
+    tree->setCurrentItem(western);
+    EXPECT_EQ(column(form.rows(), "SCPH"), "B1 B3") << "with all categories below it";
+    western->setExpanded(true);
+    ASSERT_EQ(western->childCount(), 1);
+    tree->setCurrentItem(western->child(0));
+    EXPECT_EQ(form.request().value("LB"), "0101");
 }
 
 TEST_P(StockReports, NobodySeesMoreThanHisRights) {
@@ -127,17 +141,20 @@ TEST_P(StockReports, ColoursWarnOfExpiry) {
     EXPECT_FALSE(colour(-1, 0).isValid()) << "it has no shelf life";
 }
 
-TEST_P(StockReports, ASupplierIsFoundByWhatIsTyped) {
-    ReportForm form(stockDetail());
-    auto* box = form.findChild<QLineEdit*>("Edit_GHSBM");
-    const auto enter = [&](const QString& text) {
+TEST_P(StockReports, RecordsAreFoundByWhatIsTyped) {
+    ReportForm form({.name = "F", .filters = {{supplierFilter(), drugFilter()}}});
+    const auto enter = [&](const QString& name, const QString& field, const QString& text) {
+        auto* box = form.findChild<QLineEdit*>(name);
         box->setText(text);
         QTest::keyClick(box, Qt::Key_Return);
-        return form.request().value("GHSBM") + form.request().names.value("GHSBM");
+        return form.request().value(field) + form.request().names.value(field);
     };
-    EXPECT_EQ(enter("hkyy"), "10002华康医药");
-    EXPECT_EQ(enter("nobody"), "");
-    EXPECT_EQ(said, QStringList("无符合条件的供货商！"));
+    EXPECT_EQ(enter("Edit_GHSBM", "GHSBM", "hkyy"), "10002华康医药");
+    EXPECT_EQ(enter("Edit_GHSBM", "GHSBM", "nobody"), "");
+    run->execute("update BM_YP set QY_FLAG = 'F'");
+    EXPECT_EQ(enter("Edit_YPBM", "YPBM", "blfp"), "A2布洛芬片") << "reports also ask for what was sold once";
+    EXPECT_EQ(enter("Edit_YPBM", "YPBM", "nothing"), "");
+    EXPECT_EQ(said, QStringList({"无符合条件的供货商！", "无符合条件的药品！"}));
     dialogHook = [](QDialog& picker) { answerPicker(picker, {"10002"}); };
     form.findChild<FieldForm*>()->pressButton("GHSBM");
     dialogHook = nullptr;
