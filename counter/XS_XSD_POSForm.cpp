@@ -46,7 +46,9 @@ QList<GridColumn> counterColumns() {
     QList<GridColumn> columns = salesColumns();
     for (GridColumn& column : columns)
         column.width = scaled(widths.value(column.field));
-    columns << GridColumn{.field = "KCSL", .width = scaled(68)} << GridColumn{.field = "YXFL"};
+    if (hasOtherRight("POS_SEE_KCSL"))
+        columns << GridColumn{.field = "KCSL", .width = scaled(68)};
+    columns << GridColumn{.field = "YXFL"};
     return columns;
 }
 
@@ -105,6 +107,8 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     QFont large = font();
+    large.setPixelSize(scaled(13));
+    setFont(large);
     large.setPixelSize(scaled(15));
     grid()->setFont(large);
     large.setPixelSize(scaled(20));
@@ -122,6 +126,11 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     commandRow->addWidget(commands(), 1);
     for (QCheckBox* box : {lastPrices(), sound_, fastSearch_})
         commandRow->addWidget(box);
+    date_ = new QLabel;
+    date_->setObjectName("Edit_RQ");
+    commandRow->addSpacing(scaled(12));
+    commandRow->addWidget(date_);
+    commandRow->addSpacing(scaled(12));
     commandRow->addWidget(new QLabel("单号："));
     commandRow->addWidget(numberBox());
 
@@ -141,7 +150,9 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     body->addLayout(bottom);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
-    column->addWidget(new TitleBand(this));
+    auto* title = new TitleBand(this);
+    title->setVisible(FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3);
+    column->addWidget(title);
     column->addLayout(body, 1);
 
     insured_ = new QLabel;
@@ -287,12 +298,7 @@ void TFormXS_XSD_POS::refresh() {
     hold_->setEnabled(canEdit());
     pickUp_->setEnabled(canEdit());
     settlement_->setEnabled(sale().isAudited());
-}
-
-void TFormXS_XSD_POS::adjustColumn(GridColumn& column) {
-    SalesForm::adjustColumn(column);
-    if (column.field == "KCSL")
-        column.visible = column.visible && seesStock();
+    date_->setText(sale().isOpen() ? sale().head().date("RQ").toString("yyyy-MM-dd") : QString());
 }
 
 void TFormXS_XSD_POS::showCurrentLine() {
@@ -395,21 +401,6 @@ void TFormXS_XSD_POS::printSale() {
 
 void TFormXS_XSD_POS::completeReport(Report& report) {
     addSaleValues(report, sale());
-}
-
-// --- lines
-
-QStringList TFormXS_XSD_POS::pickDrugs() {
-    return ChooseStockDrugs(
-        this,
-        {.department = sale().stockDepartment(), .priceColumn = sale().priceColumn(), .documentKind = "XSD"});
-}
-
-void TFormXS_XSD_POS::enterCodes(const Row& line) {
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw CheckFailure("请先输入[生产批号]！", "SCPH", sale().lines.positionOf(line));
-    InputSupervisionCodesOut(this, "XSD", sale().head(), line, sale().codes);
-    sale().cellChanged(line, "XS");
 }
 
 // --- hot keys

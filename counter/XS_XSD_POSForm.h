@@ -17,9 +17,6 @@ public:
 
 protected:
     void refresh() override;
-    QStringList pickDrugs() override;
-    void enterCodes(const Row& line) override;
-    void adjustColumn(GridColumn& column) override;
     void runCommand(int command) override;
     void beginEntry() override;
     void showCurrentLine() override;
@@ -57,7 +54,7 @@ private:
     CustomerDisplay display_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
-    QLabel* insured_;
+    QLabel *date_, *insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
     QCheckBox *sound_, *fastSearch_;

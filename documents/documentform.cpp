@@ -2,6 +2,7 @@
 
 #include "core/print/printing.h"
 #include "core/rules/context.h"
+#include "core/rules/lines.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
@@ -18,6 +19,17 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+
+FieldBox invoiceKindBox() {
+    QList<Choice> kinds;
+    for (const QString& kind : InvoiceKindList())
+        kinds << Choice{QString::number(kinds.size()), kind};
+    return {.field = "PJLX",
+            .caption = "票据类型：",
+            .kind = FieldKind::Combo,
+            .name = "ComboBox_PJLX",
+            .choices = kinds};
+}
 
 DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent)
     : DocumentForm(std::move(document), layout, parent, NotArranged()) {
@@ -144,7 +156,6 @@ QLayout* DocumentForm::buildBottom() {
     auditButtons_ = new QHBoxLayout;
     auditButtons_->addWidget(audit_);
     auditButtons_->addWidget(unaudit_);
-    whenEditable_ << audit_;
     whenAudited_ << unaudit_;
     if (document_->kind.settles)
         addAuditButton("结算历程(&H)", "btJSLC",
@@ -273,8 +284,8 @@ void DocumentForm::refresh() {
     grid_->setReadOnly(!editable);
     if (barCode_)
         barCode_->setEnabled(editable);
-    for (QPushButton* button : std::as_const(whenEditable_))
-        button->setEnabled(editable);
+    if (audit_)
+        audit_->setEnabled(mayAudit());
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
     loadDepartmentLists();

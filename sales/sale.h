@@ -19,11 +19,8 @@ public:
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
 
-    double undiscountedAmount() const; // of the lines that allow no discount
-
 protected:
     void fillNewHeader(const Row& header) override;
-    void fillNewLine(const Row& line) override;
     void opened() override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;

@@ -28,6 +28,7 @@ public:
     double doses() const; // of a herbal prescription: each line's quantity is taken so many times
     const QString& priceColumn() const { return priceColumn_; } // of BM_YP
     const LinePlaces& places() const { return places_; }
+    double undiscountedAmount() const; // of the lines that allow no discount
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
@@ -45,6 +46,7 @@ protected:
     explicit SalesDocument(const QString& code);
 
     void fillNewHeader(const Row& header) override;
+    void fillNewLine(const Row& line) override;
     void opened() override;
     void departmentChanged() override;
     void takePartner(const RowView& customer) override;

@@ -5,8 +5,10 @@
 #include "core/rules/rounding.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
+#include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "members/inputcardform.h"
+#include "sales/consumption.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -84,6 +86,7 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
 void SalesForm::prepare() {
     if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
+    commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
     lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
     lastPrices_->setVisible(hasOtherRight("SJTZ"));
     sales().options.lastPrices = lastPrices_->isChecked();
@@ -120,20 +123,30 @@ void SalesForm::closeEvent(QCloseEvent* event) {
 
 void SalesForm::refresh() {
     DocumentForm::refresh();
-    grid()->changeColumns([this](int, GridColumn& column) { adjustColumn(column); });
+    adaptColumns();
 }
 
-void SalesForm::adjustColumn(GridColumn& column) {
-    if (column.field == "CKBM" || column.field == "CKMC") {
-        column.visible = sales().isAudited() || !sales().places().hasStorehouse();
-    } else if (column.field == "XS") {
-        const double doses = sales().isOpen() ? sales().doses() : 1;
-        column.caption = doses > 1 ? "数量\n(" + ShortestNumber(doses) + "付)" : QString();
-    }
+// Storehouses are shown where lines may differ in them.
+void SalesForm::adaptColumns() {
+    const bool byLine = sales().isAudited() || !sales().places().hasStorehouse();
+    const double doses = sales().isOpen() ? sales().doses() : 1;
+    if (columnsFor_ == std::pair(byLine, doses))
+        return;
+    columnsFor_ = {byLine, doses};
+    for (const char* field : {"CKBM", "CKMC"})
+        grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
+    grid()->changeColumn("XS", [&](GridColumn& column) {
+        column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
+    });
 }
 
-bool SalesForm::seesStock() {
-    return !sales().options.atCounter || hasOtherRight("POS_SEE_KCSL");
+void SalesForm::showConsumption() {
+    if (!sales().isOpen() || (sales().options.atCounter && LacksRight(this, "POS_SEE_XFJL")))
+        return;
+    perform({}, [this] {
+        requireFilled(sales().head(), "DWBM", "客户");
+        ShowConsumption(this, sales().head().text("DWBM"));
+    });
 }
 
 // --- lines
@@ -146,7 +159,7 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
     sales().requireDrug(line);
     if (field == "SCPH" && line.text("CB") == "A") {
         if (const auto batch =
-                ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(), seesStock()))
+                ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(), seesStock(sales())))
             sales().chooseBatch(line, batch->batch, batch->storehouse);
     } else if (field == "XS" && line.flag("JG")) {
         enterCodes(line);
@@ -155,6 +168,19 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
             if (sales().enterCell(line, field, storehouse->code, asker_))
                 sales().cellChanged(line, field);
     }
+}
+
+QStringList SalesForm::pickDrugs() {
+    return ChooseStockDrugs(this, {.department = sales().stockDepartment(),
+                                   .priceColumn = sales().priceColumn(),
+                                   .documentKind = sales().kind.code});
+}
+
+void SalesForm::enterCodes(const Row& line) {
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw CheckFailure("请先输入[生产批号]！", "SCPH", sales().lines.positionOf(line));
+    InputSupervisionCodesOut(this, sales().kind.code, sales().head(), line, sales().codes);
+    sales().cellChanged(line, "XS");
 }
 
 // --- hot keys
@@ -173,7 +199,7 @@ void SalesForm::runCommand(int command) {
     case 408:
         return readMemberCard();
     case 410:
-        if (const RowView line = sales().lines.current(); line && seesStock())
+        if (const RowView line = sales().lines.current(); line && seesStock(sales()))
             ShowDrugRecords(this, DrugRecords::Distribution,
                             {.drug = line.text("YPBM"), .drugName = line.text("YPMC")});
         return;

@@ -10,15 +10,16 @@ QList<GridColumn> salesColumns();
 // "批发" or "零售", which only some users choose.
 FieldBox saleTypeBox();
 
-// The window of a document with such lines. A kind says which drugs and packs it offers.
+// The window of a document with such lines.
 class SalesForm : public DocumentForm {
 protected:
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
               NotArranged);
 
-    virtual QStringList pickDrugs() = 0;
-    virtual void enterCodes(const Row& line) = 0; // of the packs, by the supervision's dialog
+    // Goods that go out are picked from the stock; returns do otherwise.
+    virtual QStringList pickDrugs();
+    virtual void enterCodes(const Row& line); // of the packs, by the supervision's dialog
 
     void refresh() override;
     void lineButton(const Row& line, const QString& field) override;
@@ -26,8 +27,6 @@ protected:
     Asker& asker() override { return asker_; }
     void closeEvent(QCloseEvent* event) override;
 
-    virtual void adjustColumn(GridColumn& column); // to the document that is shown
-    bool seesStock();
     // A choice that the workstation keeps.
     QCheckBox* addSwitch(const QString& text, const QString& name, const QString& key, bool preset);
     void keepChoices();
@@ -36,6 +35,8 @@ protected:
 private:
     SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
     void prepare();
+    void adaptColumns();
+    void showConsumption();
     void enterDiscount();
     void enterDoses();
     void readMemberCard();
@@ -43,4 +44,5 @@ private:
     SaleWindowAsker asker_{this, sales()};
     QHash<QString, QCheckBox*> switches_; // by their keys
     QCheckBox* lastPrices_;
+    std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
 };

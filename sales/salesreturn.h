@@ -18,7 +18,6 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
-    void fillNewLine(const Row& line) override;
     void opened() override;
     void takePaymentTerm(const RowView& customer) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
