@@ -62,7 +62,6 @@ protected:
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
-    void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     void startNew();
     void print();
