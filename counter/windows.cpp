@@ -1,7 +1,9 @@
 #include "counter/windows.h"
 
 #include "core/ui/windows.h"
+#include "counter/XS_JBDForm.h"
 #include "counter/XS_XSD_POSForm.h"
+#include "counter/shiftlists.h"
 
 void registerCounterWindows() {
     registerWindow({.key = "XS_XSD_POS",
@@ -10,6 +12,12 @@ void registerCounterWindows() {
                     .run = [](QWidget* owner) { showCounterSale(owner); },
                     .icon = "view-barcode",
                     .toolbar = "前台销售"});
+    registerWindow({.key = "XS_JBD",
+                    .caption = "前台交班(&J)",
+                    .menu = "销售管理(&S)",
+                    .run = [](QWidget* owner) { TFormXS_JBD(owner, "后台").exec(); },
+                    .icon = "system-switch-user"});
+    registerDocumentDialog("JBD_ZB,交(接)班单", showHandoverSettlement);
 }
 
 void showCounterSale(QWidget* owner, const QString& number) {
