@@ -19,7 +19,6 @@
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QGroupBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -72,7 +71,7 @@ TFormXS_JBD::TFormXS_JBD(QWidget* owner, const QString& program) : QDialog(owner
     layout->addLayout(makeFigures(), 1);
     layout->addWidget(cash_ = makeCash());
     layout->addLayout(makeButtons());
-    setFixedSize(820, 600);
+    setFixedSize(820, 560);
     EnterAsTab(this);
     connect(new QShortcut(Qt::Key_F8, this), &QShortcut::activated, this,
             [this] { attempt(this, "弹出钱箱失败！", [] { OpenCashDrawer(); }); });
@@ -95,33 +94,32 @@ FieldForm* TFormXS_JBD::makeHead() {
 }
 
 QLayout* TFormXS_JBD::makeFigures() {
+    auto* documents = new DataGrid(&shift_.figures.documents, {{.field = "MC", .width = 110},
+                                                               {.field = "SL", .width = 80, .decimals = 0},
+                                                               {.field = "SXJ", .width = 82},
+                                                               {.field = "TXJ", .width = 82},
+                                                               {.field = "YJS", .width = 82},
+                                                               {.field = "EJS", .width = 82},
+                                                               {.field = "WJS", .width = 82},
+                                                               {.field = "TJE", .width = 82},
+                                                               {.field = "ZZK", .width = 82}});
+    documents->setObjectName("DBGridEh1");
+    documents->setFixedHeight(4 * documents->fontMetrics().height() + 20);
+    auto* settlement = new DataGrid(&shift_.figures.settlement, {{.field = "BM", .width = 80},
+                                                                 {.field = "MC", .width = 250},
+                                                                 {.field = "SK", .width = 140},
+                                                                 {.field = "TK", .width = 140},
+                                                                 {.field = "YE", .width = 140}});
+    settlement->setObjectName("DBGridEh2");
+    settlement->setFooter("MC", {"SK", "TK", "YE"});
     auto* figures = new QVBoxLayout;
-    const auto add = [&](const QString& title, const QString& name, Dataset& rows,
-                         const QList<GridColumn>& columns, int stretch) {
-        auto* grid = new DataGrid(&rows, columns);
-        grid->setObjectName(name);
+    for (const auto& [title, grid] : {std::pair("开单情况", documents), std::pair("结算情况", settlement)}) {
         grid->setReadOnly(true);
+        grid->setFocusPolicy(Qt::ClickFocus); // Enter goes from the password to the cash
         LoadGridLayout(grid);
-        auto* box = new QGroupBox(title);
-        (new QVBoxLayout(box))->addWidget(grid);
-        figures->addWidget(box, stretch);
-        return grid;
-    };
-    add("开单情况", "DBGridEh1", shift_.figures.documents,
-        {{.field = "MC", .width = 100},
-         {.field = "SL", .decimals = 0},
-         {.field = "SXJ"},
-         {.field = "TXJ"},
-         {.field = "YJS"},
-         {.field = "EJS"},
-         {.field = "WJS"},
-         {.field = "TJE"},
-         {.field = "ZZK"}},
-        0);
-    add("结算情况", "DBGridEh2", shift_.figures.settlement,
-        {{.field = "BM"}, {.field = "MC", .width = 160}, {.field = "SK"}, {.field = "TK"}, {.field = "YE"}},
-        1)
-        ->setFooter("MC", {"SK", "TK", "YE"});
+        figures->addWidget(new QLabel(title));
+        figures->addWidget(grid);
+    }
     return figures;
 }
 
@@ -179,9 +177,14 @@ void TFormXS_JBD::openList(void (*show)(QWidget* owner)) {
 
 void TFormXS_JBD::handOver() {
     const QString receiver = receiver_->chosen();
-    if (!finishEntry(this) || WarnIf(this, receiver.isEmpty(), "请先填写[接班人]！") ||
-        WarnIf(this, !VerifyEmployeePassword(receiver, password_->text()), "[密码]错,请重新填写!") ||
-        !Confirm(this, "您确信要交班吗？"))
+    if (!finishEntry(this) || WarnIf(this, receiver.isEmpty(), "请先填写[接班人]！"))
+        return;
+    if (WarnIf(this, !VerifyEmployeePassword(receiver, password_->text()), "[密码]错,请重新填写!")) {
+        password_->setFocus();
+        password_->selectAll();
+        return;
+    }
+    if (!Confirm(this, "您确信要交班吗？"))
         return;
     // What is open shows what this operator may see.
     if (!closeOpenWindows())

@@ -208,10 +208,10 @@ Dataset drugRows(const ReportRequest& asked) {
 
 const QList<GridColumn> drugColumns = {
     {.field = "YPBM", .width = 90},
-    {.field = "YPMC", .width = 180},
-    {.field = "YPGG", .caption = "规格", .width = 110},
-    {.field = "JXMC", .width = 70},
-    {.field = "SCCJ", .width = 170},
+    {.field = "YPMC", .width = 150},
+    {.field = "YPGG", .caption = "规格", .width = 90},
+    {.field = "JXMC", .width = 55},
+    {.field = "SCCJ", .width = 130},
     {.field = "JLDW", .width = 40},
     {.field = "XSSL", .caption = "销售|数量"},
     {.field = "XSJE", .caption = "销售|金额"},
@@ -277,7 +277,7 @@ ReportDefinition handovers() {
                         {.field = "XJ1"},
                         {.field = "SL2"},
                         {.field = "XJ2"},
-                        {.field = "SL3"},
+                        {.field = "SL3", .width = 80},
                         {.field = "XJ3", .visible = false},
                         {.field = "CSJE"},
                         {.field = "YYJE"},

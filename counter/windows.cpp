@@ -15,6 +15,7 @@ void registerCounterWindows() {
     registerWindow({.key = "XS_JBD",
                     .caption = "前台交班(&J)",
                     .menu = "销售管理(&S)",
+                    .code = 4109,
                     .run = [](QWidget* owner) { TFormXS_JBD(owner, "后台").exec(); },
                     .icon = "system-switch-user"});
     registerDocumentDialog("JBD_ZB,交(接)班单", showHandoverSettlement);
