@@ -1,12 +1,21 @@
-#include "counter/shift.h"
+#include "core/print/formats.h"
 #include "core/rules/login.h"
-#include "core/rules/passwords.h"
 #include "core/rules/rights.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/messages.h"
+#include "counter/XS_JBDForm.h"
 #include "counter/checkout.h"
+#include "counter/shiftlists.h"
+#include "reports/reportform.h"
 #include "sales/salepayment.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+#include "tests/support/standins.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
 
 namespace {
 
@@ -147,6 +156,106 @@ TEST_P(Shifts, HeldSalesGoWithAllThatIsTheirsUnlessTheyArePaid) {
         EXPECT_EQ(left.count(), 4) << table;
         EXPECT_FALSE(left.find({{"ID", held}})) << table;
     }
+}
+
+// --- windows
+
+struct ShiftWindows : Shifts {
+    void SetUp() override {
+        Shifts::SetUp();
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return QMessageBox::Yes;
+        };
+    }
+    void TearDown() override {
+        messageBoxHook = nullptr;
+        Shifts::TearDown();
+    }
+    // A list that was opened over everything else, with its rows read.
+    static std::unique_ptr<ReportForm> opened(void (*show)(QWidget* owner)) {
+        show(nullptr);
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (auto* form = qobject_cast<ReportForm*>(window)) {
+                form->run();
+                return std::unique_ptr<ReportForm>(form);
+            }
+        throw std::runtime_error("no list");
+    }
+    static QString shown(const ReportForm& form, int row, const QStringList& fields) {
+        QStringList texts;
+        for (const QString& field : fields)
+            texts << form.grid()->cellText(row, field);
+        return texts.join('|');
+    }
+    QStringList said;
+};
+INSTANTIATE_ON_BOTH(ShiftWindows);
+
+TEST_P(ShiftWindows, TheReceiverProvesWhoHeIsAndIsTheUserOnceTheWindowCloses) {
+    ChangeEmployeePassword("0002", "secret");
+    PrintFormats formats("DJ", "JBD");
+    const QString paper = FormDM->DataFolder + "/paper", name = "交班.mbf";
+    formats.save(name, formats.text(formats.names().first()).replace("Port=", "Port=FILE:" + paper));
+    formats.choose({.file = name, .preview = false});
+    sell(10);
+
+    TFormXS_JBD form(nullptr, "前台");
+    form.show();
+    const auto press = [&](const char* button) { form.findChild<QPushButton*>(button)->click(); };
+    press("btJB");
+    form.findChild<ChoiceBox*>("DBLookupComboboxEh_GBR")->setValue("0002");
+    press("btJB");
+    EXPECT_EQ(said, QStringList({"请先填写[接班人]！", "[密码]错,请重新填写!"}));
+    EXPECT_EQ(run->value("select count(*) from JBD_ZB").toInt(), 0);
+    form.findChild<QLineEdit*>("Edit_Password")->setText("secret");
+    press("btJB");
+    EXPECT_EQ(said.last(), "交(接)班成功！");
+    EXPECT_TRUE(contentOf(paper).contains("20.00"));
+    EXPECT_EQ(FormDM->UserName, "管理员");
+    QTest::keyClick(&form, Qt::Key_Escape);
+    EXPECT_EQ(form.result(), QDialog::Accepted);
+    EXPECT_EQ(FormDM->UserName, "李梅");
+}
+
+TEST_P(ShiftWindows, TheDrugListNetsWhatCameBack) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('02', '0201', '分店仓', 'M1', '', 7, 7, 7, 1)");
+    sell(10);
+    takeBack(sell(4));
+    const QStringList fields = {"YPMC", "XSSL", "THSL", "SXSL", "SXJE", "XSCB", "XSMLL", "KCSL"};
+    auto list = opened(showShiftDrugs);
+    ASSERT_EQ(list->rows().count(), 2);
+    EXPECT_EQ(shown(*list, 0, fields), "棉签|14.00|4.00|10.00|20.00|10.00|50.00|97.00");
+    EXPECT_EQ(shown(*list, 1, fields), "合  计|14.00|4.00|10.00|20.00|10.00|50.00|");
+
+    run->execute("update XSD_ZB set ID_JBD = 'J'");
+    list->run();
+    EXPECT_EQ(shown(*list, 0, fields), "棉签||4.00|-4.00|-8.00|-4.00||97.00");
+
+    run->execute("insert into BM_BM (BM, MC, FL, CC, QY_FLAG) values ('0101', '柜台', '01', 1, 'T')");
+    run->execute("update BM_YG set BMBM = '0101', QX_QT = '''POS_SEE_KCSL''' where BM = '0002'");
+    run->execute("update XTD_ZB set SHR = '李梅'");
+    becomeUser("0002");
+    list.reset();
+    list = opened(showShiftDrugs);
+    EXPECT_EQ(shown(*list, 0, {"KCSL"}), "90.00") << "the stock of the department above";
+    EXPECT_FALSE(list->grid()->isShown("XSML"));
+}
+
+TEST_P(ShiftWindows, TheDocumentListKeepsWhatWasHandedOverToday) {
+    const QString sold = sell(1);
+    Shift().handOver("0002");
+    sell(2);
+    auto list = opened(showShiftDocuments);
+    EXPECT_EQ(list->rows().count(), 1);
+    list->ask("Shift", "1");
+    list->run();
+    EXPECT_EQ(shown(*list, 0, {"ID"}), sold);
+    EXPECT_EQ(list->grid()->footerText("YJS"), "6.00");
+    list->ask("WJS", "T");
+    list->run();
+    EXPECT_EQ(list->rows().count(), 0);
 }
 
 } // namespace
