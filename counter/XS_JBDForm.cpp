@@ -141,6 +141,7 @@ FieldForm* TFormXS_JBD::makeCash() {
 QLayout* TFormXS_JBD::makeButtons() {
     auto* first = new QHBoxLayout;
     printAtOnce_ = new QCheckBox("点击[确认交班]时直接打印交(接)班单");
+    printAtOnce_->setObjectName("CheckBox1");
     printAtOnce_->setChecked(true);
     first->addWidget(printAtOnce_);
     first->addStretch();
