@@ -4,6 +4,7 @@
 #include "core/rules/login.h"
 #include "core/rules/numbering.h"
 #include "core/rules/periods.h"
+#include "counter/mobilepayment.h"
 #include "masterdata/lists.h"
 #include "sales/salepayment.h"
 
@@ -90,6 +91,26 @@ void checkUnchanged(const ShiftFigures& now, const ShiftFigures& shown) {
         throw Failure("汇总之后单据又有变化，请核对后重新交班！");
 }
 
+// By the medical insurance or by a phone, perhaps one whose payment was cut off and waits to be found.
+bool isPaidElectronically(Database& database, const RowView& sale) {
+    const QString number = sale.text("ID");
+    Dataset settlement;
+    settlement.open(database, "XSD_JS", "ID = ?", {number});
+    for (int i = 0; i < settlement.count(); ++i) {
+        const int kind = settlement.at(i).integer("LX");
+        if (settlement.at(i).number("SK") != 0 &&
+            (kind == PaidBy::Alipay || kind == PaidBy::WeChatPay || kind == PaidBy::InsuranceCard))
+            return true;
+    }
+    if (database.value("select 1 from YB_JSXX where DJLX = 'XSD' and DJID = ?", {number}).toInt())
+        return true;
+    try {
+        return !recoverMobilePayments(sale, settlement, [] { throw Failure("已付款"); }).isEmpty();
+    } catch (const Failure&) { // it stays to be recovered by whoever opens the sale
+        return true;
+    }
+}
+
 } // namespace
 
 Shift::Shift() {
@@ -167,24 +188,24 @@ void Shift::letReceiverIn(const QString& program) const {
 }
 
 int deleteHeldSales() {
-    const QString held = "select ID from XSD_ZB Z where ZDR = ? and SH = 'F'";
-    const QString unpaid =
-        held + QString(" and not exists (select 1 from XSD_JS J where J.ID = Z.ID and J.SK <> 0 "
-                       "and J.LX in (%1, %2, %3)) "
-                       "and not exists (select 1 from YB_JSXX Y where Y.DJLX = 'XSD' and Y.DJID = Z.ID)")
-                   .arg(PaidBy::Alipay)
-                   .arg(PaidBy::WeChatPay)
-                   .arg(PaidBy::InsuranceCard);
-    const QVariantList user = {FormDM->UserName};
     int kept = 0;
     FormDM->MainConnection->write([&](Transaction& transaction) {
         Database& database = transaction.database();
         // Whoever saves a payment locks the sale first: from here on none comes in.
-        const int all = database.select(held + " order by ID" + database.forUpdate(), user).count();
-        database.execute("delete from JG_JGDTB where DJLX = 'XSD' and DJID in (" + unpaid + ")", user);
-        for (const char* table : {"XSD_JS", "XSD_MX"})
-            database.execute(QString("delete from %1 where ID in (%2)").arg(table, unpaid), user);
-        kept = all - database.execute("delete from XSD_ZB where ID in (" + unpaid + ")", user);
+        const Dataset held = database.select("select ID from XSD_ZB where ZDR = ? and SH = 'F' order by ID" +
+                                                 database.forUpdate(),
+                                             {FormDM->UserName}, "XSD_ZB");
+        kept = 0;
+        for (int i = 0; i < held.count(); ++i) {
+            const QString number = held.at(i).text("ID");
+            if (isPaidElectronically(database, held.at(i))) {
+                ++kept;
+                continue;
+            }
+            database.execute("delete from JG_JGDTB where DJLX = 'XSD' and DJID = ?", {number});
+            for (const QString table : {"XSD_JS", "XSD_MX", "XSD_ZB"})
+                database.execute("delete from " + table + " where ID = ?", {number});
+        }
     });
     return kept;
 }

@@ -315,9 +315,11 @@ void showHandoverSettlement(QWidget* owner, const QString& number) {
     QDialog dialog(owner);
     dialog.setObjectName("TFormXS204");
     dialog.setWindowTitle("交(接)班单结算情况  单号：" + number);
-    auto* grid = new DataGrid(
-        &lines,
-        {{.field = "BM"}, {.field = "MC", .width = 140}, {.field = "SK"}, {.field = "TK"}, {.field = "YE"}});
+    auto* grid = new DataGrid(&lines, {{.field = "BM", .width = 60},
+                                       {.field = "MC", .width = 180},
+                                       {.field = "SK", .width = 92},
+                                       {.field = "TK", .width = 92},
+                                       {.field = "YE", .width = 92}});
     grid->setReadOnly(true);
     LoadGridLayout(grid);
     (new QVBoxLayout(&dialog))->addWidget(grid);

@@ -145,15 +145,19 @@ TEST_P(Shifts, HeldSalesGoWithAllThatIsTheirsUnlessTheyArePaid) {
         run->execute("insert into XSD_JS (ID, XH, LX, SK) values (?, 9, 0, 2)", {sale.number()});
         return sale.number();
     };
-    const QString posted = sell(1), held = hold(), paid = hold(), insured = hold(), another = hold();
+    const QString posted = sell(1), held = hold(), paid = hold(), insured = hold(), cutOff = hold(),
+                  another = hold();
+    QDir(FormDM->DataFolder).mkpath("Ali_Wx_Pay");
+    writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayIn.xml",
+              "<WxPayIn><out_trade_no>" + cutOff.toUtf8() + "</out_trade_no></WxPayIn>");
     run->execute("update XSD_JS set LX = 6 where ID = ?", {paid});
     run->execute("insert into YB_JSXX (DJLX, DJID) values ('XSD', ?)", {insured});
     run->execute("update XSD_ZB set ZDR = '别人' where ID = ?", {another});
-    EXPECT_EQ(deleteHeldSales(), 2);
+    EXPECT_EQ(deleteHeldSales(), 3);
     for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS"}) {
         const Dataset left =
             FormDM->MainConnection->select(QString("select distinct ID from %1 order by ID").arg(table));
-        EXPECT_EQ(left.count(), 4) << table;
+        EXPECT_EQ(left.count(), 5) << table;
         EXPECT_FALSE(left.find({{"ID", held}})) << table;
     }
 }

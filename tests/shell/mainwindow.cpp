@@ -87,6 +87,8 @@ TEST_F(MainWindow, AHandoverLeavesNothingOfTheOperatorBefore) {
     form.findChild<QAction*>("TEST_Stock")->trigger();
     Stock::hasEdits = true;
     Script user({in<TFormXS_JBD>([](TFormXS_JBD& shift) {
+        const std::unique_ptr<QWidget> orders(openWindow(&shift, *windowEntry("TEST_Orders")));
+        EXPECT_TRUE(orders->isModal()) << "a tab behind the dialog would be out of reach";
         handOver(shift, "0001", "secret");
         EXPECT_EQ(FormDM->MainConnection->value("select count(*) from JBD_ZB").toInt(), 0)
             << "not while a window holds on to its rows";
