@@ -81,6 +81,27 @@ TEST_F(MainWindow, WithoutARightNothingOpens) {
     EXPECT_EQ(find<QLabel>(form, "StatusPanel2").text(), "操作员:李梅");
 }
 
+TEST_F(MainWindow, AHandoverLeavesNothingOfTheOperatorBefore) {
+    TFormMain form;
+    form.show();
+    form.findChild<QAction*>("TEST_Stock")->trigger();
+    Stock::hasEdits = true;
+    Script user({in<TFormXS_JBD>([](TFormXS_JBD& shift) {
+        const std::unique_ptr<QWidget> orders(openWindow(&shift, *windowEntry("TEST_Orders")));
+        EXPECT_TRUE(orders->isModal()) << "a tab behind the dialog would be out of reach";
+        handOver(shift, "0001", "secret");
+        EXPECT_EQ(FormDM->MainConnection->value("select count(*) from JBD_ZB").toInt(), 0)
+            << "not while a window holds on to its rows";
+        Stock::hasEdits = false;
+        handOver(shift, "0001", "secret");
+        shift.reject();
+    })});
+    form.findChild<QAction*>("XS_JBD")->trigger();
+    EXPECT_EQ(openWindows(form), 1);
+    EXPECT_FALSE(form.findChild<QAction*>("TEST_Stock")->isEnabled());
+    EXPECT_EQ(find<QLabel>(form, "StatusPanel2").text(), "操作员:李梅");
+}
+
 TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     const auto save = [](TFormZT_Option& form) {
         form.show();
