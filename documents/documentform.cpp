@@ -6,6 +6,7 @@
 #include "core/rules/numbering.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
@@ -407,6 +408,19 @@ void DocumentForm::post(Posting posting) {
     grid_->setFocus(); // the pressed button is disabled now
     if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+}
+
+void DocumentForm::enterDiscount() {
+    const Row header = document_->head();
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, header.number("ZDZK")));
+    if (!typed)
+        return;
+    bool isNumber = false;
+    const double discount = typed->toDouble(&isNumber);
+    header.set("ZDZK", isNumber ? RoundMoney(discount) : 100);
+    perform({}, [this] { document_->fieldChanged("ZDZK"); });
+    refresh();
 }
 
 void DocumentForm::focusAudit() {

@@ -83,6 +83,7 @@ protected:
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
+    void enterDiscount(); // of the whole document
     void focusAudit(); // the step that is left, unless it is done
     // Takes codes from a picker for the current line and those after it.
     void enterPickedDrugs(const QStringList& drugs);
