@@ -129,9 +129,10 @@ DocumentLayout describe() {
     }};
     layout.columns = saleColumns();
     layout.sums = {"XS", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML", "JS", "SS"};
-    layout.footer = {{{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
-                     {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ", .readOnly = !hasOtherRight("JETJ")}},
-                     {{.field = "YJS", .caption = "应收", .name = "DBEdit_YS", .readOnly = true}}};
+    layout.footer = {
+        {{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
+        {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ", .readOnly = !hasOtherRight("JETJ")}},
+        {{.field = "YJS", .caption = "应收", .name = "DBEdit_YS", .readOnly = true}}};
     layout.amountField = "YJS";
     layout.partners = "KH";
     layout.balances = {"YUSYE", "YINSYE", "YINFYE", "LJJF", "SYJF"};
@@ -155,18 +156,50 @@ std::unique_ptr<Sale> counterSale() {
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     : DocumentForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
-    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
-    QFont large = font();
-    large.setPixelSize(scaled(13));
-    setFont(large);
-    large.setPixelSize(scaled(15));
-    grid()->setFont(large);
-    large.setPixelSize(scaled(20));
-    scanBox()->setFont(large);
-    scanBox()->setFixedWidth(scaled(260));
-    drugName()->setFont(large);
+    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
+    enlarge();
 
+    auto* body = new QVBoxLayout;
+    body->setContentsMargins(12, 8, 12, 12);
+    body->addLayout(buildTools());
+    body->addWidget(headerForm());
+    insured_ = new QLabel;
+    insured_->setObjectName("stGRZHYE");
+    lineTools()->addWidget(insured_);
+    body->addLayout(lineTools());
+    body->addWidget(grid(), 1);
+    body->addLayout(buildBottom());
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    if (FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3)
+        column->addWidget(new TitleBand(this));
+    column->addLayout(body, 1);
+
+    headerForm()->box("JBRBM")->installEventFilter(this);
+    attempt(this, {}, [this] { display_.open(); });
+    refresh();
+}
+
+TFormXS_XSD_POS::~TFormXS_XSD_POS() {
+    WriteLog("退出[前台销售]");
+}
+
+// What a cashier reads all day.
+void TFormXS_XSD_POS::enlarge() {
+    QFont larger = font();
+    const auto grow = [&](QWidget* widget, int pixels) {
+        larger.setPixelSize(scaled(pixels));
+        widget->setFont(larger);
+    };
+    grow(this, 13);
+    grow(grid(), 15);
+    grow(scanBox(), 20);
+    grow(drugName(), 20);
+    scanBox()->setFixedWidth(scaled(260));
+}
+
+QLayout* TFormXS_XSD_POS::buildTools() {
     addCustomizing();
     lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
     lastPrices_->setVisible(hasOtherRight("SJTZ"));
@@ -180,49 +213,15 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     connect(fastSearch_, &QCheckBox::toggled, this, follow);
     follow();
 
-    auto* commandRow = new QHBoxLayout;
-    commandRow->addWidget(commands(), 1);
-    for (QCheckBox* box : {lastPrices_, sound_, fastSearch_})
-        commandRow->addWidget(box);
     date_ = new QLabel;
     date_->setObjectName("Edit_RQ");
-    commandRow->addSpacing(scaled(12));
-    commandRow->addWidget(date_);
-    commandRow->addSpacing(scaled(12));
-    commandRow->addWidget(new QLabel("单号："));
-    commandRow->addWidget(numberBox());
-
-    auto* bottom = new QHBoxLayout;
-    bottom->setSpacing(24);
-    bottom->addWidget(buildLastSale());
-    bottom->addStretch(1);
-    bottom->addWidget(buildAmounts());
-    bottom->addLayout(buildButtons());
-
-    auto* body = new QVBoxLayout;
-    body->setContentsMargins(12, 8, 12, 12);
-    body->addLayout(commandRow);
-    body->addWidget(headerForm());
-    body->addLayout(lineTools());
-    body->addWidget(grid(), 1);
-    body->addLayout(bottom);
-    auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, 0, 0, 0);
-    auto* title = new TitleBand(this);
-    title->setVisible(FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3);
-    column->addWidget(title);
-    column->addLayout(body, 1);
-
-    insured_ = new QLabel;
-    insured_->setObjectName("stGRZHYE");
-    lineTools()->addWidget(insured_);
-    headerForm()->box("JBRBM")->installEventFilter(this);
-    attempt(this, {}, [this] { display_.open(); });
-    refresh();
-}
-
-TFormXS_XSD_POS::~TFormXS_XSD_POS() {
-    WriteLog("退出[前台销售]");
+    date_->setContentsMargins(scaled(12), 0, scaled(12), 0);
+    auto* row = new QHBoxLayout;
+    row->addWidget(commands(), 1);
+    for (QWidget* part : std::initializer_list<QWidget*>{lastPrices_, sound_, fastSearch_, date_,
+                                                         new QLabel("单号："), numberBox()})
+        row->addWidget(part);
+    return row;
 }
 
 QCheckBox* TFormXS_XSD_POS::addSwitch(const QString& text, const QString& name, const QString& key,
@@ -234,15 +233,24 @@ QCheckBox* TFormXS_XSD_POS::addSwitch(const QString& text, const QString& name, 
     return box;
 }
 
+QLayout* TFormXS_XSD_POS::buildBottom() {
+    auto* row = new QHBoxLayout;
+    row->setSpacing(24);
+    row->addWidget(buildLastSale());
+    row->addStretch(1);
+    row->addWidget(buildAmounts());
+    row->addLayout(buildButtons());
+    return row;
+}
+
 QWidget* TFormXS_XSD_POS::buildAmounts() {
-    footerForm()->setStyleSheet(
-        QString("QLabel, QLineEdit { font-size: %1px }"
-                "QLineEdit { min-width: %2px; max-width: %2px }"
-                "QLineEdit:read-only { border: none; background: transparent }"
-                "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
-            .arg(scaled(20))
-            .arg(scaled(220))
-            .arg(scaled(44)));
+    footerForm()->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px }"
+                                        "QLineEdit { min-width: %2px; max-width: %2px }"
+                                        "QLineEdit:read-only { border: none; background: transparent }"
+                                        "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
+                                    .arg(scaled(20))
+                                    .arg(scaled(220))
+                                    .arg(scaled(44)));
     return footerForm();
 }
 
@@ -250,9 +258,9 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
     auto* last = new QWidget;
     auto* rows = new QGridLayout(last);
     rows->setContentsMargins(0, 0, 0, 0);
-    for (const auto& [box, name, caption] : {std::tuple(&lastDue_, "Edit_YS", "前单应收"),
-                                             std::tuple(&lastReceived_, "Edit_SK", "前单收款"),
-                                             std::tuple(&lastChange_, "Edit_ZL", "前单找零")}) {
+    for (const auto& [box, name, caption] :
+         {std::tuple(&lastDue_, "Edit_YS", "前单应收"), std::tuple(&lastReceived_, "Edit_SK", "前单收款"),
+          std::tuple(&lastChange_, "Edit_ZL", "前单找零")}) {
         *box = new QLineEdit;
         (*box)->setObjectName(name);
         (*box)->setAlignment(Qt::AlignRight);

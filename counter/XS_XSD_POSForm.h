@@ -33,6 +33,9 @@ protected:
 
 private:
     Sale& sale() { return static_cast<Sale&>(document()); }
+    void enlarge();
+    QLayout* buildTools();
+    QLayout* buildBottom();
     QWidget* buildAmounts();
     QWidget* buildLastSale();
     QLayout* buildButtons();
@@ -65,7 +68,7 @@ private:
     SaleWindowAsker asker_{this, sale()};
     CustomerDisplay display_;
     double shownDue_ = 0;
-    QString insuredCustomer_; // whose insurance card was read for this sale
+    QString insuredCustomer_;            // whose insurance card was read for this sale
     std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
     QLabel *date_, *insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;

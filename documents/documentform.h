@@ -65,7 +65,7 @@ protected:
     void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     void print();
-    bool printNow(); // false when it was only shown
+    bool printNow();       // false when it was only shown
     void addCustomizing(); // the commands for columns and hot keys
     CommandBar* commands() { return commands_; }
     QLineEdit* numberBox() { return number_; }

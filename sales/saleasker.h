@@ -10,7 +10,8 @@ public:
     SaleWindowAsker(QWidget* owner, const SalesDocument& sale) : WindowAsker(owner), sale_(sale) {}
     RowView pickDrug(const Dataset& found) override {
         const bool seesStock = !sale_.options.atCounter || hasOtherRight("POS_SEE_KCSL");
-        return PickDrugFromResults(owner_, found, QStringList{sale_.priceColumn()} + QStringList(seesStock, "SL"));
+        return PickDrugFromResults(owner_, found,
+                                   QStringList{sale_.priceColumn()} + QStringList(seesStock, "SL"));
     }
     std::optional<Buyer> identifyBuyer(const QString& customer, const QString& drug,
                                        const QString& limit) override {

@@ -112,7 +112,7 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
         return FormDM->MainConnection->value(QString("select %1 from BM_YG where BM = '0001'").arg(column))
             .toString();
     };
-    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XS'',''LATER''', QX_QT = '''SEE_CB'''");
+    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XGMM'',''LATER''', QX_QT = '''SEE_CB'''");
     {
         TFormSetupQX form;
         auto& menus = find<QTreeWidget>(form, "menus");
@@ -121,18 +121,18 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
             ASSERT_EQ(items.size(), 1);
             items[0]->setCheckState(0, state);
         };
-        tick("前台销售", Qt::Unchecked);
-        tick("前台退货", Qt::Checked);
+        tick("修改密码", Qt::Unchecked);
+        tick("上传下载", Qt::Checked);
         find<QTreeWidget>(form, "documents").topLevelItem(3)->setCheckState(6, Qt::Checked);
         click(form, "btSave");
-        EXPECT_EQ(stored("QX_CD"), "'QT_TH','LATER'");
+        EXPECT_EQ(stored("QX_CD"), "'QT_SCXZ','LATER'");
         EXPECT_EQ(stored("QX_DJ"), "'RKD6'");
         EXPECT_EQ(stored("QX_QT"), "'SEE_CB'");
     }
-    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XS'''");
+    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XGMM'''");
     TFormSetupQX form;
     find<QTreeWidget>(form, "menus")
-        .findItems("前台销售", Qt::MatchRecursive)[0]
+        .findItems("修改密码", Qt::MatchRecursive)[0]
         ->setCheckState(0, Qt::Unchecked);
     click(form, "btSave");
     EXPECT_EQ(stored("QX_CD"), "'-'") << "an empty text would open every menu";
