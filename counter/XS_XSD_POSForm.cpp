@@ -17,7 +17,6 @@
 #include "exchange/insurance.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
-#include "members/inputcardform.h"
 #include "sales/salepaymentform.h"
 #include "sales/saleprint.h"
 #include "session/passwordforms.h"
@@ -39,61 +38,17 @@ int scaled(int pixels) {
     return qRound(pixels * std::clamp(width / 1366, 0.8, 2.0));
 }
 
-// Prices are typed only by those who may change them.
-const QStringList priceColumns = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ", "DZ"};
-
-QList<GridColumn> saleColumns() {
-    QList<GridColumn> columns = {
-        {.field = "XH", .width = 36},
-        {.field = "YPBM", .width = 96, .editable = true, .button = CellButton::WhenCurrent},
-        {.field = "YPTM", .visible = false},
-        {.field = "YPMC", .width = 176},
-        {.field = "YPGG", .width = 104},
-        {.field = "JXMC", .width = 62},
-        {.field = "CDMC", .width = 52},
-        {.field = "SCCJ", .width = 120},
-        {.field = "PZWH", .visible = false},
-        {.field = "SCPH", .width = 88, .editable = true, .button = CellButton::WhenCurrent},
-        {.field = "SCRQ", .editable = FormDM->AllowNegativeStock, .visible = false},
-        {.field = "YXQZ", .width = 92, .editable = FormDM->AllowNegativeStock},
-        {.field = "JLDW", .width = 40},
-        {.field = "XS", .width = 64, .editable = true, .button = CellButton::WhenCurrent},
-        {.field = "YJ", .width = 64, .editable = true},
-        {.field = "YJ_HS", .editable = true, .visible = false},
-        {.field = "ZK", .width = 60, .editable = true},
-        {.field = "DJ", .width = 64, .editable = true},
-        {.field = "DJ_HS", .editable = true, .visible = false},
-        {.field = "JE", .width = 80, .editable = true},
-        {.field = "RT", .editable = true, .visible = false},
-        {.field = "SE", .editable = true, .visible = false},
-        {.field = "HJ", .editable = true, .visible = false},
-        {.field = "ZP", .editable = true, .kind = CellKind::Check, .visible = false},
-        {.field = "DZ", .editable = true, .kind = CellKind::Check, .visible = false},
-        {.field = "JF", .editable = true, .kind = CellKind::Check, .visible = false},
-        {.field = "ZKJE", .visible = false},
-        {.field = "CBJJ", .cost = true, .visible = false},
-        {.field = "XSCB", .cost = true, .visible = false},
-        {.field = "XSML", .cost = true, .visible = false},
-        {.field = "JS", .editable = true, .visible = false},
-        {.field = "SS", .editable = true, .visible = false},
-        {.field = "CKBM",
-         .width = 72,
-         .editable = FormDM->AllowNegativeStock,
-         .button = CellButton::WhenCurrent,
-         .visible = false},
-        {.field = "CKMC", .width = 64, .visible = false},
-        {.field = "HWBH", .width = 64},
-        {.field = "KCSL", .width = 68},
-        {.field = "YXFL"},
-    };
-    if (!hasOtherRight("POS_SEE_KCSL"))
-        columns.removeIf([](const GridColumn& column) { return column.field == "KCSL"; });
-    const bool setsPrices = hasOtherRight("SJTZ");
-    for (GridColumn& column : columns) {
-        column.width = scaled(column.width);
-        if (!setsPrices && priceColumns.contains(column.field))
-            column.editable = false;
-    }
+QList<GridColumn> counterColumns() {
+    static const QHash<QString, int> widths = {
+        {"XH", 36},    {"YPBM", 96}, {"YPMC", 176}, {"YPGG", 104}, {"JXMC", 62}, {"CDMC", 52},
+        {"SCCJ", 120}, {"SCPH", 88}, {"YXQZ", 92},  {"JLDW", 40},  {"XS", 64},   {"YJ", 64},
+        {"ZK", 60},    {"DJ", 64},   {"JE", 80},    {"CKBM", 72},  {"CKMC", 64}, {"HWBH", 64}};
+    QList<GridColumn> columns = salesColumns();
+    for (GridColumn& column : columns)
+        column.width = scaled(widths.value(column.field));
+    if (hasOtherRight("POS_SEE_KCSL"))
+        columns << GridColumn{.field = "KCSL", .width = scaled(68)};
+    columns << GridColumn{.field = "YXFL"};
     return columns;
 }
 
@@ -119,15 +74,10 @@ DocumentLayout describe() {
          .kind = FieldKind::Combo,
          .name = "DBLookupComboboxEh_JBR",
          .readOnly = !hasOtherRight("POS_ChangeYYY")},
-        {.field = "LX",
-         .caption = "类型：",
-         .kind = FieldKind::Combo,
-         .name = "DBComboBox_LX",
-         .choices = choicesOf(QStringList{"零售", "批发"}),
-         .readOnly = !hasOtherRight("CanUsePFJ")},
+        saleTypeBox(),
         {.field = "BZ", .caption = "备注：", .name = "DBEdit_BZ"},
     }};
-    layout.columns = saleColumns();
+    layout.columns = counterColumns();
     layout.sums = {"XS", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML", "JS", "SS"};
     layout.footer = {
         {{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
@@ -146,15 +96,13 @@ std::unique_ptr<Sale> counterSale() {
     sale->options = {.atCounter = true,
                      .choosesSalesman = ini.flag("POS", "BX", false),
                      .mergesRepeated = ini.flag("POS", "LJ", false)};
-    if (hasOtherRight("CanUsePFJ") && ini.text("XSD_POS", "LX") == "批发")
-        sale->options.type = "批发";
     return sale;
 }
 
 } // namespace
 
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
-    : DocumentForm(counterSale(), describe(), parent, NotArranged()) {
+    : SalesForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
@@ -201,36 +149,20 @@ void TFormXS_XSD_POS::enlarge() {
 
 QLayout* TFormXS_XSD_POS::buildTools() {
     addCustomizing();
-    lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
-    lastPrices_->setVisible(hasOtherRight("SJTZ"));
     sound_ = addSwitch("语音报价", "CheckBox_Sound", "Sound", true);
     fastSearch_ = addSwitch("检索加速", "CheckBox_SearchFast", "SearchFast", false);
-    const auto follow = [this] {
-        sale().options.lastPrices = lastPrices_->isChecked();
-        sale().options.byCodeOnly = fastSearch_->isChecked();
-    };
-    connect(lastPrices_, &QCheckBox::toggled, this, follow);
-    connect(fastSearch_, &QCheckBox::toggled, this, follow);
-    follow();
+    sale().options.byCodeOnly = fastSearch_->isChecked();
+    connect(fastSearch_, &QCheckBox::toggled, this, [this](bool on) { sale().options.byCodeOnly = on; });
 
     date_ = new QLabel;
     date_->setObjectName("Edit_RQ");
     date_->setContentsMargins(scaled(12), 0, scaled(12), 0);
     auto* row = new QHBoxLayout;
     row->addWidget(commands(), 1);
-    for (QWidget* part : std::initializer_list<QWidget*>{lastPrices_, sound_, fastSearch_, date_,
+    for (QWidget* part : std::initializer_list<QWidget*>{lastPrices(), sound_, fastSearch_, date_,
                                                          new QLabel("单号："), numberBox()})
         row->addWidget(part);
     return row;
-}
-
-QCheckBox* TFormXS_XSD_POS::addSwitch(const QString& text, const QString& name, const QString& key,
-                                      bool preset) {
-    auto* box = new QCheckBox(text, this);
-    box->setObjectName(name);
-    box->setFocusPolicy(Qt::NoFocus);
-    box->setChecked(FormDM->DefaultIni.flag("XSD_POS", key, preset));
-    return box;
 }
 
 QLayout* TFormXS_XSD_POS::buildBottom() {
@@ -368,27 +300,12 @@ void TFormXS_XSD_POS::pickUp() {
 // --- what is shown
 
 void TFormXS_XSD_POS::refresh() {
-    DocumentForm::refresh();
+    SalesForm::refresh();
     post_->setEnabled(canEdit());
     hold_->setEnabled(canEdit());
     pickUp_->setEnabled(canEdit());
     settlement_->setEnabled(sale().isAudited());
     date_->setText(sale().isOpen() ? sale().head().date("RQ").toString("yyyy-MM-dd") : QString());
-    adaptColumns();
-}
-
-// Storehouses are shown where lines may differ in them.
-void TFormXS_XSD_POS::adaptColumns() {
-    const bool byLine = sale().isAudited() || !sale().places().hasStorehouse();
-    const double doses = sale().isOpen() ? sale().doses() : 1;
-    if (columnsFor_ == std::pair(byLine, doses))
-        return;
-    columnsFor_ = {byLine, doses};
-    for (const char* field : {"CKBM", "CKMC"})
-        grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
-    grid()->changeColumn("XS", [&](GridColumn& column) {
-        column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
-    });
 }
 
 void TFormXS_XSD_POS::showCurrentLine() {
@@ -424,7 +341,7 @@ void TFormXS_XSD_POS::finishSale() {
     bool posted = false;
     perform("落单失败！", [&] {
         const WaitCursor wait;
-        posted = checkOut(sale(), asker_, [this] {
+        posted = checkOut(sale(), asker(), [this] {
             const NormalCursor arrow;
             return takePayment();
         });
@@ -494,34 +411,6 @@ void TFormXS_XSD_POS::completeReport(Report& report) {
     addSaleValues(report, sale());
 }
 
-// --- lines
-
-void TFormXS_XSD_POS::lineButton(const Row& line, const QString& field) {
-    if (field == "YPBM") {
-        requireFilled(sale().head(), "BMBM", "部门");
-        enterPickedDrugs(ChooseStockDrugs(this, {.department = sale().stockDepartment(),
-                                                 .priceColumn = sale().priceColumn(),
-                                                 .documentKind = "XSD"}));
-        return;
-    }
-    sale().requireDrug(line);
-    if (field == "SCPH") {
-        const auto batch = ChooseBatch(this, sale().stockDepartment(), {}, line.text("YPBM"), "XSD_POS",
-                                       hasOtherRight("POS_SEE_KCSL"));
-        if (batch)
-            sale().chooseBatch(line, batch->batch, batch->storehouse);
-    } else if (field == "XS" && line.flag("JG")) {
-        if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-            throw CheckFailure("请先输入[生产批号]！", "SCPH", sale().lines.positionOf(line));
-        InputSupervisionCodesOut(this, "XSD", sale().head(), line, sale().codes);
-        sale().cellChanged(line, "XS");
-    } else if (field == "CKBM") {
-        if (const auto storehouse = ChooseStorehouse(this, sale().stockDepartment()))
-            if (sale().enterCell(line, field, storehouse->code, asker_))
-                sale().cellChanged(line, field);
-    }
-}
-
 // --- hot keys
 
 void TFormXS_XSD_POS::runCommand(int command) {
@@ -533,26 +422,8 @@ void TFormXS_XSD_POS::runCommand(int command) {
         return OpenCashDrawer();
     }
     if (!canEdit())
-        return DocumentForm::runCommand(command);
+        return SalesForm::runCommand(command);
     switch (command) {
-    case 162:
-        return headerForm()->focusBox("JBRBM");
-    case 171:
-        return headerForm()->focusBox("LX");
-    case 405:
-        grid()->focusCell("XS");
-        return grid()->pressButton();
-    case 406:
-        return enterDiscount();
-    case 407:
-        return enterDoses();
-    case 408:
-        return readMemberCard();
-    case 410:
-        if (const RowView line = sale().lines.current(); line && hasOtherRight("POS_SEE_KCSL"))
-            ShowDrugRecords(this, DrugRecords::Distribution,
-                            {.drug = line.text("YPBM"), .drugName = line.text("YPMC")});
-        return;
     case 495:
         return readInsuranceCard();
     case 600:
@@ -565,42 +436,12 @@ void TFormXS_XSD_POS::runCommand(int command) {
     case 604:
         return printSale();
     }
-    DocumentForm::runCommand(command);
-}
-
-void TFormXS_XSD_POS::enterDiscount() {
-    if (!hasOtherRight("SJTZ"))
-        return;
-    const auto typed =
-        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, sale().head().number("ZDZK")));
-    if (!typed)
-        return;
-    bool isNumber = false;
-    const double discount = typed->toDouble(&isNumber);
-    sale().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
-    sale().fieldChanged("ZDZK");
-    refresh();
-}
-
-void TFormXS_XSD_POS::enterDoses() {
-    const auto typed = InputValue(this, "付(副)数", "请输入付(副)数：", ShortestNumber(sale().doses()));
-    if (!typed)
-        return;
-    sale().head().set("FS", std::max(1.0, RoundMoney(typed->toDouble())));
-    sale().fieldChanged("FS");
-    refresh();
-}
-
-void TFormXS_XSD_POS::readMemberCard() {
-    const auto card = InputMemberCard(this);
-    if (card && sale().enterPartner(card->member, false, asker_))
-        sale().memberCard = card->number;
-    refresh();
+    SalesForm::runCommand(command);
 }
 
 void TFormXS_XSD_POS::readInsuranceCard() {
     const InsuredMember member = InsuranceReadCard();
-    if (sale().enterPartner(member.code, false, asker_)) {
+    if (sale().enterPartner(member.code, false, asker())) {
         sale().memberCard = member.cardNumber;
         insuredCustomer_ = member.code;
         showInsuranceBalance(insuranceCard.accountBalance);
@@ -634,10 +475,6 @@ void TFormXS_XSD_POS::keyPressEvent(QKeyEvent* event) {
 }
 
 void TFormXS_XSD_POS::closeEvent(QCloseEvent* event) {
-    IniFile& ini = FormDM->DefaultIni;
-    ini.set("XSD_POS", "LX", sale().options.type);
-    ini.set("XSD_POS", "DJ", lastPrices_->isChecked());
-    ini.set("XSD_POS", "Sound", sound_->isChecked());
-    ini.set("XSD_POS", "SearchFast", fastSearch_->isChecked());
+    keepChoices();
     event->accept();
 }

@@ -1,14 +1,10 @@
 #pragma once
 #include "core/device/customerdisplay.h"
-#include "documents/documentform.h"
-#include "sales/sale.h"
-#include "sales/saleasker.h"
 #include "sales/salepayment.h"
-
-class QCheckBox;
+#include "sales/salesform.h"
 
 // The cashier's screen: one sale after the other, scanned, paid and posted without a mouse.
-class TFormXS_XSD_POS : public DocumentForm {
+class TFormXS_XSD_POS : public SalesForm {
     Q_OBJECT
 public:
     explicit TFormXS_XSD_POS(QWidget* parent);
@@ -21,12 +17,10 @@ public:
 
 protected:
     void refresh() override;
-    void lineButton(const Row& line, const QString& field) override;
     void runCommand(int command) override;
     void beginEntry() override;
     void showCurrentLine() override;
     void completeReport(Report& report) override;
-    Asker& asker() override { return asker_; }
     bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
@@ -41,7 +35,6 @@ private:
     QLayout* buildButtons();
     QPushButton* addStep(class QGridLayout* grid, const QString& text, const QString& name,
                          const std::function<void()>& run);
-    QCheckBox* addSwitch(const QString& text, const QString& name, const QString& key, bool preset);
 
     void startNext();
     void finishSale();
@@ -53,25 +46,19 @@ private:
     void hold();
     void pickUp();
     void printSale();
-    void enterDiscount();
-    void enterDoses();
-    void readMemberCard();
     void readInsuranceCard();
     void showInsuranceBalance(double balance);
     void forgetInsurance();
 
-    void adaptColumns();
     void showDue();
     void showCustomer(CustomerDisplay::Lamp lamp, double amount);
     void say(const QString& word, double amount);
 
-    SaleWindowAsker asker_{this, sale()};
     CustomerDisplay display_;
     double shownDue_ = 0;
-    QString insuredCustomer_;            // whose insurance card was read for this sale
-    std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
+    QString insuredCustomer_; // whose insurance card was read for this sale
     QLabel *date_, *insured_;
     QPushButton *post_, *hold_, *pickUp_, *settlement_;
     QLineEdit *lastDue_, *lastReceived_, *lastChange_;
-    QCheckBox *lastPrices_, *sound_, *fastSearch_;
+    QCheckBox *sound_, *fastSearch_;
 };

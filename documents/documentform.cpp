@@ -2,6 +2,7 @@
 
 #include "core/print/printing.h"
 #include "core/rules/context.h"
+#include "core/rules/lines.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
@@ -18,6 +19,17 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+
+FieldBox invoiceKindBox() {
+    QList<Choice> kinds;
+    for (const QString& kind : InvoiceKindList())
+        kinds << Choice{QString::number(kinds.size()), kind};
+    return {.field = "PJLX",
+            .caption = "票据类型：",
+            .kind = FieldKind::Combo,
+            .name = "ComboBox_PJLX",
+            .choices = kinds};
+}
 
 DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent)
     : DocumentForm(std::move(document), layout, parent, NotArranged()) {
@@ -144,7 +156,6 @@ QLayout* DocumentForm::buildBottom() {
     auditButtons_ = new QHBoxLayout;
     auditButtons_->addWidget(audit_);
     auditButtons_->addWidget(unaudit_);
-    whenEditable_ << audit_;
     whenAudited_ << unaudit_;
     if (document_->kind.settles)
         addAuditButton("结算历程(&H)", "btJSLC",
@@ -269,8 +280,8 @@ void DocumentForm::refresh() {
     grid_->setReadOnly(!editable);
     if (barCode_)
         barCode_->setEnabled(editable);
-    for (QPushButton* button : std::as_const(whenEditable_))
-        button->setEnabled(editable);
+    if (audit_)
+        audit_->setEnabled(mayAudit());
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
     loadDepartmentLists();
@@ -525,8 +536,9 @@ void DocumentForm::runCommand(int command) {
 // The box of the header, or the cell of the line with its picker, that a hot key stands for.
 void DocumentForm::goToField(int command) {
     static const QHash<int, QString> boxes = {{102, "RQ"},     {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"},
-                                              {161, "JBRBM"},  {181, "FKQX"}, {191, "PJLX"}, {192, "PJHM"},
-                                              {311, "TJE"},    {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},
+                                              {161, "JBRBM"},  {162, "JBRBM"}, {171, "LX"},  {181, "FKQX"},
+                                              {182, "SKQX"},   {191, "PJLX"}, {192, "PJHM"}, {311, "TJE"},
+                                              {312, "SK"},     {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},
                                               {341, "JSFSBM"}, {352, "BZ"}};
     static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
     if (const QString field = boxes.value(command); !field.isEmpty()) {

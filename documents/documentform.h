@@ -29,6 +29,9 @@ struct DocumentLayout {
     QString countField = "YPMC"; // the number of lines stands below it
 };
 
+// For the header of documents that come with an invoice.
+FieldBox invoiceKindBox();
+
 // The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
 // commands and buttons; what it does to the document is the document's own matter.
 class DocumentForm : public QWidget, public DocumentHolder {
@@ -57,6 +60,7 @@ protected:
     virtual void showCurrentLine();       // after every change of the lines, too
     virtual void completeReport(Report&) {}
     virtual Asker& asker() { return asker_; }
+    virtual bool mayAudit() { return canEdit(); }
 
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
@@ -65,8 +69,10 @@ protected:
     void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     void print();
-    bool printNow();       // false when it was only shown
+    virtual bool printNow(); // false when it was only shown
+    Report report();
     void addCustomizing(); // the commands for columns and hot keys
+    const QString& code() const { return layout_.code; }
     CommandBar* commands() { return commands_; }
     QLineEdit* numberBox() { return number_; }
     QLineEdit* scanBox() { return barCode_; }
@@ -101,7 +107,6 @@ private:
     void removeDocument();
     void exportLines();
     void designPrint();
-    Report report();
     void deleteLine();
     void enterScan();
     void goToField(int command);
@@ -123,7 +128,7 @@ private:
     QString balancesOf_;
     QPushButton* audit_ = nullptr; // only in the usual arrangement, as the next one
     QPushButton* unaudit_ = nullptr;
-    QList<QPushButton*> whenEditable_, whenAudited_;
+    QList<QPushButton*> whenAudited_;
     QString listsOf_; // the department whose staff and storehouses are offered
     class HotKeys* hotKeys_;
 };

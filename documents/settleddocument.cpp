@@ -1,9 +1,16 @@
 #include "documents/settleddocument.h"
 
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
 #include "masterdata/lists.h"
 
 SettledDocument::SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid)
     : Document(std::move(kind)), paid_(paid), methods_(LoadSettlementMethods(methodKinds)) {}
+
+void SettledDocument::takeUsualInvoiceKind(const Row& header) const {
+    const int usual = FormDM->DefaultIni.integer(kind.code, "PJLX", 0);
+    header.set("PJLX", QString::number(InvoiceKindList().value(usual).isEmpty() ? 0 : usual));
+}
 
 void SettledDocument::fieldChanged(const QString& field) {
     Document::fieldChanged(field);
@@ -13,6 +20,8 @@ void SettledDocument::fieldChanged(const QString& field) {
         paidNowChanged();
     else if (field == "TJE")
         openAmountChanged();
+    else if (field == "PJLX")
+        FormDM->DefaultIni.set(kind.code, "PJLX", head().integer("PJLX"));
 }
 
 void SettledDocument::openAmountChanged() {

@@ -13,6 +13,8 @@ protected:
     // What is paid now stands in the field `paid` of the header.
     SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid = "XJS");
 
+    // Most documents come with the kind of invoice that the one before had.
+    void takeUsualInvoiceKind(const Row& header) const;
     virtual void methodChanged();
     void paidNowChanged();
     virtual void openAmountChanged(); // after the total or what is paid of it

@@ -15,9 +15,6 @@
 namespace {
 
 DocumentLayout describe() {
-    QList<Choice> invoiceKinds;
-    for (const QString& kind : InvoiceKindList())
-        invoiceKinds << Choice{QString::number(invoiceKinds.size()), kind};
     DocumentLayout layout;
     layout.name = "TFormCG_RKD";
     layout.caption = "采购入库单";
@@ -29,11 +26,7 @@ DocumentLayout describe() {
           .button = "btTS",
           .nameField = "DWMC"},
          {.field = "RQ", .caption = "日期："},
-         {.field = "PJLX",
-          .caption = "票据类型：",
-          .kind = FieldKind::Combo,
-          .name = "ComboBox_PJLX",
-          .choices = invoiceKinds},
+         invoiceKindBox(),
          {.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2}},
         {{.field = "BMBM",
           .caption = "部门：",

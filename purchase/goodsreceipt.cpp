@@ -45,8 +45,7 @@ GoodsReceipt::GoodsReceipt()
 
 void GoodsReceipt::fillNewHeader(const Row& header) {
     header.set("ZDZK", 100);
-    const int invoiceKind = FormDM->DefaultIni.integer("RKD", "PJLX", 0);
-    header.set("PJLX", QString::number(InvoiceKindList().value(invoiceKind).isEmpty() ? 0 : invoiceKind));
+    takeUsualInvoiceKind(header);
     header.set("JSFSBM", FormDM->DefaultSettlementCode);
     methodChanged();
     if (FormDM->DefaultSupplierCode.isEmpty())
@@ -103,8 +102,6 @@ void GoodsReceipt::fieldChanged(const QString& field) {
     SettledDocument::fieldChanged(field);
     if (field == "ZDZK")
         discountChanged();
-    else if (field == "PJLX") // most suppliers send the same kind
-        FormDM->DefaultIni.set("RKD", "PJLX", head().integer("PJLX"));
 }
 
 void GoodsReceipt::discountChanged() {

@@ -165,16 +165,6 @@ void Sale::receivedChanged() {
 
 // --- lines
 
-void Sale::fillNewLine(const Row& line) {
-    for (const char* field : {"XS", "ZK"}) // until there is a drug
-        line.set(field, QVariant());
-    if (FormDM->GspCheck && !options.atCounter)
-        return;
-    for (const char* field : {"BZQK", "ZLZK", "FHJL"})
-        line.set(field, "合格");
-    line.set("FHRQ", FormDM->BusinessDate);
-}
-
 bool Sale::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
     return sell(text, {.by = searchBy(entry)}, entry, {}, asker);
 }
@@ -391,14 +381,6 @@ void Sale::recalculateTotals() {
     for (int i = 0; i < lines.count(); ++i)
         listValue += RoundMoney(lines.at(i).number("DJ_LSJ") * lines.at(i).number("SL"));
     head().set("YHE", RoundMoney(listValue - lines.sum("JE")));
-}
-
-double Sale::undiscountedAmount() const {
-    double amount = 0;
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).flag("DZ"))
-            amount += lines.at(i).number("JE");
-    return amount;
 }
 
 // --- batches

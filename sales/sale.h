@@ -17,14 +17,10 @@ public:
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
-    // Takes a batch that the user chose from a list.
-    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
-
-    double undiscountedAmount() const; // of the lines that allow no discount
+    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
 
 protected:
     void fillNewHeader(const Row& header) override;
-    void fillNewLine(const Row& line) override;
     void opened() override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;

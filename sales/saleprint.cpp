@@ -16,9 +16,10 @@ Dataset mainCategories() {
 
 class SaleValues {
 public:
-    explicit SaleValues(const Sale& sale)
-        : header_(sale.header), lines_(sale.lines), settlement_(sale.settlement), insurance_(sale.insurance),
-          memberCard_(sale.memberCard), nonDiscountable_(sale.undiscountedAmount()) {}
+    explicit SaleValues(const SalesDocument& sale)
+        : linesTable_(sale.lines.table()), header_(sale.header), lines_(sale.lines),
+          settlement_(sale.settlement), insurance_(sale.insurance), memberCard_(sale.memberCard),
+          nonDiscountable_(sale.undiscountedAmount()) {}
 
     // Pages are laid out several times until they fit: every value is found once.
     std::optional<QVariant> value(const QString& name, const RowView& line) {
@@ -69,9 +70,9 @@ private:
     const Dataset& categories() {
         if (!categories_)
             categories_ = FormDM->MainConnection->select(
-                "select d.LB, sum(l.HJ) as HJ from XSD_MX l join BM_YP d on d.BM = l.YPBM where l.ID = ?"
-                " group by d.LB order by d.LB",
-                {header_.current().text("ID")}, "XSD_MX");
+                "select d.LB, sum(l.HJ) as HJ from " + linesTable_ +
+                    " l join BM_YP d on d.BM = l.YPBM where l.ID = ? group by d.LB order by d.LB",
+                {header_.current().text("ID")}, linesTable_);
         return *categories_;
     }
 
@@ -107,6 +108,7 @@ private:
         return list;
     }
 
+    const QString linesTable_;
     const Dataset header_, lines_, settlement_, insurance_;
     const QString memberCard_;
     const double nonDiscountable_;
@@ -123,7 +125,7 @@ Report saleReport(const Sale& sale) {
     return report;
 }
 
-void addSaleValues(Report& report, const Sale& sale) {
+void addSaleValues(Report& report, const SalesDocument& sale) {
     const auto values = std::make_shared<SaleValues>(sale);
     report.value = [values](const QString& name, const RowView& line) { return values->value(name, line); };
     if (sale.options.atCounter)

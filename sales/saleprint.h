@@ -3,6 +3,7 @@
 
 class QWidget;
 class Sale;
+class SalesDocument;
 struct PrintFormat;
 
 // What a sale is printed from.
@@ -11,7 +12,7 @@ Report saleReport(const Sale& sale);
 // Gives the templates of a sale the names that only sales know: goods with and without discount (KDZ, BDZ),
 // the member's card (HYKH), amounts by drug category (SFXM…, "HJ#01") and by settlement method ("JSFS#01"),
 // and what the medical insurance has settled ("YB#GRZF").
-void addSaleValues(Report& report, const Sale& sale);
+void addSaleValues(Report& report, const SalesDocument& sale);
 
 // Prints the lines of each drug category by themselves, as the user chooses.
 void printByCategory(QWidget* owner, const PrintFormat& format, const Report& report);

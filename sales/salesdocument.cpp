@@ -77,8 +77,10 @@ void SalesDocument::fillNewHeader(const Row& header) {
     header.set("FS", 1);
     header.set("JQH", FormDM->ComputerName);
     header.set("JSFSBM", FormDM->DefaultSettlementCode);
-    if (!options.atCounter)
+    if (!options.atCounter) {
+        takeUsualInvoiceKind(header);
         return methodChanged();
+    }
     const RowView method = this->method(); // the payment decides how it is settled
     header.set("JSFSMC", method ? method.text("MC") : QString());
     header.set("BMBM", lastDepartment_.isEmpty() ? FormDM->UserDeptCode : lastDepartment_);
@@ -182,6 +184,18 @@ void SalesDocument::applyPriceLevel() {
 }
 
 // --- lines
+
+// Where the quality rules hold, somebody fills in what he finds, except at the counter.
+void SalesDocument::fillNewLine(const Row& line) {
+    for (const char* field : {"XS", "ZK"}) // until there is a drug
+        line.set(field, QVariant());
+    if (FormDM->GspCheck && !options.atCounter)
+        return;
+    const QString check = line.has("YSJL") ? "YS" : "FH"; // what comes back is accepted, what goes out checked
+    for (const QString& field : {QString("BZQK"), QString("ZLZK"), check + "JL"})
+        line.set(field, "合格");
+    line.set(check + "RQ", FormDM->BusinessDate);
+}
 
 void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step) {
     for (int i = 0; i < lines.count(); ++i)
@@ -332,6 +346,14 @@ void SalesDocument::sumPoints() {
         else
             pointsBase_ += line.number("JE");
     }
+}
+
+double SalesDocument::undiscountedAmount() const {
+    double amount = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).flag("DZ"))
+            amount += lines.at(i).number("JE");
+    return amount;
 }
 
 // --- checks

@@ -28,6 +28,7 @@ public:
     double doses() const; // of a herbal prescription: each line's quantity is taken so many times
     const QString& priceColumn() const { return priceColumn_; } // of BM_YP
     const LinePlaces& places() const { return places_; }
+    double undiscountedAmount() const; // of the lines that allow no discount
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
@@ -36,6 +37,8 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void repriceLines(); // after options.lastPrices has changed
+    // Takes a batch that the user chose from a list.
+    virtual void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) = 0;
     void checkSettlement() override;
     bool authorize(Posting posting, Asker& asker) override;
 
@@ -43,6 +46,7 @@ protected:
     explicit SalesDocument(const QString& code);
 
     void fillNewHeader(const Row& header) override;
+    void fillNewLine(const Row& line) override;
     void opened() override;
     void departmentChanged() override;
     void takePartner(const RowView& customer) override;

@@ -27,14 +27,6 @@ void SalesReturn::takePaymentTerm(const RowView&) {
 
 // --- lines
 
-void SalesReturn::fillNewLine(const Row& line) {
-    if (FormDM->GspCheck && !options.atCounter)
-        return;
-    for (const char* field : {"BZQK", "ZLZK", "YSJL"})
-        line.set(field, "合格");
-    line.set("YSRQ", FormDM->BusinessDate);
-}
-
 bool SalesReturn::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
     requireFilled(head(), "BMBM", "部门");
     const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
@@ -130,6 +122,7 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
                          "YXQX", "YXQZ", "JLDW", "MJSL", "JFGZ", "XS",    "SL",   "JS",   "SS",   "YJ",
                          "YJ_HS", "ZK",  "DJ",   "DJ_HS", "JE",  "RT",    "SE",   "HJ",   "CBJJ", "ZP",
                          "DZ",   "JF",   "CB"});
+    line.set("XS", sold.number("SL") / doses()); // the return may have other doses
     if (!options.atCounter) // there, nobody has the time to scan the packs again
         line.set("JG", sold.value("JG"));
     if (!places_.hasStorehouse() && sameDepartment)

@@ -9,8 +9,7 @@ public:
 
     bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
     bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) override;
-    // Takes a batch that the user chose from a list.
-    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
+    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
 
     // Brings back all that a sale had. Nothing ties the return to it but the insurance, which gives back what
     // it paid for that sale.
@@ -19,7 +18,6 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
-    void fillNewLine(const Row& line) override;
     void opened() override;
     void takePaymentTerm(const RowView& customer) override;
     Entry enterBatch(const Row& line, const QString& batch) override;

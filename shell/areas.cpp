@@ -10,6 +10,7 @@
 #include "pos/functions.h"
 #include "purchase/windows.h"
 #include "reports/windows.h"
+#include "sales/windows.h"
 #include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
@@ -41,6 +42,7 @@ void registerAreas() {
     registerPurchaseWindows();
     registerStockWindows();
     registerSettlementWindows();
+    registerSalesWindows();
     registerCounterWindows();
     registerReportWindows();
     registerLedgerWindows();

@@ -56,7 +56,7 @@ QAction* CommandBar::add(const QString& name, const QString& icon, const QString
         if (finishEntry(window))
             attempt(window, {}, run);
     });
-    addAction(action);
+    insertAction(findChild<QAction*>("tbExit"), action); // which stays the last one
     window_->addAction(action);
     return action;
 }

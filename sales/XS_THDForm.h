@@ -1,0 +1,18 @@
+#pragma once
+#include "sales/officeform.h"
+#include "sales/salesreturn.h"
+
+// The sales return.
+class TFormXS_THD : public OfficeForm {
+public:
+    explicit TFormXS_THD(QWidget* parent = nullptr);
+
+protected:
+    QStringList pickDrugs() override;
+    void enterCodes(const Row& line) override;
+    void assignPayment() override;
+
+private:
+    SalesReturn& salesReturn() { return static_cast<SalesReturn&>(document()); }
+    void copySale();
+};

@@ -1,0 +1,240 @@
+#include "sales/salesform.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "members/inputcardform.h"
+#include "sales/consumption.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QCloseEvent>
+
+QList<GridColumn> salesColumns() {
+    QList<GridColumn> columns = {
+        {.field = "XH"},
+        {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "YPTM", .visible = false},
+        {.field = "YPMC"},
+        {.field = "YPGG"},
+        {.field = "JXMC"},
+        {.field = "CDMC"},
+        {.field = "SCCJ"},
+        {.field = "PZWH", .visible = false},
+        {.field = "SCPH", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "SCRQ", .editable = FormDM->AllowNegativeStock, .visible = false},
+        {.field = "YXQZ", .editable = FormDM->AllowNegativeStock},
+        {.field = "JLDW"},
+        {.field = "XS", .editable = true, .button = CellButton::WhenCurrent},
+        {.field = "YJ", .editable = true},
+        {.field = "YJ_HS", .editable = true, .visible = false},
+        {.field = "ZK", .editable = true},
+        {.field = "DJ", .editable = true},
+        {.field = "DJ_HS", .editable = true, .visible = false},
+        {.field = "JE", .editable = true},
+        {.field = "RT", .editable = true, .visible = false},
+        {.field = "SE", .editable = true, .visible = false},
+        {.field = "HJ", .editable = true, .visible = false},
+        {.field = "ZP", .editable = true, .kind = CellKind::Check, .visible = false},
+        {.field = "DZ", .editable = true, .kind = CellKind::Check, .visible = false},
+        {.field = "JF", .editable = true, .kind = CellKind::Check, .visible = false},
+        {.field = "ZKJE", .visible = false},
+        {.field = "CBJJ", .cost = true, .visible = false},
+        {.field = "XSCB", .cost = true, .visible = false},
+        {.field = "XSML", .cost = true, .visible = false},
+        {.field = "JS", .editable = true, .visible = false},
+        {.field = "SS", .editable = true, .visible = false},
+        {.field = "CKBM",
+         .editable = FormDM->AllowNegativeStock,
+         .button = CellButton::WhenCurrent,
+         .visible = false},
+        {.field = "CKMC", .visible = false},
+        {.field = "HWBH"},
+    };
+    static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ", "DZ"};
+    if (!hasOtherRight("SJTZ"))
+        for (GridColumn& column : columns)
+            column.editable = column.editable && !prices.contains(column.field);
+    return columns;
+}
+
+FieldBox saleTypeBox() {
+    return {.field = "LX",
+            .caption = "类型：",
+            .kind = FieldKind::Combo,
+            .name = "DBComboBox_LX",
+            .choices = choicesOf(QStringList{"零售", "批发"}),
+            .readOnly = !hasOtherRight("CanUsePFJ")};
+}
+
+SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)
+    : DocumentForm(std::move(document), layout, parent) {
+    prepare();
+    lineTools()->addWidget(lastPrices_);
+}
+
+SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
+                     NotArranged)
+    : DocumentForm(std::move(document), layout, parent, NotArranged()) {
+    prepare();
+}
+
+void SalesForm::prepare() {
+    if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
+        sales().options.type = "批发";
+    commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
+    lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
+    lastPrices_->setVisible(hasOtherRight("SJTZ"));
+    sales().options.lastPrices = lastPrices_->isChecked();
+    connect(lastPrices_, &QCheckBox::toggled, this, [this](bool on) {
+        sales().options.lastPrices = on;
+        if (canEdit())
+            perform({}, [this] { sales().repriceLines(); });
+        refresh();
+    });
+}
+
+QCheckBox* SalesForm::addSwitch(const QString& text, const QString& name, const QString& key, bool preset) {
+    auto* box = new QCheckBox(text, this);
+    box->setObjectName(name);
+    box->setFocusPolicy(Qt::NoFocus);
+    box->setChecked(FormDM->DefaultIni.flag(code(), key, preset));
+    switches_[key] = box;
+    return box;
+}
+
+void SalesForm::keepChoices() {
+    FormDM->DefaultIni.set(code(), "LX", sales().options.type);
+    for (auto [key, box] : switches_.asKeyValueRange())
+        FormDM->DefaultIni.set(code(), key, box->isChecked());
+}
+
+void SalesForm::closeEvent(QCloseEvent* event) {
+    DocumentForm::closeEvent(event);
+    if (event->isAccepted())
+        keepChoices();
+}
+
+// --- what is shown
+
+void SalesForm::refresh() {
+    DocumentForm::refresh();
+    adaptColumns();
+}
+
+// Storehouses are shown where lines may differ in them.
+void SalesForm::adaptColumns() {
+    const bool byLine = sales().isAudited() || !sales().places().hasStorehouse();
+    const double doses = sales().isOpen() ? sales().doses() : 1;
+    if (columnsFor_ == std::pair(byLine, doses))
+        return;
+    columnsFor_ = {byLine, doses};
+    for (const char* field : {"CKBM", "CKMC"})
+        grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
+    grid()->changeColumn("XS", [&](GridColumn& column) {
+        column.caption = doses > 1 ? "数量|(" + ShortestNumber(doses) + "付)" : QString();
+    });
+}
+
+void SalesForm::showConsumption() {
+    if (!sales().isOpen() || (sales().options.atCounter && LacksRight(this, "POS_SEE_XFJL")))
+        return;
+    perform({}, [this] {
+        requireFilled(sales().head(), "DWBM", "客户");
+        ShowConsumption(this, sales().head().text("DWBM"));
+    });
+}
+
+// --- lines
+
+void SalesForm::lineButton(const Row& line, const QString& field) {
+    if (field == "YPBM") {
+        requireFilled(sales().head(), "BMBM", "部门");
+        return enterPickedDrugs(pickDrugs());
+    }
+    sales().requireDrug(line);
+    if (field == "SCPH" && line.text("CB") == "A") {
+        if (const auto batch =
+                ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(), seesStock(sales())))
+            sales().chooseBatch(line, batch->batch, batch->storehouse);
+    } else if (field == "XS" && line.flag("JG")) {
+        enterCodes(line);
+    } else if (field == "CKBM") {
+        if (const auto storehouse = ChooseStorehouse(this, sales().stockDepartment()))
+            if (sales().enterCell(line, field, storehouse->code, asker_))
+                sales().cellChanged(line, field);
+    }
+}
+
+QStringList SalesForm::pickDrugs() {
+    return ChooseStockDrugs(this, {.department = sales().stockDepartment(),
+                                   .priceColumn = sales().priceColumn(),
+                                   .documentKind = sales().kind.code});
+}
+
+void SalesForm::enterCodes(const Row& line) {
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw CheckFailure("请先输入[生产批号]！", "SCPH", sales().lines.positionOf(line));
+    InputSupervisionCodesOut(this, sales().kind.code, sales().head(), line, sales().codes);
+    sales().cellChanged(line, "XS");
+}
+
+// --- hot keys
+
+void SalesForm::runCommand(int command) {
+    if (!canEdit())
+        return DocumentForm::runCommand(command);
+    switch (command) {
+    case 405:
+        grid()->focusCell("XS");
+        return grid()->pressButton();
+    case 406:
+        return enterDiscount();
+    case 407:
+        return enterDoses();
+    case 408:
+        return readMemberCard();
+    case 410:
+        if (const RowView line = sales().lines.current(); line && seesStock(sales()))
+            ShowDrugRecords(this, DrugRecords::Distribution,
+                            {.drug = line.text("YPBM"), .drugName = line.text("YPMC")});
+        return;
+    }
+    DocumentForm::runCommand(command);
+}
+
+void SalesForm::enterDiscount() {
+    if (!hasOtherRight("SJTZ"))
+        return;
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, sales().head().number("ZDZK")));
+    if (!typed)
+        return;
+    bool isNumber = false;
+    const double discount = typed->toDouble(&isNumber);
+    sales().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
+    perform({}, [this] { sales().fieldChanged("ZDZK"); });
+    refresh();
+}
+
+void SalesForm::enterDoses() {
+    const auto typed = InputValue(this, "付(副)数", "请输入付(副)数：", ShortestNumber(sales().doses()));
+    if (!typed)
+        return;
+    sales().head().set("FS", std::max(1.0, RoundMoney(typed->toDouble())));
+    perform({}, [this] { sales().fieldChanged("FS"); });
+    refresh();
+}
+
+void SalesForm::readMemberCard() {
+    perform({}, [this] {
+        const auto card = InputMemberCard(this);
+        if (card && sales().enterPartner(card->member, false, asker_))
+            sales().memberCard = card->number;
+    });
+    refresh();
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include "documents/documentform.h"
+#include "sales/saleasker.h"
+#include "sales/salesdocument.h"
+
+class QCheckBox;
+
+// The columns of drugs that go to a customer or come back from him.
+QList<GridColumn> salesColumns();
+// "批发" or "零售", which only some users choose.
+FieldBox saleTypeBox();
+
+// The window of a document with such lines.
+class SalesForm : public DocumentForm {
+protected:
+    SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
+    SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
+              NotArranged);
+
+    // Goods that go out are picked from the stock; returns do otherwise.
+    virtual QStringList pickDrugs();
+    virtual void enterCodes(const Row& line); // of the packs, by the supervision's dialog
+
+    void refresh() override;
+    void lineButton(const Row& line, const QString& field) override;
+    void runCommand(int command) override;
+    Asker& asker() override { return asker_; }
+    void closeEvent(QCloseEvent* event) override;
+
+    // A choice that the workstation keeps.
+    QCheckBox* addSwitch(const QString& text, const QString& name, const QString& key, bool preset);
+    void keepChoices();
+    QCheckBox* lastPrices() { return lastPrices_; }
+
+private:
+    SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
+    void prepare();
+    void adaptColumns();
+    void showConsumption();
+    void enterDiscount();
+    void enterDoses();
+    void readMemberCard();
+
+    SaleWindowAsker asker_{this, sales()};
+    QHash<QString, QCheckBox*> switches_; // by their keys
+    QCheckBox* lastPrices_;
+    std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
+};

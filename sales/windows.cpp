@@ -1,0 +1,24 @@
+#include "sales/windows.h"
+
+#include "core/ui/windows.h"
+#include "sales/XS_THDForm.h"
+#include "sales/XS_XSDForm.h"
+
+void registerSalesWindows() {
+    const QString menu = "销售管理(&S)";
+    registerWindow({.key = "XS_XSD",
+                    .caption = "销售出库单(&C)",
+                    .menu = menu,
+                    .code = 2204,
+                    .create = [](QWidget* parent) { return new TFormXS_XSD(parent); },
+                    .documents = "XSD_ZB,销售出库单",
+                    .icon = "document-export",
+                    .toolbar = "销售出库"});
+    registerWindow({.key = "XS_THD",
+                    .caption = "销售退货单(&R)",
+                    .menu = menu,
+                    .code = 2205,
+                    .create = [](QWidget* parent) { return new TFormXS_THD(parent); },
+                    .documents = "XTD_ZB,销售退货单",
+                    .icon = "edit-undo"});
+}
