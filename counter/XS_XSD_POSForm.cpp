@@ -104,60 +104,26 @@ std::unique_ptr<Sale> counterSale() {
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     : SalesForm(counterSale(), describe(), parent, NotArranged()) {
     WriteLog("进入[前台销售]");
-    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
-    QFont large = font();
-    large.setPixelSize(scaled(13));
-    setFont(large);
-    large.setPixelSize(scaled(15));
-    grid()->setFont(large);
-    large.setPixelSize(scaled(20));
-    scanBox()->setFont(large);
-    scanBox()->setFixedWidth(scaled(260));
-    drugName()->setFont(large);
-
-    addCustomizing();
-    sound_ = addSwitch("语音报价", "CheckBox_Sound", "Sound", true);
-    fastSearch_ = addSwitch("检索加速", "CheckBox_SearchFast", "SearchFast", false);
-    sale().options.byCodeOnly = fastSearch_->isChecked();
-    connect(fastSearch_, &QCheckBox::toggled, this, [this](bool on) { sale().options.byCodeOnly = on; });
-
-    auto* commandRow = new QHBoxLayout;
-    commandRow->addWidget(commands(), 1);
-    for (QCheckBox* box : {lastPrices(), sound_, fastSearch_})
-        commandRow->addWidget(box);
-    date_ = new QLabel;
-    date_->setObjectName("Edit_RQ");
-    commandRow->addSpacing(scaled(12));
-    commandRow->addWidget(date_);
-    commandRow->addSpacing(scaled(12));
-    commandRow->addWidget(new QLabel("单号："));
-    commandRow->addWidget(numberBox());
-
-    auto* bottom = new QHBoxLayout;
-    bottom->setSpacing(24);
-    bottom->addWidget(buildLastSale());
-    bottom->addStretch(1);
-    bottom->addWidget(buildAmounts());
-    bottom->addLayout(buildButtons());
+    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
+    enlarge();
 
     auto* body = new QVBoxLayout;
     body->setContentsMargins(12, 8, 12, 12);
-    body->addLayout(commandRow);
+    body->addLayout(buildTools());
     body->addWidget(headerForm());
-    body->addLayout(lineTools());
-    body->addWidget(grid(), 1);
-    body->addLayout(bottom);
-    auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, 0, 0, 0);
-    auto* title = new TitleBand(this);
-    title->setVisible(FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3);
-    column->addWidget(title);
-    column->addLayout(body, 1);
-
     insured_ = new QLabel;
     insured_->setObjectName("stGRZHYE");
     lineTools()->addWidget(insured_);
+    body->addLayout(lineTools());
+    body->addWidget(grid(), 1);
+    body->addLayout(buildBottom());
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    if (FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3)
+        column->addWidget(new TitleBand(this));
+    column->addLayout(body, 1);
+
     headerForm()->box("JBRBM")->installEventFilter(this);
     attempt(this, {}, [this] { display_.open(); });
     refresh();
@@ -167,15 +133,56 @@ TFormXS_XSD_POS::~TFormXS_XSD_POS() {
     WriteLog("退出[前台销售]");
 }
 
+// What a cashier reads all day.
+void TFormXS_XSD_POS::enlarge() {
+    QFont larger = font();
+    const auto grow = [&](QWidget* widget, int pixels) {
+        larger.setPixelSize(scaled(pixels));
+        widget->setFont(larger);
+    };
+    grow(this, 13);
+    grow(grid(), 15);
+    grow(scanBox(), 20);
+    grow(drugName(), 20);
+    scanBox()->setFixedWidth(scaled(260));
+}
+
+QLayout* TFormXS_XSD_POS::buildTools() {
+    addCustomizing();
+    sound_ = addSwitch("语音报价", "CheckBox_Sound", "Sound", true);
+    fastSearch_ = addSwitch("检索加速", "CheckBox_SearchFast", "SearchFast", false);
+    sale().options.byCodeOnly = fastSearch_->isChecked();
+    connect(fastSearch_, &QCheckBox::toggled, this, [this](bool on) { sale().options.byCodeOnly = on; });
+
+    date_ = new QLabel;
+    date_->setObjectName("Edit_RQ");
+    date_->setContentsMargins(scaled(12), 0, scaled(12), 0);
+    auto* row = new QHBoxLayout;
+    row->addWidget(commands(), 1);
+    for (QWidget* part : std::initializer_list<QWidget*>{lastPrices(), sound_, fastSearch_, date_,
+                                                         new QLabel("单号："), numberBox()})
+        row->addWidget(part);
+    return row;
+}
+
+QLayout* TFormXS_XSD_POS::buildBottom() {
+    auto* row = new QHBoxLayout;
+    row->setSpacing(24);
+    row->addWidget(buildLastSale());
+    row->addStretch(1);
+    row->addWidget(buildAmounts());
+    row->addLayout(buildButtons());
+    return row;
+}
+
 QWidget* TFormXS_XSD_POS::buildAmounts() {
-    footerForm()->setStyleSheet(
-        QString("QLabel, QLineEdit { font-size: %1px }"
-                "QLineEdit { min-width: %2px; max-width: %2px }"
-                "QLineEdit:read-only { border: none; background: transparent }"
-                "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
-            .arg(scaled(20))
-            .arg(scaled(220))
-            .arg(scaled(44)));
+    footerForm()->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px }"
+                                        "QLineEdit { min-width: %2px; max-width: %2px }"
+                                        "QLineEdit:read-only { border: none; background: transparent }"
+                                        "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
+                                    .arg(scaled(20))
+                                    .arg(scaled(220))
+                                    .arg(scaled(44)));
     return footerForm();
 }
 
@@ -391,6 +398,7 @@ void TFormXS_XSD_POS::afterPosting() {
          {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
         box->setText(FormatNumber(2, header.number(field)));
     showCustomer(CustomerDisplay::Clear, 0);
+    shownDue_ = 0;
     startNext();
 }
 

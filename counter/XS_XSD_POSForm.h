@@ -27,6 +27,9 @@ protected:
 
 private:
     Sale& sale() { return static_cast<Sale&>(document()); }
+    void enlarge();
+    QLayout* buildTools();
+    QLayout* buildBottom();
     QWidget* buildAmounts();
     QWidget* buildLastSale();
     QLayout* buildButtons();
