@@ -66,6 +66,7 @@ protected:
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
+    void startNew();
     bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     void print();
     virtual bool printNow(); // false when it was only shown
