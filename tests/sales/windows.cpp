@@ -19,6 +19,7 @@ struct SalesWindows : DocumentWindowTest {
             "values ('01', '0101', '中心仓', 'A1', 'B1', 10, 10, 80, 8, 730, ?)",
             {FormDM->BusinessDate.addYears(1)});
         run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('20001', '仁和诊所', 'RHZS', 2)");
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
         dialogHook = [this](QDialog& dialog) { answer(dialog); };
     }
     void TearDown() override {
@@ -80,6 +81,36 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     EXPECT_EQ(record.documents.at(2).number("YJS"), 12);
     EXPECT_EQ(record.documents.at(2).number("WJS"), 16 - 20);
     EXPECT_TRUE(record.bought.startsWith("累计消费：     12.00")) << qPrintable(record.bought);
+}
+
+TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
+    FormDM->GspCheck = true;
+    run->execute("insert into GSP_Customer (DWBM, SHR) values ('20001', '王五')");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("20001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enterScan("+2", asker);
+    sale.save(SaveMode::Button);
+
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    slip->showDocument(sale.number());
+    slip->pressAudit();
+    EXPECT_FALSE(slip->document().isAudited());
+
+    auto* review = new TFormXS_XSD;
+    show(review);
+    review->review(sale.number());
+    review->pressAudit();
+    EXPECT_EQ(lastSaid(), "当前行的[包装情况]还没有填写呢！");
+    review->findChild<DataGrid*>()->focusCell("XS");
+    enter("5");
+    EXPECT_EQ(review->document().lines.at(0).number("XS"), 2) << "only the findings can be entered";
+    review->findChild<QPushButton*>("btAllPassed")->click();
+    review->pressAudit();
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(run->value("select FHJL from XSD_MX where ID = ?", {sale.number()}).toString(), "合格");
 }
 
 // What was carried over to this year stands for the documents before it.
