@@ -1,7 +1,9 @@
 #include "counter/windows.h"
 
 #include "core/ui/windows.h"
+#include "counter/XS_JBDForm.h"
 #include "counter/XS_XSD_POSForm.h"
+#include "counter/shiftlists.h"
 
 void registerCounterWindows() {
     registerWindow({.key = "XS_XSD_POS",
@@ -11,6 +13,13 @@ void registerCounterWindows() {
                     .run = [](QWidget* owner) { showCounterSale(owner); },
                     .icon = "view-barcode",
                     .toolbar = "前台销售"});
+    registerWindow({.key = "XS_JBD",
+                    .caption = "前台交班(&J)",
+                    .menu = "销售管理(&S)",
+                    .code = 4109,
+                    .run = [](QWidget* owner) { TFormXS_JBD(owner, "后台").exec(); },
+                    .icon = "system-switch-user"});
+    registerDocumentDialog("JBD_ZB,交(接)班单", showHandoverSettlement);
 }
 
 void showCounterSale(QWidget* owner, const QString& number) {

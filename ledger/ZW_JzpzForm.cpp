@@ -54,11 +54,10 @@ void TFormZW_Jzpz::refresh() {
 }
 
 void TFormZW_Jzpz::lineButton(const Row& line, const QString& field) {
-    WindowAsker asker(this);
     if (field == "KMBM") {
-        if (const auto account = asker.pickAccount())
-            voucher().takeAccount(line, *account, asker);
-    } else if (const QString summary = asker.pickName("摘要", "BM_ZY", {}); !summary.isEmpty()) {
+        if (const auto account = asker().pickAccount())
+            voucher().takeAccount(line, *account, asker());
+    } else if (const QString summary = asker().pickName("摘要", "BM_ZY", {}); !summary.isEmpty()) {
         line.set("ZY", summary);
         voucher().cellChanged(line, "ZY");
     }

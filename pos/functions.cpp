@@ -1,6 +1,7 @@
 #include "pos/functions.h"
 
 #include "core/ui/windows.h"
+#include "counter/XS_JBDForm.h"
 #include "counter/windows.h"
 #include "pos/setupposcsform.h"
 #include "session/passwordforms.h"
@@ -12,7 +13,7 @@ void registerTillFunctions() {
     };
     add("QT_XS", "前台销售", [](QWidget* owner) { showCounterSale(owner); });
     add("QT_TH", "前台退货");
-    add("QT_JB", "前台交班");
+    add("QT_JB", "前台交班", [](QWidget* owner) { TFormXS_JBD(owner, "前台").exec(); });
     add("QT_XSMX", "销售明细");
     add("QT_HYGL", "会员管理");
     add("QT_XGMM", "修改密码", [](QWidget* owner) { TFormChangePass(owner).exec(); });

@@ -6,6 +6,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
+#include "counter/shiftlists.h"
 #include "session/banner.h"
 #include "session/loginform.h"
 #include "session/passwordforms.h"
@@ -49,6 +50,11 @@ QPixmap pictureOf(const Function& function) {
     return picture;
 }
 
+void showIn(QLabel* panel, const QString& text, int room) {
+    panel->setText(panel->fontMetrics().elidedText(text, Qt::ElideRight, room));
+    panel->setToolTip(text);
+}
+
 } // namespace
 
 TFormPosMain::TFormPosMain() {
@@ -67,9 +73,9 @@ TFormPosMain::TFormPosMain() {
 
     details_ = new QMenu(this);
     details_->setObjectName("PopupMenu1");
-    for (const auto& [name, caption] :
-         {std::pair("MXB_DJ", "单据明细表(&D)"), std::pair("MXB_SP", "药品明细表(&S)")})
-        details_->addAction(caption, this, [this, caption = plainCaption(caption)] { sayMissing(caption); })
+    for (const auto& [name, caption, show] : {std::tuple("MXB_DJ", "单据明细表(&D)", &showShiftDocuments),
+                                              std::tuple("MXB_SP", "药品明细表(&S)", &showShiftDrugs)})
+        details_->addAction(caption, this, [this, show] { attempt(this, {}, [&] { show(this); }); })
             ->setObjectName(name);
 
     connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
@@ -145,12 +151,9 @@ void TFormPosMain::RefreshInfo() {
         label->setVisible(!text.isEmpty());
     }
     // Long names leave room for the birthdays.
-    for (const auto& [panel, text, room] :
-         {std::tuple(panels_[0], FormDM->AccountSetName, 170), std::tuple(panels_[1], FormDM->UserName, 90),
-          std::tuple(panels_[2], FormDM->ComputerName, 90)}) {
-        panel->setText(panel->fontMetrics().elidedText(text, Qt::ElideRight, room));
-        panel->setToolTip(text);
-    }
+    showIn(panels_[0], FormDM->AccountSetName, 170);
+    showIn(panels_[1], FormDM->UserName, 90);
+    showIn(panels_[2], FormDM->ComputerName, 90);
 
     const int days = FormDM->DefaultIni.integer("Public", "Birthdy_Alert_Days", 0);
     const QDate day = FormDM->BusinessDate.addDays(days);
@@ -169,8 +172,8 @@ void TFormPosMain::RefreshInfo() {
 }
 
 bool TFormPosMain::CheckRight(const QString& key, const QString& caption) {
-    return WarnIf(this, !FormDM->IsAdministrator() && !holdsRight(FormDM->MenuRights, key),
-                  "对不起，您没有[" + caption + "]权！\n\n请在[系统维护->权限设置->菜单->前台]中设置！");
+    const QString refusal = tillRefusal(key, caption);
+    return WarnIf(this, !refusal.isEmpty(), refusal);
 }
 
 // Every button and digit comes here, so that both obey the same rights.
@@ -202,8 +205,10 @@ void TFormPosMain::press(int digit) {
     }
     const QString cashier = FormDM->UserCode;
     attempt(this, {}, [&] { entry->run(this); });
-    if (FormDM->UserCode != cashier) // a shift was handed over
-        panels_[0]->setText("收银员：" + FormDM->UserCode);
+    if (FormDM->UserCode != cashier) { // a shift was handed over
+        showIn(panels_[0], "收银员：" + FormDM->UserCode, 170);
+        showIn(panels_[1], FormDM->UserName, 90);
+    }
 }
 
 void TFormPosMain::sayMissing(const QString& caption) {

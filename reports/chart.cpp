@@ -7,10 +7,10 @@
 #include "masterdata/dialogs.h"
 #include "reports/reportform.h"
 
-#include <QBarCategoryAxis>
 #include <QBarSeries>
 #include <QBarSet>
 #include <QBoxLayout>
+#include <QCategoryAxis>
 #include <QChartView>
 #include <QGroupBox>
 #include <QLineSeries>
@@ -21,6 +21,7 @@
 namespace {
 
 const QStringList kinds = {"柱状", "饼状", "曲线"};
+constexpr int mostPoints = 366; // the days of a year
 
 class TFormChart : public QDialog {
 public:
@@ -30,7 +31,7 @@ public:
         setWindowTitle(is.title + "分析");
         for (int i = 0; i < rows.count(); ++i)
             if (rows.at(i).integer("Sort") == 1)
-                shown_ << i;
+                all_ << i;
 
         QList<Choice> amounts;
         for (const Column& column : rows.columns())
@@ -67,6 +68,7 @@ private:
     }
 
     void draw() {
+        choosePoints();
         auto* chart = new QChart;
         chart->setTitle("<b>" + (is_.title + kind_->value() + "图").toHtmlEscaped() + "</b>");
         chart->setTitleBrush(Qt::blue);
@@ -75,6 +77,19 @@ private:
             drawAmounts(*chart);
         const std::unique_ptr<QChart> before(view_->chart());
         view_->setChart(chart);
+    }
+
+    double amountOf(int row) const { return rows_.at(row).number(amount_->value()); }
+
+    // Thousands would take minutes to draw: of so many, those with the greatest amounts are shown.
+    void choosePoints() {
+        shown_ = all_;
+        if (shown_.size() <= mostPoints)
+            return;
+        std::nth_element(shown_.begin(), shown_.begin() + mostPoints, shown_.end(),
+                         [&](int a, int b) { return amountOf(a) > amountOf(b); });
+        shown_.resize(mostPoints);
+        std::sort(shown_.begin(), shown_.end());
     }
 
     void drawAmounts(QChart& chart) {
@@ -87,12 +102,13 @@ private:
     }
 
     int count() const { return int(shown_.size()); }
-    double amount(int point) const { return rows_.at(shown_[point]).number(amount_->value()); }
+    double amount(int point) const { return amountOf(shown_[point]); }
     QString label(int point) const { return rows_.at(shown_[point]).text(is_.label); }
 
     void drawBars(QChart& chart) {
         auto* bars = new QBarSet("");
         bars->setLabelColor(Qt::black);
+        bars->setPen(Qt::NoPen); // or thin ones would be all border
         for (int point = 0; point < count(); ++point)
             *bars << amount(point);
         auto* series = new QBarSeries;
@@ -119,30 +135,33 @@ private:
 
     void drawPie(QChart& chart) {
         auto* series = new QPieSeries;
+        double others = 0;
+        for (const int row : all_)
+            others += std::max(0.0, amountOf(row));
         for (int point = 0; point < count(); ++point)
-            if (amount(point) > 0)
+            if (amount(point) > 0) {
                 series->append(label(point), amount(point));
+                others -= amount(point);
+            }
+        if (snapped(others) > 0)
+            series->append("其它", others);
         for (QPieSlice* slice : series->slices()) {
             slice->setLabel(QString("%1 %2%").arg(slice->label()).arg(slice->percentage() * 100, 0, 'f', 1));
-            slice->setLabelVisible(slice->percentage() >=
-                                   0.01); // those of the smallest would lie over each other
+            // The labels of the smallest would lie over each other.
+            slice->setLabelVisible(slice->percentage() >= 0.01);
         }
         chart.addSeries(series);
     }
 
-    // An axis drops a text that it has already. Of many texts only some find room.
-    QStringList labels() const {
-        const QChar invisible(0x200B);
-        const int step = count() / 40 + 1;
-        QStringList texts;
-        for (int point = 0; point < count(); ++point)
-            texts << (point % step ? QString() : label(point)) + QString(point, invisible);
-        return texts;
-    }
-
     void addAxes(QChart& chart, QAbstractSeries& series) {
-        auto* across = new QBarCategoryAxis;
-        across->append(labels());
+        auto* across = new QCategoryAxis;
+        across->setLabelsPosition(QCategoryAxis::AxisLabelsPositionOnValue);
+        const QChar invisible(0x200B); // an axis drops a text that it has already
+        const int step = count() / 40 + 1;
+        for (int point = 0; point < count(); point += step)
+            across->append(label(point) + QString(point / step, invisible), point);
+        across->setRange(-0.5, count() - 0.5);
+        across->setGridLineVisible(false);
         across->setTruncateLabels(false);
         if (count() > 8)
             across->setLabelsAngle(-90);
@@ -157,7 +176,7 @@ private:
 
     const ReportChart& is_;
     const Dataset rows_;
-    QList<int> shown_; // all but the total
+    QList<int> all_, shown_; // rows without the total, and those of them that are drawn
     ChoiceRow *kind_, *amount_;
     QChartView* view_;
 };

@@ -215,6 +215,7 @@ ReportDefinition documentReport(const DocumentSums& is) {
     };
     if (is.groupings.isEmpty()) {
         report.filters = {{departmentFilter(), drugCategoryFilter()}};
+        report.frozenColumns = 2;
         report.hint = "双击－显示药品图例(片)";
         report.activated = [](ReportForm& form, const RowView& row) {
             ShowDrugPictures(&form, row.text("YPBM"));

@@ -27,13 +27,13 @@ protected:
 
 private:
     QWidget* showWindow(const WindowEntry& entry) override;
+    bool closeWindows() override;
     void buildMenus();
     void buildToolbar();
     void listWindows();
     void turnTo(int direction);
     void open(const QString& key);
     void showUser(); // what depends on who has logged in, and where
-    bool closeWindows();
     void remindOfQualityWork();
 
     QMdiArea* area_;

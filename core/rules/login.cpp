@@ -55,19 +55,23 @@ void becomeUser(const QString& employeeCode) {
     }
     if (found.isEmpty())
         throw Failure("没有该操作员！");
-    const RowView row = found.at(0);
-    FormDM->UserCode = row.text("BM");
-    FormDM->UserNo = row.isEmpty("ID") ? row.text("BM").right(4) : row.text("ID");
-    FormDM->UserName = row.text("MC");
-    FormDM->UserLoginName = employeeCode == administratorCode ? administratorLogin : row.text("DLMC");
-    FormDM->UserDeptCode = row.text("BMBM");
-    FormDM->MenuRights =
-        row.isEmpty("QX_CD") ? "'-'" : row.text("QX_CD"); // an empty text would open every menu
-    FormDM->DocumentRights = row.text("QX_DJ");
-    FormDM->DeptRights = row.text("QX_BM");
-    FormDM->OtherRights = row.text("QX_QT");
+    takeOver(found.at(0));
     FormDM->ReadServerDate();
     FormDM->LoadOptions();
+}
+
+void takeOver(const RowView& employee) {
+    const QString code = employee.text("BM");
+    FormDM->UserCode = code;
+    FormDM->UserNo = employee.isEmpty("ID") ? code.right(4) : employee.text("ID");
+    FormDM->UserName = employee.text("MC");
+    FormDM->UserLoginName = code == administratorCode ? administratorLogin : employee.text("DLMC");
+    FormDM->UserDeptCode = employee.text("BMBM");
+    FormDM->MenuRights =
+        employee.isEmpty("QX_CD") ? "'-'" : employee.text("QX_CD"); // an empty text would open every menu
+    FormDM->DocumentRights = employee.text("QX_DJ");
+    FormDM->DeptRights = employee.text("QX_BM");
+    FormDM->OtherRights = employee.text("QX_QT");
 }
 
 void logInAsAdministrator() {

@@ -1,6 +1,8 @@
 #pragma once
 #include <QString>
 
+class RowView;
+
 // The one comparison for login, sign-off, lock screen and shift handover. The administrator's password lies
 // with the options of the account set.
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password);
@@ -9,7 +11,9 @@ void ChangeEmployeePassword(const QString& employeeCode, const QString& password
 // Makes the employee the user of the open account set and loads the options. A wrong name or password is a
 // Failure that doesn't say which of them it was.
 void logIn(const QString& loginName, const QString& password);
-// The next user at the same till, already verified.
 void becomeUser(const QString& employeeCode);
+// The next user of the running program, who has been verified, from his row of BM_YG: business date and
+// options stay as they are.
+void takeOver(const RowView& employee);
 // For what the program itself does while it makes an account set.
 void logInAsAdministrator();

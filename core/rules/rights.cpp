@@ -12,6 +12,12 @@ QString menuRefusal(const QString& key, const QString& title) {
     return QString("对不起，您没有[%1]操作权限！\n\n请在[系统维护->权限设置->菜单]中设置！").arg(title);
 }
 
+QString tillRefusal(const QString& key, const QString& title) {
+    if (FormDM->IsAdministrator() || holdsRight(FormDM->MenuRights, key))
+        return {};
+    return QString("对不起，您没有[%1]权！\n\n请在[系统维护->权限设置->菜单->前台]中设置！").arg(title);
+}
+
 bool hasOtherRight(const QString& key) {
     return FormDM->IsAdministrator() || holdsRight(FormDM->OtherRights, key);
 }

@@ -11,6 +11,7 @@ bool isCostColumn(const QString& column, const QString& costColumns = {});
 
 // These answer "" when the user may, else the refusal to show.
 QString menuRefusal(const QString& key, const QString& title);
+QString tillRefusal(const QString& key, const QString& title); // for functions of the till's launcher
 QString otherRefusal(const QString& key);
 // Actions: "See", "Add", "Delete", "Export", "Print", "OK", "Not OK". The code is cut at its first "_".
 QString documentRefusal(const QString& code, const QString& action);

@@ -2,6 +2,8 @@
 
 #include "core/ui/messages.h"
 
+#include <QApplication>
+
 #include <algorithm>
 
 namespace {
@@ -11,11 +13,21 @@ QList<WindowEntry>& entries() {
     return entries;
 }
 
+struct DocumentDialog {
+    QString documents;
+    std::function<void(QWidget* owner, const QString& number)> show;
+};
+
+QList<DocumentDialog>& dialogs() {
+    static QList<DocumentDialog> dialogs;
+    return dialogs;
+}
+
 WindowHost* host = nullptr;
 
-const WindowEntry* documentEntry(const QString& key) {
-    const WindowEntry* containing = nullptr;
-    for (const WindowEntry& entry : std::as_const(entries())) {
+template <class Entry> const Entry* documentEntry(const QList<Entry>& entries, const QString& key) {
+    const Entry* containing = nullptr;
+    for (const Entry& entry : entries) {
         if (entry.documents.split(u',').contains(key, Qt::CaseInsensitive))
             return &entry;
         if (!containing && entry.documents.contains(key, Qt::CaseInsensitive))
@@ -55,6 +67,10 @@ void setWindowHost(WindowHost* newHost) {
     host = newHost;
 }
 
+bool closeOpenWindows() {
+    return !host || host->closeWindows();
+}
+
 QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
     if (LacksMenuRight(owner, entry.key, plainCaption(entry.caption)))
         return nullptr;
@@ -62,7 +78,7 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
     attempt(owner, {}, [&] {
         if (entry.run)
             entry.run(owner);
-        else if (host)
+        else if (host && !QApplication::activeModalWidget()) // which would cover the host
             window = host->showWindow(entry);
         else {
             window = entry.create(owner);
@@ -75,8 +91,19 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
     return window;
 }
 
+void registerDocumentDialog(const QString& documents,
+                            const std::function<void(QWidget* owner, const QString& number)>& show) {
+    dialogs() << DocumentDialog{documents, show};
+}
+
 void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& number, DocumentAction action) {
-    const WindowEntry* entry = key.isEmpty() || number.isEmpty() ? nullptr : documentEntry(key);
+    if (key.isEmpty() || number.isEmpty())
+        return;
+    if (const DocumentDialog* dialog = documentEntry(dialogs(), key)) {
+        attempt(owner, {}, [&] { dialog->show(owner, number); });
+        return;
+    }
+    const WindowEntry* entry = documentEntry(entries(), key);
     if (!entry)
         return;
     auto* holder = dynamic_cast<DocumentHolder*>(openWindow(owner, *entry));

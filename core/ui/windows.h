@@ -50,12 +50,20 @@ public:
     virtual ~WindowHost() = default;
     // Shows the entry's window, made when there is none yet.
     virtual QWidget* showWindow(const WindowEntry& entry) = 0;
+    // Closes them all, as their user would; false when one refuses.
+    virtual bool closeWindows() = 0;
 };
 void setWindowHost(WindowHost* host);
+// Before somebody else takes the program over.
+bool closeOpenWindows();
 
 // Opens what the entry stands for, when the user's rights allow it; else says why not. Answers the window
 // that stays open, if any.
 QWidget* openWindow(QWidget* owner, const WindowEntry& entry);
+
+// Documents that are only looked at, by any user, in a dialog that ends before anything else goes on.
+void registerDocumentDialog(const QString& documents,
+                            const std::function<void(QWidget* owner, const QString& number)>& show);
 
 enum class DocumentAction { Open, Audit, Unaudit };
 // The key is a header table, a title or a code. Nothing happens without a window for it. Audit and unaudit

@@ -7,6 +7,7 @@
 #include "ledger/voucherrules.h"
 #include "purchase/demonstration.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 #include "settlement/paymentdocument.h"
 #include "stock/simplestock.h"
 #include "tests/support/documents/documenttest.h"
@@ -188,49 +189,59 @@ protected:
         document.post(Posting::Audit, asker);
     }
 
-    // At the counter or on credit, as far as the sale is allowed.
+    static void enter(Document& document, const QString& field, const QVariant& value) {
+        document.head().set(field, value);
+        document.fieldChanged(field);
+    }
+    bool isPosted(Document& document) {
+        return refusalOf([&] { document.post(Posting::Audit, asker); }).isEmpty();
+    }
+    // At the counter or on credit, as far as the sale is allowed. Some customers bring everything back.
     bool sell() {
         Sale sale;
         sale.options.atCounter = any(0, 1);
         sale.startNew();
         const Dataset stock =
-            data().select("select distinct YPBM from KC_KCDTB where BMBM = '01' and KYSL > 3 "
-                          "order by YPBM");
-        return refusalOf([&] {
-                   for (int drugs = any(1, 3); drugs > 0; --drugs) {
-                       sale.enterDrug(stock.at(any(0, stock.count() - 1)).text("YPBM"), DrugEntry::Picked,
-                                      asker);
-                       sale.enterScan(QString("+%1").arg(any(1, 3)), asker);
-                       sale.appendLine();
-                   }
-                   if (any(0, 3)) {
-                       sale.head().set("JSFSBM", any(0, 1) ? "01" : "06");
-                       sale.fieldChanged("JSFSBM");
-                       sale.head().set("SK", sale.head().number("YJS"));
-                       sale.fieldChanged("SK");
-                   }
-                   sale.post(Posting::Audit, asker);
-               })
-            .isEmpty();
+            data().select("select distinct YPBM from KC_KCDTB where BMBM = '01' and KYSL > 3 order by YPBM");
+        for (int drugs = any(1, 3); drugs > 0; --drugs) {
+            const QString drug = stock.at(any(0, stock.count() - 1)).text("YPBM");
+            const QString refusal = refusalOf([&] {
+                sale.enterDrug(drug, DrugEntry::Picked, asker);
+                sale.enterScan(QString("+%1").arg(any(1, 3)), asker);
+            });
+            if (!refusal.isEmpty())
+                return false;
+            sale.appendLine();
+        }
+        if (any(0, 3)) {
+            enter(sale, "JSFSBM", any(0, 1) ? "01" : "06");
+            enter(sale, "SK", sale.head().number("YJS"));
+        }
+        if (!isPosted(sale))
+            return false;
+        if (any(0, 3))
+            return true;
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        enter(back, "JSFSBM", "01");
+        enter(back, "XJS", any(0, 1) ? back.head().number("YJS") : 0);
+        return isPosted(back);
     }
 
     // Money for what is open, or in advance; sometimes a part is forgiven.
     bool pay() {
         const bool isReceipt = any(0, 1);
         PaymentDocument payment(isReceipt ? receiptKind : paymentKind);
-        const auto enter = [&](const char* field, const QVariant& value) {
-            payment.head().set(field, value);
-            payment.fieldChanged(field);
-        };
         payment.startNew();
-        enter("BJ", any(0, 3) ? "F" : "T");
-        enter("JSFSBM", "02");
+        enter(payment, "BJ", any(0, 3) ? "F" : "T");
+        enter(payment, "JSFSBM", "02");
         payment.enterPartner(isReceipt ? "40001" : "10001", false, asker);
-        enter("ZJE", money(200));
+        enter(payment, "ZJE", money(200));
         payment.allocate();
         if (!payment.isAdvance() && any(0, 1))
-            enter("ZJE", payment.head().number("ZJE") - 0.5);
-        return refusalOf([&] { payment.post(Posting::Audit, asker); }).isEmpty();
+            enter(payment, "ZJE", payment.head().number("ZJE") - 0.5);
+        return isPosted(payment);
     }
 
     // Makes vouchers of everything up to a day; answers what went wrong.

@@ -81,6 +81,7 @@ TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
     struct Host : WindowHost {
         QWidget* window;
         QWidget* showWindow(const WindowEntry&) override { return window; }
+        bool closeWindows() override { return true; }
     } host;
     host.window = form;
     setWindowHost(&host);

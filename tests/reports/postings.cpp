@@ -2,6 +2,7 @@
 #include "purchase/goodsreceipt.h"
 #include "reports/documentreports.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 
 namespace {
@@ -39,6 +40,8 @@ TEST_P(Postings, TheReportsTotalIsWhatWasPosted) {
         post(sale, i);
         if (i % 4 == 3) {
             ASSERT_EQ(unaudit(sale), "");
+            SalesReturn back;
+            post(back, i);
         }
     }
     const Dataset purchases = report(purchaseSummary), sales = report(salesSummary);
@@ -47,9 +50,10 @@ TEST_P(Postings, TheReportsTotalIsWhatWasPosted) {
     };
     EXPECT_GT(posted("ZHJ", "RKD_ZB"), 0);
     EXPECT_EQ(total(purchases, "SRHJ"), posted("ZHJ", "RKD_ZB"));
-    EXPECT_EQ(total(sales, "SXHJ"), posted("ZHJ", "XSD_ZB"));
-    EXPECT_EQ(total(sales, "XSCB"), posted("ZCB", "XSD_ZB"));
-    EXPECT_EQ(total(sales, "XSML"), posted("ZML", "XSD_ZB"));
+    EXPECT_GT(posted("ZHJ", "XTD_ZB"), 0);
+    for (const auto& [field, column] : {std::pair("SXHJ", "ZHJ"), {"XSCB", "ZCB"}, {"XSML", "ZML"}})
+        EXPECT_EQ(total(sales, field), RoundMoney(posted(column, "XSD_ZB") - posted(column, "XTD_ZB")))
+            << field;
 }
 
 } // namespace

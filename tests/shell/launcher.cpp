@@ -80,6 +80,19 @@ TEST_F(Launcher, AChangeOfAccountSetStaysRefreshesOrEnds) {
     EXPECT_EQ(FormDM->UserName, "李梅") << "neither the wrong password nor the missing options changed it";
 }
 
+TEST_F(Launcher, ShowsWhoTookTheTillOver) {
+    TFormPosMain launcher;
+    launcher.show();
+    Script user({in<TFormXS_JBD>([](TFormXS_JBD& shift) {
+        handOver(shift, "0001", "secret");
+        shift.reject();
+    })});
+    QTest::keyClick(&launcher, Qt::Key_3);
+    EXPECT_EQ(panel(launcher, 0) + " " + panel(launcher, 1), "收银员：0001 李梅");
+    QTest::keyClick(&launcher, Qt::Key_1);
+    EXPECT_TRUE(boxes.last().startsWith("对不起，您没有[前台销售]权！"));
+}
+
 TEST_F(Launcher, ParametersAreStoredAndAnUnsavedOneDoesNotLast) {
     FormDM->DefaultIni.set("Public", "GXType", "无顾显");
     FormDM->LoadOptions();

@@ -81,6 +81,27 @@ TEST_F(MainWindow, WithoutARightNothingOpens) {
     EXPECT_EQ(find<QLabel>(form, "StatusPanel2").text(), "操作员:李梅");
 }
 
+TEST_F(MainWindow, AHandoverLeavesNothingOfTheOperatorBefore) {
+    TFormMain form;
+    form.show();
+    form.findChild<QAction*>("TEST_Stock")->trigger();
+    Stock::hasEdits = true;
+    Script user({in<TFormXS_JBD>([](TFormXS_JBD& shift) {
+        const std::unique_ptr<QWidget> orders(openWindow(&shift, *windowEntry("TEST_Orders")));
+        EXPECT_TRUE(orders->isModal()) << "a tab behind the dialog would be out of reach";
+        handOver(shift, "0001", "secret");
+        EXPECT_EQ(FormDM->MainConnection->value("select count(*) from JBD_ZB").toInt(), 0)
+            << "not while a window holds on to its rows";
+        Stock::hasEdits = false;
+        handOver(shift, "0001", "secret");
+        shift.reject();
+    })});
+    form.findChild<QAction*>("XS_JBD")->trigger();
+    EXPECT_EQ(openWindows(form), 1);
+    EXPECT_FALSE(form.findChild<QAction*>("TEST_Stock")->isEnabled());
+    EXPECT_EQ(find<QLabel>(form, "StatusPanel2").text(), "操作员:李梅");
+}
+
 TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     const auto save = [](TFormZT_Option& form) {
         form.show();
@@ -107,6 +128,14 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     EXPECT_EQ(find<QLineEdit>(again, "GG_XTBL DZ").text(), "和平路1号");
 }
 
+// Some functions of the till stand in a menu of the back office, too.
+QTreeWidgetItem* tillFunction(const QTreeWidget& menus, const QString& caption) {
+    for (QTreeWidgetItem* item : menus.findItems(caption, Qt::MatchExactly | Qt::MatchRecursive))
+        if (item->parent() && item->parent()->text(0) == "前台")
+            return item;
+    throw std::runtime_error("no such function: " + caption.toStdString());
+}
+
 TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     const auto stored = [](const char* column) {
         return FormDM->MainConnection->value(QString("select %1 from BM_YG where BM = '0001'").arg(column))
@@ -116,13 +145,8 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     {
         TFormSetupQX form;
         auto& menus = find<QTreeWidget>(form, "menus");
-        const auto tick = [&](const QString& caption, Qt::CheckState state) {
-            const auto items = menus.findItems(caption, Qt::MatchExactly | Qt::MatchRecursive);
-            ASSERT_EQ(items.size(), 1);
-            items[0]->setCheckState(0, state);
-        };
-        tick("前台销售", Qt::Unchecked);
-        tick("前台退货", Qt::Checked);
+        tillFunction(menus, "前台销售")->setCheckState(0, Qt::Unchecked);
+        tillFunction(menus, "前台退货")->setCheckState(0, Qt::Checked);
         find<QTreeWidget>(form, "documents").topLevelItem(3)->setCheckState(6, Qt::Checked);
         click(form, "btSave");
         EXPECT_EQ(stored("QX_CD"), "'QT_TH','LATER'");
@@ -131,9 +155,7 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     }
     FormDM->MainConnection->execute("update BM_YG set QX_CD = '''QT_XS'''");
     TFormSetupQX form;
-    find<QTreeWidget>(form, "menus")
-        .findItems("前台销售", Qt::MatchRecursive)[0]
-        ->setCheckState(0, Qt::Unchecked);
+    tillFunction(find<QTreeWidget>(form, "menus"), "前台销售")->setCheckState(0, Qt::Unchecked);
     click(form, "btSave");
     EXPECT_EQ(stored("QX_CD"), "'-'") << "an empty text would open every menu";
 }

@@ -1,8 +1,10 @@
 #include "tests/shell/program.h"
 
 #include "core/rules/login.h"
+#include "core/ui/choicebox.h"
 #include "shell/areas.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QTimer>
@@ -106,4 +108,11 @@ void click(QWidget& window, const QString& name) {
 
 void confirm(QWidget& dialog) {
     dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+}
+
+void handOver(TFormXS_JBD& shift, const QString& receiver, const QString& password) {
+    find<ChoiceBox>(shift, "DBLookupComboboxEh_GBR").setValue(receiver);
+    type(shift, "Edit_Password", password);
+    find<QCheckBox>(shift, "CheckBox1").setChecked(false); // there is no printer
+    click(shift, "btJB");
 }

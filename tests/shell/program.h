@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
 #include "core/ui/messages.h"
+#include "counter/XS_JBDForm.h"
 #include "session/program.h"
 
 #include <QTest>
@@ -64,3 +65,4 @@ template <class Control = QWidget> Control& find(QWidget& window, const QString&
 void type(QWidget& window, const QString& name, const QString& text);
 void click(QWidget& window, const QString& name);
 void confirm(QWidget& dialog); // presses "确定"
+void handOver(TFormXS_JBD& shift, const QString& receiver, const QString& password);

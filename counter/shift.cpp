@@ -1,0 +1,211 @@
+#include "counter/shift.h"
+
+#include "core/rules/context.h"
+#include "core/rules/login.h"
+#include "core/rules/numbering.h"
+#include "core/rules/periods.h"
+#include "counter/mobilepayment.h"
+#include "masterdata/lists.h"
+#include "sales/salepayment.h"
+
+namespace {
+
+struct Kind {
+    QString name, header, settlement;
+    QStringList amounts; // of the header
+    bool paysOut = false;
+};
+const QList<Kind> kinds = {
+    {"销售出库单", "XSD_ZB", "XSD_JS", {"YJS", "EJS", "WJS", "TJE", "ZZK"}},
+    {"销售退货单", "XTD_ZB", "XTD_JS", {"YJS", "EJS", "WJS", "TJE", "ZZK"}, true},
+    {"会员充值单", "CZD_ZB", "CZD_JS"},
+};
+
+Condition notHandedOver() {
+    return {"Z.SHR = ? and Z.SH = 'T' and Z.ID_JBD = ''", {FormDM->UserName}};
+}
+
+// Sums of nothing stay empty.
+void add(const Row& row, const QString& field, double amount) {
+    const double sum = snapped(row.number(field) + amount);
+    row.set(field, sum == 0 ? QVariant() : sum);
+}
+
+void countDocuments(const Kind& kind, const Condition& counted, const Row& sums) {
+    QString sql = "select count(*) as SL";
+    for (const QString& amount : kind.amounts)
+        sql += ", sum(" + amount + ") as " + amount;
+    const Dataset found = FormDM->MainConnection->select(
+        sql + " from " + kind.header + " Z where " + counted.sql, counted.values, kind.header);
+    for (const Column& column : found.columns())
+        add(sums, column.name, found.at(0).number(column.name));
+}
+
+void countPayments(const Kind& kind, const Condition& counted, const Row& sums, Dataset& settlement) {
+    const Dataset paid = FormDM->MainConnection->select(
+        QString("select J.BM, J.MC, J.LX, sum(J.JSJE) as JSJE from %1 Z join %2 J on J.ID = Z.ID where %3 "
+                "group by J.BM, J.MC, J.LX order by J.BM, J.MC, J.LX")
+            .arg(kind.header, kind.settlement, counted.sql),
+        counted.values, kind.settlement);
+    for (int i = 0; i < paid.count(); ++i) {
+        const RowView payment = paid.at(i);
+        const double amount = payment.number("JSJE");
+        if (payment.integer("LX") == PaidBy::Cash)
+            add(sums, kind.paysOut ? "TXJ" : "SXJ", amount);
+        Row line = settlement.find({{"BM", payment.value("BM")}});
+        if (!line) {
+            line = settlement.append();
+            line.copyFrom(payment, {"BM", "MC"});
+            line.set("XH", settlement.count());
+        }
+        add(line, kind.paysOut ? "TK" : "SK", amount);
+        add(line, "YE", kind.paysOut ? -amount : amount);
+    }
+}
+
+ShiftFigures figuresOf(const Condition& counted) {
+    QList<Column> columns = {{.name = "MC", .caption = "单据类型"},
+                             {.name = "SL", .type = FieldType::Int, .caption = "开单数量"}};
+    for (const auto& [name, caption] :
+         {std::pair("SXJ", "收现金"), std::pair("TXJ", "退现金"), std::pair("YJS", "应结算"),
+          std::pair("EJS", "已结算"), std::pair("WJS", "未结算"), std::pair("TJE", "调减额"),
+          std::pair("ZZK", "总折扣")})
+        columns << Column{.name = name, .type = FieldType::Decimal, .caption = caption};
+    ShiftFigures figures{Dataset(columns), Dataset::ofTable("JBD_MX")};
+    for (const Kind& kind : kinds) {
+        const Row sums = figures.documents.append();
+        sums.set("MC", kind.name);
+        countDocuments(kind, counted, sums);
+        countPayments(kind, counted, sums, figures.settlement);
+    }
+    Database& database = *FormDM->MainConnection;
+    figures.initialCash =
+        database.value("select CSJE from BM_YG where BM = ?" + database.forUpdate(), {FormDM->UserCode})
+            .toDouble();
+    return figures;
+}
+
+void checkUnchanged(const ShiftFigures& now, const ShiftFigures& shown) {
+    if (!now.documents.sameRows(shown.documents) || !now.settlement.sameRows(shown.settlement) ||
+        now.initialCash != shown.initialCash)
+        throw Failure("汇总之后单据又有变化，请核对后重新交班！");
+}
+
+// By the medical insurance or by a phone, perhaps one whose payment was cut off and waits to be found.
+bool isPaidElectronically(Database& database, const RowView& sale) {
+    const QString number = sale.text("ID");
+    Dataset settlement;
+    settlement.open(database, "XSD_JS", "ID = ?", {number});
+    for (int i = 0; i < settlement.count(); ++i) {
+        const int kind = settlement.at(i).integer("LX");
+        if (settlement.at(i).number("SK") != 0 &&
+            (kind == PaidBy::Alipay || kind == PaidBy::WeChatPay || kind == PaidBy::InsuranceCard))
+            return true;
+    }
+    if (database.value("select 1 from YB_JSXX where DJLX = 'XSD' and DJID = ?", {number}).toInt())
+        return true;
+    try {
+        return !recoverMobilePayments(sale, settlement, [] { throw Failure("已付款"); }).isEmpty();
+    } catch (const Failure&) { // it stays to be recovered by whoever opens the sale
+        return true;
+    }
+}
+
+} // namespace
+
+Shift::Shift() {
+    handover = Dataset::ofTable("JBD_ZB");
+    const Row head = handover.append();
+    handover.setCurrent(head);
+    head.set("SH", "T");
+    head.set("RQ", FormDM->BusinessDate);
+    head.set("JBR", FormDM->UserName);
+    head.set("BMBM", FormDM->UserDeptCode);
+    head.set("BMMC", LookupName("BM_BM", FormDM->UserDeptCode));
+    count();
+}
+
+void Shift::count() {
+    figures = figuresOf(notHandedOver());
+    const Row head = handover.current();
+    head.set("ID", NextDocumentNumber("JBD"));
+    for (int i = 0; i < kinds.size(); ++i) {
+        const RowView sums = figures.documents.at(i);
+        const QString kind = QString::number(i + 1);
+        head.set("SL" + kind, sums.value("SL"));
+        head.set("XJ" + kind, sums.value(kinds[i].paysOut ? "TXJ" : "SXJ"));
+        for (const QString& amount : kinds[i].amounts)
+            head.set(amount + kind, sums.value(amount));
+    }
+    head.set("YYJE", head.number("XJ1") - head.number("XJ2") + head.number("XJ3"));
+    if (!takesInitialCash() || head.isEmpty("CSJE"))
+        head.set("CSJE", figures.initialCash);
+    cashChanged();
+}
+
+void Shift::cashChanged() {
+    const Row head = handover.current();
+    head.set("QXJE", head.number("CSJE") + head.number("YYJE"));
+}
+
+void Shift::handOver(const QString& receiver) {
+    Database& database = *FormDM->MainConnection;
+    const Dataset found = database.select("select * from BM_YG where BM = ?", {receiver}, "BM_YG");
+    if (found.isEmpty())
+        throw Failure("没有该操作员！");
+    const ShiftFigures shown = figures;
+    count();
+    checkUnchanged(figures, shown);
+
+    const Row head = handover.current();
+    head.set("GBR", found.at(0).value("MC"));
+    const QString number = head.text("ID");
+    database.write([&](Transaction& transaction) {
+        const Condition open = notHandedOver();
+        for (const Kind& kind : kinds)
+            database.execute("update " + kind.header + " as Z set ID_JBD = ? where " + open.sql,
+                             QVariantList{number} + open.values);
+        checkUnchanged(figuresOf({"Z.ID_JBD = ?", {number}}), figures);
+
+        database.execute("update BM_YG set CSJE = 0 where BM = ?", {FormDM->UserCode});
+        if (!head.isEmpty("BBYE"))
+            database.execute("update BM_YG set CSJE = ? where BM = ?", {head.value("BBYE"), receiver});
+        head.set("SJ", database.now());
+        handover.apply(transaction);
+        Dataset lines = figures.settlement;
+        for (int i = 0; i < lines.count(); ++i)
+            lines.at(i).set("ID", number);
+        lines.apply(transaction);
+        SaveDocumentNumber(transaction, "JBD", number);
+    });
+    receiver_ = found;
+}
+
+void Shift::letReceiverIn(const QString& program) const {
+    WriteLog("退出[" + program + "]-交班");
+    takeOver(receiver_.at(0));
+    WriteLog("进入[" + program + "]-接班");
+}
+
+int deleteHeldSales() {
+    int kept = 0;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Database& database = transaction.database();
+        // Whoever saves a payment locks the sale first: from here on none comes in.
+        const Dataset held = database.select("select ID from XSD_ZB where ZDR = ? and SH = 'F' order by ID" +
+                                                 database.forUpdate(),
+                                             {FormDM->UserName}, "XSD_ZB");
+        kept = 0;
+        for (int i = 0; i < held.count(); ++i) {
+            const QString number = held.at(i).text("ID");
+            if (isPaidElectronically(database, held.at(i))) {
+                ++kept;
+                continue;
+            }
+            database.execute("delete from JG_JGDTB where DJLX = 'XSD' and DJID = ?", {number});
+            for (const QString table : {"XSD_JS", "XSD_MX", "XSD_ZB"})
+                database.execute("delete from " + table + " where ID = ?", {number});
+        }
+    });
+    return kept;
+}

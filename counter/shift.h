@@ -1,0 +1,41 @@
+#pragma once
+#include "core/data/dataset.h"
+
+struct Condition;
+
+// Sums over the documents of a shift.
+struct ShiftFigures {
+    Dataset documents;  // a row for each kind of them
+    Dataset settlement; // by method, as JBD_MX has it
+    double initialCash = 0;
+};
+
+// What the operator has audited since he took the till over, and the cash that must be in the drawer now.
+class Shift {
+public:
+    Shift();
+
+    Dataset handover; // its row of JBD_ZB
+    ShiftFigures figures;
+    Row head() { return handover.current(); }
+
+    // Nobody left cash in the drawer: the operator enters what there was.
+    bool takesInitialCash() const { return figures.initialCash == 0; }
+    void cashChanged();
+
+    // Stores the handover and stamps exactly the documents that were counted. The receiver has proved who he
+    // is.
+    void handOver(const QString& receiver);
+    bool isHandedOver() const { return !receiver_.isEmpty(); }
+    // Makes the receiver the user of this program, "前台" or "后台".
+    void letReceiverIn(const QString& program) const;
+
+private:
+    void count();
+
+    Dataset receiver_; // his row of BM_YG
+};
+
+// Deletes all slips that the user made and nobody audited, with what belongs to them. Answers how many had to
+// stay because they are paid by phone or by the medical insurance.
+int deleteHeldSales();
