@@ -473,6 +473,7 @@ void Document::remove() {
         if (!stored.isEmpty() && stored.at(0).flag("SH"))
             throw Failure("该单已审核通过，不能删除！");
         Database& database = transaction.database();
+        checkRemoval(database);
         if (kind.hasCodes)
             database.execute("delete from JG_JGDTB where DJLX = ? and DJID = ?", {kind.code, removed});
         if (kind.settles)

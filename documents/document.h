@@ -140,6 +140,7 @@ protected:
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
+    virtual void checkRemoval(Database&) const {}
     virtual void posted(Posting) {} // once everything is stored
 
     // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.

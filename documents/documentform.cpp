@@ -527,6 +527,8 @@ void DocumentForm::runCommand(int command) {
         return showPictures();
     case 409:
         return SearchInDocument(this, document_->lines);
+    case 501:
+        return pressAudit();
     case 502:
         return pressUnaudit();
     }
@@ -539,8 +541,6 @@ void DocumentForm::runCommand(int command) {
         return grid_->focusCell(layout_.firstCell);
     case 401:
         return header_->pressButton("DWBM");
-    case 501:
-        return pressAudit();
     case 801:
         return deleteLine();
     }

@@ -67,7 +67,7 @@ protected:
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
     void startNew();
-    bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
+    virtual bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
     void print();
     virtual bool printNow(); // false when it was only shown
     Report report();
