@@ -481,7 +481,7 @@ void DocumentForm::enterScan() {
     const QString text = barCode_->text().trimmed();
     if (text.isEmpty()) {
         // Later, or the key that is still on its way would move on from there.
-        QTimer::singleShot(0, this, [this] { focusNextChild(); });
+        QTimer::singleShot(0, this, [this] { leaveScanBox(); });
         return;
     }
     if (canEdit())
@@ -490,6 +490,10 @@ void DocumentForm::enterScan() {
         });
     barCode_->clear();
     refresh();
+}
+
+void DocumentForm::leaveScanBox() {
+    focusNextChild();
 }
 
 void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
