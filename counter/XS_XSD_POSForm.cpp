@@ -206,6 +206,7 @@ void TFormXS_XSD_POS::afterPosting() {
          {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
         box->setText(FormatNumber(2, header.number(field)));
     showCustomer(CustomerDisplay::Clear, 0);
+    shownDue_ = 0;
     startNext();
 }
 

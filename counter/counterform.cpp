@@ -96,11 +96,10 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
     body->addLayout(lineTools());
     body->addWidget(grid(), 1);
     body->addLayout(bottom_);
-    auto* title = new TitleBand(this);
-    title->setVisible(ini.integer("Public", "SoftType", 0) != 3);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
-    column->addWidget(title);
+    if (ini.integer("Public", "SoftType", 0) != 3)
+        column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
     headerForm()->box("JBRBM")->installEventFilter(this);
 }
@@ -113,30 +112,30 @@ int CounterForm::scaled(int pixels) {
     return scaledToScreen(pixels);
 }
 
+// What a cashier reads all day.
 void CounterForm::enlargeFonts() {
-    QFont large = font();
-    large.setPixelSize(scaled(13));
-    setFont(large);
-    large.setPixelSize(scaled(15));
-    grid()->setFont(large);
-    large.setPixelSize(scaled(20));
-    scanBox()->setFont(large);
+    QFont larger = font();
+    const auto grow = [&](QWidget* widget, int pixels) {
+        larger.setPixelSize(scaled(pixels));
+        widget->setFont(larger);
+    };
+    grow(this, 13);
+    grow(grid(), 15);
+    grow(scanBox(), 20);
+    grow(drugName(), 20);
     scanBox()->setFixedWidth(scaled(260));
-    drugName()->setFont(large);
 }
 
 QLayout* CounterForm::buildCommands() {
     addCustomizing();
-    date_->setObjectName("Edit_RQ");
     choices_->addWidget(lastPrices());
+    date_->setObjectName("Edit_RQ");
+    date_->setContentsMargins(scaled(12), 0, scaled(12), 0);
     auto* row = new QHBoxLayout;
     row->addWidget(commands(), 1);
     row->addLayout(choices_);
-    row->addSpacing(scaled(12));
-    row->addWidget(date_);
-    row->addSpacing(scaled(12));
-    row->addWidget(new QLabel("单号："));
-    row->addWidget(numberBox());
+    for (QWidget* part : std::initializer_list<QWidget*>{date_, new QLabel("单号："), numberBox()})
+        row->addWidget(part);
     return row;
 }
 

@@ -184,9 +184,7 @@ void DocumentForm::addAuditButton(const QString& text, const QString& name,
 void DocumentForm::follow(FieldForm* form) {
     form->entryRule = [this, form](Row, const QString& field, const QString& text) {
         EntryResult result;
-        perform({}, [&] {
-            result = document_->enterField(field, text, asker());
-        });
+        perform({}, [&] { result = document_->enterField(field, text, asker()); });
         refresh();
         if (!result && !text.isEmpty())
             form->focusBox(field); // to try another text
@@ -213,9 +211,7 @@ void DocumentForm::headerButton(const QString& field) {
 void DocumentForm::followGrid() {
     grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
         EntryResult result;
-        perform({}, [&] {
-            result = document_->enterCell(line, field, text, asker());
-        });
+        perform({}, [&] { result = document_->enterCell(line, field, text, asker()); });
         return result;
     };
     grid_->changed = [this](Row line, const QString& field) {
@@ -306,9 +302,9 @@ void DocumentForm::loadDepartmentLists() {
 
 // Read again for another partner and after a posting.
 void DocumentForm::showBalances() {
-    static const QHash<QString, QString> captions = {
-        {"YUFYE", "预付余额"}, {"YINSYE", "应收余额"}, {"YINFYE", "应付余额"},
-        {"YUSYE", "预收余额"}, {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
+    static const QHash<QString, QString> captions = {{"YUFYE", "预付余额"},  {"YINSYE", "应收余额"},
+                                                     {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"},
+                                                     {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
     const RowView header = std::as_const(*document_).head();
     const QString shown =
         header && !layout_.balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
@@ -485,9 +481,7 @@ void DocumentForm::enterScan() {
         return;
     }
     if (canEdit())
-        perform({}, [&] {
-            document_->enterScan(text, asker());
-        });
+        perform({}, [&] { document_->enterScan(text, asker()); });
     barCode_->clear();
     refresh();
 }

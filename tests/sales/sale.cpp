@@ -151,4 +151,17 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
               "当前行药品的售价低于最低售价(12.5)！");
 }
 
+TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
+    FormDM->DrugCodeServerAddr = "127.0.0.1"; // where nobody answers
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    Sale sale;
+    sale.startNew();
+    EXPECT_NE(refusalOf([&] { sale.enterScan("81234560000000000001", asker); }), "");
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("81234560000000000001", asker);
+    sale.enterScan("81234560000000000002", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 1", "A1 B1 1"}));
+}
+
 } // namespace
