@@ -491,13 +491,17 @@ void DocumentForm::enterScan() {
     const QString text = barCode_->text().trimmed();
     if (text.isEmpty()) {
         // Later, or the key that is still on its way would move on from there.
-        QTimer::singleShot(0, this, [this] { focusNextChild(); });
+        QTimer::singleShot(0, this, [this] { leaveScanBox(); });
         return;
     }
     if (canEdit())
         perform({}, [&] { document_->enterScan(text, asker()); });
     barCode_->clear();
     refresh();
+}
+
+void DocumentForm::leaveScanBox() {
+    focusNextChild();
 }
 
 void DocumentForm::enterPickedDrugs(const QStringList& drugs) {

@@ -57,6 +57,7 @@ protected:
     virtual void lineButton(const Row&, const QString&) {}
     virtual void runCommand(int command); // of a hot key
     virtual void beginEntry();            // of a new document
+    virtual void leaveScanBox();          // by the Enter key, when all drugs are scanned
     virtual void showCurrentLine();       // after every change of the lines, too
     virtual void completeReport(Report&) {}
     virtual Asker& asker() { return asker_; }
