@@ -136,7 +136,7 @@ TEST_P(SalesWindows, AMembersRecordBeginsWithWhatWasCarriedOver) {
                  "'会员充值', 300, 50, 250)");
     const Consumption record = consumptionOf("30001");
     EXPECT_EQ(record.documents.count(), 4);
-    EXPECT_EQ(record.documents.at(3).number("CZXF"), 30);
+    EXPECT_EQ(record.documents.at(3).number("CARD_XF"), 30);
     EXPECT_EQ(record.storedValue.last(), "当前余额：    320.00  (上年结转    250.00 + 本年发生     70.00)");
     EXPECT_EQ(record.points.last(), "剩余积分：    -40.00  (上年结转      0.00 + 本年发生    -40.00)");
 }
