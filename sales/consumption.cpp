@@ -89,7 +89,7 @@ private:
                                    {.field = "CARD_XF", .caption = "充值情况|消费金额", .width = 70},
                                    {.field = "BMMC", .caption = "部门", .width = 90},
                                    {.field = "JBRMC", .caption = "经办人", .width = 60},
-                                   {.field = "BZ", .caption = "备注", .width = 100}});
+                                   {.field = "BZ", .caption = "备注", .width = 80}});
         documents_->setObjectName("DBGridEh1");
         documents_->setSortable(false); // the totals are its last row
         documents_->textColour = [](const RowView& row, const QString&) {
