@@ -56,8 +56,10 @@ void TFormXS_THD::copySale() {
                                            .partner = salesReturn().head().text("DWBM"),
                                            .columns = {"ID", "RQ", "BMMC", "DWMC", "ZSL", "ZJE", "ZSE", "ZHJ",
                                                        "JBRMC", "ZDR", "SHR", "BZ"}});
-        if (!number.isEmpty())
-            salesReturn().copySale(number);
+        if (number.isEmpty())
+            return;
+        salesReturn().copySale(number);
+        grid()->focusCell("XS"); // often not all of it comes back
     });
     refresh();
 }
