@@ -6,6 +6,7 @@
 #include "core/rules/numbering.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
@@ -405,6 +406,19 @@ void DocumentForm::post(Posting posting) {
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
 }
 
+void DocumentForm::enterDiscount() {
+    const Row header = document_->head();
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, header.number("ZDZK")));
+    if (!typed)
+        return;
+    bool isNumber = false;
+    const double discount = typed->toDouble(&isNumber);
+    header.set("ZDZK", isNumber ? RoundMoney(discount) : 100);
+    perform({}, [this] { document_->fieldChanged("ZDZK"); });
+    refresh();
+}
+
 void DocumentForm::focusAudit() {
     if (audit_->isEnabled())
         audit_->setFocus();
@@ -517,6 +531,8 @@ void DocumentForm::runCommand(int command) {
         return showPictures();
     case 409:
         return SearchInDocument(this, document_->lines);
+    case 501:
+        return pressAudit();
     case 502:
         return pressUnaudit();
     }
@@ -529,8 +545,6 @@ void DocumentForm::runCommand(int command) {
         return grid_->focusCell(layout_.firstCell);
     case 401:
         return header_->pressButton("DWBM");
-    case 501:
-        return pressAudit();
     case 801:
         return deleteLine();
     }

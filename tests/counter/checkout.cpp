@@ -113,7 +113,9 @@ const Worker till("till", [](const QStringList& words) {
             sale.enterScan(sold % 2 ? "6901" : "6903", asker);
             sold += checkOut(sale, asker, [] { return true; });
         });
-        if (!refusal.isEmpty() && !refusal.contains("将为负数") && !refusal.contains("无符合条件的药品"))
+        // The last packs may go while they are looked for, while they are put on the line, or after that.
+        static const QRegularExpression soldOut("无符合条件的药品|生产批号|将为负数");
+        if (!refusal.isEmpty() && !refusal.contains(soldOut))
             return refusal;
     }
     return QString::number(sold);

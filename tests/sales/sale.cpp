@@ -164,4 +164,26 @@ TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 1", "A1 B1 1"}));
 }
 
+TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6903", asker);
+    sale.head().set("JSFSBM", run->value("select BM from BM_JSFS where LX = 5").toString());
+    sale.fieldChanged("JSFSBM");
+    sale.head().set("SK", 2);
+    sale.fieldChanged("SK");
+    sale.save(SaveMode::Button);
+    sale.enterScan("+3", asker);
+    EXPECT_EQ(sale.settlement.at(0).number("JSJE"), 2);
+    EXPECT_EQ(sale.head().number("WJS"), 4);
+    EXPECT_EQ(refusalOf([&] { sale.remove(); }), "该单已有手机或医保付款，不能删除！");
+
+    sale.head().set("JSFSBM", FormDM->DefaultSettlementCode);
+    sale.fieldChanged("JSFSBM");
+    sale.head().set("SK", 2);
+    sale.fieldChanged("SK");
+    sale.enterScan("+4", asker);
+    EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
+}
+
 } // namespace
