@@ -138,8 +138,10 @@ void Sale::openAmountChanged() {
     if (snapped(due - head().number("YJS")) == 0)
         return;
     head().set("YJS", due);
-    if (options.atCounter)
+    if (options.atCounter) { // where a part may have been collected already
+        head().set("WJS", due - head().number("XJS"));
         return;
+    }
     head().set("SK", 0);
     receivedChanged();
 }
