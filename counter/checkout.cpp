@@ -17,6 +17,8 @@ bool acceptsArrears(const RowView& sale, Asker& asker) {
 bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
     if (const QString refusal = documentRefusal(sale.kind.code, "OK"); !refusal.isEmpty())
         throw CheckFailure(refusal);
+    if (sale.learnOutcome() && sale.isAudited())
+        return true;
     sale.check(SaveMode::BeforeAudit);
     if (!sale.prepare(Posting::Audit, asker))
         return false;
@@ -24,9 +26,10 @@ bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
     if (!pay())
         return false;
     sale.checkSettlement();
-    sale.store();
-    if (!acceptsArrears(sale.head(), asker) || !sale.authorize(Posting::Audit, asker))
-        return false;
-    sale.write(Posting::Audit);
-    return true;
+    return sale.storedAtLeast([&] {
+        if (!acceptsArrears(sale.head(), asker) || !sale.authorize(Posting::Audit, asker))
+            return false;
+        sale.write(Posting::Audit);
+        return true;
+    });
 }
