@@ -353,7 +353,7 @@ void Document::change(const std::function<void(Transaction&, const Dataset&)>& w
             });
             return;
         } catch (const DatabaseFailure& failure) {
-            inDoubt_ = failure.kind == DatabaseFailure::ConnectionLost;
+            inDoubt_ |= failure.kind == DatabaseFailure::ConnectionLost;
             // Another workstation took the same number: this document gets the next one.
             if (!isFirst || failure.kind != DatabaseFailure::Duplicate || tries == 5)
                 throw;
@@ -378,9 +378,11 @@ bool Document::learnOutcome() {
     stored.open(database, header.table(), "ID = ?", {number()});
     storedLines.open(database, lines.table(), "ID = ?", {number()}, "XH");
     inDoubt_ = false;
-    // A new document's number may have gone to somebody else's meanwhile.
-    const bool isStored = !stored.isEmpty() && (isNew() ? lines.sameRows(storedLines)
-                                                        : stored.at(0).flag("SH") != isAudited());
+    // Somebody else may have taken a new document's number meanwhile.
+    const bool isPosted = !stored.isEmpty() && stored.at(0).flag("SH") != isAudited() &&
+                          (!isNew() || lines.sameRows(storedLines));
+    const bool isStored = isPosted || ((header.hasChanges() || lines.hasChanges()) && header.sameRows(stored) &&
+                                       lines.sameRows(storedLines));
     if (isStored)
         load(stored);
     return isStored;
@@ -432,7 +434,8 @@ bool Document::storedAtLeast(const std::function<bool()>& posting) {
             return true;
     } catch (const Failure&) {
         try {
-            keep();
+            if (!inDoubt_)
+                keep();
         } catch (const Failure&) { // the first reason is the one to tell
         }
         throw;
