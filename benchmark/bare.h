@@ -6,8 +6,8 @@
 
 #include <memory>
 
-// SQL by hand on a connection of its own, each statement prepared once: the least that a database can take for
-// some rows, which the engine's work is compared with.
+// SQL by hand on a connection of its own, each statement prepared once: the least that a database can take
+// for some rows, which the engine's work is compared with.
 class Bare {
 public:
     explicit Bare(const AccountSet& set);

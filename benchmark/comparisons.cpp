@@ -120,14 +120,16 @@ void auditByHand(Bare& bare, const GoodsReceipt& receipt) {
         bare.run("update BM_YP set GHSBM = ?, GHSMC = ?, GZJ = ?, JJ = ? where BM = ?",
                  {header.value("DWBM"), header.value("DWMC"), line.value("DJ"), line.value("DJ"),
                   line.value("YPBM")});
-        bare.run("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, SCRQ, YXQX, YXQZ, KCSL, KYSL, KCJE, CBJJ, "
-                 "HWBH, RKRQ, DWBM, DWMC, BZ) values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-                 {receipt.stockDepartment(), line.value("CKBM"), line.value("CKMC"), line.value("YPBM"),
-                  line.value("SCPH"), line.value("SCRQ"), line.value("YXQX"), line.value("YXQZ"),
-                  line.value("SL"), line.value("SL"), line.value("JE"), line.value("DJ"), line.value("HWBH"),
-                  header.value("RQ"), header.value("DWBM"), header.value("DWMC"), line.value("BZ")});
+        bare.run(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, SCRQ, YXQX, YXQZ, KCSL, KYSL, KCJE, CBJJ, "
+            "HWBH, RKRQ, DWBM, DWMC, BZ) values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+            {receipt.stockDepartment(), line.value("CKBM"), line.value("CKMC"), line.value("YPBM"),
+             line.value("SCPH"), line.value("SCRQ"), line.value("YXQX"), line.value("YXQZ"), line.value("SL"),
+             line.value("SL"), line.value("JE"), line.value("DJ"), line.value("HWBH"), header.value("RQ"),
+             header.value("DWBM"), header.value("DWMC"), line.value("BZ")});
     }
-    bare.run("update BM_WLDW set YINFYE = YINFYE + ? where BM = ?", {header.value("WJS"), header.value("DWBM")});
+    bare.run("update BM_WLDW set YINFYE = YINFYE + ? where BM = ?",
+             {header.value("WJS"), header.value("DWBM")});
     bare.commit();
 }
 

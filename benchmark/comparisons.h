@@ -8,6 +8,6 @@ struct Comparison {
 double median(QList<double> values);
 double milliseconds(const std::function<void()>& act);
 
-Comparison compareSales(const AccountSet& set);    // five lines at the counter
-Comparison compareReceipts(const AccountSet& set); // the audit of 500 lines
+Comparison compareSales(const AccountSet& set);     // five lines at the counter
+Comparison compareReceipts(const AccountSet& set);  // the audit of 500 lines
 Comparison compareSummaries(const AccountSet& set); // over all sold lines

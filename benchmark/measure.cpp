@@ -26,8 +26,8 @@ void openLargeSet() {
 
 void print(const char* name, double measured, double limit, const char* unit, const QString& note = {}) {
     const bool isServer = FormDM->MainConnection->engine() == Database::Engine::Postgres;
-    std::printf("%-46s %-10s %8.2f %-5s %6g %-5s %-5s  %s\n", name, isServer ? "PostgreSQL" : "SQLite", measured,
-                unit, limit, unit, measured <= limit ? "ok" : "above", qPrintable(note));
+    std::printf("%-46s %-10s %8.2f %-5s %6g %-5s %-5s  %s\n", name, isServer ? "PostgreSQL" : "SQLite",
+                measured, unit, limit, unit, measured <= limit ? "ok" : "above", qPrintable(note));
     std::fflush(stdout);
 }
 
@@ -95,7 +95,8 @@ void answer(double value) {
 struct LoginWatch : QObject {
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (event->type() == QEvent::Paint && qobject_cast<TFormLogin*>(watched))
-            QMetaObject::invokeMethod(this, [] { answer(1); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(
+                this, [] { answer(1); }, Qt::QueuedConnection);
         return false;
     }
 };
@@ -151,11 +152,14 @@ int main(int argc, char** argv) try {
     registerAreas();
     const QStringList words = program.arguments();
     if (words.size() < 2) {
-        std::fprintf(stderr, "Usage: bench_measure FOLDER\nwith the account set that bench_data made there.\n");
+        std::fprintf(stderr,
+                     "Usage: bench_measure FOLDER\nwith the account set that bench_data made there.\n");
         return 2;
     }
     const QString folder = QDir(words[1]).absolutePath(), part = words.value(2);
-    return part == "login" ? runToLogin(program, folder) : part == "report" ? runToReport(folder) : measure(folder);
+    return part == "login"    ? runToLogin(program, folder)
+           : part == "report" ? runToReport(folder)
+                              : measure(folder);
 } catch (const Failure& failure) {
     std::fprintf(stderr, "%s\n", failure.what());
     return 1;

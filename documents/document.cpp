@@ -231,7 +231,14 @@ Row Document::lineFor(DrugEntry entry) {
     return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
 }
 
-Document::Entry Document::enterDrugCell(const Row& line, const QString& text, Asker& asker) {
+Document::Entry Document::enterCell(const Row& line, const QString& field, const QString& text,
+                                    Asker& asker) {
+    if (field == "YXQZ")
+        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
+    if (field == "JS")
+        return line.number("MJSL") > 0 ? Entry(text) : Entry();
+    if (field != "YPBM")
+        return text;
     if (text.isEmpty())
         return {};
     if (kind.hasCodes && !line.isEmpty("UID"))
@@ -381,8 +388,8 @@ bool Document::learnOutcome() {
     // Somebody else may have taken a new document's number meanwhile.
     const bool isPosted = !stored.isEmpty() && stored.at(0).flag("SH") != isAudited() &&
                           (!isNew() || lines.sameRows(storedLines));
-    const bool isStored = isPosted || ((header.hasChanges() || lines.hasChanges()) && header.sameRows(stored) &&
-                                       lines.sameRows(storedLines));
+    const bool isStored = isPosted || ((header.hasChanges() || lines.hasChanges()) &&
+                                       header.sameRows(stored) && lines.sameRows(storedLines));
     if (isStored)
         load(stored);
     return isStored;
@@ -528,8 +535,7 @@ bool Document::learnedNow() {
 void Document::requireStored(Transaction& transaction, Posting posting) const {
     Dataset stored;
     stored.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");
-    if (!lines.sameRows(stored) ||
-        (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
+    if (!lines.sameRows(stored) || (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
         throw Failure("该单已被其他用户修改，请重新打开！");
 }
 
@@ -544,6 +550,7 @@ void Document::remove() {
         if (!stored.isEmpty() && stored.at(0).flag("SH"))
             throw Failure("该单已审核通过，不能删除！");
         Database& database = transaction.database();
+        checkRemoval(database);
         if (kind.hasCodes)
             database.execute("delete from JG_JGDTB where DJLX = ? and DJID = ?", {kind.code, removed});
         if (kind.settles)

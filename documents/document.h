@@ -64,8 +64,8 @@ public:
     void save(SaveMode mode);
     // Stores it as it is, when money has been taken that must not be forgotten.
     void store();
-    // Checks (an audit), prepares, writes. False when the user answered a question with No; what he entered is
-    // stored then too.
+    // Checks (an audit), prepares, writes. False when the user answered a question with No; what he entered
+    // is stored then too.
     bool post(Posting posting, Asker& asker);
     // The steps of a posting, for those who do something in between, such as taking money.
     void check(SaveMode mode);
@@ -95,7 +95,7 @@ public:
     using Entry = std::optional<QVariant>;
     virtual Entry enterField(const QString& field, const QString& text, Asker& asker);
     virtual void fieldChanged(const QString& field);
-    virtual Entry enterCell(const Row&, const QString&, const QString& text, Asker&) { return text; }
+    virtual Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker);
     virtual void cellChanged(const Row&, const QString&) {}
     // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
     // him. False when the user cancelled.
@@ -121,7 +121,6 @@ protected:
     virtual bool mayTypePrice() const { return true; }
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
-    Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.
@@ -146,6 +145,7 @@ protected:
     virtual void postBeforeStock(Transaction&, Posting) {}
     virtual void postAfterStock(Transaction&, Posting) {}
     virtual void checkUnaudit(const RowView& storedHeader) const;
+    virtual void checkRemoval(Database&) const {}
     virtual void posted(Posting) {} // once everything is stored
 
     // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.
@@ -156,8 +156,8 @@ protected:
 private:
     void begin(const QString& number);
     void load(const Dataset& stored);
-    // One transaction on the document, which gets the stored header, locked. Should somebody else have taken a
-    // new document's number, it gets the next one.
+    // One transaction on the document, which gets the stored header, locked. Should somebody else have taken
+    // a new document's number, it gets the next one.
     void change(const std::function<void(Transaction&, const Dataset& stored)>& work);
     void applyParts(Transaction& transaction);
     void requireStored(Transaction& transaction, Posting posting) const;

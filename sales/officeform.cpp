@@ -2,10 +2,15 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "masterdata/dialogs.h"
 #include "masterdata/lists.h"
 #include "sales/salepayment.h"
 #include "sales/saleprint.h"
 
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 
 DocumentLayout officeLayout(const FieldBox& paymentTerm, const QString& dueCaption) {
@@ -66,14 +71,84 @@ OfficeForm::~OfficeForm() {
 
 void OfficeForm::refresh() {
     SalesForm::refresh();
+    if (findings_)
+        findings_->setEditable(mayAudit());
     const RowView method = sales().method();
     assign_->setEnabled(method && method.integer("LX") == PaidBy::SeveralAccounts);
 }
 
-// Where the quality rules hold, somebody else looks at the goods first: in the approval centre.
-bool OfficeForm::mayAudit() {
-    return SalesForm::mayAudit() && (!FormDM->GspCheck || sales().options.reviewed);
+bool OfficeForm::canEdit() const {
+    return !findings_ && SalesForm::canEdit();
 }
+
+// Where the quality rules hold, somebody else looks at the goods first.
+bool OfficeForm::mayAudit() {
+    return sales().isOpen() && !sales().isAudited() && (!FormDM->GspCheck || findings_);
+}
+
+// --- the approval centre
+
+void OfficeForm::review(const QString& number) {
+    const bool comesBack = sales().lines.has("YSJL");
+    const QString action = comesBack ? "验收" : "复核";
+    sales().options.reviewed = true;
+    addFindings(comesBack ? "YS" : "FH", action);
+    setWindowTitle(windowTitle() + action + " ( 单号: " + number + " )");
+
+    for (QWidget* part : QList<QWidget*>{commands(), numberBox(), scanBox(), assign_})
+        part->hide();
+    for (auto* label : findChildren<QLabel*>())
+        if (label->buddy() && label->buddy()->isHidden())
+            label->hide();
+    for (auto* box : findChildren<QCheckBox*>())
+        box->hide();
+    auto* voucher = findChild<QPushButton*>("btDYPZ");
+    voucher->disconnect();
+    voucher->setText("打印凭证(&D)");
+    connect(voucher, &QPushButton::clicked, this, [this] { print(); });
+    showDocument(number);
+}
+
+// The fields begin with `check`: "FHJL", "FHRQ" and "FHR2".
+void OfficeForm::addFindings(const QString& check, const QString& action) {
+    const QList<Choice> verdicts = choicesOf(QStringList{"合格", "不合格"});
+    auto* allPassed = new QPushButton("全部合格");
+    allPassed->setObjectName("btAllPassed");
+    Dataset& lines = sales().lines;
+    findings_ = new FieldForm(
+        &lines,
+        {{{.field = "BZQK", .caption = "包装情况：", .kind = FieldKind::Combo, .choices = verdicts},
+          {.field = "ZLZK", .caption = "质量状况：", .kind = FieldKind::Combo, .choices = verdicts},
+          {.field = check + "JL",
+           .caption = action + "结论：",
+           .kind = FieldKind::Combo,
+           .choices = verdicts},
+          {.field = check + "R2",
+           .caption = action + "人二：",
+           .button = "btSign",
+           .buttonText = "签字",
+           .pickedOnly = true},
+          {.widget = allPassed}}},
+        this);
+    static_cast<QBoxLayout*>(layout())->insertWidget(layout()->indexOf(grid()) + 1, findings_);
+    findings_->changed = [this, check](const QString& field) {
+        if (field == check + "JL")
+            sales().lines.current().set(check + "RQ", FormDM->BusinessDate);
+    };
+    findings_->buttonPressed = [this, check, action](const QString&) {
+        if (const auto signer = SignOff(this, sales().stockDepartment(), action + "岗"))
+            sales().lines.current().set(check + "R2", signer->name);
+    };
+    connect(allPassed, &QPushButton::clicked, this, [this, check] {
+        for (int i = 0; i < sales().lines.count() && !sales().isAudited(); ++i) {
+            for (const QString& field : {QString("BZQK"), QString("ZLZK"), check + "JL"})
+                sales().lines.at(i).set(field, "合格");
+            sales().lines.at(i).set(check + "RQ", FormDM->BusinessDate);
+        }
+    });
+}
+
+// --- printing
 
 void OfficeForm::completeReport(Report& report) {
     addSaleValues(report, sales());

@@ -140,8 +140,19 @@ void Sale::openAmountChanged() {
     head().set("YJS", due);
     if (options.atCounter)
         return;
+    if (isPaidElsewhere()) // which stays: only the rest is open again
+        return SettledDocument::openAmountChanged();
     head().set("SK", 0);
     receivedChanged();
+}
+
+// By phone or by the medical insurance: that money has come, whatever becomes of the sale.
+bool Sale::isPaidElsewhere() const {
+    for (int i = 0; i < settlement.count(); ++i)
+        if (const int type = settlement.at(i).integer("LX");
+            (type == 5 || type == 6) && settlement.at(i).number("SK") != 0)
+            return true;
+    return !insurance.isEmpty();
 }
 
 void Sale::receivedChanged() {
@@ -561,6 +572,16 @@ void Sale::postAfterStock(Transaction& transaction, Posting posting) {
         transaction.database().execute("update CFD_ZB set YY = 'T' where ID = ?", {head().text("ID_CFD")});
     for (int i = 0; i < codes.count(); ++i)
         codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+}
+
+// The counter may have taken money while the sale was open here.
+void Sale::checkRemoval(Database& database) const {
+    const bool paid =
+        database.value("select 1 from XSD_JS where ID = ? and LX in (5, 6) and SK <> 0 limit 1", {number()})
+            .isValid() ||
+        database.value("select 1 from YB_JSXX where DJLX = ? and DJID = ? limit 1", {kind.code, number()}).isValid();
+    if (paid)
+        throw Failure("该单已有手机或医保付款，不能删除！");
 }
 
 // The order that was sold from: its reserved stock is free again, and its lines are delivered.

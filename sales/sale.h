@@ -42,6 +42,7 @@ protected:
     QString actionName(Posting posting) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
     void postAfterStock(Transaction& transaction, Posting posting) override;
+    void checkRemoval(Database& database) const override;
 
 private:
     struct Pack { // with a supervision code
@@ -59,6 +60,7 @@ private:
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     void receivedChanged();
+    bool isPaidElsewhere() const;
 
     // --- promotions
     void applyPromotions(const QString& drug);

@@ -1,7 +1,6 @@
 #include "counter/checkout.h"
 #include "tests/faults/pharmacy.h"
 
-#include <QElapsedTimer>
 #include <QRandomGenerator>
 
 namespace {
@@ -35,8 +34,8 @@ QString sellOut(quint32 seed) {
     return QString::number(sold);
 }
 
-// Audits the document and takes it back again and again, as does somebody else; answers by how much more often
-// it was audited.
+// Audits the document and takes it back again and again, as does somebody else; answers by how much more
+// often it was audited.
 QString quarrel(const QString& number) {
     ScriptedAsker asker;
     int balance = 0;
@@ -71,8 +70,8 @@ TEST_P(Crowd, NothingIsSoldOrPostedTwice) {
 
     QList<QStringList> words;
     for (int i = 1; i <= 10; ++i)
-        words << (addressOf(run->set) << QString("00%1").arg(i, 2, 10, QChar('0'))
-                                      << (i <= 8 ? QString() : receipt.number()));
+        words << (addressOf(run->set)
+                  << QString("00%1").arg(i, 2, 10, QChar('0')) << (i <= 8 ? QString() : receipt.number()));
     const QStringList answers = workstation.runTogether(words);
     int sold = 0, audited = 0;
     for (int i = 0; i < answers.size(); ++i) {

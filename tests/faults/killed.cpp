@@ -94,8 +94,8 @@ TEST_P(Killed, LeavesEveryDocumentPostedOnceOrNotAtAll) {
     for (int round = 0; round < 6; ++round) {
         std::vector<std::unique_ptr<QProcess>> processes;
         for (int i = 1; i <= 3; ++i)
-            processes.push_back(busy.start(addressOf(run->set) << QString("000%1").arg(i)
-                                                               << QString::number(random.generate())));
+            processes.push_back(busy.start(addressOf(run->set)
+                                           << QString("000%1").arg(i) << QString::number(random.generate())));
         for (const auto& process : processes) {
             for (int steps = 3 + int(random.bounded(10)); steps > 0;) {
                 if (!process->canReadLine() && !process->waitForReadyRead(60'000))
@@ -104,7 +104,8 @@ TEST_P(Killed, LeavesEveryDocumentPostedOnceOrNotAtAll) {
                     const QString answer = QString::fromUtf8(process->readLine()).trimmed();
                     --steps;
                     ++done;
-                    if (answer != "done" && !answer.contains("将为负数") && !answer.contains("无符合条件的药品"))
+                    if (answer != "done" && !answer.contains("将为负数") &&
+                        !answer.contains("无符合条件的药品"))
                         refusals << answer;
                 }
             }

@@ -69,7 +69,8 @@ TEST_P(LostServer, DuringACommitTheSaleIsFinishedOnceAfterwards) {
     int sales = 0;
     for (const int commit : {1, 2}) // before the customer pays, and the posting
         for (const bool delivered : {false, true}) {
-            SCOPED_TRACE(QString("commit %1, %2").arg(commit).arg(delivered ? "stored" : "lost").toStdString());
+            SCOPED_TRACE(
+                QString("commit %1, %2").arg(commit).arg(delivered ? "stored" : "lost").toStdString());
             enter("6903");
             line.breakAtCommit(commit, delivered);
             finish();

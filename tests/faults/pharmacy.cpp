@@ -38,10 +38,12 @@ void Pharmacy::expectSoundBooks() {
 
 void Pharmacy::expectWholeDocuments(const QString& kind) {
     SCOPED_TRACE(qPrintable(kind));
-    EXPECT_EQ(count(QString("%1_ZB Z where round(Z.ZSL - coalesce((select sum(M.SL) from %1_MX M where M.ID = Z.ID), "
-                            "-1), 4) <> 0")
-                        .arg(kind)),
-              0)
+    EXPECT_EQ(
+        count(
+            QString("%1_ZB Z where round(Z.ZSL - coalesce((select sum(M.SL) from %1_MX M where M.ID = Z.ID), "
+                    "-1), 4) <> 0")
+                .arg(kind)),
+        0)
         << "lines are missing";
     for (const char* part : {"MX", "JS"})
         EXPECT_EQ(count(QString("%1_%2 M where not exists (select 1 from %1_ZB Z where Z.ID = M.ID)")
@@ -52,8 +54,9 @@ void Pharmacy::expectWholeDocuments(const QString& kind) {
 
 void Pharmacy::expectStock() {
     const auto moved = [](const char* kind) {
-        return QString("coalesce((select sum(M.SL) from %1_MX M join %1_ZB Z on Z.ID = M.ID where Z.SH = 'T' and "
-                       "M.CKBM = K.CKBM and M.YPBM = K.YPBM and M.SCPH = K.SCPH), 0)")
+        return QString(
+                   "coalesce((select sum(M.SL) from %1_MX M join %1_ZB Z on Z.ID = M.ID where Z.SH = 'T' and "
+                   "M.CKBM = K.CKBM and M.YPBM = K.YPBM and M.SCPH = K.SCPH), 0)")
             .arg(kind);
     };
     const Dataset rows = FormDM->MainConnection->select(
@@ -72,8 +75,7 @@ void Pharmacy::expectStock() {
 
 void Pharmacy::expectBalances() {
     const auto open = [this](const QString& kind, const QString& partner) {
-        return run
-            ->value("select sum(WJS) from " + kind + "_ZB where SH = 'T' and DWBM = ?", {partner})
+        return run->value("select sum(WJS) from " + kind + "_ZB where SH = 'T' and DWBM = ?", {partner})
             .toDouble();
     };
     for (const char* partner : {"10002", "20001", "30001"}) {

@@ -151,4 +151,39 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
               "当前行药品的售价低于最低售价(12.5)！");
 }
 
+TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
+    FormDM->DrugCodeServerAddr = "127.0.0.1"; // where nobody answers
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    Sale sale;
+    sale.startNew();
+    EXPECT_NE(refusalOf([&] { sale.enterScan("81234560000000000001", asker); }), "");
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("81234560000000000001", asker);
+    sale.enterScan("81234560000000000002", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 1", "A1 B1 1"}));
+}
+
+TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6903", asker);
+    sale.head().set("JSFSBM", run->value("select BM from BM_JSFS where LX = 5").toString());
+    sale.fieldChanged("JSFSBM");
+    sale.head().set("SK", 2);
+    sale.fieldChanged("SK");
+    sale.save(SaveMode::Button);
+    sale.enterScan("+3", asker);
+    EXPECT_EQ(sale.settlement.at(0).number("JSJE"), 2);
+    EXPECT_EQ(sale.head().number("WJS"), 4);
+    EXPECT_EQ(refusalOf([&] { sale.remove(); }), "该单已有手机或医保付款，不能删除！");
+
+    sale.head().set("JSFSBM", FormDM->DefaultSettlementCode);
+    sale.fieldChanged("JSFSBM");
+    sale.head().set("SK", 2);
+    sale.fieldChanged("SK");
+    sale.enterScan("+4", asker);
+    EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
+}
+
 } // namespace

@@ -1,0 +1,144 @@
+#include "core/ui/datagrid.h"
+#include "masterdata/dialogs.h"
+#include "sales/XS_THDForm.h"
+#include "sales/XS_XSDForm.h"
+#include "sales/consumption.h"
+#include "tests/support/documents/windowtest.h"
+
+#include <QPushButton>
+
+namespace {
+
+struct SalesWindows : DocumentWindowTest {
+    void SetUp() override {
+        DocumentWindowTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '中心仓', 'A1', 'B1', 10, 10, 80, 8, 730, ?)",
+            {FormDM->BusinessDate.addYears(1)});
+        run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('20001', '仁和诊所', 'RHZS', 2)");
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+        dialogHook = [this](QDialog& dialog) { answer(dialog); };
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        DocumentWindowTest::TearDown();
+    }
+    // Chooses the method for several accounts and puts this amount on the first of them.
+    void payOnSeveral(DocumentForm* form, const QString& amount) {
+        form->findChild<QWidget*>("JSFSBM")->setFocus();
+        enter(run->value("select BM from BM_JSFS where LX = 9").toString());
+        answer = [amount](QDialog& dialog) {
+            QTest::keyClicks(dialog.findChild<DataGrid*>(), amount);
+            for (auto* button : dialog.findChildren<QPushButton*>())
+                if (button->text().startsWith("确定"))
+                    button->click();
+        };
+        form->findChild<QPushButton*>("btAssignJE")->click();
+        QApplication::setActiveWindow(form);
+    }
+
+    std::function<void(QDialog&)> answer;
+};
+INSTANTIATE_ON_BOTH(SalesWindows);
+
+TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    press(Qt::Key_A, Qt::AltModifier);
+    slip->findChild<QWidget*>("DBEdit_DW")->setFocus(Qt::TabFocusReason);
+    enter("RHZS");
+    slip->findChild<DataGrid*>()->focusCell("YPBM");
+    for (const char* text : {"6901", "", "3"})
+        enter(text);
+    payOnSeveral(slip, "20");
+    press(Qt::Key_F9);
+    ASSERT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(slip->document().head().number("WJS"), 16);
+    EXPECT_EQ(slip->document().settlement.count(), 1);
+    EXPECT_EQ(stock("A1", "B1").number("KYSL"), 7);
+    const QString sold = slip->document().number();
+
+    auto* back = new TFormXS_THD;
+    show(back);
+    press(Qt::Key_A, Qt::AltModifier);
+    answer = [sold](QDialog& dialog) { answerPicker(dialog, {sold}); };
+    press(Qt::Key_K, Qt::AltModifier);
+    QApplication::setActiveWindow(back);
+    EXPECT_EQ(back->document().head().text("DWMC"), "仁和诊所");
+    back->findChild<DataGrid*>()->focusCell("XS");
+    enter("2");
+    payOnSeveral(back, "4");
+    press(Qt::Key_F9);
+    ASSERT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 72);
+
+    const Consumption record = consumptionOf("20001");
+    ASSERT_EQ(record.documents.count(), 3);
+    EXPECT_EQ(record.documents.at(1).number("ZSL"), -2);
+    EXPECT_EQ(record.documents.at(2).number("YJS"), 12);
+    EXPECT_EQ(record.documents.at(2).number("WJS"), 16 - 20);
+    EXPECT_TRUE(record.bought.startsWith("累计消费：     12.00")) << qPrintable(record.bought);
+}
+
+TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
+    FormDM->GspCheck = true;
+    run->execute("insert into GSP_Customer (DWBM, SHR) values ('20001', '王五')");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("20001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enterScan("+2", asker);
+    sale.save(SaveMode::Button);
+
+    auto* slip = new TFormXS_XSD;
+    show(slip);
+    slip->showDocument(sale.number());
+    slip->pressAudit();
+    EXPECT_FALSE(slip->document().isAudited());
+
+    auto* review = new TFormXS_XSD;
+    show(review);
+    review->review(sale.number());
+    review->pressAudit();
+    EXPECT_EQ(lastSaid(), "当前行的[包装情况]还没有填写呢！");
+    review->findChild<DataGrid*>()->focusCell("XS");
+    enter("5");
+    EXPECT_EQ(review->document().lines.at(0).number("XS"), 2) << "only the findings can be entered";
+    review->findChild<QPushButton*>("btAllPassed")->click();
+    review->pressAudit();
+    EXPECT_EQ(lastSaid(), "审核通过成功！");
+    EXPECT_EQ(run->value("select FHJL from XSD_MX where ID = ?", {sale.number()}).toString(), "合格");
+}
+
+// What was carried over to this year stands for the documents before it.
+TEST_P(SalesWindows, AMembersRecordBeginsWithWhatWasCarriedOver) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30001', '张三', 3)");
+    const int year = FormDM->BusinessDate.year();
+    const auto at = [year](int yearsAgo) { return QDate(year - yearsAgo, 1, 1); };
+    const auto add = [&](const char* table, const char* number, int yearsAgo, const char* field,
+                         double amount) {
+        run->execute(
+            QString("insert into %1 (ID, RQ, DWBM, SH, %2) values (?, ?, '30001', 'T', ?)").arg(table, field),
+            {number, at(yearsAgo), amount});
+    };
+    add("CZD_ZB", "C1", 1, "HJ", 300);
+    add("CZD_ZB", "C2", 0, "HJ", 100);
+    add("DFD_ZB", "D1", 0, "DXJF", 40);
+    add("XSD_ZB", "S1", 0, "CZJE", 30);
+    EXPECT_EQ(consumptionOf("30001").documents.count(), 5);
+    EXPECT_TRUE(consumptionOf("30001").storedValue.last().startsWith("当前余额：    370.00"));
+
+    run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', ?, 'T')", {at(0)});
+    run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, YJS, EJS, WJS) values ('Q1', 1, '30001', "
+                 "'会员充值', 300, 50, 250)");
+    const Consumption record = consumptionOf("30001");
+    EXPECT_EQ(record.documents.count(), 4);
+    EXPECT_EQ(record.documents.at(3).number("CZXF"), 30);
+    EXPECT_EQ(record.storedValue.last(), "当前余额：    320.00  (上年结转    250.00 + 本年发生     70.00)");
+    EXPECT_EQ(record.points.last(), "剩余积分：    -40.00  (上年结转      0.00 + 本年发生    -40.00)");
+}
+
+} // namespace
