@@ -60,8 +60,8 @@ Dataset stockRows(const ReportRequest& asked) {
         sql += " join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
     if (!where.sql.isEmpty())
         sql += " where " + where.sql;
-    return FormDM->MainConnection->select(sql + " order by K.BMBM, Y.LB, Y.BM, K.SCPH", where.values,
-                                          "KC_KCDTB");
+    return FormDM->MainConnection->selectMany(sql + " order by K.BMBM, Y.LB, Y.BM, K.SCPH", where.values,
+                                              "KC_KCDTB");
 }
 
 QString titleOf(const ReportRequest& asked) {
