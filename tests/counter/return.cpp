@@ -47,7 +47,13 @@ struct CounterReturn : DocumentWindowTest {
         sale.enterPartner("30001", false, asker);
         sale.enterScan("6901", asker);
         sale.enterScan("+2", asker);
-        EXPECT_TRUE(checkOut(sale, asker, [] { return true; }));
+        EXPECT_TRUE(checkOut(sale, asker, [&] {
+            sale.head().set("JSFSBM", methodOf(PaidBy::Cash));
+            sale.fieldChanged("JSFSBM");
+            sale.head().set("SK", 24);
+            sale.fieldChanged("SK");
+            return true;
+        }));
         if (insured > 0)
             run->execute("insert into YB_JSXX (DJLX, DJID, VisitNumber, SettlementNumber, GRZF) "
                          "values ('XSD', ?, 'V1', 'S1', ?)",
