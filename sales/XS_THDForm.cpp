@@ -21,7 +21,10 @@ DocumentLayout describe() {
 } // namespace
 
 TFormXS_THD::TFormXS_THD(QWidget* parent) : OfficeForm(std::make_unique<SalesReturn>(), describe(), parent) {
-    commands()->add("tbCK", "edit-copy", "参考[&K]", [this] { copySale(); });
+    commands()->add("tbCK", "edit-copy", "参考[&K]", [this] {
+        copySale();
+        grid()->focusCell("XS"); // often not all of it comes back
+    });
     refresh();
 }
 
@@ -56,10 +59,8 @@ void TFormXS_THD::copySale() {
                                            .partner = salesReturn().head().text("DWBM"),
                                            .columns = {"ID", "RQ", "BMMC", "DWMC", "ZSL", "ZJE", "ZSE", "ZHJ",
                                                        "JBRMC", "ZDR", "SHR", "BZ"}});
-        if (number.isEmpty())
-            return;
-        salesReturn().copySale(number);
-        grid()->focusCell("XS"); // often not all of it comes back
+        if (!number.isEmpty())
+            salesReturn().copySale(number);
     });
     refresh();
 }
