@@ -42,9 +42,8 @@ int main(int argc, char** argv) try {
         waits << double(timer.nsecsElapsed()) / 1e6;
     }
     std::sort(waits.begin(), waits.end());
-    std::printf("%d lines of %.2f: usually %.1f ms, at most %.1f ms\n",
-                form.document().lines.count(), form.document().head().number("YJS"),
-                waits[waits.size() / 2], waits.last());
+    std::printf("%d lines of %.2f: usually %.1f ms, at most %.1f ms\n", form.document().lines.count(),
+                form.document().head().number("YJS"), waits[waits.size() / 2], waits.last());
     return 0;
 } catch (const Failure& failure) {
     std::fprintf(stderr, "%s\n", failure.what());

@@ -1,182 +1,58 @@
 #include "counter/XS_XSD_POSForm.h"
 
 #include "core/device/cashdrawer.h"
-#include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
-#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "counter/checkout.h"
 #include "counter/heldsales.h"
 #include "counter/mobilepayment.h"
-#include "counter/titleband.h"
 #include "counter/voice.h"
 #include "exchange/insurance.h"
-#include "masterdata/dialogs.h"
-#include "masterdata/lists.h"
 #include "sales/salepaymentform.h"
-#include "sales/saleprint.h"
-#include "session/passwordforms.h"
-#include "session/program.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QCloseEvent>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
-#include <QScreen>
 
 namespace {
 
-// The window is laid out for a screen that is 1366 pixels wide, and grows with larger ones.
-int scaled(int pixels) {
-    const double width = QGuiApplication::primaryScreen()->size().width();
-    return qRound(pixels * std::clamp(width / 1366, 0.8, 2.0));
-}
-
-QList<GridColumn> counterColumns() {
-    static const QHash<QString, int> widths = {
-        {"XH", 36},    {"YPBM", 96}, {"YPMC", 176}, {"YPGG", 104}, {"JXMC", 62}, {"CDMC", 52},
-        {"SCCJ", 120}, {"SCPH", 88}, {"YXQZ", 92},  {"JLDW", 40},  {"XS", 64},   {"YJ", 64},
-        {"ZK", 60},    {"DJ", 64},   {"JE", 80},    {"CKBM", 72},  {"CKMC", 64}, {"HWBH", 64}};
-    QList<GridColumn> columns = salesColumns();
-    for (GridColumn& column : columns)
-        column.width = scaled(widths.value(column.field));
-    if (hasOtherRight("POS_SEE_KCSL"))
-        columns << GridColumn{.field = "KCSL", .width = scaled(68)};
-    columns << GridColumn{.field = "YXFL"};
-    return columns;
-}
-
 DocumentLayout describe() {
-    DocumentLayout layout;
+    QList<GridColumn> columns = salesColumns();
+    if (hasOtherRight("POS_SEE_KCSL"))
+        columns << GridColumn{.field = "KCSL"};
+    columns << GridColumn{.field = "YXFL"};
+    DocumentLayout layout = counterLayout(columns, "应收", hasOtherRight("POS_ChangeYYY"));
     layout.name = "TFormXS_XSD_POS";
     layout.caption = "前台销售";
     layout.code = "XSD_POS";
-    layout.header = {{
-        {.field = "DWBM",
-         .caption = "客户：",
-         .name = "DBEdit_DW",
-         .button = "btTS",
-         .nameField = "DWMC",
-         .onlyPicked = !hasOtherRight("HY_SG")},
-        {.field = "BMBM",
-         .caption = "部门：",
-         .kind = FieldKind::Combo,
-         .name = "DBLookupComboboxEh_BM",
-         .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-        {.field = "JBRBM",
-         .caption = "营业员：",
-         .kind = FieldKind::Combo,
-         .name = "DBLookupComboboxEh_JBR",
-         .readOnly = !hasOtherRight("POS_ChangeYYY")},
-        saleTypeBox(),
-        {.field = "BZ", .caption = "备注：", .name = "DBEdit_BZ"},
-    }};
-    layout.columns = counterColumns();
-    layout.sums = {"XS", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML", "JS", "SS"};
-    layout.footer = {
-        {{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
-        {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ", .readOnly = !hasOtherRight("JETJ")}},
-        {{.field = "YJS", .caption = "应收", .name = "DBEdit_YS", .readOnly = true}}};
-    layout.amountField = "YJS";
-    layout.partners = "KH";
-    layout.balances = {"YUSYE", "YINSYE", "YINFYE", "LJJF", "SYJF"};
-    layout.posts = "销售岗";
     return layout;
-}
-
-std::unique_ptr<Sale> counterSale() {
-    const IniFile& ini = FormDM->DefaultIni;
-    auto sale = std::make_unique<Sale>();
-    sale->options = {.atCounter = true,
-                     .choosesSalesman = ini.flag("POS", "BX", false),
-                     .mergesRepeated = ini.flag("POS", "LJ", false)};
-    return sale;
 }
 
 } // namespace
 
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
-    : SalesForm(counterSale(), describe(), parent, NotArranged()) {
-    WriteLog("进入[前台销售]");
-    SetEditable(numberBox(), !FormDM->DefaultIni.flag("POS", "DH", true));
-    setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
-    QFont large = font();
-    large.setPixelSize(scaled(13));
-    setFont(large);
-    large.setPixelSize(scaled(15));
-    grid()->setFont(large);
-    large.setPixelSize(scaled(20));
-    scanBox()->setFont(large);
-    scanBox()->setFixedWidth(scaled(260));
-    drugName()->setFont(large);
+    : CounterForm(std::make_unique<Sale>(), describe(), parent), insured_(new QLabel),
+      sound_(addChoice("语音报价", "CheckBox_Sound", "Sound", true)) {
+    const QCheckBox* fastSearch = addChoice("检索加速", "CheckBox_SearchFast", "SearchFast", false);
+    sale().options.byCodeOnly = fastSearch->isChecked();
+    connect(fastSearch, &QCheckBox::toggled, this, [this](bool on) { sale().options.byCodeOnly = on; });
 
-    addCustomizing();
-    sound_ = addSwitch("语音报价", "CheckBox_Sound", "Sound", true);
-    fastSearch_ = addSwitch("检索加速", "CheckBox_SearchFast", "SearchFast", false);
-    sale().options.byCodeOnly = fastSearch_->isChecked();
-    connect(fastSearch_, &QCheckBox::toggled, this, [this](bool on) { sale().options.byCodeOnly = on; });
-
-    auto* commandRow = new QHBoxLayout;
-    commandRow->addWidget(commands(), 1);
-    for (QCheckBox* box : {lastPrices(), sound_, fastSearch_})
-        commandRow->addWidget(box);
-    date_ = new QLabel;
-    date_->setObjectName("Edit_RQ");
-    commandRow->addSpacing(scaled(12));
-    commandRow->addWidget(date_);
-    commandRow->addSpacing(scaled(12));
-    commandRow->addWidget(new QLabel("单号："));
-    commandRow->addWidget(numberBox());
-
-    auto* bottom = new QHBoxLayout;
-    bottom->setSpacing(24);
-    bottom->addWidget(buildLastSale());
-    bottom->addStretch(1);
-    bottom->addWidget(buildAmounts());
-    bottom->addLayout(buildButtons());
-
-    auto* body = new QVBoxLayout;
-    body->setContentsMargins(12, 8, 12, 12);
-    body->addLayout(commandRow);
-    body->addWidget(headerForm());
-    body->addLayout(lineTools());
-    body->addWidget(grid(), 1);
-    body->addLayout(bottom);
-    auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, 0, 0, 0);
-    auto* title = new TitleBand(this);
-    title->setVisible(FormDM->DefaultIni.integer("Public", "SoftType", 0) != 3);
-    column->addWidget(title);
-    column->addLayout(body, 1);
-
-    insured_ = new QLabel;
     insured_->setObjectName("stGRZHYE");
     lineTools()->addWidget(insured_);
-    headerForm()->box("JBRBM")->installEventFilter(this);
+    bottom()->insertWidget(0, buildLastSale());
+    addStep("落单(&L)", "btLD", Offered::Unaudited, [this] { finishSale(); });
+    addStep("挂单(&G)", "btGD", Offered::Unaudited, [this] { hold(); });
+    addStep("提单(&T)", "btTD", Offered::Unaudited, [this] { pickUp(); });
+    addStep("结算(&J)", "btJS", Offered::Audited, [this] { showSettlement(); });
+    addStep("打印(&P)", "btDY", Offered::Always, [this] { printSale(); });
+    addStep("退出(&E)", "btTC", Offered::Always, [this] { close(); });
     attempt(this, {}, [this] { display_.open(); });
     refresh();
-}
-
-TFormXS_XSD_POS::~TFormXS_XSD_POS() {
-    WriteLog("退出[前台销售]");
-}
-
-QWidget* TFormXS_XSD_POS::buildAmounts() {
-    footerForm()->setStyleSheet(
-        QString("QLabel, QLineEdit { font-size: %1px }"
-                "QLineEdit { min-width: %2px; max-width: %2px }"
-                "QLineEdit:read-only { border: none; background: transparent }"
-                "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
-            .arg(scaled(20))
-            .arg(scaled(220))
-            .arg(scaled(44)));
-    return footerForm();
 }
 
 QWidget* TFormXS_XSD_POS::buildLastSale() {
@@ -201,50 +77,11 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
     return last;
 }
 
-QLayout* TFormXS_XSD_POS::buildButtons() {
-    auto* buttons = new QGridLayout;
-    post_ = addStep(buttons, "落单(&L)", "btLD", [this] { finishSale(); });
-    post_->setStyleSheet(post_->styleSheet() +
-                         "QPushButton { background: #1f6c78; color: white; border-radius: 4px }"
-                         "QPushButton:hover, QPushButton:focus { background: #2a8588 }"
-                         "QPushButton:disabled { background: #b9c7ca }");
-    hold_ = addStep(buttons, "挂单(&G)", "btGD", [this] { hold(); });
-    pickUp_ = addStep(buttons, "提单(&T)", "btTD", [this] { pickUp(); });
-    settlement_ = addStep(buttons, "结算(&J)", "btJS", [this] { showSettlement(); });
-    addStep(buttons, "打印(&P)", "btDY", [this] { printSale(); });
-    addStep(buttons, "退出(&E)", "btTC", [this] { close(); });
-    return buttons;
-}
-
-QPushButton* TFormXS_XSD_POS::addStep(QGridLayout* grid, const QString& text, const QString& name,
-                                      const std::function<void()>& run) {
-    auto* button = new QPushButton(text, this);
-    button->setObjectName(name);
-    button->setMinimumSize(scaled(112), scaled(52));
-    button->setStyleSheet(QString("QPushButton { font-size: %1px }").arg(scaled(17)));
-    const int place = grid->count();
-    grid->addWidget(button, place / 3, place % 3);
-    connect(button, &QPushButton::clicked, this, [this, run] {
-        if (finishEntry(this))
-            perform({}, run);
-    });
-    return button;
-}
-
 // --- which sale
-
-void TFormXS_XSD_POS::begin(const QString& number) {
-    if (number.isEmpty())
-        startNext();
-    else
-        showDocument(number);
-}
 
 void TFormXS_XSD_POS::showDocument(const QString& number) {
     forgetInsurance();
-    DocumentForm::showDocument(number);
-    if (!sale().isOpen() && numberBox()->isReadOnly())
-        return startNext();
+    CounterForm::showDocument(number);
     if (canEdit() && !sale().isNew())
         perform({}, [this] { recoverPayments(); });
 }
@@ -261,16 +98,7 @@ void TFormXS_XSD_POS::recoverPayments() {
 
 void TFormXS_XSD_POS::startNext() {
     forgetInsurance();
-    if (numberBox()->isReadOnly())
-        return startNew();
-    sale().close();
-    numberBox()->clear();
-    refresh();
-    numberBox()->setFocus();
-}
-
-void TFormXS_XSD_POS::beginEntry() {
-    scanBox()->setFocus();
+    CounterForm::startNext();
 }
 
 void TFormXS_XSD_POS::hold() {
@@ -292,17 +120,8 @@ void TFormXS_XSD_POS::pickUp() {
 
 // --- what is shown
 
-void TFormXS_XSD_POS::refresh() {
-    SalesForm::refresh();
-    post_->setEnabled(canEdit());
-    hold_->setEnabled(canEdit());
-    pickUp_->setEnabled(canEdit());
-    settlement_->setEnabled(sale().isAudited());
-    date_->setText(sale().isOpen() ? sale().head().date("RQ").toString("yyyy-MM-dd") : QString());
-}
-
 void TFormXS_XSD_POS::showCurrentLine() {
-    DocumentForm::showCurrentLine();
+    CounterForm::showCurrentLine();
     showDue();
 }
 
@@ -323,10 +142,6 @@ void TFormXS_XSD_POS::say(const QString& word, double amount) {
 }
 
 // --- the end of a sale
-
-void TFormXS_XSD_POS::pressAudit() {
-    post_->click();
-}
 
 void TFormXS_XSD_POS::finishSale() {
     if (!canEdit())
@@ -391,6 +206,7 @@ void TFormXS_XSD_POS::afterPosting() {
          {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
         box->setText(FormatNumber(2, header.number(field)));
     showCustomer(CustomerDisplay::Clear, 0);
+    shownDue_ = 0;
     startNext();
 }
 
@@ -399,22 +215,11 @@ void TFormXS_XSD_POS::printSale() {
         print();
 }
 
-void TFormXS_XSD_POS::completeReport(Report& report) {
-    addSaleValues(report, sale());
-}
-
 // --- hot keys
 
 void TFormXS_XSD_POS::runCommand(int command) {
-    switch (command) {
-    case 490:
-        TFormLockScreen(this).exec();
-        return;
-    case 491:
-        return OpenCashDrawer();
-    }
     if (!canEdit())
-        return SalesForm::runCommand(command);
+        return CounterForm::runCommand(command);
     switch (command) {
     case 495:
         return readInsuranceCard();
@@ -428,7 +233,7 @@ void TFormXS_XSD_POS::runCommand(int command) {
     case 604:
         return printSale();
     }
-    SalesForm::runCommand(command);
+    CounterForm::runCommand(command);
 }
 
 void TFormXS_XSD_POS::readInsuranceCard() {
@@ -449,24 +254,4 @@ void TFormXS_XSD_POS::showInsuranceBalance(double balance) {
 void TFormXS_XSD_POS::forgetInsurance() {
     insuredCustomer_.clear();
     insured_->clear();
-}
-
-// Who is chosen for every sale is chosen last.
-bool TFormXS_XSD_POS::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::FocusOut && isLeaving(*static_cast<QFocusEvent*>(event)) &&
-        sale().options.choosesSalesman)
-        QTimer::singleShot(0, post_, [this] { post_->setFocus(); });
-    return DocumentForm::eventFilter(watched, event);
-}
-
-void TFormXS_XSD_POS::keyPressEvent(QKeyEvent* event) {
-    if (event->key() != Qt::Key_Escape)
-        return DocumentForm::keyPressEvent(event);
-    if (!sale().hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"))
-        close();
-}
-
-void TFormXS_XSD_POS::closeEvent(QCloseEvent* event) {
-    keepChoices();
-    event->accept();
 }

@@ -47,10 +47,9 @@ std::function<bool(const RowView&)> matching(const PickerSearch& search) {
                            [&](const QString& name) {
                                return sale.text(name).contains(text, Qt::CaseInsensitive);
                            }) ||
-               (isNumber && std::any_of(field->numbers.cbegin(), field->numbers.cend(),
-                                        [&](const QString& name) {
-                                            return snapped(sale.number(name) - number) == 0;
-                                        }));
+               (isNumber &&
+                std::any_of(field->numbers.cbegin(), field->numbers.cend(),
+                            [&](const QString& name) { return snapped(sale.number(name) - number) == 0; }));
     };
 }
 

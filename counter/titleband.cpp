@@ -9,7 +9,8 @@
 
 TitleBand::TitleBand(QWidget* parent) : QWidget(parent) {
     const Dataset found = FormDM->MainConnection->select(
-        "select Adv_Word, Adv_FontName, Adv_FontSize, Adv_FontColor, MSG from GG_XTBL limit 1", {}, "GG_XTBL");
+        "select Adv_Word, Adv_FontName, Adv_FontSize, Adv_FontColor, MSG from GG_XTBL limit 1", {},
+        "GG_XTBL");
     const RowView options = found.isEmpty() ? RowView() : found.at(0);
     const auto option = [&](const char* name) { return options ? options.text(name) : QString(); };
 

@@ -224,7 +224,13 @@ Row Document::lineFor(DrugEntry entry) {
     return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
 }
 
-Document::Entry Document::enterDrugCell(const Row& line, const QString& text, Asker& asker) {
+Document::Entry Document::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    if (field == "YXQZ")
+        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
+    if (field == "JS")
+        return line.number("MJSL") > 0 ? Entry(text) : Entry();
+    if (field != "YPBM")
+        return text;
     if (text.isEmpty())
         return {};
     if (kind.hasCodes && !line.isEmpty("UID"))

@@ -90,7 +90,7 @@ public:
     using Entry = std::optional<QVariant>;
     virtual Entry enterField(const QString& field, const QString& text, Asker& asker);
     virtual void fieldChanged(const QString& field);
-    virtual Entry enterCell(const Row&, const QString&, const QString& text, Asker&) { return text; }
+    virtual Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker);
     virtual void cellChanged(const Row&, const QString&) {}
     // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
     // him. False when the user cancelled.
@@ -116,7 +116,6 @@ protected:
     virtual bool mayTypePrice() const { return true; }
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
-    Entry enterDrugCell(const Row& line, const QString& text, Asker& asker);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.

@@ -6,6 +6,7 @@
 #include "core/rules/numbering.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
@@ -161,8 +162,11 @@ QLayout* DocumentForm::buildBottom() {
         addAuditButton("结算历程(&H)", "btJSLC",
                        [this] { ShowSettlementHistory(this, document_->head(), document_->kind.code); });
     if (document_->kind.hasVoucher)
-        addAuditButton("调阅凭证(&L)", "btDYPZ",
-                       [this] { ShowVoucher(this, document_->head().text("PZH")); });
+        addAuditButton("调阅凭证(&L)", "btDYPZ", [this] {
+            // It may have been made since the document was opened.
+            const QString stored = "select PZH from " + document_->header.table() + " where ID = ?";
+            ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString());
+        });
 
     auto* bottom = new QHBoxLayout;
     bottom->addWidget(footer_, 1);
@@ -184,9 +188,7 @@ void DocumentForm::addAuditButton(const QString& text, const QString& name,
 void DocumentForm::follow(FieldForm* form) {
     form->entryRule = [this, form](Row, const QString& field, const QString& text) {
         EntryResult result;
-        perform({}, [&] {
-            result = document_->enterField(field, text, asker());
-        });
+        perform({}, [&] { result = document_->enterField(field, text, asker()); });
         refresh();
         if (!result && !text.isEmpty())
             form->focusBox(field); // to try another text
@@ -213,9 +215,7 @@ void DocumentForm::headerButton(const QString& field) {
 void DocumentForm::followGrid() {
     grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
         EntryResult result;
-        perform({}, [&] {
-            result = document_->enterCell(line, field, text, asker());
-        });
+        perform({}, [&] { result = document_->enterCell(line, field, text, asker()); });
         return result;
     };
     grid_->changed = [this](Row line, const QString& field) {
@@ -308,9 +308,9 @@ void DocumentForm::loadDepartmentLists() {
 
 // Read again for another partner and after a posting.
 void DocumentForm::showBalances() {
-    static const QHash<QString, QString> captions = {
-        {"YUFYE", "预付余额"}, {"YINSYE", "应收余额"}, {"YINFYE", "应付余额"},
-        {"YUSYE", "预收余额"}, {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
+    static const QHash<QString, QString> captions = {{"YUFYE", "预付余额"},  {"YINSYE", "应收余额"},
+                                                     {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"},
+                                                     {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
     const RowView header = std::as_const(*document_).head();
     const QString shown =
         header && !layout_.balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
@@ -411,6 +411,19 @@ void DocumentForm::post(Posting posting) {
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
 }
 
+void DocumentForm::enterDiscount() {
+    const Row header = document_->head();
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, header.number("ZDZK")));
+    if (!typed)
+        return;
+    bool isNumber = false;
+    const double discount = typed->toDouble(&isNumber);
+    header.set("ZDZK", isNumber ? RoundMoney(discount) : 100);
+    perform({}, [this] { document_->fieldChanged("ZDZK"); });
+    refresh();
+}
+
 void DocumentForm::focusAudit() {
     if (audit_->isEnabled())
         audit_->setFocus();
@@ -483,15 +496,17 @@ void DocumentForm::enterScan() {
     const QString text = barCode_->text().trimmed();
     if (text.isEmpty()) {
         // Later, or the key that is still on its way would move on from there.
-        QTimer::singleShot(0, this, [this] { focusNextChild(); });
+        QTimer::singleShot(0, this, [this] { leaveScanBox(); });
         return;
     }
     if (canEdit())
-        perform({}, [&] {
-            document_->enterScan(text, asker());
-        });
+        perform({}, [&] { document_->enterScan(text, asker()); });
     barCode_->clear();
     refresh();
+}
+
+void DocumentForm::leaveScanBox() {
+    focusNextChild();
 }
 
 void DocumentForm::enterPickedDrugs(const QStringList& drugs) {

@@ -57,6 +57,7 @@ protected:
     virtual void lineButton(const Row&, const QString&) {}
     virtual void runCommand(int command); // of a hot key
     virtual void beginEntry();            // of a new document
+    virtual void leaveScanBox();          // by the Enter key, when all drugs are scanned
     virtual void showCurrentLine();       // after every change of the lines, too
     virtual void completeReport(Report&) {}
     virtual Asker& asker() { return asker_; }
@@ -83,6 +84,7 @@ protected:
     DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
+    void enterDiscount(); // of the whole document
     void focusAudit(); // the step that is left, unless it is done
     // Takes codes from a picker for the current line and those after it.
     void enterPickedDrugs(const QStringList& drugs);

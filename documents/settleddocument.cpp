@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
+#include "core/net/bridge.h"
 #include "masterdata/lists.h"
 
 SettledDocument::SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid)
@@ -59,4 +60,17 @@ void SettledDocument::methodChanged() {
     }
     if (!settlement.isEmpty())
         settlement.at(0).set("JSJE", head().number(paid_));
+}
+
+// The code of a settlement method, or that of a pack.
+bool SettledDocument::enterOtherScan(const QString& text, Asker& asker) {
+    if (text.size() <= 2 && methods().find({{"BM", text}})) {
+        head().set("JSFSBM", text);
+        fieldChanged("JSFSBM");
+        return true;
+    }
+    if (!IsSupervisionCode(text))
+        return false;
+    enterSupervisionCode(text, DrugEntry::Scanned, asker);
+    return true;
 }

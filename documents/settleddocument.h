@@ -10,6 +10,8 @@ public:
     void fieldChanged(const QString& field) override;
 
 protected:
+    bool enterOtherScan(const QString& text, Asker& asker) override;
+
     // What is paid now stands in the field `paid` of the header.
     SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid = "XJS");
 

@@ -24,8 +24,9 @@ public:
         const bool audited = header.flag("SH");
         if (!audited)
             addMissingMethods();
+        const RowView usual = lines_.find({{"BM", header.value("JSFSBM")}});
         if (!lines_.isEmpty())
-            lines_.setCurrent(lines_.at(0));
+            lines_.setCurrent(usual ? usual : lines_.at(0));
 
         grid_ =
             new DataGrid(&lines_, {{.field = "MC", .caption = "结算方式", .width = 180},
@@ -63,7 +64,7 @@ private:
             line.set("ID", header_.value("ID"));
             line.set("XH", lines_.count());
         }
-        if (limits_.insured != 0)
+        if (limits_.upToDue) // what the insurance promised in an earlier try is void
             if (const Row line = lines_.find({{"LX", InsuranceCard}}))
                 line.set("JSJE", limits_.insured);
     }

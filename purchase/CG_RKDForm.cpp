@@ -205,16 +205,9 @@ void TFormCG_RKD::runCommand(int command) {
             lineButton(line, "SL");
         return;
     }
-    if (command != 406 || !canEdit())
-        return DocumentForm::runCommand(command);
-    const auto typed =
-        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, receipt().head().number("ZDZK")));
-    if (!typed)
-        return;
-    bool isNumber = false;
-    const double discount = typed->toDouble(&isNumber);
-    receipt().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
-    perform({}, [&] { receipt().fieldChanged("ZDZK"); });
+    if (command == 406 && canEdit())
+        return enterDiscount();
+    DocumentForm::runCommand(command);
 }
 
 void TFormCG_RKD::import() {

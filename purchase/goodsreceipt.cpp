@@ -211,28 +211,10 @@ bool GoodsReceipt::enterSupervisionCode(const QString& code, DrugEntry, Asker& a
     return true;
 }
 
-bool GoodsReceipt::enterOtherScan(const QString& text, Asker& asker) {
-    if (text.size() <= 2 && methods().find({{"BM", text}})) {
-        head().set("JSFSBM", text);
-        methodChanged();
-        return true;
-    }
-    if (!IsSupervisionCode(text))
-        return false;
-    enterSupervisionCode(text, DrugEntry::Scanned, asker);
-    return true;
-}
-
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
-    if (field == "YPBM")
-        return enterDrugCell(line, text, asker);
     if (field == "SCPH")
         return line.text("CB") == "A" ? Entry(text) : Entry();
-    if (field == "YXQZ")
-        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
-    if (field == "JS")
-        return line.number("MJSL") > 0 ? Entry(text) : Entry();
     if (field == "YXFL") {
         requireDrug(line);
         // The category belongs to the drug; the line only shows it.
@@ -242,7 +224,7 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
         requireDrug(line);
         return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
     }
-    return text;
+    return SettledDocument::enterCell(line, field, text, asker);
 }
 
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {

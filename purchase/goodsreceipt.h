@@ -34,7 +34,6 @@ protected:
     void opened() override;
     void departmentChanged() override;
     void takePartner(const RowView& supplier) override;
-    bool enterOtherScan(const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;

@@ -57,7 +57,7 @@ VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDi
     }
     if (snapped(next - base) < step)
         offer.hint += QString("若再消费%1元，即可抵扣代金券%2元。")
-                          .arg(ShortestNumber(next - base), ShortestNumber(nextDeductible));
+                          .arg(ShortestNumber(snapped(next - base)), ShortestNumber(nextDeductible));
     return offer;
 }
 

@@ -261,27 +261,14 @@ bool SalesDocument::mayTypePrice() const {
 }
 
 bool SalesDocument::enterOtherScan(const QString& text, Asker& asker) {
-    if (!options.atCounter && text.size() <= 2 && methods().find({{"BM", text}})) {
-        head().set("JSFSBM", text);
-        fieldChanged("JSFSBM");
-        return true;
-    }
-    if (!IsSupervisionCode(text))
-        return false;
-    enterSupervisionCode(text, DrugEntry::Scanned, asker);
-    return true;
+    const bool mayBeMethod = !options.atCounter;
+    return (mayBeMethod || IsSupervisionCode(text)) && SettledDocument::enterOtherScan(text, asker);
 }
 
 Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                          Asker& asker) {
-    if (field == "YPBM")
-        return enterDrugCell(line, text, asker);
     if (field == "ZK" && !line.flag("DZ"))
         throw Failure("该药品不允许打折！");
-    if (field == "YXQZ")
-        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
-    if (field == "JS")
-        return line.number("MJSL") > 0 ? Entry(text) : Entry();
     if (field == "SCPH") {
         requireDrug(line);
         return line.text("CB") == "A" ? enterBatch(line, text) : Entry();
@@ -294,7 +281,7 @@ Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, 
         requireDrug(line);
         return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
     }
-    return text;
+    return SettledDocument::enterCell(line, field, text, asker);
 }
 
 void SalesDocument::cellChanged(const Row& line, const QString& field) {
@@ -378,6 +365,11 @@ double SalesDocument::pointsMultiple() const {
 }
 
 void SalesDocument::checkSettlement() {
+    // At the counter the payment says how; where none was asked for, the header does. The books need to know.
+    if (settlement.isEmpty() && head().number("XJS") != 0) {
+        requireFilled(head(), "JSFSBM", "结算方式");
+        methodChanged();
+    }
     double storedValue = 0, byVoucher = 0, byPoints = 0, points = 0;
     for (int i = 0; i < settlement.count(); ++i) {
         const Row row = settlement.at(i);

@@ -193,7 +193,9 @@ void SalesForm::runCommand(int command) {
         grid()->focusCell("XS");
         return grid()->pressButton();
     case 406:
-        return enterDiscount();
+        if (hasOtherRight("SJTZ"))
+            enterDiscount();
+        return;
     case 407:
         return enterDoses();
     case 408:
@@ -205,20 +207,6 @@ void SalesForm::runCommand(int command) {
         return;
     }
     DocumentForm::runCommand(command);
-}
-
-void SalesForm::enterDiscount() {
-    if (!hasOtherRight("SJTZ"))
-        return;
-    const auto typed =
-        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, sales().head().number("ZDZK")));
-    if (!typed)
-        return;
-    bool isNumber = false;
-    const double discount = typed->toDouble(&isNumber);
-    sales().head().set("ZDZK", isNumber ? RoundMoney(discount) : 100);
-    perform({}, [this] { sales().fieldChanged("ZDZK"); });
-    refresh();
 }
 
 void SalesForm::enterDoses() {

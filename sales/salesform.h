@@ -37,7 +37,6 @@ private:
     void prepare();
     void adaptColumns();
     void showConsumption();
-    void enterDiscount();
     void enterDoses();
     void readMemberCard();
 

@@ -140,17 +140,13 @@ void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
 
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
-    if (field == "YPBM")
-        return enterDrugCell(line, text, asker);
     if (field == "SCPH")
         return enterBatch(line, text);
     if (field == "SL" && is.leavesStock)
         return enterQuantity(line, text);
-    if (field == "YXQZ" && line.integer("YXQX") <= 0)
-        return {};
     if (field == "BSYY" && !text.isEmpty())
         return enterReason(text, asker);
-    return text;
+    return Document::enterCell(line, field, text, asker);
 }
 
 Document::Entry SimpleStockDocument::enterBatch(const Row& line, const QString& text) {

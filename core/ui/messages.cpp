@@ -4,8 +4,31 @@
 #include "core/data/failure.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
+#include "core/ui/forms.h"
 
 #include <QAbstractButton>
+#include <QKeyEvent>
+
+namespace {
+
+// A scanner types digits and Enter whatever is on the screen. That answers no question, and what was scanned
+// meanwhile must not pass unnoticed.
+class ScanGuard : public QObject {
+public:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress)
+            return false;
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        if (!isEnter(key))
+            return scanning_ = key.text().size() == 1 && key.text()[0].isDigit();
+        return std::exchange(scanning_, false);
+    }
+
+private:
+    bool scanning_ = false;
+};
+
+} // namespace
 
 std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardButtons)> messageBoxHook;
 
@@ -27,6 +50,9 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
     for (const auto& [which, name] : names)
         if (QAbstractButton* button = box.button(which))
             button->setText(QString::fromUtf8(name));
+    ScanGuard guard;
+    for (QAbstractButton* button : box.buttons())
+        button->installEventFilter(&guard);
     if (preset != QMessageBox::NoButton)
         box.setDefaultButton(preset);
     return QMessageBox::StandardButton(box.exec());

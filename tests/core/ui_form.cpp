@@ -307,4 +307,17 @@ TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {
               QStringList({"请先填写[部门]！", "[数量]不能为零！", "保存失败！原因：库存不足"}));
 }
 
+TEST_F(UiProgram, AScannerAnswersNoQuestion) {
+    messageBoxHook = nullptr;
+    QTimer::singleShot(0, [] {
+        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        QTest::keyClicks(box->defaultButton(), "6901");
+        QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+        EXPECT_TRUE(box->isVisible());
+        QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+        EXPECT_FALSE(box->isVisible());
+    });
+    EXPECT_TRUE(Confirm(nullptr, "?", true));
+}
+
 } // namespace

@@ -13,7 +13,8 @@ struct Checkout : DocumentTest {
             return;
         run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
                      "('01', '0101', '中心仓', 'M1', '', 100, 100, 100, 1)");
-        run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30001', '张三', 3, 50, 50)");
+        run->execute(
+            "insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30001', '张三', 3, 50, 50)");
         FormDM->SalesPriceField = "YJ";
         FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
         sale.emplace();
@@ -21,7 +22,8 @@ struct Checkout : DocumentTest {
         sale->startNew();
     }
     // Sells a packet of swabs for 2.00 that is paid like this; answers the refusal.
-    QString sell(PaidBy::Kind kind, double amount, const std::function<void()>& meanwhile = [] {}) {
+    QString sell(
+        PaidBy::Kind kind, double amount, const std::function<void()>& meanwhile = [] {}) {
         posted = false;
         return refusalOf([&] {
             posted = checkOut(*sale, asker, [&] {
@@ -90,7 +92,8 @@ TEST_P(Checkout, ADebtIsAgreedTo) {
     EXPECT_EQ(asker.questions, QStringList{"有欠款，您确信要落单吗？"});
     asker.yes = true;
     EXPECT_EQ(sell(PaidBy::Cash, 0.5), "");
-    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale->head().text("DWBM")}).toDouble(), 1.5);
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale->head().text("DWBM")}).toDouble(),
+              1.5);
 }
 
 // Eight tills sell the same few batches until nothing is left.

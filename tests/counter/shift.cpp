@@ -19,6 +19,36 @@
 
 namespace {
 
+void setOptions() {
+    FormDM->SalesPriceField = "YJ";
+    FormDM->DefaultSettlementCode =
+        FormDM->MainConnection->value("select BM from BM_JSFS where LX = 0").toString();
+}
+
+// So many swabs for 2.00 each, paid like this and in cash for the rest.
+QString sell(int quantity, PaidBy::Kind kind = PaidBy::Cash, double amount = 0) {
+    ScriptedAsker asker;
+    Sale sale;
+    sale.options.atCounter = true;
+    sale.startNew();
+    if (kind == PaidBy::StoredValue)
+        sale.enterPartner("30001", false, asker);
+    sale.enterScan("6903", asker);
+    sale.enterScan("+" + QString::number(quantity), asker);
+    EXPECT_TRUE(checkOut(sale, asker, [&] {
+        SalePayment payment(sale);
+        for (const auto& [method, part] :
+             {std::pair(kind, amount), std::pair(PaidBy::Cash, payment.due() - amount)}) {
+            const Row line = payment.lines.find({{"LX", int(method)}});
+            line.set("SK", part);
+            payment.amountChanged(line);
+        }
+        payment.finish();
+        return true;
+    }));
+    return sale.number();
+}
+
 struct Shifts : DocumentTest {
     void SetUp() override {
         DocumentTest::SetUp();
@@ -30,30 +60,7 @@ struct Shifts : DocumentTest {
             "insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30001', '张三', 3, 50, 50)");
         run->execute("insert into BM_YG (BM, ID, MC, DLMC, MM, QY_FLAG, BMBM, QX_CD, QX_QT) values "
                      "('0002', '0002', '李梅', 'li', '', 'T', '01', '''QT_XS''', '''ChangeBillRQ''')");
-        FormDM->SalesPriceField = "YJ";
-        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
-    }
-    // So many swabs for 2.00 each, paid like this and in cash for the rest.
-    QString sell(int quantity, PaidBy::Kind kind = PaidBy::Cash, double amount = 0) {
-        Sale sale;
-        sale.options.atCounter = true;
-        sale.startNew();
-        if (kind == PaidBy::StoredValue)
-            sale.enterPartner("30001", false, asker);
-        sale.enterScan("6903", asker);
-        sale.enterScan("+" + QString::number(quantity), asker);
-        EXPECT_TRUE(checkOut(sale, asker, [&] {
-            SalePayment payment(sale);
-            for (const auto& [method, part] :
-                 {std::pair(kind, amount), std::pair(PaidBy::Cash, payment.due() - amount)}) {
-                const Row line = payment.lines.find({{"LX", int(method)}});
-                line.set("SK", part);
-                payment.amountChanged(line);
-            }
-            payment.finish();
-            return true;
-        }));
-        return sale.number();
+        setOptions();
     }
     QString takeBack(const QString& sold) {
         SalesReturn back;
@@ -134,6 +141,39 @@ TEST_P(Shifts, WhatComesInAfterTheCountIsNeverStampedUncounted) {
     EXPECT_EQ(shift.head().number("YYJE"), 6) << "it was counted again";
     shift.handOver("0002");
     EXPECT_EQ(handoverOf("XSD_ZB", late), shift.head().text("ID"));
+}
+
+// Three tills sell under one name while a fourth hands over, again and again.
+const Worker busyTill("shift", [](const QStringList& words) {
+    const WorkerRun run(words);
+    FormDM->UserCode = FormDM->UserNo = words[2]; // each till has numbers of its own
+    setOptions();
+    Worker::awaitOthers();
+    if (words[2] == "0009") {
+        for (int done = 0; done < 10;) {
+            const QString refusal = refusalOf([] { Shift().handOver("0002"); });
+            if (!refusal.isEmpty() && !refusal.contains("请核对后重新交班"))
+                return refusal;
+            done += refusal.isEmpty();
+        }
+        return QString();
+    }
+    return refusalOf([] {
+        for (int i = 0; i < 20; ++i)
+            sell(1);
+    });
+});
+
+TEST_P(Shifts, NoSaleIsLostOrCountedTwiceWhileOthersGoOnSelling) {
+    QList<QStringList> tills;
+    for (const char* number : {"0006", "0007", "0008", "0009"})
+        tills << (addressOf(run->set) << number);
+    EXPECT_EQ(busyTill.runTogether(tills), QStringList({"", "", "", ""}));
+    Shift().handOver("0002");
+    const auto sum = [&](const char* sql) { return run->value(sql).toDouble(); };
+    EXPECT_EQ(sum("select sum(SL1) from JBD_ZB"), 60);
+    EXPECT_EQ(sum("select sum(XJ1) from JBD_ZB"), 120);
+    EXPECT_EQ(sum("select count(*) from XSD_ZB where ID_JBD = ''"), 0);
 }
 
 TEST_P(Shifts, HeldSalesGoWithAllThatIsTheirsUnlessTheyArePaid) {

@@ -151,6 +151,19 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
               "当前行药品的售价低于最低售价(12.5)！");
 }
 
+TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
+    FormDM->DrugCodeServerAddr = "127.0.0.1"; // where nobody answers
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    Sale sale;
+    sale.startNew();
+    EXPECT_NE(refusalOf([&] { sale.enterScan("81234560000000000001", asker); }), "");
+    setUpCounter(sale);
+    sale.startNew();
+    sale.enterScan("81234560000000000001", asker);
+    sale.enterScan("81234560000000000002", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 1", "A1 B1 1"}));
+}
+
 TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     Sale sale;
     sale.startNew();
@@ -171,6 +184,24 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     sale.fieldChanged("SK");
     sale.enterScan("+4", asker);
     EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
+}
+
+TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
+    const auto sell = [&](double received) {
+        Sale sale;
+        setUpCounter(sale);
+        sale.startNew();
+        sale.enterScan("6901", asker);
+        if (received > 0) {
+            sale.head().set("SK", received);
+            sale.fieldChanged("SK");
+        }
+        EXPECT_EQ(audit(sale), "");
+        return run->value("select sum(JSJE) from XSD_JS where ID = ?", {sale.number()}).toDouble();
+    };
+    EXPECT_EQ(sell(20), 12);
+    EXPECT_EQ(sell(0), 0);
+    EXPECT_EQ(run->value("select max(YINSYE) from BM_WLDW").toDouble(), 12) << "of the one that nobody paid";
 }
 
 } // namespace

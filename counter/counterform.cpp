@@ -1,0 +1,259 @@
+#include "counter/counterform.h"
+
+#include "core/device/cashdrawer.h"
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "counter/titleband.h"
+#include "masterdata/lists.h"
+#include "sales/saleprint.h"
+#include "session/passwordforms.h"
+#include "session/program.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QCloseEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScreen>
+
+namespace {
+
+// The windows are laid out for a screen that is 1366 pixels wide, and grow with larger ones.
+int scaledToScreen(int pixels) {
+    const double width = QGuiApplication::primaryScreen()->size().width();
+    return qRound(pixels * std::clamp(width / 1366, 0.8, 2.0));
+}
+
+} // namespace
+
+DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& dueCaption,
+                             bool changesSalesman) {
+    static const QHash<QString, int> widths = {
+        {"XH", 36},   {"YPBM", 96}, {"YPMC", 176}, {"YPGG", 104}, {"JXMC", 62}, {"CDMC", 52}, {"SCCJ", 120},
+        {"SCPH", 88}, {"YXQZ", 92}, {"JLDW", 40},  {"XS", 64},    {"YJ", 64},   {"ZK", 60},   {"DJ", 64},
+        {"JE", 80},   {"CKBM", 72}, {"CKMC", 64},  {"HWBH", 64},  {"KCSL", 68}};
+    DocumentLayout layout;
+    layout.header = {{
+        {.field = "DWBM",
+         .caption = "客户：",
+         .name = "DBEdit_DW",
+         .button = "btTS",
+         .nameField = "DWMC",
+         .onlyPicked = !hasOtherRight("HY_SG")},
+        {.field = "BMBM",
+         .caption = "部门：",
+         .kind = FieldKind::Combo,
+         .name = "DBLookupComboboxEh_BM",
+         .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
+        {.field = "JBRBM",
+         .caption = "营业员：",
+         .kind = FieldKind::Combo,
+         .name = "DBLookupComboboxEh_JBR",
+         .readOnly = !changesSalesman},
+        saleTypeBox(),
+        {.field = "BZ", .caption = "备注：", .name = "DBEdit_BZ"},
+    }};
+    layout.columns = columns;
+    for (GridColumn& column : layout.columns)
+        column.width = scaledToScreen(widths.value(column.field));
+    layout.sums = {"XS", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML", "JS", "SS"};
+    layout.footer = {
+        {{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
+        {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ", .readOnly = !hasOtherRight("JETJ")}},
+        {{.field = "YJS", .caption = dueCaption, .name = "DBEdit_YS", .readOnly = true}}};
+    layout.amountField = "YJS";
+    layout.partners = "KH";
+    layout.balances = {"YUSYE", "YINSYE", "YINFYE", "LJJF", "SYJF"};
+    layout.posts = "销售岗";
+    return layout;
+}
+
+CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout,
+                         QWidget* parent)
+    : SalesForm(std::move(document), layout, parent, NotArranged()), name_(layout.caption),
+      choices_(new QHBoxLayout), bottom_(new QHBoxLayout), steps_(new QGridLayout), date_(new QLabel) {
+    const IniFile& ini = FormDM->DefaultIni;
+    WriteLog("进入[" + name_ + "]");
+    sales().options.atCounter = true;
+    sales().options.choosesSalesman = ini.flag("POS", "BX", false);
+    sales().options.mergesRepeated = ini.flag("POS", "LJ", false);
+    SetEditable(numberBox(), !ini.flag("POS", "DH", true));
+    setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
+    enlargeFonts();
+
+    bottom_->setSpacing(24);
+    bottom_->addStretch(1);
+    bottom_->addWidget(buildAmounts());
+    bottom_->addLayout(steps_);
+
+    auto* body = new QVBoxLayout;
+    body->setContentsMargins(12, 8, 12, 12);
+    body->addLayout(buildCommands());
+    body->addWidget(headerForm());
+    body->addLayout(lineTools());
+    body->addWidget(grid(), 1);
+    body->addLayout(bottom_);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    if (ini.integer("Public", "SoftType", 0) != 3)
+        column->addWidget(new TitleBand(this));
+    column->addLayout(body, 1);
+    headerForm()->box("JBRBM")->installEventFilter(this);
+}
+
+CounterForm::~CounterForm() {
+    WriteLog("退出[" + name_ + "]");
+}
+
+int CounterForm::scaled(int pixels) {
+    return scaledToScreen(pixels);
+}
+
+// What a cashier reads all day.
+void CounterForm::enlargeFonts() {
+    QFont larger = font();
+    const auto grow = [&](QWidget* widget, int pixels) {
+        larger.setPixelSize(scaled(pixels));
+        widget->setFont(larger);
+    };
+    grow(this, 13);
+    grow(grid(), 15);
+    grow(scanBox(), 20);
+    grow(drugName(), 20);
+    scanBox()->setFixedWidth(scaled(260));
+}
+
+QLayout* CounterForm::buildCommands() {
+    addCustomizing();
+    choices_->addWidget(lastPrices());
+    date_->setObjectName("Edit_RQ");
+    date_->setContentsMargins(scaled(12), 0, scaled(12), 0);
+    auto* row = new QHBoxLayout;
+    row->addWidget(commands(), 1);
+    row->addLayout(choices_);
+    for (QWidget* part : std::initializer_list<QWidget*>{date_, new QLabel("单号："), numberBox()})
+        row->addWidget(part);
+    return row;
+}
+
+QWidget* CounterForm::buildAmounts() {
+    footerForm()->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px }"
+                                        "QLineEdit { min-width: %2px; max-width: %2px }"
+                                        "QLineEdit:read-only { border: none; background: transparent }"
+                                        "#DBEdit_YS { font-size: %3px; font-weight: bold; color: #b3261e }")
+                                    .arg(scaled(20))
+                                    .arg(scaled(220))
+                                    .arg(scaled(44)));
+    return footerForm();
+}
+
+QPushButton* CounterForm::addStep(const QString& text, const QString& name, Offered when,
+                                  const std::function<void()>& run) {
+    auto* button = new QPushButton(text, this);
+    button->setObjectName(name);
+    button->setMinimumSize(scaled(112), scaled(52));
+    QString style = QString("QPushButton { font-size: %1px }").arg(scaled(17));
+    if (offers_.isEmpty())
+        style += "QPushButton { background: #1f6c78; color: white; border-radius: 4px }"
+                 "QPushButton:hover, QPushButton:focus { background: #2a8588 }"
+                 "QPushButton:disabled { background: #b9c7ca }";
+    button->setStyleSheet(style);
+    steps_->addWidget(button, int(offers_.size()) / 3, int(offers_.size()) % 3);
+    offers_ << std::pair(button, when);
+    connect(button, &QPushButton::clicked, this, [this, run] {
+        if (finishEntry(this))
+            perform({}, run);
+    });
+    return button;
+}
+
+QCheckBox* CounterForm::addChoice(const QString& text, const QString& name, const QString& key, bool preset) {
+    QCheckBox* box = addSwitch(text, name, key, preset);
+    choices_->addWidget(box);
+    return box;
+}
+
+// --- which document
+
+void CounterForm::begin(const QString& number) {
+    if (number.isEmpty())
+        startNext();
+    else
+        showDocument(number);
+}
+
+void CounterForm::showDocument(const QString& number) {
+    SalesForm::showDocument(number);
+    if (!sales().isOpen() && numberBox()->isReadOnly())
+        startNext();
+}
+
+void CounterForm::startNext() {
+    if (numberBox()->isReadOnly())
+        return startNew();
+    sales().close();
+    numberBox()->clear();
+    refresh();
+    numberBox()->setFocus();
+}
+
+// --- what is shown, and where the keys lead
+
+void CounterForm::refresh() {
+    SalesForm::refresh();
+    for (const auto& [button, when] : std::as_const(offers_))
+        button->setEnabled(when == Offered::Always ||
+                           (when == Offered::Unaudited ? canEdit() : sales().isAudited()));
+    date_->setText(sales().isOpen() ? sales().head().date("RQ").toString("yyyy-MM-dd") : QString());
+}
+
+void CounterForm::completeReport(Report& report) {
+    addSaleValues(report, sales());
+}
+
+void CounterForm::beginEntry() {
+    scanBox()->setFocus();
+}
+
+// Who is chosen for every customer is chosen last.
+void CounterForm::leaveScanBox() {
+    if (sales().options.choosesSalesman)
+        headerForm()->focusBox("JBRBM");
+    else
+        offers_.first().first->setFocus();
+}
+
+bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::FocusOut && isLeaving(*static_cast<QFocusEvent*>(event)) &&
+        sales().options.choosesSalesman)
+        QTimer::singleShot(0, this, [this] { offers_.first().first->setFocus(); });
+    return SalesForm::eventFilter(watched, event);
+}
+
+void CounterForm::pressAudit() {
+    offers_.first().first->click();
+}
+
+void CounterForm::runCommand(int command) {
+    if (command == 490)
+        TFormLockScreen(this).exec();
+    else if (command == 491)
+        OpenCashDrawer();
+    else
+        SalesForm::runCommand(command);
+}
+
+void CounterForm::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Escape)
+        return SalesForm::keyPressEvent(event);
+    if (!sales().hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"))
+        close();
+}
+
+void CounterForm::closeEvent(QCloseEvent* event) {
+    keepChoices();
+    event->accept();
+}

@@ -1,0 +1,51 @@
+#pragma once
+#include "sales/salesform.h"
+
+class QGridLayout;
+
+// What fits a counter's full screen: the header, the widths of the columns and the amounts below them.
+DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& dueCaption,
+                             bool changesSalesman = true);
+
+// A window of the counter: customer after customer, scanned, settled and posted without a mouse.
+class CounterForm : public SalesForm {
+public:
+    void begin(const QString& number); // "" for a new document
+    void showDocument(const QString& number) override;
+    void pressAudit() override;
+    void pressUnaudit() override {} // that is for the back office
+
+protected:
+    CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
+    ~CounterForm() override;
+
+    static int scaled(int pixels); // for the size of this screen
+    // The steps stand in the lower right corner, beginning with the one that posts.
+    enum class Offered { Always, Unaudited, Audited };
+    QPushButton* addStep(const QString& text, const QString& name, Offered when,
+                         const std::function<void()>& run);
+    QCheckBox* addChoice(const QString& text, const QString& name, const QString& key, bool preset);
+    QHBoxLayout* bottom() { return bottom_; } // its left is free
+
+    virtual void startNext();
+    void refresh() override;
+    void runCommand(int command) override;
+    void beginEntry() override;
+    void leaveScanBox() override;
+    void completeReport(Report& report) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
+    void enlargeFonts();
+    QLayout* buildCommands();
+    QWidget* buildAmounts();
+
+    const QString name_;
+    QHBoxLayout *choices_, *bottom_;
+    QGridLayout* steps_;
+    QList<std::pair<QPushButton*, Offered>> offers_;
+    QLabel* date_;
+};
