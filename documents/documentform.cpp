@@ -223,6 +223,8 @@ void DocumentForm::followGrid() {
         showCurrentLine();
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
+        if (!canEdit())
+            return;
         perform({}, [&] { lineButton(line, field); });
         showCurrentLine();
     };

@@ -47,11 +47,12 @@ struct CounterReturn : DocumentWindowTest {
         sale.enterPartner("30001", false, asker);
         sale.enterScan("6901", asker);
         sale.enterScan("+2", asker);
-        EXPECT_TRUE(checkOut(sale, asker, [&] {
-            sale.head().set("JSFSBM", methodOf(PaidBy::Cash));
-            sale.fieldChanged("JSFSBM");
-            sale.head().set("SK", 24);
-            sale.fieldChanged("SK");
+        EXPECT_TRUE(checkOut(sale, asker, [&sale] {
+            SalePayment payment(sale);
+            const Row cash = payment.lines.find({{"LX", int(PaidBy::Cash)}});
+            cash.set("SK", payment.due());
+            payment.amountChanged(cash);
+            payment.finish();
             return true;
         }));
         if (insured > 0)
