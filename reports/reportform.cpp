@@ -303,6 +303,7 @@ QWidget* ReportForm::makeDetail() {
     auto* column = new QVBoxLayout(below);
     column->setContentsMargins(0, 0, 0, 0);
     column->addWidget(new QLabel(is_.detail->caption));
+    details_ = emptyRows(is_.detail->columns); // for their titles
     auto* grid = new DataGrid(&details_, is_.detail->columns);
     grid->setObjectName("DBGridEh2");
     LoadGridLayout(grid);
