@@ -204,7 +204,7 @@ void ApprovalForm::load(const QString& code) {
     refresh();
     // Tab has gone to the only box that could be entered before, near the form's end.
     if (approval_.isOpen() && !code_->hasFocus())
-        goTo("MC");
+        goTo(layout_.subject.first().first().field);
 }
 
 void ApprovalForm::findTyped() {
