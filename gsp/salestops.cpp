@@ -56,9 +56,9 @@ void setBatch(Database& database, const RowView& notice, State state) {
 
 // The day of the last approved notice in a table that is about the same stock as this one.
 QDate lastApproved(Database& database, const QString& table, const RowView& notice) {
-    const Dataset found = database.select(
-        "select RQ, BMBM from " + table + " where SH = 'T' and YPBM = ? and SCPH = ? order by RQ desc",
-        {notice.text("YPBM"), notice.text("SCPH")}, table);
+    const Dataset found = database.select("select RQ, BMBM from " + table +
+                                              " where SH = 'T' and YPBM = ? and SCPH = ? order by RQ desc",
+                                          {notice.text("YPBM"), notice.text("SCPH")}, table);
     const QString owner = OwningDeptCode(notice.text("BMBM"));
     for (int i = 0; i < found.count(); ++i)
         if (OwningDeptCode(found.at(i).text("BMBM")) == owner)
@@ -71,8 +71,8 @@ QDate lastApproved(Database& database, const QString& table, const RowView& noti
 void postStop(Transaction& transaction, const RowView& notice, bool isApproved) {
     Database& database = transaction.database();
     const QDate otherStop = lastApproved(database, "GSP_TSTZD", notice);
-    const bool isStopped = isApproved || (otherStop.isValid() &&
-                                          otherStop >= lastApproved(database, "GSP_JTTZD", notice));
+    const bool isStopped =
+        isApproved || (otherStop.isValid() && otherStop >= lastApproved(database, "GSP_JTTZD", notice));
     setBatch(database, notice, isStopped ? Stopped : Saleable);
 }
 

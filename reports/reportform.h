@@ -88,7 +88,7 @@ struct ReportDefinition {
     std::function<QString(const ReportRequest& asked)> title = {}; // without it, the caption
     QString periodCaption = "日期范围:";                           // in the page's header
     bool periodWithTimes = false;
-    QString footer = "制表日期：";                                 // and in its footer, before the date
+    QString footer = "制表日期："; // and in its footer, before the date
     bool landscape = false;
     int paper = 9;
     int titleAlign = 0;
