@@ -87,8 +87,8 @@ struct ReportDefinition {
     // --- how it is printed without a format, and exported
     std::function<QString(const ReportRequest& asked)> title = {}; // without it, the caption
     QString periodCaption = "日期范围:";                           // in the page's header
-    bool periodWithTimes = false;
-    QString footer = "制表日期："; // and in its footer, before the date
+    QString footer = "制表日期：";                                 // and in its footer, before the date
+    bool periodWithTimes = false;                                  // "2026-05-31 23:59:59"
     bool landscape = false;
     int paper = 9;
     int titleAlign = 0;
