@@ -355,8 +355,10 @@ void DocumentForm::showDocument(const QString& number) {
 }
 
 void DocumentForm::leaveNumberBox() {
-    if (!document_->isOpen() && !number_->text().isEmpty())
-        showDocument(number_->text());
+    if (document_->isOpen() || number_->text().isEmpty())
+        return;
+    const QSignalBlocker once(number_); // a refusal takes the focus from the box, which is left again then
+    showDocument(number_->text());
 }
 
 void DocumentForm::startNew() {
