@@ -86,7 +86,7 @@ QLayout* DocumentForm::buildCommands() {
     addCustomizing();
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 
-    auto* caption = new QLabel("单号：", this);
+    auto* caption = new QLabel(layout_.numberCaption, this);
     caption->setBuddy(number_);
     auto* row = new QHBoxLayout;
     row->addWidget(commands_, 1);
