@@ -61,6 +61,7 @@ TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent)
 void TFormZW_Jzpz::refresh() {
     DocumentForm::refresh();
     balance_->setEnabled(canEdit());
+    headerForm()->setReadOnly("RQ", false); // vouchers are written later than their papers, by anybody
 }
 
 void TFormZW_Jzpz::lineButton(const Row& line, const QString& field) {
