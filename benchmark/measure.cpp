@@ -135,12 +135,12 @@ int measure(const QString& folder) {
     TFormDM context(folder);
     openLargeSet();
     const AccountSet set = accountSets().constFirst();
-    print("scan to shown line at the counter", scanAtTheCounter(), 30, "ms");
-    print("counter sale of 5 lines, saved and posted", compareSales(set), 2);
-    print("audit of a goods receipt of 500 lines", compareReceipts(set), 2);
-    print("sales summary over a million lines", compareSummaries(set), 1.3);
     print("start to login window", startToLogin() / 1000, 1, "s");
     print("Ledgerwell with 100,000 stock rows open", answerOf("report"), 250, "MB");
+    print("scan to shown line at the counter", scanAtTheCounter(), 30, "ms");
+    print("sales summary over a million lines", compareSummaries(set), 1.3);
+    print("counter sale of 5 lines, saved and posted", compareSales(set), 2);
+    print("audit of a goods receipt of 500 lines", compareReceipts(set), 2);
     return 0;
 }
 
