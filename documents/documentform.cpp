@@ -162,8 +162,11 @@ QLayout* DocumentForm::buildBottom() {
         addAuditButton("结算历程(&H)", "btJSLC",
                        [this] { ShowSettlementHistory(this, document_->head(), document_->kind.code); });
     if (document_->kind.hasVoucher)
-        addAuditButton("调阅凭证(&L)", "btDYPZ",
-                       [this] { ShowVoucher(this, document_->head().text("PZH")); });
+        addAuditButton("调阅凭证(&L)", "btDYPZ", [this] {
+            // It may have been made since the document was opened.
+            const QString stored = "select PZH from " + document_->header.table() + " where ID = ?";
+            ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString());
+        });
 
     auto* bottom = new QHBoxLayout;
     bottom->addWidget(footer_, 1);

@@ -223,6 +223,11 @@ QWidget* ReportForm::besideTree(QWidget* report) {
                 run();
         });
     });
+    tree_->setToolTip(is_.tree->hint);
+    connect(tree_, &QTreeWidget::itemDoubleClicked, this, [this] {
+        if (is_.tree->activated)
+            attempt(this, {}, [this] { is_.tree->activated(*this); });
+    });
     auto* halves = new QSplitter;
     halves->addWidget(tree_);
     halves->addWidget(report);

@@ -39,6 +39,9 @@ void TFormXS_THD::assignPayment() {
 void TFormXS_THD::copySale() {
     if (!canEdit())
         return;
-    perform({}, [this] { copyChosenSale(this, salesReturn()); });
+    perform({}, [this] {
+        copyChosenSale(this, salesReturn());
+        grid()->focusCell("XS"); // often not all of it comes back
+    });
     refresh();
 }

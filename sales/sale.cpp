@@ -137,11 +137,9 @@ void Sale::openAmountChanged() {
     const double due = head().number("ZHJ") - head().number("TJE");
     if (snapped(due - head().number("YJS")) == 0)
         return;
-    head().set("YJS", due);
-    if (options.atCounter)
-        return;
-    if (isPaidElsewhere()) // which stays: only the rest is open again
+    if (options.atCounter || isPaidElsewhere()) // what was collected already stays
         return SettledDocument::openAmountChanged();
+    head().set("YJS", due);
     head().set("SK", 0);
     receivedChanged();
 }

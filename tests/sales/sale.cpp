@@ -186,4 +186,22 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
 }
 
+TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
+    const auto sell = [&](double received) {
+        Sale sale;
+        setUpCounter(sale);
+        sale.startNew();
+        sale.enterScan("6901", asker);
+        if (received > 0) {
+            sale.head().set("SK", received);
+            sale.fieldChanged("SK");
+        }
+        EXPECT_EQ(audit(sale), "");
+        return run->value("select sum(JSJE) from XSD_JS where ID = ?", {sale.number()}).toDouble();
+    };
+    EXPECT_EQ(sell(20), 12);
+    EXPECT_EQ(sell(0), 0);
+    EXPECT_EQ(run->value("select max(YINSYE) from BM_WLDW").toDouble(), 12) << "of the one that nobody paid";
+}
+
 } // namespace
