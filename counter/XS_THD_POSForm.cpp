@@ -21,7 +21,7 @@ DocumentLayout describe() {
 } // namespace
 
 TFormXS_THD_POS::TFormXS_THD_POS(QWidget* parent)
-    : CounterForm(std::make_unique<SalesReturn>(), describe(), parent),
+    : CounterForm(std::make_unique<SalesReturn>(), describe(), parent, 2),
       prints_(addChoice("审核通过后打印单据", "CheckBox_Print", "PrintDJ", false)) {
     commands()->add("tbCK", "edit-copy", "参考[&K]", [this] { copySale(); });
     addStep("审核通过(&T)", "btOK", Offered::Unaudited, [this] { finishReturn(); });
