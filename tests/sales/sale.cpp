@@ -177,6 +177,8 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     EXPECT_EQ(sale.settlement.at(0).number("JSJE"), 2);
     EXPECT_EQ(sale.head().number("WJS"), 4);
     EXPECT_EQ(refusalOf([&] { sale.remove(); }), "该单已有手机或医保付款，不能删除！");
+    EXPECT_EQ(refusalOf([&] { sale.enterField("SK", "1", asker); }),
+              "该单已有手机或医保付款，请在前台完成收款！");
 
     sale.head().set("JSFSBM", FormDM->DefaultSettlementCode);
     sale.fieldChanged("JSFSBM");
