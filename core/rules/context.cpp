@@ -73,6 +73,11 @@ void TFormDM::LoadOptions() {
     StartYear = row.integer("QYND");
     CurrentMonth = row.integer("DQYF");
 
+    if (DefaultSettlementCode.isEmpty()) // until the workstation chooses another, cash
+        DefaultSettlementCode =
+            MainConnection->value("select BM from BM_JSFS where LX = 0 and QY_FLAG = 'T' order by BM limit 1")
+                .toString();
+
     fieldDecimals.clear();
     const Dataset decimals = MainConnection->select("select FW, XSW from GG_TB_XS");
     for (int i = 0; i < decimals.count(); ++i)
