@@ -36,7 +36,7 @@ DocumentLayout describe() {
 } // namespace
 
 TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
-    : CounterForm(std::make_unique<Sale>(), describe(), parent), insured_(new QLabel),
+    : CounterForm(std::make_unique<Sale>(), describe(), parent, 3), insured_(new QLabel),
       sound_(addChoice("语音报价", "CheckBox_Sound", "Sound", true)) {
     const QCheckBox* fastSearch = addChoice("检索加速", "CheckBox_SearchFast", "SearchFast", false);
     sale().options.byCodeOnly = fastSearch->isChecked();

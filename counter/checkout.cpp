@@ -4,6 +4,14 @@
 
 namespace {
 
+// Whatever would refuse the document is said, and asked, before any money changes hands.
+bool isReady(SalesDocument& document, Asker& asker) {
+    if (const QString refusal = documentRefusal(document.kind.code, "OK"); !refusal.isEmpty())
+        throw CheckFailure(refusal);
+    document.check(SaveMode::BeforeAudit);
+    return document.prepare(Posting::Audit, asker);
+}
+
 bool acceptsArrears(const RowView& sale, Asker& asker) {
     if (sale.number("WJS") <= 0)
         return true;
@@ -15,12 +23,9 @@ bool acceptsArrears(const RowView& sale, Asker& asker) {
 } // namespace
 
 bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
-    if (const QString refusal = documentRefusal(sale.kind.code, "OK"); !refusal.isEmpty())
-        throw CheckFailure(refusal);
     if (sale.learnOutcome() && sale.isAudited())
         return true;
-    sale.check(SaveMode::BeforeAudit);
-    if (!sale.prepare(Posting::Audit, asker))
+    if (!isReady(sale, asker))
         return false;
     sale.store();
     if (!pay())
@@ -32,4 +37,24 @@ bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
         sale.write(Posting::Audit);
         return true;
     });
+}
+
+bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(InsuranceRefund&)>& refund) {
+    if (goods.learnOutcome() && goods.isAudited())
+        return true;
+    if (!isReady(goods, asker))
+        return false;
+    InsuranceRefund insurance(goods, asker);
+    if (!refund(insurance))
+        return false;
+    goods.checkSettlement();
+    goods.store();
+    if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))
+        return false;
+    if (!goods.authorize(Posting::Audit, asker))
+        return false;
+    insurance.record();
+    goods.write(Posting::Audit);
+    insurance.confirm();
+    return true;
 }

@@ -72,9 +72,10 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
 }
 
 CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout,
-                         QWidget* parent)
+                         QWidget* parent, int stepsInRow)
     : SalesForm(std::move(document), layout, parent, NotArranged()), name_(layout.caption),
-      choices_(new QHBoxLayout), bottom_(new QHBoxLayout), steps_(new QGridLayout), date_(new QLabel) {
+      stepsInRow_(stepsInRow), choices_(new QHBoxLayout), bottom_(new QHBoxLayout), steps_(new QGridLayout),
+      date_(new QLabel) {
     const IniFile& ini = FormDM->DefaultIni;
     WriteLog("进入[" + name_ + "]");
     sales().options.atCounter = true;
@@ -161,7 +162,8 @@ QPushButton* CounterForm::addStep(const QString& text, const QString& name, Offe
                  "QPushButton:hover, QPushButton:focus { background: #2a8588 }"
                  "QPushButton:disabled { background: #b9c7ca }";
     button->setStyleSheet(style);
-    steps_->addWidget(button, int(offers_.size()) / 3, int(offers_.size()) % 3);
+    const int place = int(offers_.size());
+    steps_->addWidget(button, place / stepsInRow_, place % stepsInRow_);
     offers_ << std::pair(button, when);
     connect(button, &QPushButton::clicked, this, [this, run] {
         if (finishEntry(this))

@@ -16,7 +16,8 @@ public:
     void pressUnaudit() override {} // that is for the back office
 
 protected:
-    CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
+    CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
+                int stepsInRow);
     ~CounterForm() override;
 
     static int scaled(int pixels); // for the size of this screen
@@ -44,6 +45,7 @@ private:
     QWidget* buildAmounts();
 
     const QString name_;
+    const int stepsInRow_;
     QHBoxLayout *choices_, *bottom_;
     QGridLayout* steps_;
     QList<std::pair<QPushButton*, Offered>> offers_;

@@ -89,8 +89,7 @@ QList<GridColumn> saleColumns(const GridColumn& paidUntil) {
 const QList<DocumentList>& documentLists() {
     static const QList<DocumentList> lists = {
         {"销售出库单", "XSD_ZB", saleColumns({.field = "SKQZ", .caption = "收款期至"}), showCounterSale},
-        {"销售退货单", "XTD_ZB", saleColumns({.field = "FKQZ", .caption = "付款期至"}),
-         [](QWidget* owner, const QString& number) { OpenDocumentByKind(owner, "XTD_ZB", number); }},
+        {"销售退货单", "XTD_ZB", saleColumns({.field = "FKQZ", .caption = "付款期至"}), showCounterReturn},
         {"会员充值单",
          "CZD_ZB",
          {{.field = "RQ"},

@@ -2,8 +2,20 @@
 
 #include "core/ui/windows.h"
 #include "counter/XS_JBDForm.h"
+#include "counter/XS_THD_POSForm.h"
 #include "counter/XS_XSD_POSForm.h"
 #include "counter/shiftlists.h"
+
+namespace {
+
+void show(CounterForm* form, const QString& number) {
+    form->setWindowFlag(Qt::Window);
+    form->setWindowModality(Qt::ApplicationModal);
+    form->showMaximized();
+    form->begin(number);
+}
+
+} // namespace
 
 void registerCounterWindows() {
     registerWindow({.key = "XS_XSD_POS",
@@ -13,6 +25,12 @@ void registerCounterWindows() {
                     .run = [](QWidget* owner) { showCounterSale(owner); },
                     .icon = "view-barcode",
                     .toolbar = "前台销售"});
+    registerWindow({.key = "XS_THD_POS",
+                    .caption = "前台退货(&T)",
+                    .menu = "销售管理(&S)",
+                    .code = 4108,
+                    .run = [](QWidget* owner) { showCounterReturn(owner); },
+                    .icon = "edit-undo"});
     registerWindow({.key = "XS_JBD",
                     .caption = "前台交班(&J)",
                     .menu = "销售管理(&S)",
@@ -23,9 +41,9 @@ void registerCounterWindows() {
 }
 
 void showCounterSale(QWidget* owner, const QString& number) {
-    auto* form = new TFormXS_XSD_POS(owner);
-    form->setWindowFlag(Qt::Window);
-    form->setWindowModality(Qt::ApplicationModal);
-    form->showMaximized();
-    form->begin(number);
+    show(new TFormXS_XSD_POS(owner), number);
+}
+
+void showCounterReturn(QWidget* owner, const QString& number) {
+    show(new TFormXS_THD_POS(owner), number);
 }

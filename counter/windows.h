@@ -5,5 +5,6 @@ class QWidget;
 
 void registerCounterWindows();
 
-// The cashier's screen over everything else; it begins with this sale, or with a new one.
+// The cashier's screens over everything else; they begin with this document, or with a new one.
 void showCounterSale(QWidget* owner, const QString& number = {});
+void showCounterReturn(QWidget* owner, const QString& number = {});

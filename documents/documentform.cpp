@@ -87,7 +87,7 @@ QLayout* DocumentForm::buildCommands() {
     addCustomizing();
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 
-    auto* caption = new QLabel("单号：", this);
+    auto* caption = new QLabel(layout_.numberCaption, this);
     caption->setBuddy(number_);
     auto* row = new QHBoxLayout;
     row->addWidget(commands_, 1);
@@ -162,8 +162,11 @@ QLayout* DocumentForm::buildBottom() {
         addAuditButton("结算历程(&H)", "btJSLC",
                        [this] { ShowSettlementHistory(this, document_->head(), document_->kind.code); });
     if (document_->kind.hasVoucher)
-        addAuditButton("调阅凭证(&L)", "btDYPZ",
-                       [this] { ShowVoucher(this, document_->head().text("PZH")); });
+        addAuditButton("调阅凭证(&L)", "btDYPZ", [this] {
+            // It may have been made since the document was opened.
+            const QString stored = "select PZH from " + document_->header.table() + " where ID = ?";
+            ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString());
+        });
 
     auto* bottom = new QHBoxLayout;
     bottom->addWidget(footer_, 1);
@@ -220,6 +223,8 @@ void DocumentForm::followGrid() {
         showCurrentLine();
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
+        if (!canEdit())
+            return;
         perform({}, [&] { lineButton(line, field); });
         showCurrentLine();
     };
@@ -349,8 +354,10 @@ void DocumentForm::showDocument(const QString& number) {
 }
 
 void DocumentForm::leaveNumberBox() {
-    if (!document_->isOpen() && !number_->text().isEmpty())
-        showDocument(number_->text());
+    if (document_->isOpen() || number_->text().isEmpty())
+        return;
+    const QSignalBlocker once(number_); // a refusal takes the focus from the box, which is left again then
+    showDocument(number_->text());
 }
 
 void DocumentForm::startNew() {

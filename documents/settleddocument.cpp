@@ -65,8 +65,10 @@ void SettledDocument::methodChanged() {
 // The code of a settlement method, or that of a pack.
 bool SettledDocument::enterOtherScan(const QString& text, Asker& asker) {
     if (text.size() <= 2 && methods().find({{"BM", text}})) {
-        head().set("JSFSBM", text);
-        fieldChanged("JSFSBM");
+        if (const Entry method = enterField("JSFSBM", text, asker)) {
+            head().set("JSFSBM", *method);
+            fieldChanged("JSFSBM");
+        }
         return true;
     }
     if (!IsSupervisionCode(text))

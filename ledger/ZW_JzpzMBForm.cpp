@@ -61,7 +61,11 @@ QWidget* TFormZW_JzpzMB::makeTemplates() {
 QWidget* TFormZW_JzpzMB::makeLines() {
     lines_ =
         new DataGrid(&templates_.lines,
-                     {{.field = "KMBM", .width = 130, .editable = true, .button = CellButton::WhenCurrent},
+                     {{.field = "KMBM",
+                       .width = 130,
+                       .editable = true,
+                       .button = CellButton::WhenCurrent,
+                       .asksWhenLeft = true},
                       {.field = "KMQC", .width = 290},
                       {.field = "JFJE", .width = 110, .editable = true},
                       {.field = "DFJE", .width = 110, .editable = true}});

@@ -61,14 +61,17 @@ void accountChanged(ReportForm& form, const QString& field) {
 }
 
 void chooseItem(ReportForm& form) {
-    const LedgerAccount account = accountAsked(form.request());
-    if (account.auxiliary.isEmpty())
+    const auto account = accountByPath(form.request().value("KMID"));
+    if (!account || account->auxiliary.isEmpty())
         return;
-    if (const auto item = ChooseAuxItem(&form, account.auxiliary, account.item.code))
+    if (const auto item = ChooseAuxItem(&form, account->auxiliary, form.request().value("FZBM")))
         form.ask("FZBM", item->code, item->name);
 }
 
 ReportDefinition ledger(LedgerDetail detail) {
+    ReportTree tree = accountTree(false);
+    tree.activated = chooseItem;
+    tree.hint = "双击 => 选择辅助核算";
     return {.period = "本月",
             .filters = {{{.box = {.field = "KMQC", .caption = "会计科目：", .readOnly = true}},
                          {.box = {.field = "FZBM",
@@ -76,7 +79,7 @@ ReportDefinition ledger(LedgerDetail detail) {
                                   .width = 80,
                                   .nameField = "FZMC",
                                   .readOnly = true}}}},
-            .tree = accountTree(false),
+            .tree = tree,
             .changed = accountChanged,
             .rows =
                 [detail](const ReportRequest& asked) {

@@ -33,13 +33,13 @@ public:
           departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
           period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
           unused_(new QCheckBox("仅显示未引用单据")) {
-        const bool canMark = request.mode == 4, canHold = !partner_.isEmpty() && request.mode != 2;
+        const bool canMark = request.mode == 4, hasPartner = !partner_.isEmpty();
         department_->setObjectName("ComboBox_BM");
         department_->setMinimumWidth(160);
         department_->setChoices(choicesOf(LoadDepartmentList({.all = true})));
         department_->setValue(request.department.isEmpty() ? "%" : request.department);
         held_->setObjectName("CheckBox1");
-        held_->setChecked(canHold && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
+        held_->setChecked(hasPartner && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
         unused_->setObjectName("CheckBox2");
         unused_->setChecked(canMark);
 
@@ -49,7 +49,7 @@ public:
              std::initializer_list<QWidget*>{period_, new QLabel("部门"), department_, held_, unused_})
             row->addWidget(part);
         row->addStretch();
-        held_->setVisible(canHold);
+        held_->setVisible(hasPartner && request.mode != 2);
         unused_->setVisible(canMark);
     }
 

@@ -24,8 +24,9 @@ public:
         const bool audited = header.flag("SH");
         if (!audited)
             addMissingMethods();
+        const RowView usual = lines_.find({{"BM", header.value("JSFSBM")}});
         if (!lines_.isEmpty())
-            lines_.setCurrent(lines_.at(0));
+            lines_.setCurrent(usual ? usual : lines_.at(0));
 
         grid_ =
             new DataGrid(&lines_, {{.field = "MC", .caption = "结算方式", .width = 180},
@@ -42,7 +43,13 @@ public:
 
         sum_ = new QLabel;
         auto* ok = okAndCancel(this, [this, audited] { audited ? accept() : finish(); });
-        grid_->pastEnd = [ok] { ok->setFocus(); };
+        grid_->entered = [this, ok] { // down the lines, until everything is settled
+            const int next = lines_.positionOf(lines_.current()) + 1;
+            if (next == lines_.count() || open() == 0)
+                ok->setFocus();
+            else
+                lines_.setCurrent(lines_.at(next));
+        };
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid_);
         layout->addWidget(sum_);
@@ -63,26 +70,28 @@ private:
             line.set("ID", header_.value("ID"));
             line.set("XH", lines_.count());
         }
-        if (limits_.insured != 0)
+        if (limits_.upToDue) // what the insurance promised in an earlier try is void
             if (const Row line = lines_.find({{"LX", InsuranceCard}}))
-                line.set("JSJE", limits_.insured);
+                line.set("JSJE", limits_.insured != 0 ? QVariant(limits_.insured) : QVariant());
     }
 
+    double open() const { return snapped(header_.number("YJS") - lines_.sum("JSJE")); }
+
     void showSum() {
-        const double sum = lines_.sum("JSJE"), due = header_.number("YJS");
         if (!header_.flag("SH")) {
+            const double sum = lines_.sum("JSJE");
             header_.set("XJS", sum);
             header_.set("EJS", sum);
-            header_.set("WJS", due - sum);
+            header_.set("WJS", open());
         }
         sum_->setText(QString("应结算 %1    未结算 %2")
-                          .arg(FormatNumber(2, due, true), FormatNumber(2, due - sum, true)));
+                          .arg(FormatNumber(2, header_.number("YJS"), true), FormatNumber(2, open(), true)));
     }
 
     void finish() {
         if (!grid_->finishEntry())
             return;
-        if (limits_.upToDue && snapped(lines_.sum("JSJE") - header_.number("YJS")) > 0) {
+        if (limits_.upToDue && open() < 0) {
             MsgBox(this, "[结算金额]合计不能大于[应付]！");
             return;
         }

@@ -12,7 +12,7 @@ void registerTillFunctions() {
         registerWindow({.key = key, .caption = caption, .run = run, .till = true});
     };
     add("QT_XS", "前台销售", [](QWidget* owner) { showCounterSale(owner); });
-    add("QT_TH", "前台退货");
+    add("QT_TH", "前台退货", [](QWidget* owner) { showCounterReturn(owner); });
     add("QT_JB", "前台交班", [](QWidget* owner) { TFormXS_JBD(owner, "前台").exec(); });
     add("QT_XSMX", "销售明细");
     add("QT_HYGL", "会员管理");

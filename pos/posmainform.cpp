@@ -188,9 +188,11 @@ void TFormPosMain::press(int digit) {
     case 0:
         close();
         return;
-    case 4:
-        details_->popup(QCursor::pos());
+    case 4: {
+        const auto* button = findChild<QToolButton*>("BitBtn4"); // the key was pressed, unless the mouse is there
+        details_->popup(button->underMouse() ? QCursor::pos() : button->mapToGlobal(QPoint(0, button->height())));
         return;
+    }
     case 7:
         if (WarnIf(this, FormDM->AccountSetType == 0, "您当前使用的是[总店帐套],禁止使用[上传下载]功能！"))
             return;

@@ -135,6 +135,7 @@ private:
 
     void drawPie(QChart& chart) {
         auto* series = new QPieSeries;
+        series->setPieSize(0.6);
         double others = 0;
         for (const int row : all_)
             others += std::max(0.0, amountOf(row));
@@ -149,6 +150,10 @@ private:
             slice->setLabel(QString("%1 %2%").arg(slice->label()).arg(slice->percentage() * 100, 0, 'f', 1));
             // The labels of the smallest would lie over each other.
             slice->setLabelVisible(slice->percentage() >= 0.01);
+            // Near the top and the bottom they would, too: there the inner ones stand further out.
+            const double middle = slice->startAngle() + slice->angleSpan() / 2;
+            const double fromUpright = std::min({middle, std::abs(180 - middle), 360 - middle});
+            slice->setLabelArmLengthFactor(0.15 + 0.4 * std::max(0.0, 1 - fromUpright / 30));
         }
         chart.addSeries(series);
     }
@@ -171,6 +176,7 @@ private:
         chart.addAxis(up, Qt::AlignLeft);
         series.attachAxis(across);
         series.attachAxis(up);
+        up->setMax(up->max() * 1.1); // room for the label of the greatest
         up->applyNiceNumbers();
     }
 

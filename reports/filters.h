@@ -25,6 +25,8 @@ ReportFilter drugCategoryFilter();                       // LB
 ReportFilter supplierFilter();                           // GHSBM
 ReportFilter drugFilter();                               // YPBM
 
+class ReportForm;
+
 // A tree beside the report. The request has the key of the chosen place under the field.
 struct ReportTree {
     QString field;
@@ -32,5 +34,7 @@ struct ReportTree {
     // BM and MC of the places below one; "" asks for those at the top.
     std::function<Dataset(const QString& above)> places;
     bool runs = true; // the report, when the user goes to another place
+    std::function<void(ReportForm& form)> activated = {}; // double click
+    QString hint = {};                                    // what that does
 };
 ReportTree drugCategoryTree(); // LB

@@ -110,7 +110,7 @@ void cleanUp(ReportForm& form) {
 } // namespace
 
 int deleteEmptyStock() {
-    QStringList tests;
+    QStringList tests = {"coalesce(ZT, 0) <> 1"}; // what comes back of a stopped batch isn't sold either
     for (const char* quantity : {"KCSL", "KYSL", "YDSL", "JCSL", "JRSL", "KCJE"})
         tests << QString("round(coalesce(%1, 0), 4) = 0").arg(quantity);
     int deleted = 0;

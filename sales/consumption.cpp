@@ -25,26 +25,20 @@ QDate firstDay() {
 
 Dataset documentsOf(const QString& customer, const QDate& from) {
     const QString rows = "%1 as SORT, RQ, '%2' as LX, ID, %3, BMMC, JBRMC, BZ "
-                              "from %4 where DWBM = ? and RQ >= ? and SH = 'T'";
+                         "from %4 where DWBM = ? and RQ >= ? and SH = 'T'";
     const QStringList parts = {
         rows.arg("2", sale,
-                      "ZSL, YJS, EJS, WJS, BCJF, DXJF, cast(null as decimal(16,4)) as CZJE, CZJE as CZXF",
-                      "XSD_ZB"),
+                 "ZSL, YJS, EJS, WJS, BCJF, DXJF, cast(null as decimal(16,4)) as CZJE, CZJE as CARD_XF",
+                 "XSD_ZB"),
         rows.arg("3", salesReturn, "-ZSL, -YJS, -EJS, -WJS, -BCJF, -DXJF, null, -CZJE", "XTD_ZB"),
         rows.arg("1", "会员充值单", "null, null, null, null, null, null, HJ, null", "CZD_ZB"),
         rows.arg("4", "兑现积分单", "null, null, null, null, null, DXJF, null, null", "DFD_ZB")};
     QVariantList values;
     for (int i = 0; i < parts.size(); ++i)
         values << customer << from;
-    const Dataset found = FormDM->MainConnection->select(
-        "select * from (select " + parts.join(" union all select ") + ") D order by RQ, SORT, ID", values,
-        "XSD_ZB");
-    QList<Column> columns = found.columns();
-    columns[found.indexOf("CZXF")].type = FieldType::Decimal; // which nothing says when all are empty
-    Dataset documents(columns);
-    for (int i = 0; i < found.count(); ++i)
-        documents.append().copyFrom(found.at(i));
-    return documents;
+    return FormDM->MainConnection->selectMany("select * from (select " + parts.join(" union all select ") +
+                                                  ") D order by RQ, SORT, ID",
+                                              values, "XSD_ZB");
 }
 
 QString amount(double value) {
@@ -81,21 +75,21 @@ public:
 
 private:
     QWidget* buildDocuments() {
-        documents_ =
-            new DataGrid(&record_.documents, {{.field = "RQ", .caption = "单据日期"},
-                                              {.field = "LX", .caption = "单据类型", .width = 90},
-                                              {.field = "ID", .caption = "单据编号", .width = 135},
-                                              {.field = "ZSL", .caption = "消费情况|总数量", .width = 70},
-                                              {.field = "YJS", .caption = "消费情况|应结算", .width = 80},
-                                              {.field = "EJS", .caption = "消费情况|已结算", .width = 80},
-                                              {.field = "WJS", .caption = "消费情况|未结算", .width = 80},
-                                              {.field = "BCJF", .caption = "积分情况|本次积分", .width = 70},
-                                              {.field = "DXJF", .caption = "积分情况|兑现积分", .width = 70},
-                                              {.field = "CZJE", .caption = "充值情况|充值金额", .width = 80},
-                                              {.field = "CZXF", .caption = "充值情况|消费金额", .width = 80},
-                                              {.field = "BMMC", .caption = "部门", .width = 90},
-                                              {.field = "JBRMC", .caption = "经办人", .width = 70},
-                                              {.field = "BZ", .caption = "备注", .width = 140}});
+        documents_ = new DataGrid(&record_.documents,
+                                  {{.field = "RQ", .caption = "单据日期"},
+                                   {.field = "LX", .caption = "单据类型", .width = 90},
+                                   {.field = "ID", .caption = "单据编号", .width = 130},
+                                   {.field = "ZSL", .caption = "消费情况|总数量", .width = 62},
+                                   {.field = "YJS", .caption = "消费情况|应结算", .width = 74},
+                                   {.field = "EJS", .caption = "消费情况|已结算", .width = 74},
+                                   {.field = "WJS", .caption = "消费情况|未结算", .width = 74},
+                                   {.field = "BCJF", .caption = "积分情况|本次积分", .width = 70},
+                                   {.field = "DXJF", .caption = "积分情况|兑现积分", .width = 70},
+                                   {.field = "CZJE", .caption = "充值情况|充值金额", .width = 70},
+                                   {.field = "CARD_XF", .caption = "充值情况|消费金额", .width = 70},
+                                   {.field = "BMMC", .caption = "部门", .width = 90},
+                                   {.field = "JBRMC", .caption = "经办人", .width = 60},
+                                   {.field = "BZ", .caption = "备注", .width = 80}});
         documents_->setObjectName("DBGridEh1");
         documents_->setSortable(false); // the totals are its last row
         documents_->textColour = [](const RowView& row, const QString&) {
@@ -150,7 +144,7 @@ Consumption consumptionOf(const QString& customer) {
     Consumption record{.documents = documentsOf(customer, from)};
     Dataset& documents = record.documents;
     QHash<QString, double> sums;
-    for (const char* field : {"YJS", "EJS", "WJS", "BCJF", "DXJF", "CZJE", "CZXF"})
+    for (const char* field : {"YJS", "EJS", "WJS", "BCJF", "DXJF", "CZJE", "CARD_XF"})
         sums[field] = documents.sum(field);
     const Row totals = documents.append();
     totals.set("LX", total);
@@ -171,8 +165,8 @@ Consumption consumptionOf(const QString& customer) {
                      summary("兑现积分：", before("会员积分", "EJS"), sums["DXJF"]),
                      summary("剩余积分：", before("会员积分", "WJS"), sums["BCJF"] - sums["DXJF"])};
     record.storedValue = {summary("累计充值：", before("会员充值", "YJS"), sums["CZJE"]),
-                          summary("累计消费：", before("会员充值", "EJS"), sums["CZXF"]),
-                          summary("当前余额：", before("会员充值", "WJS"), sums["CZJE"] - sums["CZXF"])};
+                          summary("累计消费：", before("会员充值", "EJS"), sums["CARD_XF"]),
+                          summary("当前余额：", before("会员充值", "WJS"), sums["CZJE"] - sums["CARD_XF"])};
     return record;
 }
 

@@ -110,6 +110,8 @@ double Sale::pointsMultiple() const {
 // --- what is paid now; the counter asks for it at the end
 
 Document::Entry Sale::enterField(const QString& field, const QString& text, Asker& asker) {
+    if ((field == "SK" || field == "JSFSBM") && isPaidElsewhere())
+        throw Failure("该单已有手机或医保付款，请在前台完成收款！");
     if (field == "SK") {
         const int type = method() ? method().integer("LX") : 0;
         if (type == 9)
@@ -137,11 +139,9 @@ void Sale::openAmountChanged() {
     const double due = head().number("ZHJ") - head().number("TJE");
     if (snapped(due - head().number("YJS")) == 0)
         return;
-    head().set("YJS", due);
-    if (options.atCounter)
-        return;
-    if (isPaidElsewhere()) // which stays: only the rest is open again
+    if (options.atCounter || isPaidElsewhere()) // what was collected already stays
         return SettledDocument::openAmountChanged();
+    head().set("YJS", due);
     head().set("SK", 0);
     receivedChanged();
 }

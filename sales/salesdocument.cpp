@@ -365,6 +365,11 @@ double SalesDocument::pointsMultiple() const {
 }
 
 void SalesDocument::checkSettlement() {
+    // At the counter the payment says how; where none was asked for, the header does. The books need to know.
+    if (settlement.isEmpty() && head().number("XJS") != 0) {
+        requireFilled(head(), "JSFSBM", "结算方式");
+        methodChanged();
+    }
     double storedValue = 0, byVoucher = 0, byPoints = 0, points = 0;
     for (int i = 0; i < settlement.count(); ++i) {
         const Row row = settlement.at(i);

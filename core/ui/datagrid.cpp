@@ -448,9 +448,16 @@ void DataGrid::focusCell(const QString& field) {
     viewport()->update();
 }
 
+bool DataGrid::leavesUnanswered(int position, int column) const {
+    return position == currentPosition() && column >= 0 && column != column_ && canEdit(column_) &&
+           columns_[column_].is.asksWhenLeft && rows_->at(position).isEmpty(currentField());
+}
+
 void DataGrid::goTo(int position, int column) {
     if (!rows_ || rows_->isEmpty())
         return;
+    if (leavesUnanswered(position, column))
+        pressButton();
     position = std::clamp(position, 0, rows_->count() - 1);
     const Row row = rows_->at(position);
     if (column >= 0 && column < columns_.size())

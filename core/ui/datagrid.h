@@ -22,6 +22,7 @@ struct GridColumn {
     bool editable = false; // has a blue title
     CellKind kind = CellKind::Usual;
     CellButton button = CellButton::None; // a "…" in the cell, see buttonPressed
+    bool asksWhenLeft = false;            // an empty cell presses its button when the user goes on in the row
     QList<Choice> choices = {};
     bool freeText = false; // a Pick cell takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
@@ -153,6 +154,7 @@ private:
     bool navigate(const QKeyEvent& event); // false for a key that doesn't go to another cell
     bool step(int direction);              // to the next editable cell, or back; false behind the last
     void goTo(int position, int column);   // by the user
+    bool leavesUnanswered(int position, int column) const;
     void select(int position, Qt::KeyboardModifiers modifiers);
 
     void offerLayoutEditor(const QPoint& at);

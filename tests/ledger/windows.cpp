@@ -39,6 +39,21 @@ TEST_P(LedgerWindows, AVoucherIsEnteredWithTheKeyboardAlone) {
     EXPECT_EQ(run->value("select SH from JZPZ_ZB").toString(), "F");
 }
 
+TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
+    auto* form = new TFormZW_Jzpz;
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    QStringList asked;
+    dialogHook = [&](QDialog& dialog) { asked << dialog.windowTitle(); };
+    for (const char* field : {"KMBM", "JFJE", "DFJE"}) {
+        QApplication::setActiveWindow(form); // what a window manager does after a dialog
+        press(Qt::Key_Return);
+        EXPECT_EQ(form->findChild<DataGrid*>("DBGridEh1")->currentField(), field);
+    }
+    dialogHook = nullptr;
+    EXPECT_EQ(asked, (QStringList{"<<摘要>>选择", "会计科目"})) << "once each, and an answer isn't needed to go on";
+}
+
 TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     run->execute("insert into BYD_ZB (ID, RQ, SH, ZJE) values ('1', '2026-03-02', 'T', 5)");
     FormDM->AccountSetEnabled = true;
@@ -91,7 +106,7 @@ TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
     form.run();
     EXPECT_EQ(form.rows().count(), 5);
     dialogHook = [](QDialog& picker) { answerPicker(picker, {"10002"}); };
-    form.findChild<QAction*>("tbFzhs")->trigger();
+    emit tree->itemDoubleClicked(tree->currentItem(), 0);
     dialogHook = nullptr;
     form.run();
     EXPECT_EQ(form.rows().at(2).number("YE"), 5) << "only this partner's";

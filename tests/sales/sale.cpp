@@ -177,6 +177,8 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     EXPECT_EQ(sale.settlement.at(0).number("JSJE"), 2);
     EXPECT_EQ(sale.head().number("WJS"), 4);
     EXPECT_EQ(refusalOf([&] { sale.remove(); }), "该单已有手机或医保付款，不能删除！");
+    EXPECT_EQ(refusalOf([&] { sale.enterField("SK", "1", asker); }),
+              "该单已有手机或医保付款，请在前台完成收款！");
 
     sale.head().set("JSFSBM", FormDM->DefaultSettlementCode);
     sale.fieldChanged("JSFSBM");
@@ -184,6 +186,24 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     sale.fieldChanged("SK");
     sale.enterScan("+4", asker);
     EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
+}
+
+TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
+    const auto sell = [&](double received) {
+        Sale sale;
+        setUpCounter(sale);
+        sale.startNew();
+        sale.enterScan("6901", asker);
+        if (received > 0) {
+            sale.head().set("SK", received);
+            sale.fieldChanged("SK");
+        }
+        EXPECT_EQ(audit(sale), "");
+        return run->value("select sum(JSJE) from XSD_JS where ID = ?", {sale.number()}).toDouble();
+    };
+    EXPECT_EQ(sell(20), 12);
+    EXPECT_EQ(sell(0), 0);
+    EXPECT_EQ(run->value("select max(YINSYE) from BM_WLDW").toDouble(), 12) << "of the one that nobody paid";
 }
 
 } // namespace

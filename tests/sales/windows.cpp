@@ -5,6 +5,7 @@
 #include "sales/consumption.h"
 #include "tests/support/documents/windowtest.h"
 
+#include <QLineEdit>
 #include <QPushButton>
 
 namespace {
@@ -59,6 +60,9 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     EXPECT_EQ(slip->document().head().number("WJS"), 16);
     EXPECT_EQ(slip->document().settlement.count(), 1);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 7);
+    answer = [](QDialog&) { FAIL() << "nothing can be chosen any more"; };
+    slip->findChild<DataGrid*>()->focusCell("SCPH");
+    QTest::keyClick(slip->findChild<DataGrid*>(), Qt::Key_Down, Qt::AltModifier);
     const QString sold = slip->document().number();
 
     auto* back = new TFormXS_THD;
@@ -68,8 +72,7 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     press(Qt::Key_K, Qt::AltModifier);
     QApplication::setActiveWindow(back);
     EXPECT_EQ(back->document().head().text("DWMC"), "仁和诊所");
-    back->findChild<DataGrid*>()->focusCell("XS");
-    enter("2");
+    enter("2"); // of the three
     payOnSeveral(back, "4");
     press(Qt::Key_F9);
     ASSERT_EQ(lastSaid(), "审核通过成功！");
@@ -81,6 +84,27 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     EXPECT_EQ(record.documents.at(2).number("YJS"), 12);
     EXPECT_EQ(record.documents.at(2).number("WJS"), 16 - 20);
     EXPECT_TRUE(record.bought.startsWith("累计消费：     12.00")) << qPrintable(record.bought);
+}
+
+TEST_P(SalesWindows, EachSupervisionCodeIsAPackThatComesBack) {
+    run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
+    auto* back = new TFormXS_THD;
+    show(back);
+    press(Qt::Key_A, Qt::AltModifier);
+    back->document().enterScan("6901", asker);
+    answer = [](QDialog& dialog) {
+        auto* scan = dialog.findChild<QLineEdit*>();
+        for (const char* code : {"81234560000000000001", "81234560000000000002", "81234560000000000003"}) {
+            QTest::keyClicks(scan, code);
+            QTest::keyClick(scan, Qt::Key_Return);
+        }
+        dialog.accept();
+    };
+    auto* grid = back->findChild<DataGrid*>();
+    grid->focusCell("XS");
+    grid->pressButton();
+    EXPECT_EQ(back->document().lines.at(0).number("XS"), 3);
+    EXPECT_EQ(back->document().head().number("YJS"), 36);
 }
 
 TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
@@ -136,7 +160,7 @@ TEST_P(SalesWindows, AMembersRecordBeginsWithWhatWasCarriedOver) {
                  "'会员充值', 300, 50, 250)");
     const Consumption record = consumptionOf("30001");
     EXPECT_EQ(record.documents.count(), 4);
-    EXPECT_EQ(record.documents.at(3).number("CZXF"), 30);
+    EXPECT_EQ(record.documents.at(3).number("CARD_XF"), 30);
     EXPECT_EQ(record.storedValue.last(), "当前余额：    320.00  (上年结转    250.00 + 本年发生     70.00)");
     EXPECT_EQ(record.points.last(), "剩余积分：    -40.00  (上年结转      0.00 + 本年发生    -40.00)");
 }

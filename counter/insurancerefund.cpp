@@ -1,0 +1,52 @@
+#include "counter/insurancerefund.h"
+
+#include "core/rules/context.h"
+
+namespace {
+
+// Nothing that the insurance says now can change what was posted or not.
+void tellFailure(Asker& asker, const QString& consequence, const std::function<void()>& step) {
+    try {
+        step();
+    } catch (const Failure& failure) {
+        asker.inform(consequence + "\n" + failure.text());
+    }
+}
+
+} // namespace
+
+InsuranceRefund::InsuranceRefund(SalesReturn& goods, Asker& asker)
+    : goods_(goods), asker_(asker),
+      settled_(FormDM->MainConnection->select("select * from YB_JSXX where DJLX = 'XSD' and DJID = ?",
+                                              {goods.copiedSale()}, "YB_JSXX")) {}
+
+InsuranceRefund::~InsuranceRefund() {
+    if (trade_.sequence.isEmpty())
+        return;
+    goods_.insurance.removeAll();
+    tellFailure(asker_, "医保退费没有撤销，请与医保中心核对！",
+                [this] { InsuranceCancelTrade(trade_.sequence); });
+}
+
+void InsuranceRefund::open() {
+    if (!settled_.isEmpty())
+        trade_ = InsuranceCancelSettlement(settled_.at(0), goods_.head());
+}
+
+void InsuranceRefund::record() {
+    if (trade_.sequence.isEmpty())
+        return;
+    const Row row = goods_.insurance.append();
+    row.copyFrom(settled_.at(0));
+    row.set("DJLX", goods_.kind.code);
+    row.set("DJID", goods_.number());
+    row.set("BusinessSequence", trade_.sequence);
+    row.set("BusinessValidate", trade_.validation);
+}
+
+void InsuranceRefund::confirm() {
+    const InsuranceTrade trade = std::exchange(trade_, {});
+    if (!trade.sequence.isEmpty())
+        tellFailure(asker_, "退货已审核，但医保退费没有确认，请与医保中心核对！",
+                    [&] { InsuranceConfirmTrade(trade); });
+}

@@ -1,0 +1,181 @@
+#include "core/ui/datagrid.h"
+#include "counter/XS_THD_POSForm.h"
+#include "counter/checkout.h"
+#include "masterdata/dialogs.h"
+#include "sales/salepayment.h"
+#include "tests/support/documents/windowtest.h"
+#include "tests/support/refusal.h"
+#include "tests/support/standins.h"
+
+#include <QDialogButtonBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+struct CounterReturn : DocumentWindowTest {
+    void SetUp() override {
+        DocumentWindowTest::SetUp();
+        if (IsSkipped())
+            return;
+        installStandins();
+        FormDM->InterfaceType = "银海";
+        FormDM->SalesPriceField = "YJ";
+        FormDM->DefaultSettlementCode = methodOf(PaidBy::Cash);
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '中心仓', 'A1', 'B1', 10, 10, 85, 8.5, 730, ?)",
+            {FormDM->BusinessDate.addDays(300)});
+        run->execute(
+            "insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30001', '张三', 3, 50, 50)");
+        run->execute("insert into HY_CARD (CARD, KHBM, STATE) values ('C1', '30001', '在用')");
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        CloseInsurance();
+        DocumentWindowTest::TearDown();
+    }
+
+    QString methodOf(PaidBy::Kind kind) {
+        return run->value("select BM from BM_JSFS where LX = ?", {int(kind)}).toString();
+    }
+    // Two boxes for 24.00, of which the insurance has paid the given part.
+    QString sell(double insured = 0) {
+        Sale sale;
+        sale.options.atCounter = true;
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6901", asker);
+        sale.enterScan("+2", asker);
+        EXPECT_TRUE(checkOut(sale, asker, [&sale] {
+            SalePayment payment(sale);
+            const Row cash = payment.lines.find({{"LX", int(PaidBy::Cash)}});
+            cash.set("SK", payment.due());
+            payment.amountChanged(cash);
+            payment.finish();
+            return true;
+        }));
+        if (insured > 0)
+            run->execute("insert into YB_JSXX (DJLX, DJID, VisitNumber, SettlementNumber, GRZF) "
+                         "values ('XSD', ?, 'V1', 'S1', ?)",
+                         {sale.number(), insured});
+        return sale.number();
+    }
+    void copy(const QString& sale) {
+        goods.emplace();
+        goods->options.atCounter = true;
+        goods->startNew();
+        goods->copySale(sale);
+    }
+    // Pays the customer what the insurance leaves; answers the refusal.
+    QString takeBack(PaidBy::Kind kind, double amount) {
+        posted = false;
+        return refusalOf([&] {
+            posted = ::takeBack(*goods, asker, [&](InsuranceRefund& insurance) {
+                insurance.open();
+                goods->settlement.removeAll();
+                const Row line = goods->settlement.append();
+                line.copyFrom(goods->methods().find({{"LX", int(kind)}}));
+                line.set("ID", goods->number());
+                line.set("XH", 1);
+                line.set("JSJE", amount);
+                const double paid = amount + insurance.amount();
+                goods->head().set("XJS", paid);
+                goods->head().set("WJS", goods->head().number("YJS") - paid);
+                return true;
+            });
+        });
+    }
+    QString state() { // audited, and left of the batch
+        return run->value("select SH from XTD_ZB where ID = ?", {goods->number()}).toString() + " " +
+               QString::number(stock("A1", "B1").number("KYSL"));
+    }
+    // What the insurance heard last.
+    QString lastCall() const {
+        return QString::fromLatin1(contentOf(FormDM->DataFolder + "/calls.txt")).trimmed().section('\n', -1);
+    }
+    int insuranceRows() {
+        return run->value("select count(*) from YB_JSXX where DJLX = 'XTD' and DJID = ?", {goods->number()})
+            .toInt();
+    }
+    QString text(const char* box) { return form->findChild<QLineEdit*>(box)->text(); }
+
+    std::optional<SalesReturn> goods;
+    bool posted = false;
+    TFormXS_THD_POS* form = nullptr;
+};
+INSTANTIATE_ON_BOTH(CounterReturn);
+
+TEST_P(CounterReturn, ASaleComesBackByItsCopy) {
+    copy(sell(16.8));
+    ASSERT_EQ(takeBack(PaidBy::StoredValue, 7.2), "");
+    EXPECT_EQ(state(), "T 10");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 85);
+    EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(), 57.2);
+    EXPECT_EQ(lastCall(), "confirm B1 C1");
+    EXPECT_EQ(insuranceRows(), 1);
+}
+
+TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
+    const QString sale = sell(16.8);
+    const struct {
+        const char *because, *refusal;
+        PaidBy::Kind kind;
+        double amount;
+        const char *damage, *repair;
+    } stops[] = {
+        {"nothing is paid", "", PaidBy::Cash, -16.8, "", ""},
+        {"the card is lost", "该会员卡号已挂失！", PaidBy::StoredValue, 7.2,
+         "update HY_CARD set STATE = '挂失'", "update HY_CARD set STATE = '在用'"},
+        {"the posting fails", "客户[张三]已不存在！", PaidBy::Cash, 7.2,
+         "update BM_WLDW set BM = '3000X' where BM = '30001'",
+         "update BM_WLDW set BM = '30001' where BM = '3000X'"},
+    };
+    for (const auto& stop : stops) {
+        copy(sale);
+        if (*stop.damage)
+            run->execute(stop.damage);
+        asker.yes = false;
+        EXPECT_EQ(takeBack(stop.kind, stop.amount), stop.refusal) << stop.because;
+        EXPECT_FALSE(posted) << stop.because;
+        EXPECT_EQ(state(), "F 8") << stop.because;
+        EXPECT_EQ(lastCall(), "cancel B1") << stop.because;
+        EXPECT_EQ(insuranceRows(), 0) << stop.because;
+        if (*stop.repair)
+            run->execute(stop.repair);
+    }
+    EXPECT_EQ(asker.questions, QStringList{"您确信[本次现付]为零吗？"});
+    EXPECT_EQ(takeBack(PaidBy::Cash, 7.2), "") << "the last one goes through after all";
+    EXPECT_EQ(state(), "T 10");
+    EXPECT_EQ(lastCall(), "confirm B1 C1");
+    EXPECT_EQ(insuranceRows(), 1);
+}
+
+TEST_P(CounterReturn, TheCashierNeedsNoMouse) {
+    const QString sale = sell();
+    show(form = new TFormXS_THD_POS(nullptr));
+    form->begin({});
+    const QString number = text("Edit_ID");
+    dialogHook = [&](QDialog& dialog) { answerPicker(dialog, {sale}); };
+    press(Qt::Key_K, Qt::AltModifier);
+    QApplication::setActiveWindow(form);
+    EXPECT_EQ(text("DBEdit_YS"), "24.00");
+
+    dialogHook = [](QDialog& dialog) {
+        QTest::keyClicks(dialog.findChild<DataGrid*>(), "24");
+        dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+    };
+    form->findChild<QLineEdit*>("Edit_Codebar")->setFocus();
+    press(Qt::Key_Return);
+    QTRY_COMPARE(QApplication::focusWidget()->objectName(), QString("btOK"));
+    press(Qt::Key_Space);
+    EXPECT_EQ(lastSaid(), "审核成功！");
+    EXPECT_EQ(run->value("select JSJE from XTD_JS where ID = ?", {number}).toDouble(), 24);
+    EXPECT_NE(text("Edit_ID"), number);
+
+    form->begin(number);
+    EXPECT_FALSE(form->findChild<QPushButton*>("btOK")->isEnabled());
+    EXPECT_TRUE(form->findChild<QPushButton*>("btAssignJE")->isEnabled());
+}
+
+} // namespace
