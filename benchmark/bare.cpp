@@ -8,9 +8,9 @@ namespace {
 
 const QString connectionName = "bare";
 
-void require(bool done, const QSqlError& error) {
+template <class Source> void require(bool done, const Source& source) {
     if (!done)
-        throw Failure(error.text());
+        throw Failure(source.lastError().text());
 }
 
 } // namespace
@@ -23,7 +23,7 @@ Bare::Bare(const AccountSet& set) : engine_(set.engine) {
     connection_.setPort(set.server.port);
     connection_.setUserName(set.server.user);
     connection_.setPassword(set.server.password);
-    require(connection_.open(), connection_.lastError());
+    require(connection_.open(), connection_);
     if (isFile)
         run("pragma synchronous = full");
 }
@@ -36,12 +36,12 @@ Bare::~Bare() {
 
 void Bare::begin() {
     QSqlQuery query(connection_);
-    require(query.exec(engine_ == Database::Engine::Sqlite ? "begin immediate" : "begin"), query.lastError());
+    require(query.exec(engine_ == Database::Engine::Sqlite ? "begin immediate" : "begin"), query);
 }
 
 void Bare::commit() {
     QSqlQuery query(connection_);
-    require(query.exec("commit"), query.lastError());
+    require(query.exec("commit"), query);
 }
 
 int Bare::run(const QString& sql, const QVariantList& values) {
@@ -49,11 +49,11 @@ int Bare::run(const QString& sql, const QVariantList& values) {
     if (!query) {
         query = std::make_shared<QSqlQuery>(connection_);
         query->setForwardOnly(true);
-        require(query->prepare(sql), query->lastError());
+        require(query->prepare(sql), *query);
     }
     for (int i = 0; i < values.size(); ++i)
         query->bindValue(i, bindable(values[i]));
-    require(query->exec(), query->lastError());
+    require(query->exec(), *query);
     int rows = query->numRowsAffected();
     if (query->isSelect())
         for (rows = 0; query->next(); ++rows) {

@@ -73,7 +73,7 @@ class Receipts {
 public:
     Receipts() : drugs_(bestStockedDrugs(500)) {
         supplier_ = FormDM->MainConnection->value("select min(BM) from BM_WLDW where DWLX = 1").toString();
-        batch_ = QDateTime::currentSecsSinceEpoch();
+        batch_ = QDateTime::currentMSecsSinceEpoch() / 10; // new in every run
     }
     void fill(GoodsReceipt& receipt) {
         receipt.startNew();

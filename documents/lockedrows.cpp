@@ -2,8 +2,6 @@
 
 #include "core/data/catalogue.h"
 
-#include <algorithm>
-
 QString keyText(const QVariantList& key) {
     QStringList parts;
     for (const QVariant& part : key)
@@ -14,14 +12,11 @@ QString keyText(const QVariantList& key) {
 namespace {
 
 // Sorted and without repetitions: all workstations lock in one order.
-QList<QVariantList> sortedKeys(QList<QVariantList> keys) {
-    std::sort(keys.begin(), keys.end(),
-              [](const QVariantList& a, const QVariantList& b) { return keyText(a) < keyText(b); });
-    keys.erase(
-        std::unique(keys.begin(), keys.end(),
-                    [](const QVariantList& a, const QVariantList& b) { return keyText(a) == keyText(b); }),
-        keys.end());
-    return keys;
+QList<QVariantList> sortedKeys(const QList<QVariantList>& keys) {
+    QMap<QString, QVariantList> sorted;
+    for (const QVariantList& key : keys)
+        sorted.insert(keyText(key), key);
+    return sorted.values();
 }
 
 void insertMissing(Database& database, const TableInfo& info, const Dataset& rows, int first) {

@@ -225,7 +225,7 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
         throw Failure(QStringLiteral("查询中有重名的列：") + sql);
 
     Dataset::Data& data = result.data_;
-    QHash<QString, QString> shared;
+    QSet<QString> shared;
     int row = 0;
     for (; query.next(); ++row) {
         for (int i = 0; i < record.count(); ++i) {
@@ -246,7 +246,7 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
             if (data.columns[i].isText()) {
                 QString text = value.toString();
                 if (shared.size() < 20000) // beyond that most texts are different ones
-                    text = *shared.insert(text, shared.value(text, text));
+                    text = *shared.insert(text);
                 data.cells[i].texts.last() = text;
             } else {
                 result.store(row, i, value);

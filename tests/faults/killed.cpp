@@ -84,7 +84,14 @@ const Worker busy("busy", [](const QStringList& words) {
     return QString();
 });
 
-using Killed = Pharmacy;
+struct Killed : Pharmacy {
+    // It may still be busy with the last thing that a killed program sent.
+    void awaitServer() {
+        while (count("pg_stat_activity where datname = current_database() and pid <> pg_backend_pid() and "
+                     "backend_type = 'client backend'") > 0)
+            QThread::msleep(5);
+    }
+};
 INSTANTIATE_ON_BOTH(Killed);
 
 TEST_P(Killed, LeavesEveryDocumentPostedOnceOrNotAtAll) {
@@ -114,6 +121,8 @@ TEST_P(Killed, LeavesEveryDocumentPostedOnceOrNotAtAll) {
         }
         for (const auto& process : processes)
             process->waitForFinished();
+        if (GetParam() == Database::Engine::Postgres)
+            awaitServer();
         expectSoundBooks();
     }
     EXPECT_EQ(refusals, QStringList());
