@@ -23,20 +23,25 @@ bool acceptsArrears(const RowView& sale, Asker& asker) {
 } // namespace
 
 bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
+    if (sale.learnOutcome() && sale.isAudited())
+        return true;
     if (!isReady(sale, asker))
         return false;
     sale.store();
     if (!pay())
         return false;
     sale.checkSettlement();
-    sale.store();
-    if (!acceptsArrears(sale.head(), asker) || !sale.authorize(Posting::Audit, asker))
-        return false;
-    sale.write(Posting::Audit);
-    return true;
+    return sale.storedAtLeast([&] {
+        if (!acceptsArrears(sale.head(), asker) || !sale.authorize(Posting::Audit, asker))
+            return false;
+        sale.write(Posting::Audit);
+        return true;
+    });
 }
 
 bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(InsuranceRefund&)>& refund) {
+    if (goods.learnOutcome() && goods.isAudited())
+        return true;
     if (!isReady(goods, asker))
         return false;
     InsuranceRefund insurance(goods, asker);

@@ -55,6 +55,7 @@ QList<Dataset*> Document::parts() {
 }
 
 void Document::close() {
+    inDoubt_ = false;
     for (Dataset* part : parts())
         part->close();
 }
@@ -73,12 +74,18 @@ void Document::open(const QString& number) {
     }
     if (found.at(0).text("ZDR") != FormDM->UserName)
         refuse(otherRefusal("SEE_ALL_DJ"));
+    load(found);
+}
+
+void Document::load(const Dataset& stored) {
+    Database& database = *FormDM->MainConnection;
+    const QString number = stored.at(0).text("ID");
     lines.open(database, lines.table(), "ID = ?", {number}, "XH");
     if (kind.settles)
         settlement.open(database, settlement.table(), "ID = ?", {number}, "XH");
     if (kind.hasCodes)
         codes.open(database, "JG_JGDTB", "DJLX = ? and DJID = ?", {kind.code, number}, "CODE");
-    header = found;
+    header = stored;
     opened();
 }
 
@@ -224,7 +231,8 @@ Row Document::lineFor(DrugEntry entry) {
     return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
 }
 
-Document::Entry Document::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
+Document::Entry Document::enterCell(const Row& line, const QString& field, const QString& text,
+                                    Asker& asker) {
     if (field == "YXQZ")
         return line.integer("YXQX") > 0 ? Entry(text) : Entry();
     if (field == "JS")
@@ -324,6 +332,7 @@ void Document::check(SaveMode mode) {
 void Document::save(SaveMode mode) {
     if (!isOpen())
         return;
+    learnOutcome();
     if (isAudited()) {
         if (mode == SaveMode::BeforeOutput) // nothing to check or to store
             return;
@@ -334,28 +343,60 @@ void Document::save(SaveMode mode) {
 }
 
 void Document::store() {
+    change([this](Transaction& transaction, const Dataset& stored) {
+        if (!isNew() && (stored.isEmpty() || stored.at(0).flag("SH")))
+            throw Failure("该单已被其他用户审核或删除，请重新打开！");
+        applyParts(transaction);
+    });
+}
+
+void Document::change(const std::function<void(Transaction&, const Dataset&)>& work) {
     const bool isFirst = isNew();
     for (int tries = 1;; ++tries) {
         try {
             FormDM->MainConnection->write([&](Transaction& transaction) {
+                for (Dataset* part : parts())
+                    transaction.protect(*part);
                 const Dataset stored = lockedHeader(transaction);
                 if (isFirst && !stored.isEmpty())
                     throw DatabaseFailure(DatabaseFailure::Duplicate, "单号已存在！");
-                if (!isFirst && (stored.isEmpty() || stored.at(0).flag("SH")))
-                    throw Failure("该单已被其他用户审核或删除，请重新打开！");
-                for (Dataset* part : parts())
-                    part->apply(transaction);
-                if (isFirst)
-                    SaveDocumentNumber(transaction, kind.code, number());
+                work(transaction, stored);
             });
             return;
         } catch (const DatabaseFailure& failure) {
+            inDoubt_ |= failure.kind == DatabaseFailure::ConnectionLost;
             // Another workstation took the same number: this document gets the next one.
             if (!isFirst || failure.kind != DatabaseFailure::Duplicate || tries == 5)
                 throw;
             renumber(NextDocumentNumber(kind.code));
         }
     }
+}
+
+void Document::applyParts(Transaction& transaction) {
+    const bool isFirst = isNew();
+    for (Dataset* part : parts())
+        part->apply(transaction);
+    if (isFirst)
+        SaveDocumentNumber(transaction, kind.code, number());
+}
+
+bool Document::learnOutcome() {
+    if (!inDoubt_)
+        return false;
+    Database& database = *FormDM->MainConnection;
+    Dataset stored, storedLines;
+    stored.open(database, header.table(), "ID = ?", {number()});
+    storedLines.open(database, lines.table(), "ID = ?", {number()}, "XH");
+    inDoubt_ = false;
+    // Somebody else may have taken a new document's number meanwhile.
+    const bool isPosted = !stored.isEmpty() && stored.at(0).flag("SH") != isAudited() &&
+                          (!isNew() || lines.sameRows(storedLines));
+    const bool isStored = isPosted || ((header.hasChanges() || lines.hasChanges()) &&
+                                       header.sameRows(stored) && lines.sameRows(storedLines));
+    if (isStored)
+        load(stored);
+    return isStored;
 }
 
 void Document::checkUnaudit(const RowView& storedHeader) const {
@@ -374,14 +415,44 @@ void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
 }
 
 bool Document::post(Posting posting, Asker& asker) {
-    if (posting == Posting::Audit)
-        save(SaveMode::BeforeAudit);
-    else
+    const bool audit = posting == Posting::Audit;
+    if (learnOutcome() && isAudited() == audit) {
+        posted(posting);
+        return true;
+    }
+    if (!audit)
         checkUnaudit(head());
-    if (!authorize(posting, asker) || !prepare(posting, asker))
-        return false;
-    write(posting);
-    return true;
+    else if (isAudited())
+        throw Failure("该单已审核通过，不能修改！");
+    else
+        check(SaveMode::BeforeAudit);
+    return storedAtLeast([&] {
+        if (!authorize(posting, asker) || !prepare(posting, asker))
+            return false;
+        write(posting);
+        return true;
+    });
+}
+
+bool Document::storedAtLeast(const std::function<bool()>& posting) {
+    const auto keep = [this] {
+        const QList<Dataset*> all = parts();
+        if (std::any_of(all.begin(), all.end(), [](const Dataset* part) { return part->hasChanges(); }))
+            store();
+    };
+    try {
+        if (posting())
+            return true;
+    } catch (const Failure&) {
+        try {
+            if (!inDoubt_)
+                keep();
+        } catch (const Failure&) { // the first reason is the one to tell
+        }
+        throw;
+    }
+    keep();
+    return false;
 }
 
 bool Document::prepare(Posting posting, Asker& asker) {
@@ -431,39 +502,45 @@ QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& mov
 
 void Document::write(Posting posting) {
     const bool audit = posting == Posting::Audit;
-    const QString written = number();
-    const QList<StockMove> moves = allStockMoves(posting);
     try {
-        FormDM->MainConnection->write([&](Transaction& transaction) {
-            for (Dataset* part : parts())
-                transaction.protect(*part);
-            const Dataset stored = lockedHeader(transaction);
-            checkStored(stored, posting);
-            // What is posted must be what is stored: another window may have saved this document since.
-            Dataset storedLines;
-            storedLines.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");
-            if (!lines.sameRows(storedLines) || (audit && !header.sameRows(stored)))
-                throw Failure("该单已被其他用户修改，请重新打开！");
+        change([&](Transaction& transaction, const Dataset& stored) {
+            if (!isNew()) {
+                checkStored(stored, posting);
+                applyParts(transaction);
+                requireStored(transaction, posting);
+            }
             postBeforeStock(transaction, posting);
-            postStock(transaction, moves, actionName(posting));
+            postStock(transaction, allStockMoves(posting), actionName(posting));
             postAfterStock(transaction, posting);
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
-            for (Dataset* part : parts())
-                part->apply(transaction);
+            applyParts(transaction);
         });
     } catch (const StockRefusal& refusal) {
         goToLine(refusal.line);
         throw;
     } catch (const DatabaseFailure& failure) {
-        if (failure.kind != DatabaseFailure::ConnectionLost)
-            throw;
-        // The line broke, perhaps after the server had stored everything: the stored header knows.
-        open(written);
-        if (isAudited() != audit)
+        // The line broke, perhaps after the server had stored everything.
+        if (failure.kind != DatabaseFailure::ConnectionLost || !learnedNow() || isAudited() != audit)
             throw;
     }
     posted(posting);
+}
+
+bool Document::learnedNow() {
+    try {
+        return learnOutcome();
+    } catch (const DatabaseFailure&) { // still away: the next attempt asks again
+        return false;
+    }
+}
+
+// What is posted must be what is stored: another window may have saved this document since.
+void Document::requireStored(Transaction& transaction, Posting posting) const {
+    Dataset stored;
+    stored.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");
+    if (!lines.sameRows(stored) || (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
+        throw Failure("该单已被其他用户修改，请重新打开！");
 }
 
 void Document::remove() {

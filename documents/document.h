@@ -66,16 +66,21 @@ public:
     void save(SaveMode mode);
     // Stores it as it is, when money has been taken that must not be forgotten.
     void store();
-    // Saves (an audit), prepares, writes. False when the user answered a question with No.
+    // Checks (an audit), prepares, writes. False when the user answered a question with No; what he entered
+    // is stored then too.
     bool post(Posting posting, Asker& asker);
-    // The steps of a posting, for those who do something in between, such as taking money. An audited
-    // document must be stored as it is before write().
+    // The steps of a posting, for those who do something in between, such as taking money.
     void check(SaveMode mode);
     virtual void checkSettlement() {}            // a part of check()
     bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
     // What the user must prove or confirm of the stored document before it is posted.
     virtual bool authorize(Posting, Asker&) { return true; }
-    void write(Posting posting);
+    void write(Posting posting); // stores what has changed in the same transaction
+    // Whatever ends a posting early, the document is stored as it is.
+    bool storedAtLeast(const std::function<bool()>& posting);
+    // After a commit whose answer was lost with the connection: true when the server had stored it, and the
+    // document is what the server has. To be asked before the user's next attempt.
+    bool learnOutcome();
     void remove();
 
     Row appendLine(); // numbered behind the others
@@ -153,6 +158,13 @@ protected:
 
 private:
     void begin(const QString& number);
+    void load(const Dataset& stored);
+    // One transaction on the document, which gets the stored header, locked. Should somebody else have taken
+    // a new document's number, it gets the next one.
+    void change(const std::function<void(Transaction&, const Dataset& stored)>& work);
+    void applyParts(Transaction& transaction);
+    void requireStored(Transaction& transaction, Posting posting) const;
+    bool learnedNow();
     Dataset lockedHeader(Transaction& transaction) const;
     void checkLines(SaveMode mode);
     void checkStored(const Dataset& storedHeader, Posting posting) const;
@@ -160,4 +172,6 @@ private:
     QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
     void goToLine(int position);
     void renumber(const QString& number);
+
+    bool inDoubt_ = false; // whether the last transaction was committed
 };

@@ -87,7 +87,7 @@ QLayout* DocumentForm::buildCommands() {
     addCustomizing();
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 
-    auto* caption = new QLabel("单号：", this);
+    auto* caption = new QLabel(layout_.numberCaption, this);
     caption->setBuddy(number_);
     auto* row = new QHBoxLayout;
     row->addWidget(commands_, 1);
@@ -223,6 +223,8 @@ void DocumentForm::followGrid() {
         showCurrentLine();
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
+        if (!canEdit())
+            return;
         perform({}, [&] { lineButton(line, field); });
         showCurrentLine();
     };
@@ -352,8 +354,10 @@ void DocumentForm::showDocument(const QString& number) {
 }
 
 void DocumentForm::leaveNumberBox() {
-    if (!document_->isOpen() && !number_->text().isEmpty())
-        showDocument(number_->text());
+    if (document_->isOpen() || number_->text().isEmpty())
+        return;
+    const QSignalBlocker once(number_); // a refusal takes the focus from the box, which is left again then
+    showDocument(number_->text());
 }
 
 void DocumentForm::startNew() {

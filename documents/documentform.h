@@ -27,6 +27,7 @@ struct DocumentLayout {
     QString code = {};           // of hot keys, columns and print format; empty: that of the document
     QString firstCell = "YPBM";  // where the entry of a line begins
     QString countField = "YPMC"; // the number of lines stands below it
+    QString numberCaption = "单号：";
 };
 
 // For the header of documents that come with an invoice.

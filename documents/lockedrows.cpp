@@ -24,12 +24,12 @@ QList<QVariantList> sortedKeys(QList<QVariantList> keys) {
     return keys;
 }
 
-void insertMissing(Database& database, const TableInfo& info, const Dataset& rows) {
+void insertMissing(Database& database, const TableInfo& info, const Dataset& rows, int first) {
     QStringList names;
     for (const Column& column : rows.columns())
         names << column.name;
     const QString one = "(" + QStringList(names.size(), "?").join(", ") + ")";
-    for (int first = 0; first < rows.count();) {
+    while (first < rows.count()) {
         const int group = groupOf(rows.count() - first);
         QVariantList values;
         for (int i = first; i < first + group; ++i)
@@ -78,24 +78,27 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
     const TableInfo& info = *Catalogue::instance().table(table);
     const QList<QVariantList> sorted = sortedKeys(keys);
     if (create) {
-        const Dataset present = read(database, info, sorted, {});
+        Dataset rows = read(database, info, sorted, {});
+        const int present = rows.count();
         QSet<QString> known;
-        for (int i = 0; i < present.count(); ++i) {
+        for (int i = 0; i < present; ++i) {
             QVariantList key;
             for (const QString& part : info.key)
-                key << present.at(i).value(part);
+                key << rows.at(i).value(part);
             known << keyText(key);
         }
-        Dataset missing = Dataset::ofTable(table);
         for (const QVariantList& key : sorted) {
             if (known.contains(keyText(key)))
                 continue;
-            const Row row = missing.append();
+            const Row row = rows.append();
             for (int i = 0; i < key.size(); ++i)
                 row.set(info.key[i], key[i]);
             create(row);
         }
-        insertMissing(database, info, missing);
+        // Where nobody else can write now, new rows are stored once, when they have all their values.
+        if (database.engine() == Database::Engine::Sqlite)
+            return rows;
+        insertMissing(database, info, rows, present);
     }
     return read(database, info, sorted, database.forUpdate());
 }

@@ -52,8 +52,6 @@ ApprovalForm::ApprovalForm(QWidget* owner, const ApprovalLayout& layout, const Q
         button->setAutoDefault(false);
     EnterAsTab(this);
     load(code);
-    if (approval_.isOpen())
-        goTo("MC");
 }
 
 // --- the parts of the window
@@ -204,6 +202,9 @@ void ApprovalForm::load(const QString& code) {
     code_->setText(code);
     attempt(this, {}, [&] { approval_.open(code); });
     refresh();
+    // Tab has gone to the only box that could be entered before, near the form's end.
+    if (approval_.isOpen() && !code_->hasFocus())
+        goTo(layout_.subject.first().first().field);
 }
 
 void ApprovalForm::findTyped() {

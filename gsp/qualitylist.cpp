@@ -363,10 +363,8 @@ QualityPrint QualityList::printed() const {
     QualityPrint print{
         .grid = *grid_, .caption = kind_.caption, .report = kind_.report, .costColumns = kind_.costColumns};
     if (period_ && searched_) {
-        // A column that holds times is searched from the first second to the last.
-        const bool withTime = grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime;
-        const QString from = searched_->from.toString(Qt::ISODate) + (withTime ? " 00:00:00" : "");
-        const QString to = searched_->to.toString(Qt::ISODate) + (withTime ? " 23:59:59" : "");
+        const auto [from, to] = periodTexts(
+            *searched_, grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime);
         print.named = {{"起始日期", from}, {"截止日期", to}};
         print.pageHeader = "日期范围:" + from + "至" + to;
     }

@@ -48,17 +48,41 @@ auto batchFollows(State state) {
     };
 }
 
-auto setsBatches(State approved, State withdrawn) {
-    return [=](Transaction& transaction, const RowView& notice, bool isApproved) {
-        transaction.database().execute("update KC_KCDTB set ZT = ? where BMBM = ? and YPBM = ? and SCPH = ?",
-                                       {int(isApproved ? approved : withdrawn),
-                                        OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"),
-                                        notice.text("SCPH")});
-    };
+void setBatch(Database& database, const RowView& notice, State state) {
+    database.execute(
+        "update KC_KCDTB set ZT = ? where BMBM = ? and YPBM = ? and SCPH = ?",
+        {int(state), OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), notice.text("SCPH")});
+}
+
+// The day of the last approved notice in a table that is about the same stock as this one.
+QDate lastApproved(Database& database, const QString& table, const RowView& notice) {
+    const Dataset found = database.select("select RQ, BMBM from " + table +
+                                              " where SH = 'T' and YPBM = ? and SCPH = ? order by RQ desc",
+                                          {notice.text("YPBM"), notice.text("SCPH")}, table);
+    const QString owner = OwningDeptCode(notice.text("BMBM"));
+    for (int i = 0; i < found.count(); ++i)
+        if (OwningDeptCode(found.at(i).text("BMBM")) == owner)
+            return found.at(i).date("RQ");
+    return {};
+}
+
+// A batch that was stopped twice stays so when one notice is withdrawn. On one day nobody knows which came
+// last, a stop or its end: then it isn't sold either.
+void postStop(Transaction& transaction, const RowView& notice, bool isApproved) {
+    Database& database = transaction.database();
+    const QDate otherStop = lastApproved(database, "GSP_TSTZD", notice);
+    const bool isStopped =
+        isApproved || (otherStop.isValid() && otherStop >= lastApproved(database, "GSP_JTTZD", notice));
+    setBatch(database, notice, isStopped ? Stopped : Saleable);
+}
+
+void postResumption(Transaction& transaction, const RowView& notice, bool isApproved) {
+    setBatch(transaction.database(), notice, isApproved ? Saleable : Stopped);
 }
 
 QualityRecordKind noticeOf(const QString& code, const QString& name, const QString& caption,
-                           const QString& drug, State from, State to) {
+                           const QString& drug, State from,
+                           void (*post)(Transaction&, const RowView&, bool)) {
     return {
         .name = name,
         .caption = caption,
@@ -74,7 +98,7 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
         .required = {"BMBM", "YPBM"},
         .offers = {{"SCPH", batchNumbers(from)}},
         .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"}, .inStock = true},
-        .notice = {code, setsBatches(to, from)},
+        .notice = {code, post},
         .lockedDay = "RQ",
         .begin =
             [](const Row& notice) {
@@ -94,7 +118,7 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
 
 QualityRecordKind stopNotice() {
     QualityRecordKind kind =
-        noticeOf("TSTZD", "TFormGSP_TSTZ_Add", "药品停售通知单", "停售药品", Saleable, Stopped);
+        noticeOf("TSTZD", "TFormGSP_TSTZ_Add", "药品停售通知单", "停售药品", Saleable, postStop);
     kind.boxes.insert(6, {across("TSYY")});
     kind.required << "TSYY";
     kind.offers << FieldOffer{"TSYY", storedIn("GSP_TSTZD", "TSYY")};
@@ -103,7 +127,7 @@ QualityRecordKind stopNotice() {
 
 const QualityRecordKind stop = stopNotice();
 const QualityRecordKind resume =
-    noticeOf("JTTZD", "TFormGSP_JTTZ_Add", "药品解除停售通知单", "解停药品", Stopped, Saleable);
+    noticeOf("JTTZD", "TFormGSP_JTTZ_Add", "药品解除停售通知单", "解停药品", Stopped, postResumption);
 
 QualityListKind listOf(const QString& name, const QString& caption, const QualityRecordKind& notice) {
     return {

@@ -18,14 +18,14 @@ constexpr char manageTemplates[] = "AddNewCode", refreshTemplates[] = "RefreshTr
 DocumentLayout layoutOfVouchers() {
     return {.name = "TFormZW_Jzpz",
             .caption = "登记记帐凭证(单)",
-            .header = {{{.field = "RQ", .caption = "日期", .name = "DateTimePicker_RQ"},
+            .header = {{{.field = "RQ", .caption = "日期：", .name = "DateTimePicker_RQ"},
                         {.field = "PZZ",
-                         .caption = "凭证字",
+                         .caption = "凭证字：",
                          .kind = FieldKind::Combo,
                          .name = "DBComboBox_PZZ",
                          .choices = choicesOf({"记", "收", "付", "转"}),
                          .freeText = true},
-                        {.field = "FJS", .caption = "附件数量(张)", .name = "DBEdit_FJS"}}},
+                        {.field = "FJS", .caption = "附件数量(张)：", .name = "DBEdit_FJS"}}},
             .columns = {{.field = "ZY",
                          .width = 230,
                          .editable = true,
@@ -40,9 +40,11 @@ DocumentLayout layoutOfVouchers() {
                         {.field = "JFJE", .width = 120, .editable = true},
                         {.field = "DFJE", .width = 120, .editable = true}},
             .sums = {"JFJE", "DFJE"},
-            .footer = {{{.field = "ZDR", .readOnly = true}, {.field = "SHR", .readOnly = true}}},
+            .footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
+                        {.field = "SHR", .caption = "审核人：", .readOnly = true}}},
             .firstCell = "ZY",
-            .countField = "ZY"};
+            .countField = "ZY",
+            .numberCaption = "凭证编号："};
 }
 
 } // namespace
@@ -59,6 +61,7 @@ TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent)
 void TFormZW_Jzpz::refresh() {
     DocumentForm::refresh();
     balance_->setEnabled(canEdit());
+    headerForm()->setReadOnly("RQ", false); // vouchers are written later than their papers, by anybody
 }
 
 void TFormZW_Jzpz::lineButton(const Row& line, const QString& field) {

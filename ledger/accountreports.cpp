@@ -158,7 +158,6 @@ ReportDefinition subsidiaryLedger() {
 ReportDefinition accountBalanceTable() {
     ReportFilter levels = choiceFilter("KMCC", "科目级别：", choicesOf({"1", "2", "3"}));
     levels.preset = "3";
-    levels.box.width = 60;
     return {.name = "TFormZW_KMYEB",
             .caption = "科目余额表",
             .printCode = "ZW201",

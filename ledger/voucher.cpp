@@ -108,5 +108,5 @@ void Voucher::completeHeader() {
 
 void Voucher::checkUnaudit(const RowView& storedHeader) const {
     if (storedHeader.text("DJLX") != "SG")
-        throw Failure("该凭证是机制凭证,不能在此取消审核！");
+        throw CheckFailure("该凭证是机制凭证,不能在此取消审核！", {});
 }

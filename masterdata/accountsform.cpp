@@ -10,6 +10,8 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QDialogButtonBox>
+#include <QPushButton>
 #include <QShortcut>
 #include <QTreeWidget>
 
@@ -122,6 +124,7 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     QObject::connect(new QShortcut(Qt::CTRL | Qt::Key_Return, &dialog), &QShortcut::activated, take);
 
     auto* buttons = okAndCancel(&dialog, take);
+    static_cast<QDialogButtonBox*>(buttons)->button(QDialogButtonBox::Ok)->setText("确定(Ctrl+Enter)");
     buttons->setContentsMargins(0, 0, 6, 0);
     auto* layout = new QVBoxLayout(&dialog);
     layout->setContentsMargins(0, 0, 0, 6);

@@ -171,6 +171,7 @@ private:
         chart.addAxis(up, Qt::AlignLeft);
         series.attachAxis(across);
         series.attachAxis(up);
+        up->setMax(up->max() * 1.1); // room for the label of the greatest
         up->applyNiceNumbers();
     }
 

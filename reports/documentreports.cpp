@@ -143,6 +143,7 @@ ReportDefinition salesSummary() {
                        {"XSML", "销售毛利排行榜"},
                        {"XSMLL", "销售毛利率排行榜"},
                        {"BM", "不使用排行榜功能"}};
+    report.periodWithTimes = true;
     report.chart = {"销售开单情况", "SXJE"};
     nameGroupingInTitle(report);
     return report;
@@ -161,6 +162,7 @@ ReportDefinition salesDetail() {
                        {"XSML", "销售毛利排行榜"},
                        {"XSMLL", "销售毛利率排行榜"},
                        {"YPBM", "不使用排行榜功能"}};
+    report.periodWithTimes = true;
     ReportFilter marketing = textFilter("YXFL", "营销分类：", marketingCategories());
     marketing.box.name = "ComboBox_YXFL";
     report.filters.first() << marketing;

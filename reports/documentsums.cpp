@@ -78,11 +78,14 @@ Dataset totals(const DocumentSums& is, const QString& documents, const ReportReq
         columns << QString("sum(M.%1) as %1").arg(column);
 
     const Condition where = conditionOf(is, asked);
-    QString sql =
-        QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID%3 join BM_YP Y on Y.BM = M.YPBM%4 "
-                "where %5 group by %6")
-            .arg(columns.join(", "), documents, is.ofPartners ? " join BM_WLDW W on W.BM = Z.DWBM" : "",
-                 key.join, where.sql, places.join(", "));
+    QString tables = QString("%1_ZB Z join %1_MX M on M.ID = Z.ID").arg(documents);
+    if (is.ofPartners)
+        tables += " join BM_WLDW W on W.BM = Z.DWBM";
+    // A drug that was sold is never deleted: without a question about it, a million look-ups are saved.
+    if ((columns.join(' ') + key.join + where.sql).contains("Y."))
+        tables += " join BM_YP Y on Y.BM = M.YPBM";
+    QString sql = QString("select %1 from %2%3 where %4 group by %5")
+                      .arg(columns.join(", "), tables, key.join, where.sql, places.join(", "));
     if (is.groupings.isEmpty()) // a million lines are sorted twice as fast by the code alone
         sql = "select S.*, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW from (" + sql +
               ") S join BM_YP Y on Y.BM = S.YPBM";

@@ -308,6 +308,7 @@ QWidget* ReportForm::makeDetail() {
     auto* column = new QVBoxLayout(below);
     column->setContentsMargins(0, 0, 0, 0);
     column->addWidget(new QLabel(is_.detail->caption));
+    details_ = emptyRows(is_.detail->columns); // for their titles
     auto* grid = new DataGrid(&details_, is_.detail->columns);
     grid->setObjectName("DBGridEh2");
     LoadGridLayout(grid);
@@ -368,10 +369,11 @@ Report ReportForm::report() const {
         if (is_.variable)
             if (const auto own = is_.variable(name, *this))
                 return own;
+        const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
         if (name == "起始日期" && period_)
-            return asked_.period.from;
+            return period.from;
         if (name == "截止日期")
-            return period_ ? asked_.period.to : FormDM->BusinessDate;
+            return period_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate);
         if (name == "部门" || name == "仓库")
             return asked_.names.value(name == "部门" ? "BMBM" : "CKBM");
         return {};
@@ -395,9 +397,10 @@ void ReportForm::print() {
                      .paper = is_.paper,
                      .landscape = is_.landscape,
                      .titleAlign = is_.titleAlign};
-    if (period_)
-        table.pageHeader = is_.periodCaption + asked_.period.from.toString(Qt::ISODate) + "至" +
-                           asked_.period.to.toString(Qt::ISODate);
+    if (period_) {
+        const auto [from, to] = periodTexts(asked_.period, is_.periodWithTimes);
+        table.pageHeader = is_.periodCaption + from + "至" + to;
+    }
     PrintDataSet(this, shownTable(*grid_), table);
 }
 

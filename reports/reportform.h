@@ -88,6 +88,7 @@ struct ReportDefinition {
     std::function<QString(const ReportRequest& asked)> title = {}; // without it, the caption
     QString periodCaption = "日期范围:";                           // in the page's header
     QString footer = "制表日期：";                                 // and in its footer, before the date
+    bool periodWithTimes = false;                                  // "2026-05-31 23:59:59"
     bool landscape = false;
     int paper = 9;
     int titleAlign = 0;

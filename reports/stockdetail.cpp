@@ -60,8 +60,8 @@ Dataset stockRows(const ReportRequest& asked) {
         sql += " join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
     if (!where.sql.isEmpty())
         sql += " where " + where.sql;
-    return FormDM->MainConnection->select(sql + " order by K.BMBM, Y.LB, Y.BM, K.SCPH", where.values,
-                                          "KC_KCDTB");
+    return FormDM->MainConnection->selectMany(sql + " order by K.BMBM, Y.LB, Y.BM, K.SCPH", where.values,
+                                              "KC_KCDTB");
 }
 
 QString titleOf(const ReportRequest& asked) {
@@ -110,7 +110,7 @@ void cleanUp(ReportForm& form) {
 } // namespace
 
 int deleteEmptyStock() {
-    QStringList tests;
+    QStringList tests = {"coalesce(ZT, 0) <> 1"}; // what comes back of a stopped batch isn't sold either
     for (const char* quantity : {"KCSL", "KYSL", "YDSL", "JCSL", "JRSL", "KCJE"})
         tests << QString("round(coalesce(%1, 0), 4) = 0").arg(quantity);
     int deleted = 0;

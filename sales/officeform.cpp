@@ -7,6 +7,7 @@
 #include "sales/salepayment.h"
 #include "sales/saleprint.h"
 
+#include <QAction>
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QLabel>
@@ -95,6 +96,8 @@ void OfficeForm::review(const QString& number) {
     addFindings(comesBack ? "YS" : "FH", action);
     setWindowTitle(windowTitle() + action + " ( 单号: " + number + " )");
 
+    for (QAction* command : commands()->actions()) // their keys would work without them
+        command->setEnabled(false);
     for (QWidget* part : QList<QWidget*>{commands(), numberBox(), scanBox(), assign_})
         part->hide();
     for (auto* label : findChildren<QLabel*>())

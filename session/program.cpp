@@ -51,7 +51,6 @@ void makeDemonstration() {
     std::fflush(stdout);
     createAccountSet({.companyName = "康宁大药房", .administratorPassword = password, .demonstration = true});
     rememberLogin("admin", accountSets().constFirst().id);
-    FormDM->DefaultIni.set("Public", "JSFS", "01"); // most of its bills are paid in cash
     std::printf("\n    Login: admin    Password: %s\n\n", qPrintable(password));
     std::fflush(stdout);
 }

@@ -126,6 +126,8 @@ Dataset openDocuments(const OpenDocumentRequest& request) {
                 .arg(names.kind, names.opening, ofPartner("M.")),
             values + QVariantList{names.opening});
     }
+    for (int i = 0; i < all.count(); ++i) // sales know their minute, which nobody wants to read on a receipt
+        all.at(i).set("DJRQ", all.at(i).date("DJRQ"));
     return all;
 }
 

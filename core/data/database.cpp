@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <malloc.h>
 
 namespace {
 
@@ -262,6 +263,7 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
 Dataset Database::selectMany(const QString& sql, const QVariantList& values, const QString& table) {
     Dataset result = select(sql, values, table);
     prepared_.remove(sql);
+    malloc_trim(0); // what the driver needed for so many rows would stay with the program
     return result;
 }
 

@@ -183,6 +183,8 @@ AccountSet createAccountSet(const NewAccountSet& wanted) {
         for (const auto& step : demonstrationSteps())
             step();
         FormDM->MainConnection.reset();
+        if (FormDM->DefaultIni.text("Public", "JSFS").isEmpty())
+            FormDM->DefaultIni.set("Public", "JSFS", "01"); // most of its bills are paid in cash
     }
     registry()->execute(
         "insert into GG_ZT (ID, MC, IsDefault, ZTType, DBType, DBFile, DBServer, DBName, DBUser, DBPassword) "

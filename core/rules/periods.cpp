@@ -29,6 +29,11 @@ Period ApplyPeriod(const QString& name, const QDate& businessDate, const Period&
     return periods.value(name, present);
 }
 
+PeriodTexts periodTexts(const Period& period, bool withTimes) {
+    return {period.from.toString(Qt::ISODate) + (withTimes ? " 00:00:00" : ""),
+            period.to.toString(Qt::ISODate) + (withTimes ? " 23:59:59" : "")};
+}
+
 Condition& Condition::operator+=(const Condition& other) {
     if (!other.sql.isEmpty()) {
         sql += (sql.isEmpty() ? "(" : " and (") + other.sql + ")";

@@ -7,6 +7,11 @@ struct Period {
     QDate from, to; // both days belong to it
     bool operator==(const Period&) const = default;
 };
+// The ends of a period on paper. Where moments count, it goes from its first second to its last.
+struct PeriodTexts {
+    QString from, to;
+};
+PeriodTexts periodTexts(const Period& period, bool withTimes);
 
 // The choices of a period box; the first one stands for none.
 QStringList PeriodNames();

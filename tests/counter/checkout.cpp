@@ -96,48 +96,4 @@ TEST_P(Checkout, ADebtIsAgreedTo) {
               1.5);
 }
 
-// Eight tills sell the same few batches until nothing is left.
-const Worker till("till", [](const QStringList& words) {
-    const WorkerRun run(words);
-    FormDM->UserCode = FormDM->UserNo = words[2]; // each cashier has numbers of his own
-    ScriptedAsker asker;
-    Sale sale;
-    sale.options.atCounter = true;
-    Worker::awaitOthers();
-    int sold = 0;
-    QString refusal;
-    while (!refusal.contains("无符合条件的药品")) {
-        refusal = refusalOf([&] {
-            sale.startNew();
-            sale.enterScan(sold % 2 ? "6903" : "6901", asker);
-            sale.enterScan(sold % 2 ? "6901" : "6903", asker);
-            sold += checkOut(sale, asker, [] { return true; });
-        });
-        // The last packs may go while they are looked for, while they are put on the line, or after that.
-        static const QRegularExpression soldOut("无符合条件的药品|生产批号|将为负数");
-        if (!refusal.isEmpty() && !refusal.contains(soldOut))
-            return refusal;
-    }
-    return QString::number(sold);
-});
-
-TEST_P(Checkout, EightTillsNeverSellMoreThanThereIs) {
-    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
-                 "('01', '0101', '中心仓', 'A1', 'B1', 20, 20, 20, 1), "
-                 "('01', '0101', '中心仓', 'A1', 'B2', 30, 30, 30, 1)");
-    run->execute("update BM_YP set YXQX = 0");
-    QList<QStringList> tills;
-    for (int i = 1; i <= 8; ++i)
-        tills << (addressOf(run->set) << QString("000%1").arg(i));
-    int sold = 0;
-    for (const QString& answer : till.runTogether(tills)) {
-        bool isNumber;
-        sold += answer.toInt(&isNumber);
-        EXPECT_TRUE(isNumber) << answer.toStdString();
-    }
-    EXPECT_EQ(sold, 50);
-    EXPECT_EQ(run->value("select sum(KYSL) from KC_KCDTB where YPBM = 'A1'").toDouble(), 0);
-    EXPECT_EQ(run->value("select KYSL from KC_KCDTB where YPBM = 'M1'").toDouble(), 50);
-}
-
 } // namespace

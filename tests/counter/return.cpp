@@ -47,7 +47,14 @@ struct CounterReturn : DocumentWindowTest {
         sale.enterPartner("30001", false, asker);
         sale.enterScan("6901", asker);
         sale.enterScan("+2", asker);
-        EXPECT_TRUE(checkOut(sale, asker, [] { return true; }));
+        EXPECT_TRUE(checkOut(sale, asker, [&sale] {
+            SalePayment payment(sale);
+            const Row cash = payment.lines.find({{"LX", int(PaidBy::Cash)}});
+            cash.set("SK", payment.due());
+            payment.amountChanged(cash);
+            payment.finish();
+            return true;
+        }));
         if (insured > 0)
             run->execute("insert into YB_JSXX (DJLX, DJID, VisitNumber, SettlementNumber, GRZF) "
                          "values ('XSD', ?, 'V1', 'S1', ?)",

@@ -64,6 +64,7 @@ TEST_F(ApprovalWindow, ASupplierIsSignedForAndApproved) {
         EXPECT_EQ(said(), "无符合条件的往来单位！");
         type(window, "Edit_BM", "hky");
         EXPECT_EQ(window.findChild<QLineEdit*>("DBEdit_MC")->text(), "华康医药");
+        EXPECT_EQ(window.focusWidget()->objectName(), "DBEdit_MC");
         button(window, "btQZ2")->click();
         EXPECT_EQ(said(), "[采购员]还没有签字！");
         for (const char* sign : {"btQZ1", "btQZ2", "btQZ3"})

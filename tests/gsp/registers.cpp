@@ -359,6 +359,34 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
     EXPECT_EQ(stopped(), 0);
 }
 
+TEST_P(Registers, ABatchIsSoldAgainWhenNoNoticeStopsIt) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KYSL) values ('01', '0101', 'A1', 'B1', 4)");
+    const auto isStopped = [&] { return run->value("select ZT from KC_KCDTB").toInt() == 1; };
+    const auto approved = [](const QualityListKind& list, int daysAgo) {
+        auto notice = std::make_unique<QualityRecord>(*list.record);
+        notice->create();
+        const Row head = notice->head();
+        head.set("BMBM", "01");
+        head.set("YPBM", "A1");
+        head.set("SCPH", "B1");
+        head.set("RQ", FormDM->BusinessDate.addDays(-daysAgo));
+        if (head.has("TSYY"))
+            head.set("TSYY", "召回");
+        notice->approve(true);
+        return notice;
+    };
+    const auto recall = approved(saleStops, 9), complaint = approved(saleStops, 8);
+    complaint->approve(false);
+    EXPECT_TRUE(isStopped()) << "by the recall";
+    approved(saleResumptions, 7);
+    EXPECT_FALSE(isStopped());
+    const auto mistake = approved(saleStops, 1);
+    EXPECT_TRUE(isStopped());
+    mistake->approve(false);
+    EXPECT_FALSE(isStopped()) << "the recall is over";
+}
+
 TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
     run->execute("insert into BM_WLDW (BM, MC, JP, DWLX) values ('S1', '华东医药', 'HDYY', 1), "
                  "('S2', '康健医药', 'KJYY', 1)");

@@ -76,6 +76,8 @@ TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {
     EXPECT_EQ(returned.number("SXJE"), -9);
     EXPECT_TRUE(returned.isEmpty("XSMLL")) << "nothing was sold";
 
+    EXPECT_EQ(PageValues(form.report(), 0).text("截止日期"), today.toString(Qt::ISODate) + " 23:59:59");
+
     form.findChild<QRadioButton*>()->click(); // by amount
     EXPECT_EQ(column(rows, "IsMC"), " 1 2 3");
     EXPECT_EQ(column(rows, "SXJE"), "12.3 21 0.3 -9");

@@ -118,10 +118,12 @@ TEST_P(StockReports, OnlyRowsWithoutAnythingAreDeleted) {
     run->execute("update KC_KCDTB set YDSL = 1 where SCPH = 'B1'");
     run->execute("update KC_KCDTB set JCSL = 1 where SCPH = 'B2'");
     run->execute("update KC_KCDTB set JRSL = null where SCPH = 'D1'");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, ZT) values ('01', '0101', 'A1', 'stopped', 1)");
     ReportForm form(stockDetail());
     press(form, "tbDelete");
     EXPECT_EQ(said, QStringList({"您确信要删除库存数量为零的药品吗?", "删除成功！"}));
-    EXPECT_EQ(run->value("select count(*) from KC_KCDTB").toInt(), 2);
+    EXPECT_EQ(run->value("select count(*) from KC_KCDTB").toInt(), 3);
 }
 
 TEST_P(StockReports, ColoursWarnOfExpiry) {

@@ -60,6 +60,9 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     EXPECT_EQ(slip->document().head().number("WJS"), 16);
     EXPECT_EQ(slip->document().settlement.count(), 1);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 7);
+    answer = [](QDialog&) { FAIL() << "nothing can be chosen any more"; };
+    slip->findChild<DataGrid*>()->focusCell("SCPH");
+    QTest::keyClick(slip->findChild<DataGrid*>(), Qt::Key_Down, Qt::AltModifier);
     const QString sold = slip->document().number();
 
     auto* back = new TFormXS_THD;

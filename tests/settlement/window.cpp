@@ -59,4 +59,21 @@ TEST_P(PaymentWindow, MoneyIsTakenWithTheKeyboardAlone) {
     EXPECT_TRUE(form->close());
 }
 
+TEST_P(PaymentWindow, ARefusedNumberIsRefusedOnce) {
+    run->execute("insert into SKD_ZB (ID, RQ, ZDR) values ('R1', '2026-03-01', '别人')");
+    FormDM->UserLoginName = "zs"; // the administrator may see everything
+    FormDM->DocumentRights = "'SKD1'";
+    FormDM->OtherRights = "'-'";
+    int refusals = 0;
+    messageBoxHook = [&](const QString&, QMessageBox::StandardButtons) {
+        if (++refusals == 1)
+            QApplication::focusWidget()->clearFocus(); // as a real message does
+        return QMessageBox::Ok;
+    };
+    form->findChild<QLineEdit*>("Edit_ID")->setFocus();
+    enter("R1");
+    EXPECT_EQ(refusals, 1);
+    EXPECT_EQ(form->findChild<QLineEdit*>("Edit_ID")->text(), "");
+}
+
 } // namespace

@@ -18,14 +18,17 @@ Worker::Worker(const QString& name, Work work) : name_(name) {
     works().insert(name, std::move(work));
 }
 
+std::unique_ptr<QProcess> Worker::start(const QStringList& words) const {
+    auto process = std::make_unique<QProcess>();
+    process->setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    process->start(QCoreApplication::applicationFilePath(), QStringList{"--worker", name_} + words);
+    return process;
+}
+
 QStringList Worker::runTogether(const QList<QStringList>& words) const {
     std::vector<std::unique_ptr<QProcess>> processes;
-    for (const QStringList& own : words) {
-        processes.push_back(std::make_unique<QProcess>());
-        processes.back()->setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        processes.back()->start(QCoreApplication::applicationFilePath(),
-                                QStringList{"--worker", name_} + own);
-    }
+    for (const QStringList& own : words)
+        processes.push_back(start(own));
     for (const auto& process : processes)
         while (!process->canReadLine() && process->waitForReadyRead(60000)) {
         }

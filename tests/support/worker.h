@@ -2,7 +2,10 @@
 #include <QStringList>
 
 #include <functional>
+#include <memory>
 #include <optional>
+
+class QProcess;
 
 // Work for a process of its own, as another workstation would do it. It gets the words it was started with
 // and answers what it prints.
@@ -11,6 +14,7 @@ public:
     using Work = std::function<QString(const QStringList& words)>;
     Worker(const QString& name, Work work);
 
+    std::unique_ptr<QProcess> start(const QStringList& words) const;
     // One process for each list of words; what each of them answered.
     QStringList runTogether(const QList<QStringList>& words) const;
     // Called by the work when it is ready: returns when all the others are.

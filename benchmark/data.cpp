@@ -1,5 +1,5 @@
 // Makes the large account set that measurements run on.
-#include "bench/largeset.h"
+#include "benchmark/largeset.h"
 #include "core/rules/context.h"
 
 #include <QCoreApplication>

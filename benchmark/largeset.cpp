@@ -1,4 +1,4 @@
-#include "bench/largeset.h"
+#include "benchmark/largeset.h"
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"

@@ -1,0 +1,201 @@
+#include "benchmark/comparisons.h"
+
+#include "benchmark/bare.h"
+#include "core/rules/context.h"
+#include "core/rules/numbering.h"
+#include "core/ui/periodbar.h"
+#include "purchase/goodsreceipt.h"
+#include "reports/documentreports.h"
+#include "sales/salepayment.h"
+
+#include <QElapsedTimer>
+
+namespace {
+
+struct Agreeing : Asker {
+    bool confirm(const QString&) override { return true; }
+    RowView pickDrug(const Dataset& found) override { return found.at(0); }
+    RowView pickPartner(const Dataset& found) override { return found.at(0); }
+    RowView pickBatch(const Dataset& found) override { return found.at(0); }
+    std::optional<CodeName> pickStorehouse(const QString&) override { return {}; }
+    QString pickName(const QString&, const QString&, const QString&) override { return {}; }
+    QString addDrug(const QString&) override { return {}; }
+};
+
+QStringList bestStockedDrugs(int count) {
+    const Dataset found = FormDM->MainConnection->select(
+        "select YPBM from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and Y.CB_FLAG = 'A' and "
+        "Y.YPLX like '%非处方药' group by YPBM order by max(KYSL) desc, YPBM limit ?",
+        {FormDM->UserDeptCode, count});
+    QStringList drugs;
+    for (int i = 0; i < found.count(); ++i)
+        drugs << found.at(i).text("YPBM");
+    return drugs;
+}
+
+// Both in turns, so that whatever else keeps the machine busy delays both.
+Comparison compare(int rounds, const std::function<void()>& prepare, const std::function<void()>& engine,
+                   const std::function<void()>& bare) {
+    QList<double> byEngine, byHand;
+    for (int round = -1; round < rounds; ++round) {
+        prepare();
+        const double first = milliseconds(engine), second = milliseconds(bare);
+        if (round < 0) // prepares the statements
+            continue;
+        byEngine << first;
+        byHand << second;
+    }
+    return {median(byEngine), median(byHand)};
+}
+
+void sellByHand(Bare& bare, const Sale& sold, const QString& number) {
+    static const QStringList header = columnNames(sold.header), lines = columnNames(sold.lines),
+                             settlement = columnNames(sold.settlement);
+    bare.begin();
+    bare.insertDocumentRow(sold.head(), header, "XSD_ZB", number);
+    for (int i = 0; i < sold.lines.count(); ++i) {
+        const RowView line = sold.lines.at(i);
+        bare.insertDocumentRow(line, lines, "XSD_MX", number);
+        bare.run("update KC_KCDTB set KCSL = KCSL - ?, KYSL = KYSL - ?, KCJE = KCJE - ? "
+                 "where BMBM = ? and CKBM = ? and YPBM = ? and SCPH = ?",
+                 {line.value("SL"), line.value("SL"), line.value("XSCB"), sold.stockDepartment(),
+                  line.value("CKBM"), line.value("YPBM"), line.value("SCPH")});
+    }
+    for (int i = 0; i < sold.settlement.count(); ++i)
+        bare.insertDocumentRow(sold.settlement.at(i), settlement, "XSD_JS", number);
+    bare.run("update GG_LSH set LSH = ? where YGBM = ? and DJLX = 'XSD' and RQ = ?",
+             {number.right(4).toInt(), FormDM->UserCode, FormDM->BusinessDate.toString("yyyyMMdd")});
+    bare.commit();
+}
+
+// Receipts of the same drugs, each with new batches at another price.
+class Receipts {
+public:
+    Receipts() : drugs_(bestStockedDrugs(500)) {
+        supplier_ = FormDM->MainConnection->value("select min(BM) from BM_WLDW where DWLX = 1").toString();
+        batch_ = QDateTime::currentSecsSinceEpoch();
+    }
+    void fill(GoodsReceipt& receipt) {
+        receipt.startNew();
+        receipt.enterPartner(supplier_, false, asker_);
+        receipt.head().set("JSFSBM", "01");
+        receipt.fieldChanged("JSFSBM");
+        ++batch_;
+        if (first_.isEmpty())
+            for (const QString& drug : std::as_const(drugs_))
+                receipt.enterDrug(drug, DrugEntry::Scanned, asker_);
+        else
+            for (int i = 0; i < first_.count(); ++i)
+                receipt.appendCopy(first_.at(i));
+        for (int i = 0; i < receipt.lines.count(); ++i) {
+            const Row line = receipt.lines.at(i);
+            if (line.isEmpty("YPBM"))
+                continue;
+            line.set("SCPH", "N" + QString::number(batch_));
+            line.set("YXQZ", FormDM->BusinessDate.addYears(2));
+            line.set("SL", 10);
+            line.set("DJ", 5 + 0.01 * double(batch_ % 100));
+            receipt.cellChanged(line, "DJ");
+        }
+        receipt.save(SaveMode::Button);
+        if (first_.isEmpty())
+            first_ = receipt.lines;
+    }
+
+private:
+    Agreeing asker_;
+    QStringList drugs_;
+    QString supplier_;
+    Dataset first_;
+    qint64 batch_;
+};
+
+void auditByHand(Bare& bare, const GoodsReceipt& receipt) {
+    const RowView header = receipt.head();
+    bare.begin();
+    bare.run("update RKD_ZB set SH = 'T', SHR = ? where ID = ? and SH = 'F'",
+             {FormDM->UserName, header.value("ID")});
+    for (int i = 0; i < receipt.lines.count(); ++i) {
+        const RowView line = receipt.lines.at(i);
+        bare.run("update BM_YP set GHSBM = ?, GHSMC = ?, GZJ = ?, JJ = ? where BM = ?",
+                 {header.value("DWBM"), header.value("DWMC"), line.value("DJ"), line.value("DJ"),
+                  line.value("YPBM")});
+        bare.run(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, SCRQ, YXQX, YXQZ, KCSL, KYSL, KCJE, CBJJ, "
+            "HWBH, RKRQ, DWBM, DWMC, BZ) values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+            {receipt.stockDepartment(), line.value("CKBM"), line.value("CKMC"), line.value("YPBM"),
+             line.value("SCPH"), line.value("SCRQ"), line.value("YXQX"), line.value("YXQZ"), line.value("SL"),
+             line.value("SL"), line.value("JE"), line.value("DJ"), line.value("HWBH"), header.value("RQ"),
+             header.value("DWBM"), header.value("DWMC"), line.value("BZ")});
+    }
+    bare.run("update BM_WLDW set YINFYE = YINFYE + ? where BM = ?",
+             {header.value("WJS"), header.value("DWBM")});
+    bare.commit();
+}
+
+} // namespace
+
+double median(QList<double> values) {
+    std::sort(values.begin(), values.end());
+    return values.at(values.size() / 2);
+}
+
+double milliseconds(const std::function<void()>& act) {
+    QElapsedTimer timer;
+    timer.start();
+    act();
+    return double(timer.nsecsElapsed()) / 1e6;
+}
+
+Comparison compareSales(const AccountSet& set) {
+    const QStringList drugs = bestStockedDrugs(500);
+    Bare bare(set);
+    Agreeing asker;
+    Sale sale;
+    sale.options.atCounter = true;
+    int round = 0;
+    return compare(
+        40,
+        [&] {
+            sale.startNew();
+            for (int i = 0; i < 5; ++i)
+                sale.enterDrug(drugs[round * 5 + i], DrugEntry::Scanned, asker);
+            ++round;
+            SalePayment payment(sale);
+            const Row line = payment.lines.find({{"LX", int(PaidBy::Cash)}});
+            line.set("SK", payment.due());
+            payment.amountChanged(line);
+            payment.finish();
+        },
+        [&] { sale.post(Posting::Audit, asker); },
+        [&] { sellByHand(bare, sale, NextDocumentNumber("XSD")); });
+}
+
+Comparison compareReceipts(const AccountSet& set) {
+    Bare bare(set);
+    Receipts receipts;
+    GoodsReceipt byEngine, byHand;
+    return compare(
+        7,
+        [&] {
+            receipts.fill(byEngine);
+            receipts.fill(byHand);
+        },
+        [&] { byEngine.write(Posting::Audit); }, [&] { auditByHand(bare, byHand); });
+}
+
+Comparison compareSummaries(const AccountSet& set) {
+    Bare bare(set);
+    ReportForm form(salesSummary());
+    const QDate today = FormDM->BusinessDate;
+    form.period()->setPeriod({today.addYears(-4), today});
+    return compare(
+        3, [] {}, [&] { form.run(); },
+        [&] {
+            bare.run("select substr(cast(Z.RQ as text), 1, 10), sum(M.JE), sum(M.SE), sum(M.HJ), "
+                     "sum(M.XSCB), sum(M.XSML) from XSD_ZB Z join XSD_MX M on M.ID = Z.ID "
+                     "join BM_WLDW W on W.BM = Z.DWBM "
+                     "where Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? group by 1",
+                     {today.addYears(-4), today.addDays(1)});
+        });
+}

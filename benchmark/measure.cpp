@@ -1,0 +1,166 @@
+// Measures what people in a pharmacy wait for, on the account set that bench_data made.
+#include "benchmark/comparisons.h"
+#include "core/rules/context.h"
+#include "core/rules/login.h"
+#include "core/ui/look.h"
+#include "counter/XS_XSD_POSForm.h"
+#include "reports/reportform.h"
+#include "session/loginform.h"
+#include "session/program.h"
+#include "shell/areas.h"
+#include "shell/mainform.h"
+
+#include <QElapsedTimer>
+#include <QLineEdit>
+#include <QProcess>
+#include <QTest>
+
+#include <cstdio>
+
+namespace {
+
+void openLargeSet() {
+    openAccountSet(accountSets().constFirst());
+    logInAsAdministrator();
+}
+
+void print(const char* name, double measured, double limit, const char* unit, const QString& note = {}) {
+    const bool isServer = FormDM->MainConnection->engine() == Database::Engine::Postgres;
+    std::printf("%-46s %-10s %8.2f %-5s %6g %-5s %-5s  %s\n", name, isServer ? "PostgreSQL" : "SQLite",
+                measured, unit, limit, unit, measured <= limit ? "ok" : "above", qPrintable(note));
+    std::fflush(stdout);
+}
+
+void print(const char* name, const Comparison& times, double limit) {
+    print(name, times.engine / times.bare, limit, "times",
+          QString("%1 ms, bare %2 ms").arg(times.engine, 0, 'f', 1).arg(times.bare, 0, 'f', 1));
+}
+
+// From the Enter of a scan until the drug is on the screen.
+double scanAtTheCounter() {
+    const Dataset drugs = FormDM->MainConnection->select(
+        "select distinct y.TM from BM_YP y join KC_KCDTB k on k.YPBM = y.BM where k.KYSL > 5 and k.BMBM = ? "
+        "and y.TM <> '' and y.YPLX like '%非处方药' order by y.TM limit 4000",
+        {FormDM->UserDeptCode});
+    TFormXS_XSD_POS form(nullptr);
+    form.setAttribute(Qt::WA_DeleteOnClose, false);
+    form.resize(1366, 768);
+    form.show();
+    form.begin({});
+    QCoreApplication::processEvents();
+    auto* scan = form.findChild<QLineEdit*>("Edit_Codebar");
+    QList<double> waits;
+    for (int i = 0; i < 40; ++i) {
+        scan->setText(drugs.at(i * drugs.count() / 40).text("TM"));
+        waits << milliseconds([&] {
+            QTest::keyClick(scan, Qt::Key_Return);
+            QCoreApplication::processEvents();
+        });
+    }
+    if (form.document().lines.count() != waits.size())
+        throw Failure("Not every scan made a line.");
+    return median(waits);
+}
+
+// What a program of its own answers once it got so far; it is ended then.
+double answerOf(const QString& part) {
+    QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    program.start(QCoreApplication::applicationFilePath(), {FormDM->DataFolder, part});
+    while (!program.canReadLine() && program.waitForReadyRead(120'000)) {
+    }
+    const double answer = program.readLine().toDouble();
+    program.kill();
+    program.waitForFinished();
+    if (answer <= 0)
+        throw Failure("The program doesn't get to its " + part + ".");
+    return answer;
+}
+
+double startToLogin() {
+    QList<double> times;
+    for (int i = 0; i < 5; ++i)
+        times << milliseconds([] { answerOf("login"); });
+    return median(times);
+}
+
+// --- the back office, as far as it is measured
+
+void answer(double value) {
+    std::printf("%f\n", value);
+    std::fflush(stdout);
+}
+
+// Tells when the login window has been painted.
+struct LoginWatch : QObject {
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::Paint && qobject_cast<TFormLogin*>(watched))
+            QMetaObject::invokeMethod(
+                this, [] { answer(1); }, Qt::QueuedConnection);
+        return false;
+    }
+};
+
+int runToLogin(Program& program, const QString& folder) {
+    qputenv("LEDGERWELL_DATA", folder.toUtf8());
+    LoginWatch watch;
+    program.installEventFilter(&watch);
+    return runProgram("后台", {}, [] {});
+}
+
+double megabytesInUse() {
+    QFile status("/proc/self/status");
+    if (!status.open(QIODevice::ReadOnly))
+        return 0;
+    for (const QByteArray& line : status.readAll().split('\n'))
+        if (line.startsWith("VmRSS:"))
+            return line.mid(6).trimmed().split(' ').first().toDouble() / 1024;
+    return 0;
+}
+
+int runToReport(const QString& folder) {
+    TFormDM context(folder);
+    openLargeSet();
+    TFormMain form;
+    form.showMaximized();
+    auto* report = qobject_cast<ReportForm*>(openWindow(&form, *windowEntry("KC_KCMX")));
+    report->ask("Kind", "0"); // also what is used up
+    report->run();
+    QTest::qWait(500); // until everything is painted
+    answer(report->rows().count() < 100'000 ? 0 : megabytesInUse());
+    return QApplication::exec();
+}
+
+int measure(const QString& folder) {
+    TFormDM context(folder);
+    openLargeSet();
+    const AccountSet set = accountSets().constFirst();
+    print("start to login window", startToLogin() / 1000, 1, "s");
+    print("Ledgerwell with 100,000 stock rows open", answerOf("report"), 250, "MB");
+    print("scan to shown line at the counter", scanAtTheCounter(), 30, "ms");
+    print("sales summary over a million lines", compareSummaries(set), 1.3);
+    print("counter sale of 5 lines, saved and posted", compareSales(set), 2);
+    print("audit of a goods receipt of 500 lines", compareReceipts(set), 2);
+    return 0;
+}
+
+} // namespace
+
+int main(int argc, char** argv) try {
+    Program program(argc, argv);
+    applyLook(program);
+    registerAreas();
+    const QStringList words = program.arguments();
+    if (words.size() < 2) {
+        std::fprintf(stderr,
+                     "Usage: bench_measure FOLDER\nwith the account set that bench_data made there.\n");
+        return 2;
+    }
+    const QString folder = QDir(words[1]).absolutePath(), part = words.value(2);
+    return part == "login"    ? runToLogin(program, folder)
+           : part == "report" ? runToReport(folder)
+                              : measure(folder);
+} catch (const Failure& failure) {
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
+}

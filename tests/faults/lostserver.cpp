@@ -1,0 +1,93 @@
+#include "core/ui/datagrid.h"
+#include "counter/XS_XSD_POSForm.h"
+#include "tests/faults/unreliableline.h"
+#include "tests/support/documents/windowtest.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+// A till whose server goes away and comes back.
+struct LostServer : DocumentWindowTest {
+    void SetUp() override {
+        DocumentWindowTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                     "('01', '0101', '中心仓', 'M1', '', 10, 10, 10, 1)");
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+        qputenv("PGSSLMODE", "disable"); // the line must understand what goes over it
+        ServerAddress address = run->set.server();
+        address.host = "127.0.0.1";
+        address.port = line.port();
+        FormDM->MainConnection = Database::openServer(address);
+        dialogHook = [](QDialog& dialog) {
+            QTest::keyClicks(dialog.findChild<DataGrid*>(), "100");
+            dialog.findChild<QPushButton*>("btOK")->click();
+        };
+        show(form = new TFormXS_XSD_POS(nullptr));
+        form->begin({});
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        if (form)
+            FormDM->MainConnection = run->set.connect(); // the line goes first
+        qunsetenv("PGSSLMODE");
+        DocumentWindowTest::TearDown();
+    }
+    void finish() {
+        press(Qt::Key_F12);
+        QApplication::setActiveWindow(form);
+        form->findChild<QLineEdit*>("Edit_Codebar")->setFocus();
+    }
+    QString shown() {
+        return form->document().lines.count() ? form->document().lines.at(0).text("YPBM") : QString();
+    }
+    int stored(const QString& sql) { return run->set.connect()->value(sql).toInt(); }
+
+    UnreliableLine line;
+    TFormXS_XSD_POS* form = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(, LostServer, testing::Values(Database::Engine::Postgres),
+                         [](const auto&) { return "Postgres"; });
+
+TEST_P(LostServer, BetweenTwoScansTheSaleStays) {
+    enter("6903");
+    line.breakNow();
+    enter("6903");
+    EXPECT_TRUE(lastSaid().contains("数据库")) << "the cashier is told";
+    EXPECT_EQ(shown(), "M1");
+    line.mend();
+    enter("6903");
+    finish();
+    EXPECT_EQ(stored("select count(*) from XSD_ZB where SH = 'T'"), 1);
+    EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
+}
+
+TEST_P(LostServer, DuringACommitTheSaleIsFinishedOnceAfterwards) {
+    int sales = 0;
+    for (const int commit : {1, 2}) // before the customer pays, and the posting
+        for (const bool delivered : {false, true}) {
+            SCOPED_TRACE(
+                QString("commit %1, %2").arg(commit).arg(delivered ? "stored" : "lost").toStdString());
+            enter("6903");
+            line.breakAtCommit(commit, delivered);
+            finish();
+            EXPECT_TRUE(line.isBroken());
+            EXPECT_TRUE(lastSaid().contains("数据库"));
+            EXPECT_EQ(shown(), "M1");
+            finish();
+            EXPECT_TRUE(lastSaid().contains("数据库")) << "it is still away";
+            EXPECT_EQ(shown(), "M1");
+            line.mend();
+            finish();
+            ++sales;
+            EXPECT_EQ(lastSaid(), "");
+            EXPECT_EQ(stored("select count(*) from XSD_ZB where SH = 'T'"), sales);
+            EXPECT_EQ(stored("select count(*) from XSD_ZB"), sales) << "none is left behind";
+            EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 10 - sales);
+        }
+}
+
+} // namespace
