@@ -67,8 +67,7 @@ void TFormXS_THD_POS::finishReturn() {
 }
 
 bool TFormXS_THD_POS::splitRefund(InsuranceRefund& insurance) {
-    return AssignSettlement(this, goods().head(), goods().settlement, goods().methods(),
-                            {.upToDue = true, .insured = insurance.amount(), .accepted = [&] {
-                                 return attempt(this, {}, [&] { insurance.open(); });
-                             }});
+    return AssignSettlement(
+        this, goods().head(), goods().settlement, goods().methods(),
+        {.upToDue = true, .insured = insurance.amount(), .accepted = [&] { insurance.open(); }});
 }

@@ -40,8 +40,10 @@ bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
 }
 
 bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(InsuranceRefund&)>& refund) {
-    if (goods.learnOutcome() && goods.isAudited())
+    if (goods.learnOutcome() && goods.isAudited()) {
+        InsuranceRefund(goods, asker).confirm();
         return true;
+    }
     if (!isReady(goods, asker))
         return false;
     InsuranceRefund insurance(goods, asker);

@@ -24,8 +24,13 @@ InsuranceRefund::~InsuranceRefund() {
     if (trade_.sequence.isEmpty())
         return;
     goods_.insurance.removeAll();
-    tellFailure(asker_, "医保退费没有撤销，请与医保中心核对！",
-                [this] { InsuranceCancelTrade(trade_.sequence); });
+    tellFailure(asker_, "医保退费没有撤销，请与医保中心核对！", [this] {
+        // When the server is gone, perhaps with the return posted, this fails and the trade stays open.
+        if (goods_.learnOutcome() && goods_.isAudited())
+            confirm();
+        else
+            InsuranceCancelTrade(trade_.sequence);
+    });
 }
 
 void InsuranceRefund::open() {
@@ -45,8 +50,12 @@ void InsuranceRefund::record() {
 }
 
 void InsuranceRefund::confirm() {
-    const InsuranceTrade trade = std::exchange(trade_, {});
-    if (!trade.sequence.isEmpty())
-        tellFailure(asker_, "退货已审核，但医保退费没有确认，请与医保中心核对！",
-                    [&] { InsuranceConfirmTrade(trade); });
+    trade_ = {};
+    const Dataset& recorded = goods_.insurance;
+    if (recorded.isEmpty() || recorded.at(0).isEmpty("BusinessSequence"))
+        return;
+    const RowView row = recorded.at(0);
+    tellFailure(asker_, "退货已审核，但医保退费没有确认，请与医保中心核对！", [&] {
+        InsuranceConfirmTrade({row.text("BusinessSequence"), row.text("BusinessValidate")});
+    });
 }

@@ -12,9 +12,9 @@ public:
     InsuranceRefund& operator=(const InsuranceRefund&) = delete;
 
     double amount() const { return settled_.sum("TCZF") + settled_.sum("GRZF"); }
-    void open();   // a refusal is a Failure
-    void record(); // in the return, which is about to be posted
-    void confirm();
+    void open();    // a refusal is a Failure
+    void record();  // in the return, which is about to be posted
+    void confirm(); // what the posted return has recorded
 
 private:
     SalesReturn& goods_;

@@ -250,7 +250,7 @@ Document::Entry Document::enterCell(const Row& line, const QString& field, const
 }
 
 void Document::takePlatformBatch(const QString& code, const QString& dataType) {
-    const std::optional<BridgeBatch> batch = BridgeGetBatchInfo(code, dataType);
+    const std::optional<BridgeBatch> batch = askPlatform(code, dataType);
     if (!batch)
         return;
     const Row line = lines.current();
@@ -258,6 +258,10 @@ void Document::takePlatformBatch(const QString& code, const QString& dataType) {
     line.set("SCRQ", batch->produced);
     line.set("YXQZ", batch->expires);
     codes.find({{"CODE", code}}).set("SCPH", batch->batch);
+}
+
+std::optional<BridgeBatch> Document::askPlatform(const QString& code, const QString& dataType) {
+    return BridgeGetBatchInfo(code, dataType);
 }
 
 void Document::enterScan(const QString& text, Asker& asker) {

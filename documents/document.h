@@ -3,6 +3,8 @@
 #include "documents/asker.h"
 #include "documents/stockposting.h"
 
+struct BridgeBatch;
+
 // For rules that answer "" or a refusal.
 void refuse(const QString& refusal);
 // "请先填写[caption]！" for an empty field of the header.
@@ -121,6 +123,7 @@ protected:
     virtual bool mayTypePrice() const { return true; }
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
+    virtual std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
     // Texts of the bar-code box that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }
     // The line that an entered drug belongs on.

@@ -102,7 +102,7 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber);                 
 struct SettlementLimits {
     bool upToDue = false; // the counter pays nobody back more than is due
     double insured = 0;   // what the insurance gets back: fixed on the line of the insurance card
-    std::function<bool()> accepted = {}; // runs before the dialog closes; false keeps it open
+    std::function<void()> accepted = {}; // runs before the dialog closes; a Failure keeps it open
 };
 bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement, const Dataset& methods,
                       const SettlementLimits& limits = {}); // TFormAssignJE1

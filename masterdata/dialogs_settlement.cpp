@@ -95,7 +95,7 @@ private:
             MsgBox(this, "[结算金额]合计不能大于[应付]！");
             return;
         }
-        if (limits_.accepted && !limits_.accepted())
+        if (limits_.accepted && !attempt(this, {}, limits_.accepted))
             return;
         for (int i = lines_.count() - 1; i >= 0; --i)
             if (lines_.at(i).number("JSJE") == 0)

@@ -188,23 +188,9 @@ bool Sale::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& ask
     if (!known.isEmpty())
         return sell(known.at(0).text("YPBM"), {.by = DrugSearch::Code}, entry,
                     {code, known.at(0).text("SCPH")}, asker);
-    return sell(code, {.by = DrugSearch::SupervisionCode}, entry, {code, batchOfPack(code)}, asker);
-}
-
-// As the platform knows it. A customer at the counter doesn't wait for a bridge that is out of order.
-QString Sale::batchOfPack(const QString& code) {
-    using namespace std::chrono_literals;
-    if (options.atCounter && !bridgeRests_.hasExpired())
-        return {};
-    try {
-        const auto batch = BridgeGetBatchInfo(code, "SalesWareHouseOut", options.atCounter ? 1s : 5s);
-        return batch ? batch->batch : QString();
-    } catch (const BridgeSilent&) {
-        if (!options.atCounter)
-            throw;
-        bridgeRests_.setRemainingTime(1min);
-        return {};
-    }
+    const auto batch = askPlatform(code, "SalesWareHouseOut");
+    return sell(code, {.by = DrugSearch::SupervisionCode}, entry, {code, batch ? batch->batch : QString()},
+                asker);
 }
 
 bool Sale::sell(const QString& text, DrugSearch search, DrugEntry entry, const Pack& pack, Asker& asker) {

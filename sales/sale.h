@@ -2,8 +2,6 @@
 #include "masterdata/search.h"
 #include "sales/salesdocument.h"
 
-#include <QDeadlineTimer>
-
 // Drugs sold to a customer, by a slip of the back office or at the counter. The batch that expires first is
 // sold first; promotions add and price lines of their own.
 class Sale : public SalesDocument {
@@ -53,7 +51,6 @@ private:
     bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack);
     void fillSold(const Row& line, const RowView& drug);
     void warnOfIncompatible(const RowView& line, Asker& asker) const;
-    QString batchOfPack(const QString& code);
     QString purchaseLimitRefusal(const RowView& line) const;
 
     Dataset batchesFor(const RowView& line, const QString& batch = {}) const;
@@ -76,7 +73,6 @@ private:
     void useVouchers(Transaction& transaction, Posting posting) const;
 
     Dataset schemes_;   // promotions that run now in the department
-    QDeadlineTimer bridgeRests_{0}; // after it didn't answer
     double markup_ = 0; // percent that the prescription adds to new lines
     struct {
         double rate = 100, pointsMultiple = 1;

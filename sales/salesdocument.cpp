@@ -250,6 +250,21 @@ Dataset SalesDocument::stockOfBatch(const RowView& line, const QString& batch) c
         {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
+// A customer at the counter doesn't wait for a bridge that is out of order.
+std::optional<BridgeBatch> SalesDocument::askPlatform(const QString& code, const QString& dataType) {
+    using namespace std::chrono_literals;
+    if (!options.atCounter)
+        return SettledDocument::askPlatform(code, dataType);
+    if (!bridgeRests_.hasExpired())
+        return {};
+    try {
+        return BridgeGetBatchInfo(code, dataType, 1s);
+    } catch (const BridgeSilent&) {
+        bridgeRests_.setRemainingTime(1min);
+        return {};
+    }
+}
+
 void SalesDocument::removeLine(const Row& line) {
     if (options.atCounter && line && !line.isEmpty("YPBM") && !hasOtherRight("POS_DeleteYP"))
         return;

@@ -4,6 +4,8 @@
 #include "documents/lineplaces.h"
 #include "documents/settleddocument.h"
 
+#include <QDeadlineTimer>
+
 // What tells the windows that sell and take back from one another.
 struct SalesOptions {
     bool atCounter = false;       // one customer after the other, each paid for at once
@@ -53,6 +55,7 @@ protected:
     QString quantityField() const override { return "XS"; }
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
+    std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType) override;
     void checkHeader() override;
     QList<Dataset*> parts() override;
 
@@ -92,4 +95,5 @@ private:
 
     Dataset customer_;
     QString lastDepartment_;
+    QDeadlineTimer bridgeRests_{0}; // after it didn't answer
 };

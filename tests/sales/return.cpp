@@ -84,4 +84,21 @@ TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
     EXPECT_EQ(stock("A1", "NEW").date("RKRQ"), FormDM->BusinessDate);
 }
 
+TEST_P(Returns, EachPackIsKnownByItsCode) {
+    FormDM->DrugCodeServerAddr = "127.0.0.1"; // where nobody answers
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
+    SalesReturn back;
+    back.options.atCounter = true;
+    back.options.mergesRepeated = true;
+    back.startNew();
+    back.enterScan("81234560000000000001", asker);
+    back.enterScan("81234560000000000002", asker);
+    EXPECT_EQ(refusalOf([&] { back.enterScan("81234560000000000002", asker); }),
+              "该电子监管码重复(已扫过)！");
+    ASSERT_EQ(back.lines.count(), 1);
+    EXPECT_EQ(back.lines.at(0).number("XS"), 2);
+    EXPECT_EQ(back.codes.count(), 2);
+    EXPECT_EQ(back.codes.at(1).text("UID"), back.lines.at(0).text("UID"));
+}
+
 } // namespace
