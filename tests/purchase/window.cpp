@@ -23,6 +23,7 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     Document& receipt = form->document();
     auto* grid = form->findChild<DataGrid*>();
     FormDM->DefaultSupplierCode.clear();
+    FormDM->DefaultSettlementCode.clear();
     press(Qt::Key_A, Qt::AltModifier);
     enter("AMXL");
     EXPECT_EQ(lastSaid(), "请先填写[供货商]！");

@@ -27,6 +27,7 @@ TEST_P(PaymentWindow, MoneyIsTakenWithTheKeyboardAlone) {
     Document& receipt = form->document();
     auto* grid = form->findChild<DataGrid*>();
     const auto shownTotal = [&] { return form->findChild<QLineEdit*>("Edit_HJ")->text(); };
+    FormDM->DefaultSettlementCode.clear();
     press(Qt::Key_A, Qt::AltModifier);
     enter("nobody");
     EXPECT_EQ(lastSaid(), "无符合条件的往来单位！");
