@@ -3,6 +3,7 @@
 #include "core/ui/windows.h"
 #include "sales/XS_THDForm.h"
 #include "sales/XS_XSDForm.h"
+#include "sales/approvalcentre.h"
 
 void registerSalesWindows() {
     const QString menu = "销售管理(&S)";
@@ -21,4 +22,9 @@ void registerSalesWindows() {
                     .create = [](QWidget* parent) { return new TFormXS_THD(parent); },
                     .documents = "XTD_ZB,销售退货单",
                     .icon = "edit-undo"});
+    registerWindow({.key = "SPZX",
+                    .caption = "审批中心(&P)",
+                    .menu = menu,
+                    .create = [](QWidget* parent) { return new ApprovalCentre(parent); },
+                    .icon = "document-edit"});
 }

@@ -2,6 +2,7 @@
 #include "masterdata/dialogs.h"
 #include "sales/XS_THDForm.h"
 #include "sales/XS_XSDForm.h"
+#include "sales/approvalcentre.h"
 #include "sales/consumption.h"
 #include "tests/support/documents/windowtest.h"
 
@@ -123,9 +124,12 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     slip->pressAudit();
     EXPECT_FALSE(slip->document().isAudited());
 
-    auto* review = new TFormXS_XSD;
-    show(review);
-    review->review(sale.number());
+    ApprovalCentre centre;
+    auto* waiting = centre.findChild<DataGrid*>();
+    EXPECT_EQ(waiting->footerText("LX"), "合计(记录:1)");
+    waiting->activated({}, "ID");
+    auto* review = centre.findChild<TFormXS_XSD*>();
+    ASSERT_TRUE(review);
     review->pressAudit();
     EXPECT_EQ(lastSaid(), "当前行的[包装情况]还没有填写呢！");
     review->findChild<DataGrid*>()->focusCell("XS");
@@ -135,6 +139,9 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     review->pressAudit();
     EXPECT_EQ(lastSaid(), "审核通过成功！");
     EXPECT_EQ(run->value("select FHJL from XSD_MX where ID = ?", {sale.number()}).toString(), "合格");
+    review->close();
+    QApplication::sendPostedEvents(review, QEvent::DeferredDelete);
+    EXPECT_EQ(waiting->footerText("LX"), "合计(记录:0)");
 }
 
 // What was carried over to this year stands for the documents before it.
