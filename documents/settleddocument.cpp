@@ -13,6 +13,11 @@ void SettledDocument::takeUsualInvoiceKind(const Row& header) const {
     header.set("PJLX", QString::number(InvoiceKindList().value(usual).isEmpty() ? 0 : usual));
 }
 
+QList<Document::Total> SettledDocument::goodsTotals() {
+    return {{"ZSL", "SL", "总数量"}, {"ZJS", "JS", "总件数"}, {"ZSS", "SS", "总散数"},  {"ZJE", "JE", "总金额"},
+            {"ZSE", "SE", "总税额"}, {"ZHJ", "HJ", "总合计"}, {"ZZK", "ZKJE", "总折扣"}};
+}
+
 void SettledDocument::fieldChanged(const QString& field) {
     Document::fieldChanged(field);
     if (field == "JSFSBM")

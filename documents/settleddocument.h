@@ -10,6 +10,8 @@ public:
     void fieldChanged(const QString& field) override;
 
 protected:
+    static QList<Total> goodsTotals(); // of what is bought or sold
+
     bool enterOtherScan(const QString& text, Asker& asker) override;
 
     // What is paid now stands in the field `paid` of the header.

@@ -112,7 +112,6 @@ public:
     Dataset& rows() { return rows_; }
     const Dataset& rows() const { return rows_; }
     const ReportRequest& asked() const { return asked_; } // what the rows answer
-    bool wasRun() const { return wasRun_; }
     void clear();          // no rows, as before the first run
     Report report() const; // what a print format is filled from
 

@@ -5,7 +5,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
-#include "sales/sale.h"
+#include "sales/salesdocument.h"
 
 namespace {
 
@@ -117,13 +117,6 @@ private:
 };
 
 } // namespace
-
-Report saleReport(const Sale& sale) {
-    Report report{.title = "销售出库单", .header = sale.header, .lines = sale.lines};
-    report.amount = sale.head().number("YJS");
-    addSaleValues(report, sale);
-    return report;
-}
 
 void addSaleValues(Report& report, const SalesDocument& sale) {
     const auto values = std::make_shared<SaleValues>(sale);

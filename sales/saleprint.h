@@ -2,12 +2,8 @@
 #include "core/print/report.h"
 
 class QWidget;
-class Sale;
 class SalesDocument;
 struct PrintFormat;
-
-// What a sale is printed from.
-Report saleReport(const Sale& sale);
 
 // Gives the templates of a sale the names that only sales know: goods with and without discount (KDZ, BDZ),
 // the member's card (HYKH), amounts by drug category (SFXM…, "HJ#01") and by settlement method ("JSFS#01"),

@@ -173,6 +173,13 @@ struct SalePrint : SaleDialogs {
         sale.reset();
         SaleDialogs::TearDown();
     }
+    // As the windows print it.
+    Report printed() const {
+        Report report{.title = "销售出库单", .header = sale->header, .lines = sale->lines};
+        report.amount = sale->head().number("YJS");
+        addSaleValues(report, *sale);
+        return report;
+    }
     std::optional<Sale> sale;
 };
 INSTANTIATE_ON_BOTH(SalePrint);
@@ -183,7 +190,7 @@ TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
     paid.set("BM", "01");
     paid.set("JSJE", 15.5);
     sale->insurance.append().set("PersonName", "王小明");
-    const Report report = saleReport(*sale);
+    const Report report = printed();
     const PageValues page(report, 7);
     const std::pair<const char*, const char*> cases[] = {
         {"BDZ", "2.50"},
@@ -203,15 +210,15 @@ TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
     for (const auto& [name, text] : cases)
         EXPECT_EQ(page.text(name, report.lines.at(0)).value_or("unknown"), text) << name;
     sale->memberCard = "C2";
-    const Report withCard = saleReport(*sale);
+    const Report withCard = printed();
     EXPECT_EQ(PageValues(withCard, 7).text("HYKH"), "C2") << "the card that was read";
 }
 
 TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
     const PrintFormat receipt{.file = "sale.MBF"};
-    EXPECT_NE(refusalOf([&] { printByCategory(nullptr, receipt, saleReport(*sale)); }), "");
+    EXPECT_NE(refusalOf([&] { printByCategory(nullptr, receipt, printed()); }), "");
     answers = {QMessageBox::No, QMessageBox::Cancel};
-    printByCategory(nullptr, {.file = "sale.html"}, saleReport(*sale));
+    printByCategory(nullptr, {.file = "sale.html"}, printed());
     ASSERT_EQ(said.size(), 2) << "nothing of the third was sold";
     EXPECT_EQ(said[0], "您确认要打印【西药】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印");
 }
