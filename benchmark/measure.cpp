@@ -3,11 +3,11 @@
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/ui/look.h"
-#include "counter/XS_XSD_POSForm.h"
-#include "reports/reportform.h"
+#include "counter/countersaleform.h"
+#include "programs/areas.h"
+#include "reportframe/reportform.h"
 #include "session/loginform.h"
 #include "session/program.h"
-#include "shell/areas.h"
 #include "shell/mainform.h"
 
 #include <QElapsedTimer>

@@ -6,7 +6,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "counter/titleband.h"
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 #include "sales/saleprint.h"
 #include "session/passwordforms.h"
 #include "session/program.h"

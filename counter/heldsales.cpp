@@ -3,7 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/periodbar.h"
-#include "masterdata/picker.h"
+#include "masterdata/pickers/picker.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>

@@ -1,5 +1,5 @@
 #pragma once
-#include "exchange/insurance.h"
+#include "exchange/insurance/insurance.h"
 #include "sales/salesreturn.h"
 
 // What the medical insurance paid of the sale that a return was copied from. It takes that back in a trade

@@ -5,7 +5,7 @@
 #include "core/rules/numbering.h"
 #include "core/rules/periods.h"
 #include "counter/mobilepayment.h"
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 #include "sales/salepayment.h"
 
 namespace {

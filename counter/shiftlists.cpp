@@ -6,7 +6,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/windows.h"
 #include "counter/windows.h"
-#include "reports/reportform.h"
+#include "reportframe/reportform.h"
 
 #include <QBoxLayout>
 #include <QDialog>

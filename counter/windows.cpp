@@ -1,9 +1,9 @@
 #include "counter/windows.h"
 
 #include "core/ui/windows.h"
-#include "counter/XS_JBDForm.h"
-#include "counter/XS_THD_POSForm.h"
-#include "counter/XS_XSD_POSForm.h"
+#include "counter/counterreturnform.h"
+#include "counter/countersaleform.h"
+#include "counter/handoverform.h"
 #include "counter/shiftlists.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
-#include "masterdata/accountsform.h"
+#include "masterdata/records/accountsform.h"
 
 bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;

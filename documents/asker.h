@@ -1,7 +1,7 @@
 #pragma once
-#include "masterdata/accounts.h"
 #include "masterdata/dialogs.h"
-#include "masterdata/search.h"
+#include "masterdata/lookup/search.h"
+#include "masterdata/records/accounts.h"
 
 #include <QStringList>
 

@@ -9,9 +9,9 @@
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
-#include "masterdata/lists.h"
-#include "masterdata/places.h"
-#include "masterdata/supervision.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/supervision.h"
 
 void refuse(const QString& refusal) {
     if (!refusal.isEmpty())

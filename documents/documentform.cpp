@@ -12,8 +12,9 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -560,11 +561,10 @@ void DocumentForm::runCommand(int command) {
 
 // The box of the header, or the cell of the line with its picker, that a hot key stands for.
 void DocumentForm::goToField(int command) {
-    static const QHash<int, QString> boxes = {{102, "RQ"},     {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"},
-                                              {161, "JBRBM"},  {162, "JBRBM"}, {171, "LX"},  {181, "FKQX"},
-                                              {182, "SKQX"},   {191, "PJLX"}, {192, "PJHM"}, {311, "TJE"},
-                                              {312, "SK"},     {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},
-                                              {341, "JSFSBM"}, {352, "BZ"}};
+    static const QHash<int, QString> boxes = {
+        {102, "RQ"}, {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"}, {161, "JBRBM"},  {162, "JBRBM"},
+        {171, "LX"}, {181, "FKQX"}, {182, "SKQX"}, {191, "PJLX"}, {192, "PJHM"},   {311, "TJE"},
+        {312, "SK"}, {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},  {341, "JSFSBM"}, {352, "BZ"}};
     static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
     if (const QString field = boxes.value(command); !field.isEmpty()) {
         (header_->box(field) ? header_ : footer_)->focusBox(field);

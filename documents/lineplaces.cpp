@@ -1,7 +1,7 @@
 #include "documents/lineplaces.h"
 
 #include "core/rules/context.h"
-#include "masterdata/places.h"
+#include "masterdata/lookup/places.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "documents/settleddocument.h"
 
+#include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
-#include "core/net/bridge.h"
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 
 SettledDocument::SettledDocument(Kind kind, const QList<int>& methodKinds, const QString& paid)
     : Document(std::move(kind)), paid_(paid), methods_(LoadSettlementMethods(methodKinds)) {}
@@ -14,8 +14,9 @@ void SettledDocument::takeUsualInvoiceKind(const Row& header) const {
 }
 
 QList<Document::Total> SettledDocument::goodsTotals() {
-    return {{"ZSL", "SL", "总数量"}, {"ZJS", "JS", "总件数"}, {"ZSS", "SS", "总散数"},  {"ZJE", "JE", "总金额"},
-            {"ZSE", "SE", "总税额"}, {"ZHJ", "HJ", "总合计"}, {"ZZK", "ZKJE", "总折扣"}};
+    return {{"ZSL", "SL", "总数量"},  {"ZJS", "JS", "总件数"}, {"ZSS", "SS", "总散数"},
+            {"ZJE", "JE", "总金额"},  {"ZSE", "SE", "总税额"}, {"ZHJ", "HJ", "总合计"},
+            {"ZZK", "ZKJE", "总折扣"}};
 }
 
 void SettledDocument::fieldChanged(const QString& field) {

@@ -1,8 +1,8 @@
 #include "gsp/windows.h"
 
 #include "core/ui/windows.h"
-#include "gsp/climateform.h"
-#include "gsp/registers.h"
+#include "gsp/registers/climateform.h"
+#include "gsp/registers/registers.h"
 
 void registerGspWindows() {
     const auto enter = [](const QString& menu, int code, const QString& key, const QString& caption,

@@ -1,9 +1,9 @@
 #include "ledger/windows.h"
 
 #include "core/ui/windows.h"
-#include "ledger/ZW_JzpzForm.h"
-#include "ledger/ZW_MakeJzpzForm.h"
-#include "ledger/accountreports.h"
+#include "ledger/books/accountreports.h"
+#include "ledger/books/voucherform.h"
+#include "ledger/books/vouchergeneratorform.h"
 
 void registerLedgerWindows() {
     const QString menu = "帐务管理(&Z)";

@@ -1,30 +1,17 @@
 #pragma once
 #include "core/data/dataset.h"
 #include "core/rules/periods.h"
+#include "masterdata/lookup/codename.h"
 
 #include <QStringList>
 
 #include <functional>
 #include <optional>
 
-class QDialog;
 class QWidget;
 
 // The pickers and shared dialogs that windows of every area open. All are modal; a cancelled one answers
 // nothing.
-
-// Shows a dialog until it ends; false when it was cancelled. Tests act in it through dialogHook instead:
-//     dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"01010003"}); };
-// A dialog that the hook leaves open counts as cancelled.
-bool runDialog(QDialog& dialog);
-extern std::function<void(QDialog& dialog)> dialogHook;
-// Takes the rows with these codes (batches, document numbers …) as the user would. Throws when a picker
-// doesn't offer them.
-void answerPicker(QDialog& picker, const QStringList& keys);
-
-struct CodeName {
-    QString code, name;
-};
 
 // --- drugs and their batches
 
@@ -81,37 +68,7 @@ std::optional<QString> ChooseBusinessScopes(QWidget* owner, const QString& prese
 // The same for the kinds of special drugs.
 std::optional<QString> ChooseSpecialDrugKinds(QWidget* owner, const QString& present); // TFormChoiceTsyp
 
-// --- dialogs about a document or a drug
-
-// The number of an audited document to copy from.
-struct ReferenceRequest {
-    QString table;       // header table, "DHD_ZB"
-    QString title;       // "采购订货单"
-    QString department;  // its documents; empty: those the user may see
-    QString partner;     // empty: no box to hold the list to him
-    QStringList columns; // shown of each document
-    int mode = 0;        // 4 offers only documents not copied before, and marks the chosen one
-};
-QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
-
-void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString& kind); // TFormCX_JSLC
-void ShowVoucher(QWidget* owner, const QString& voucherNumber);                         // TFormCX_JZPZ
-
-// Spreads the amount paid now over several settlement methods. Changes header and settlement rows; false
-// leaves them as they were.
-struct SettlementLimits {
-    bool upToDue = false; // the counter pays nobody back more than is due
-    double insured = 0;   // what the insurance gets back: fixed on the line of the insurance card
-    std::function<void()> accepted = {}; // runs before the dialog closes; a Failure keeps it open
-};
-bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement, const Dataset& methods,
-                      const SettlementLimits& limits = {}); // TFormAssignJE1
-
-// Entry of supervision codes of one line; shows them read-only when the document is audited.
-void InputSupervisionCodesIn(QWidget* owner, const QString& kind, const QString& dataType,
-                             const RowView& header, const Row& line, Dataset& codes); // TFormInputJGBM1
-void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView& header, const Row& line,
-                              Dataset& codes); // TFormInputJGBM2
+// --- dialogs about rows of any kind, and about a drug
 
 // Appends one row for each good row of a workbook, by the kept mapping of the definition's name, and lists
 // the others with their reasons. Answers how many were added; none after a cancel.
@@ -133,13 +90,6 @@ struct ConditionRequest {
     QHash<QString, QString> columns = {}; // columns of the caller's query where fields are called otherwise
 };
 std::optional<Condition> ChooseConditions(QWidget* owner, const ConditionRequest& request); // TFormCX_TJ
-
-// Moves to the line of a drug. With `count`, the counted quantity is asked for too and handed to it.
-void SearchInDocument(QWidget* owner, Dataset& lines,
-                      const std::function<void(const Row& line, double counted)>& count = {});
-
-// The password of somebody who holds a post in a department ("库管岗"), which signs for him.
-std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post); // TFormSign
 
 // What happened to a drug since the beginning of the year, and where it lies.
 enum class DrugRecords {

@@ -1,9 +1,9 @@
 #include "masterdata/windows.h"
 
 #include "core/ui/windows.h"
-#include "masterdata/accountsform.h"
-#include "masterdata/codewindows.h"
-#include "masterdata/recordwindows.h"
+#include "masterdata/records/accountsform.h"
+#include "masterdata/records/codewindows.h"
+#include "masterdata/records/recordwindows.h"
 
 void registerMasterdataWindows() {
     int code = 1101; // of the navigator's links

@@ -1,9 +1,9 @@
 #include "pos/functions.h"
 
 #include "core/ui/windows.h"
-#include "counter/XS_JBDForm.h"
+#include "counter/handoverform.h"
 #include "counter/windows.h"
-#include "pos/setupposcsform.h"
+#include "pos/parametersform.h"
 #include "session/passwordforms.h"
 
 void registerTillFunctions() {

@@ -6,12 +6,12 @@
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
-#include "masterdata/gates.h"
-#include "masterdata/lists.h"
-#include "masterdata/places.h"
-#include "masterdata/prices.h"
-#include "masterdata/search.h"
-#include "masterdata/supervision.h"
+#include "masterdata/lookup/gates.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/search.h"
+#include "masterdata/lookup/supervision.h"
 
 namespace {
 
@@ -25,12 +25,9 @@ double expectedPrice(const RowView& drug) {
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
-    : SettledDocument({.code = "RKD",
-                       .settles = true,
-                       .hasCodes = true,
-                       .hasVoucher = true,
-                       .totals = goodsTotals()},
-                      {0, 1, 9}),
+    : SettledDocument(
+          {.code = "RKD", .settles = true, .hasCodes = true, .hasVoucher = true, .totals = goodsTotals()},
+          {0, 1, 9}),
       rules_{.quantityDecimals = FormDM->QtyDecimals,
              .priceDecimals = FormDM->PriceDecimals,
              .purchasePriceField = FormDM->PurchasePriceField} {}

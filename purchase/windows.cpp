@@ -2,8 +2,8 @@
 
 #include "core/rules/accountsets.h"
 #include "core/ui/windows.h"
-#include "purchase/CG_RKDForm.h"
 #include "purchase/demonstration.h"
+#include "purchase/goodsreceiptform.h"
 
 void registerPurchaseWindows() {
     registerWindow({.key = "CG_RKD",

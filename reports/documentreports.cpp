@@ -1,6 +1,6 @@
 #include "reports/documentreports.h"
 
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 #include "reports/documentsums.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #pragma once
-#include "reports/reportform.h"
+#include "reportframe/reportform.h"
 
 // What was ordered, received and sold in a period, by a grouping or by drug.
 ReportDefinition purchaseOrderSummary(); // TFormCG001

@@ -2,7 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/ui/periodbar.h"
-#include "masterdata/places.h"
+#include "masterdata/lookup/places.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "reports/reportform.h"
+#include "reportframe/reportform.h"
 
 // One amount of a report over documents and their returns.
 struct SumColumn {

@@ -1,7 +1,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
-#include "masterdata/search.h"
+#include "masterdata/lookup/search.h"
 #include "reports/stockreports.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #pragma once
-#include "reports/reportform.h"
+#include "reportframe/reportform.h"
 
 ReportDefinition expiryAlarm(); // TFormKc002
 ReportDefinition stockAlarm();  // TFormKc003

@@ -6,17 +6,16 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
-#include "sales/XS_THDForm.h"
-#include "sales/XS_XSDForm.h"
+#include "sales/salesreturnform.h"
+#include "sales/salesslipform.h"
 
 namespace {
 
 const QString slip = "销售出库单", salesReturn = "销售退货单";
 
 QString waitingIn(const QString& title, const QString& table) {
-    return "select '" + title +
-           "' as LX, ID, RQ, DWMC, BMMC, JBRMC, ZSL, ZHJ, ZDR, BZ from " + table + " where SH = 'F'" +
-           DeptRightCondition("BMBM", " and ");
+    return "select '" + title + "' as LX, ID, RQ, DWMC, BMMC, JBRMC, ZSL, ZHJ, ZDR, BZ from " + table +
+           " where SH = 'F'" + DeptRightCondition("BMBM", " and ");
 }
 
 } // namespace

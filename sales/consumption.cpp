@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/gridlayout.h"
 #include "masterdata/dialogs.h"
 

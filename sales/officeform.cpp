@@ -2,8 +2,9 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 #include "sales/salepayment.h"
 #include "sales/saleprint.h"
 

@@ -4,6 +4,7 @@
 #include "core/rules/partners.h"
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/gridlayout.h"
 
 #include <QBoxLayout>

@@ -1,11 +1,11 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
-#include "masterdata/prices.h"
+#include "masterdata/lookup/prices.h"
 #include "sales/sale.h"
 
-// A promotion gives more of the same drug, some other drug, or money off. Its lines are marked as gifts; those
-// of another drug name the drug that they came with in SSYP.
+// A promotion gives more of the same drug, some other drug, or money off. Its lines are marked as gifts;
+// those of another drug name the drug that they came with in SSYP.
 
 bool Sale::isPricedByPromotion(const RowView& line) const {
     return line.flag("ZP") && (!line.isEmpty("ZPCX") || !line.isEmpty("SSYP"));
@@ -43,9 +43,8 @@ void Sale::applyGift(const QString& drug) {
         quantity += line.number("SL");
         amount += line.number("HJ");
     }
-    const RowView scheme = sold && !sold.isEmpty("ZPCX")
-                               ? schemes_.find({{"BM", sold.text("ZPCX")}, {"LX", "0"}})
-                               : RowView();
+    const RowView scheme =
+        sold && !sold.isEmpty("ZPCX") ? schemes_.find({{"BM", sold.text("ZPCX")}, {"LX", "0"}}) : RowView();
     const double wantedQuantity = scheme ? scheme.number("MZSL") : 0;
     const double wantedAmount = scheme ? scheme.number("MZJE") : 0;
     double times = 0;
@@ -63,7 +62,8 @@ void Sale::applyGift(const QString& drug) {
 
 void Sale::removeGifts(const QString& drug) {
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).text("YPBM") == drug && isPricedByPromotion(lines.at(i)) && lines.at(i).isEmpty("SSYP"))
+        if (lines.at(i).text("YPBM") == drug && isPricedByPromotion(lines.at(i)) &&
+            lines.at(i).isEmpty("SSYP"))
             lines.remove(lines.at(i));
 }
 
@@ -81,9 +81,8 @@ void Sale::giveSameDrug(const RowView& sold, const RowView& scheme, double times
     if (pieces > 0)
         takeStock(gift, batchesFor(gift));
     else if (scheme.number("ZSZK") > 0)
-        off = scheme.number("ZSZK") * (scheme.flag("YQFB")
-                                           ? sold.number("DJ_HS") * scheme.number("MZSL") * times
-                                           : amount);
+        off = scheme.number("ZSZK") *
+              (scheme.flag("YQFB") ? sold.number("DJ_HS") * scheme.number("MZSL") * times : amount);
     else
         off = scheme.number("ZSJE") * times;
     off = RoundDecimals(FormDM->AmountDecimals, off);

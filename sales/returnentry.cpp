@@ -1,5 +1,6 @@
 #include "sales/returnentry.h"
 
+#include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "sales/salesform.h"
 

@@ -5,9 +5,9 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
-#include "masterdata/gates.h"
-#include "masterdata/prices.h"
-#include "masterdata/supervision.h"
+#include "masterdata/lookup/gates.h"
+#include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/supervision.h"
 
 namespace {
 
@@ -565,7 +565,8 @@ void Sale::checkRemoval(Database& database) const {
     const bool paid =
         database.value("select 1 from XSD_JS where ID = ? and LX in (5, 6) and SK <> 0 limit 1", {number()})
             .isValid() ||
-        database.value("select 1 from YB_JSXX where DJLX = ? and DJID = ? limit 1", {kind.code, number()}).isValid();
+        database.value("select 1 from YB_JSXX where DJLX = ? and DJID = ? limit 1", {kind.code, number()})
+            .isValid();
     if (paid)
         throw Failure("该单已有手机或医保付款，不能删除！");
 }

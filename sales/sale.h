@@ -1,5 +1,5 @@
 #pragma once
-#include "masterdata/search.h"
+#include "masterdata/lookup/search.h"
 #include "sales/salesdocument.h"
 
 // Drugs sold to a customer, by a slip of the back office or at the counter. The batch that expires first is

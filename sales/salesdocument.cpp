@@ -6,9 +6,9 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
-#include "masterdata/lists.h"
-#include "masterdata/prices.h"
-#include "masterdata/search.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/search.h"
 #include "members/cards.h"
 
 namespace {
@@ -35,13 +35,13 @@ double pointsByRule(const QString& rule, const RowView& line) {
 } // namespace
 
 SalesDocument::SalesDocument(const QString& code)
-    : SettledDocument({.code = code,
-                       .settles = true,
-                       .hasCodes = true,
-                       .hasVoucher = true,
-                       .totals = goodsTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"},
-                                                                 {"ZML", "XSML", "总毛利"}}},
-                      {}),
+    : SettledDocument(
+          {.code = code,
+           .settles = true,
+           .hasCodes = true,
+           .hasVoucher = true,
+           .totals = goodsTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"}, {"ZML", "XSML", "总毛利"}}},
+          {}),
       insurance(Dataset::ofTable("YB_JSXX")), rules_{.quantityDecimals = FormDM->QtyDecimals,
                                                      .priceDecimals = FormDM->PriceDecimals,
                                                      .amountDecimals = FormDM->AmountDecimals,
@@ -184,7 +184,8 @@ void SalesDocument::fillNewLine(const Row& line) {
         line.set(field, QVariant());
     if (FormDM->GspCheck && !options.atCounter)
         return;
-    const QString check = line.has("YSJL") ? "YS" : "FH"; // what comes back is accepted, what goes out checked
+    const QString check =
+        line.has("YSJL") ? "YS" : "FH"; // what comes back is accepted, what goes out checked
     for (const QString& field : {QString("BZQK"), QString("ZLZK"), check + "JL"})
         line.set(field, "合格");
     line.set(check + "RQ", FormDM->BusinessDate);
@@ -321,7 +322,8 @@ void SalesDocument::recalculateTotals() {
         const double cost = RoundMoney(line.number("CBJJ") * line.number("SL"));
         line.set("XSCB", inStock ? QVariant(cost) : QVariant());
         line.set("XSML", RoundMoney(line.number("JE") - cost));
-        const double discount = RoundMoney(RoundMoney(line.number("YJ") * line.number("SL")) - line.number("JE"));
+        const double discount =
+            RoundMoney(RoundMoney(line.number("YJ") * line.number("SL")) - line.number("JE"));
         line.set("ZKJE", discount > 0 && !line.flag("ZP") ? QVariant(discount) : QVariant());
     }
     sumPoints();
@@ -448,7 +450,9 @@ void SalesDocument::postToCustomer(Transaction& transaction, Posting posting, co
     const MemberSale atUnaudit = atAudit == MemberSale::Post ? MemberSale::Reverse : MemberSale::Post;
     UpdatePartnerBalance(customer_.current(), balance, (audit ? 1 : -1) * head().number("WJS"));
     const Dataset levels =
-        isMember() ? transaction.database().select("select * from BM_HYJB order by BM", {}, "BM_HYJB") : Dataset();
-    UpdateMemberOnSale(customer_.current(), head(), audit ? atAudit : atUnaudit, FormDM->BusinessDate, levels);
+        isMember() ? transaction.database().select("select * from BM_HYJB order by BM", {}, "BM_HYJB")
+                   : Dataset();
+    UpdateMemberOnSale(customer_.current(), head(), audit ? atAudit : atUnaudit, FormDM->BusinessDate,
+                       levels);
     customer_.apply(transaction);
 }

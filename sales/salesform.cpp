@@ -6,8 +6,9 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
-#include "members/inputcardform.h"
+#include "members/cardentryform.h"
 #include "sales/consumption.h"
 
 #include <QBoxLayout>
@@ -158,8 +159,8 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
     }
     sales().requireDrug(line);
     if (field == "SCPH" && line.text("CB") == "A") {
-        if (const auto batch =
-                ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(), seesStock(sales())))
+        if (const auto batch = ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(),
+                                           seesStock(sales())))
             sales().chooseBatch(line, batch->batch, batch->storehouse);
     } else if (field == "XS" && line.flag("JG")) {
         enterCodes(line);

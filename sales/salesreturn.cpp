@@ -2,10 +2,10 @@
 
 #include "core/rules/context.h"
 #include "documents/lockedrows.h"
-#include "masterdata/places.h"
-#include "masterdata/prices.h"
-#include "masterdata/search.h"
-#include "masterdata/supervision.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/search.h"
+#include "masterdata/lookup/supervision.h"
 
 // --- header
 
@@ -71,7 +71,8 @@ bool SalesReturn::enterSupervisionCode(const QString& code, DrugEntry entry, Ask
 void SalesReturn::takeBatch(const Row& line, const RowView& stock) {
     line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     places_.complete(line);
-    line.set("CBJJ", stock.number("CBJJ") != 0 ? stock.number("CBJJ") : GetDrugPrice("JJ", line.text("YPBM")));
+    line.set("CBJJ",
+             stock.number("CBJJ") != 0 ? stock.number("CBJJ") : GetDrugPrice("JJ", line.text("YPBM")));
     recalculateTotals();
 }
 
@@ -94,7 +95,8 @@ Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
 void SalesReturn::copySale(const QString& number) {
     requireFilled(head(), "BMBM", "部门");
     Database& database = *FormDM->MainConnection;
-    const Dataset found = database.select("select DWBM, DWMC, BMBM, JBRBM from XSD_ZB where ID = ?", {number}, "XSD_ZB");
+    const Dataset found =
+        database.select("select DWBM, DWMC, BMBM, JBRBM from XSD_ZB where ID = ?", {number}, "XSD_ZB");
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
     const RowView sale = found.at(0);
@@ -107,8 +109,7 @@ void SalesReturn::copySale(const QString& number) {
         throw Failure("参考单据中的客户不存在！");
 
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment_;
-    const Dataset sold =
-        database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
+    const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
     for (int i = 0; i < sold.count(); ++i)
         copyLine(sold.at(i), sameDepartment);
     if (!lines.isEmpty())
@@ -118,12 +119,12 @@ void SalesReturn::copySale(const QString& number) {
 
 void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
     const Row line = lineFor(DrugEntry::Scanned);
-    line.copyFrom(sold, {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC",  "SCCJ", "PZWH", "SCPH", "SCRQ",
-                         "YXQX", "YXQZ", "JLDW", "MJSL", "JFGZ", "XS",    "SL",   "JS",   "SS",   "YJ",
-                         "YJ_HS", "ZK",  "DJ",   "DJ_HS", "JE",  "RT",    "SE",   "HJ",   "CBJJ", "ZP",
-                         "DZ",   "JF",   "CB"});
+    line.copyFrom(sold,
+                  {"YPBM", "YPTM",  "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "SCPH", "SCRQ",  "YXQX",
+                   "YXQZ", "JLDW",  "MJSL", "JFGZ", "XS",   "SL",   "JS",   "SS",   "YJ",   "YJ_HS", "ZK",
+                   "DJ",   "DJ_HS", "JE",   "RT",   "SE",   "HJ",   "CBJJ", "ZP",   "DZ",   "JF",    "CB"});
     line.set("XS", sold.number("SL") / doses()); // the return may have other doses
-    if (!options.atCounter) // there, nobody has the time to scan the packs again
+    if (!options.atCounter)                      // there, nobody has the time to scan the packs again
         line.set("JG", sold.value("JG"));
     if (!places_.hasStorehouse() && sameDepartment)
         line.copyFrom(sold, {"CKBM", "CKMC"});

@@ -1,9 +1,9 @@
 #include "sales/windows.h"
 
 #include "core/ui/windows.h"
-#include "sales/XS_THDForm.h"
-#include "sales/XS_XSDForm.h"
 #include "sales/approvalcentre.h"
+#include "sales/salesreturnform.h"
+#include "sales/salesslipform.h"
 
 void registerSalesWindows() {
     const QString menu = "销售管理(&S)";

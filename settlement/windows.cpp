@@ -1,7 +1,7 @@
 #include "settlement/windows.h"
 
 #include "core/ui/windows.h"
-#include "settlement/JS_PaymentForm.h"
+#include "settlement/paymentform.h"
 
 void registerSettlementWindows() {
     struct Entry {

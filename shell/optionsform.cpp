@@ -9,8 +9,8 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
-#include "masterdata/accountsform.h"
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/records/accountsform.h"
 
 #include <QCheckBox>
 #include <QFormLayout>
@@ -388,7 +388,8 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
         choice->setChoices(choicesOf(option));
         choice->setValue(value);
         choice->setSizeAdjustPolicy(QComboBox::AdjustToContents);
-        choice->setMinimumWidth(std::max(180, choice->sizeHint().width() + 8)); // the hint cuts the last letter
+        choice->setMinimumWidth(
+            std::max(180, choice->sizeHint().width() + 8)); // the hint cuts the last letter
         choice->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
         return choice;
     }

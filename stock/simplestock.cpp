@@ -5,11 +5,11 @@
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
-#include "masterdata/lists.h"
-#include "masterdata/patterns.h"
-#include "masterdata/places.h"
-#include "masterdata/prices.h"
-#include "masterdata/search.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/search.h"
 
 const SimpleStockKind lossKind{"BSD", "库管员", true};
 const SimpleStockKind overageKind{"BYD", "库管员", false};

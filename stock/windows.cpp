@@ -1,7 +1,7 @@
 #include "stock/windows.h"
 
 #include "core/ui/windows.h"
-#include "stock/KC_SimpleForm.h"
+#include "stock/simplestockform.h"
 
 void registerStockWindows() {
     struct Entry {

@@ -12,6 +12,18 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 
+std::function<void(QDialog&)> dialogHook;
+
+bool runDialog(QDialog& dialog) {
+    if (dialogHook) {
+        dialog.show();
+        dialogHook(dialog);
+        return dialog.result() == QDialog::Accepted;
+    }
+    const NormalCursor cursor;
+    return dialog.exec() == QDialog::Accepted;
+}
+
 std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
 
 QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,

@@ -6,9 +6,15 @@
 
 class QAbstractButton;
 class QBoxLayout;
+class QDialog;
 class QLabel;
 class QPushButton;
 class QWidget;
+
+// Shows a dialog until it ends; false when it was cancelled. Tests act in it through dialogHook instead; a
+// dialog that the hook leaves open counts as cancelled.
+bool runDialog(QDialog& dialog);
+extern std::function<void(QDialog& dialog)> dialogHook;
 
 // Asks for one line; nothing when the user cancels.
 enum class InputMode { Plain = 0, Masked = 1, NoCancel = 2 };
@@ -25,7 +31,7 @@ extern std::function<std::optional<QString>(const QString& caption, const QStrin
 QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,
                        const std::function<void()>& run);
 // The buttons "确定" and "取消" that end a dialog.
-QWidget* okAndCancel(class QDialog* dialog, const std::function<void()>& ok);
+QWidget* okAndCancel(QDialog* dialog, const std::function<void()>& ok);
 
 // "第2页 共9页 记录总数：812", and the four buttons as far as they lead anywhere. A page size of 0 shows all
 // rows at once.

@@ -1,9 +1,10 @@
 #include "core/ui/datagrid.h"
-#include "counter/XS_THD_POSForm.h"
 #include "counter/checkout.h"
+#include "counter/counterreturnform.h"
 #include "masterdata/dialogs.h"
 #include "sales/salepayment.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/pickers.h"
 #include "tests/support/refusal.h"
 #include "tests/support/standins.h"
 

@@ -1,7 +1,8 @@
 #include "core/ui/datagrid.h"
-#include "counter/XS_XSD_POSForm.h"
+#include "counter/countersaleform.h"
 #include "masterdata/dialogs.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/pickers.h"
 #include "tests/support/standins.h"
 
 #include <QLineEdit>

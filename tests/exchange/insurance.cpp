@@ -1,4 +1,4 @@
-#include "exchange/insurance.h"
+#include "exchange/insurance/insurance.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"

@@ -1,5 +1,6 @@
 #include "core/ui/datagrid.h"
-#include "counter/XS_XSD_POSForm.h"
+#include "core/ui/dialogs.h"
+#include "counter/countersaleform.h"
 #include "tests/faults/unreliableline.h"
 #include "tests/support/documents/windowtest.h"
 

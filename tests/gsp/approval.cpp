@@ -1,7 +1,7 @@
-#include "gsp/approval.h"
+#include "gsp/approvals/approval.h"
 
-#include "masterdata/gates.h"
-#include "masterdata/pictures.h"
+#include "masterdata/lookup/gates.h"
+#include "masterdata/lookup/pictures.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 

@@ -1,10 +1,11 @@
 #include "core/rules/login.h"
 #include "core/ui/datagrid.h"
-#include "gsp/approvalwindows.h"
-#include "gsp/certificatepictures.h"
-#include "masterdata/capture.h"
+#include "core/ui/dialogs.h"
+#include "gsp/approvals/approvalwindows.h"
+#include "gsp/approvals/certificatepictures.h"
 #include "masterdata/dialogs.h"
-#include "tests/core/ui_program.h"
+#include "masterdata/pickers/capture.h"
+#include "tests/core/program.h"
 
 #include <QAbstractButton>
 #include <QFileDialog>

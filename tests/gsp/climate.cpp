@@ -1,4 +1,4 @@
-#include "gsp/climatemonth.h"
+#include "gsp/registers/climatemonth.h"
 #include "tests/support/run.h"
 
 namespace {

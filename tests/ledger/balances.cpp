@@ -1,4 +1,4 @@
-#include "ledger/balances.h"
+#include "ledger/books/balances.h"
 
 #include "core/rules/context.h"
 #include "tests/support/refusal.h"

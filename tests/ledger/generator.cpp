@@ -1,6 +1,6 @@
 #include "core/rules/context.h"
-#include "ledger/vouchergenerator.h"
-#include "ledger/voucherrules.h"
+#include "ledger/books/vouchergenerator.h"
+#include "ledger/books/voucherrules.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 

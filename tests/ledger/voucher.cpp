@@ -1,6 +1,6 @@
-#include "ledger/voucher.h"
+#include "ledger/books/voucher.h"
 
-#include "ledger/vouchertemplates.h"
+#include "ledger/books/vouchertemplates.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 

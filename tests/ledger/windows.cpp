@@ -1,11 +1,12 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/messages.h"
-#include "ledger/ZW_JzpzForm.h"
-#include "ledger/ZW_MakeJzpzForm.h"
-#include "ledger/accountreports.h"
+#include "ledger/books/accountreports.h"
+#include "ledger/books/voucherform.h"
+#include "ledger/books/vouchergeneratorform.h"
 #include "masterdata/dialogs.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/pickers.h"
 
 #include <QPushButton>
 #include <QTreeWidget>
@@ -51,7 +52,8 @@ TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
         EXPECT_EQ(form->findChild<DataGrid*>("DBGridEh1")->currentField(), field);
     }
     dialogHook = nullptr;
-    EXPECT_EQ(asked, (QStringList{"<<摘要>>选择", "会计科目"})) << "once each, and an answer isn't needed to go on";
+    EXPECT_EQ(asked, (QStringList{"<<摘要>>选择", "会计科目"}))
+        << "once each, and an answer isn't needed to go on";
 }
 
 TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {

@@ -1,6 +1,6 @@
-#include "masterdata/codes.h"
+#include "masterdata/lookup/codes.h"
 
-#include "masterdata/supervision.h"
+#include "masterdata/lookup/supervision.h"
 #include "tests/support/run.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "masterdata/gates.h"
+#include "masterdata/lookup/gates.h"
 
 #include "tests/support/run.h"
 

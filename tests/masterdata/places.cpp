@@ -1,6 +1,6 @@
-#include "masterdata/places.h"
+#include "masterdata/lookup/places.h"
 
-#include "masterdata/lists.h"
+#include "masterdata/lookup/lists.h"
 #include "tests/support/run.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "masterdata/prices.h"
+#include "masterdata/lookup/prices.h"
 
 #include "tests/support/run.h"
 

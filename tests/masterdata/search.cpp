@@ -1,4 +1,4 @@
-#include "masterdata/search.h"
+#include "masterdata/lookup/search.h"
 
 #include "tests/support/run.h"
 

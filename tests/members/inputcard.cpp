@@ -1,7 +1,8 @@
 #include "core/rules/passwords.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
-#include "members/inputcardform.h"
+#include "members/cardentryform.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
 

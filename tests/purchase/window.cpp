@@ -1,6 +1,6 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/windows.h"
-#include "purchase/CG_RKDForm.h"
+#include "purchase/goodsreceiptform.h"
 #include "purchase/windows.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/timing.h"

@@ -1,4 +1,5 @@
 #include "core/ui/choicebox.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 #include "reports/documentreports.h"

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/ui/messages.h"
-#include "reports/reportform.h"
+#include "reportframe/reportform.h"
 #include "tests/support/run.h"
 
 #include <QAction>

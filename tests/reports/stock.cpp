@@ -2,6 +2,7 @@
 #include "masterdata/dialogs.h"
 #include "reports/stockreports.h"
 #include "tests/reports/reporttest.h"
+#include "tests/support/pickers.h"
 
 #include <QLineEdit>
 #include <QTest>

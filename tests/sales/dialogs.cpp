@@ -1,5 +1,6 @@
 #include "masterdata/dialogs.h"
 #include "core/print/formats.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "sales/buyeridentity.h"
 #include "sales/overdue.h"

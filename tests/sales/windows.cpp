@@ -1,10 +1,11 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/dialogs.h"
-#include "sales/XS_THDForm.h"
-#include "sales/XS_XSDForm.h"
 #include "sales/approvalcentre.h"
 #include "sales/consumption.h"
+#include "sales/salesreturnform.h"
+#include "sales/salesslipform.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/pickers.h"
 
 #include <QLineEdit>
 #include <QPushButton>

@@ -1,5 +1,5 @@
 #include "core/ui/datagrid.h"
-#include "settlement/JS_PaymentForm.h"
+#include "settlement/paymentform.h"
 #include "tests/support/documents/windowtest.h"
 
 #include <QLabel>

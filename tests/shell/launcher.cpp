@@ -1,6 +1,6 @@
+#include "pos/launcher.h"
 #include "core/ui/choicebox.h"
-#include "pos/posmainform.h"
-#include "pos/setupposcsform.h"
+#include "pos/parametersform.h"
 #include "session/loginform.h"
 #include "session/passwordforms.h"
 #include "tests/shell/program.h"

@@ -2,7 +2,7 @@
 
 #include "core/rules/login.h"
 #include "core/ui/choicebox.h"
-#include "shell/areas.h"
+#include "programs/areas.h"
 
 #include <QCheckBox>
 #include <QComboBox>

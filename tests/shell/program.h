@@ -3,7 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
 #include "core/ui/messages.h"
-#include "counter/XS_JBDForm.h"
+#include "counter/handoverform.h"
 #include "session/program.h"
 
 #include <QTest>

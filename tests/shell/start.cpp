@@ -1,5 +1,5 @@
 #include "core/data/failure.h"
-#include "pos/posmainform.h"
+#include "pos/launcher.h"
 #include "session/accountsetform.h"
 #include "session/loginform.h"
 #include "shell/mainform.h"

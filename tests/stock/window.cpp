@@ -1,7 +1,8 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/dialogs.h"
-#include "stock/KC_SimpleForm.h"
+#include "stock/simplestockform.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/pickers.h"
 
 namespace {
 

@@ -1,0 +1,257 @@
+#include "counter/countersaleform.h"
+
+#include "core/device/cashdrawer.h"
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "core/ui/busy.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "counter/checkout.h"
+#include "counter/heldsales.h"
+#include "counter/mobilepayment.h"
+#include "counter/voice.h"
+#include "exchange/insurance/insurance.h"
+#include "sales/salepaymentform.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+
+namespace {
+
+DocumentLayout describe() {
+    QList<GridColumn> columns = salesColumns();
+    if (hasOtherRight("POS_SEE_KCSL"))
+        columns << GridColumn{.field = "KCSL"};
+    columns << GridColumn{.field = "YXFL"};
+    DocumentLayout layout = counterLayout(columns, "应收", hasOtherRight("POS_ChangeYYY"));
+    layout.name = "TFormXS_XSD_POS";
+    layout.caption = "前台销售";
+    layout.code = "XSD_POS";
+    return layout;
+}
+
+} // namespace
+
+TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
+    : CounterForm(std::make_unique<Sale>(), describe(), parent, 3), insured_(new QLabel),
+      sound_(addChoice("语音报价", "CheckBox_Sound", "Sound", true)) {
+    const QCheckBox* fastSearch = addChoice("检索加速", "CheckBox_SearchFast", "SearchFast", false);
+    sale().options.byCodeOnly = fastSearch->isChecked();
+    connect(fastSearch, &QCheckBox::toggled, this, [this](bool on) { sale().options.byCodeOnly = on; });
+
+    insured_->setObjectName("stGRZHYE");
+    lineTools()->addWidget(insured_);
+    bottom()->insertWidget(0, buildLastSale());
+    addStep("落单(&L)", "btLD", Offered::Unaudited, [this] { finishSale(); });
+    addStep("挂单(&G)", "btGD", Offered::Unaudited, [this] { hold(); });
+    addStep("提单(&T)", "btTD", Offered::Unaudited, [this] { pickUp(); });
+    addStep("结算(&J)", "btJS", Offered::Audited, [this] { showSettlement(); });
+    addStep("打印(&P)", "btDY", Offered::Always, [this] { printSale(); });
+    addStep("退出(&E)", "btTC", Offered::Always, [this] { close(); });
+    attempt(this, {}, [this] { display_.open(); });
+    refresh();
+}
+
+QWidget* TFormXS_XSD_POS::buildLastSale() {
+    auto* last = new QWidget;
+    auto* rows = new QGridLayout(last);
+    rows->setContentsMargins(0, 0, 0, 0);
+    for (const auto& [box, name, caption] :
+         {std::tuple(&lastDue_, "Edit_YS", "前单应收"), std::tuple(&lastReceived_, "Edit_SK", "前单收款"),
+          std::tuple(&lastChange_, "Edit_ZL", "前单找零")}) {
+        *box = new QLineEdit;
+        (*box)->setObjectName(name);
+        (*box)->setAlignment(Qt::AlignRight);
+        (*box)->setFocusPolicy(Qt::NoFocus);
+        SetEditable(*box, false);
+        const int row = rows->rowCount();
+        rows->addWidget(new QLabel(caption), row, 0);
+        rows->addWidget(*box, row, 1);
+    }
+    last->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px; color: #44585e }"
+                                "QLineEdit { border: none; background: transparent; max-width: 110px }")
+                            .arg(scaled(17)));
+    return last;
+}
+
+// --- which sale
+
+void TFormXS_XSD_POS::showDocument(const QString& number) {
+    forgetInsurance();
+    CounterForm::showDocument(number);
+    if (canEdit() && !sale().isNew())
+        perform({}, [this] { recoverPayments(); });
+}
+
+// Money that a phone paid while the till went down.
+void TFormXS_XSD_POS::recoverPayments() {
+    const QString unknown = recoverMobilePayments(sale().head(), sale().settlement, [this] {
+        SalePayment(sale()).abandon(); // brings the totals up to what was collected
+        sale().store();
+    });
+    if (!unknown.isEmpty())
+        MsgBox(this, unknown);
+}
+
+void TFormXS_XSD_POS::startNext() {
+    forgetInsurance();
+    CounterForm::startNext();
+}
+
+void TFormXS_XSD_POS::hold() {
+    if (!canEdit() || !perform("保存失败！", [this] { sale().save(SaveMode::Button); }))
+        return;
+    startNext();
+}
+
+void TFormXS_XSD_POS::pickUp() {
+    if (!sale().isOpen())
+        return;
+    const QString number = ChooseHeldSale(this);
+    if (number.isEmpty())
+        return;
+    showDocument(number);
+    if (canEdit())
+        sale().head().set("ZDR", FormDM->UserName);
+}
+
+// --- what is shown
+
+void TFormXS_XSD_POS::showCurrentLine() {
+    CounterForm::showCurrentLine();
+    showDue();
+}
+
+void TFormXS_XSD_POS::showDue() {
+    if (!canEdit() || sale().head().number("YJS") == shownDue_)
+        return;
+    shownDue_ = sale().head().number("YJS");
+    showCustomer(CustomerDisplay::Total, shownDue_);
+}
+
+void TFormXS_XSD_POS::showCustomer(CustomerDisplay::Lamp lamp, double amount) {
+    display_.show(lamp, amount);
+}
+
+void TFormXS_XSD_POS::say(const QString& word, double amount) {
+    if (sound_->isChecked())
+        PlayVoice(word, amount);
+}
+
+// --- the end of a sale
+
+void TFormXS_XSD_POS::finishSale() {
+    if (!canEdit())
+        return;
+    bool posted = false;
+    perform("落单失败！", [&] {
+        const WaitCursor wait;
+        posted = checkOut(sale(), asker(), [this] {
+            const NormalCursor arrow;
+            return takePayment();
+        });
+    });
+    numberBox()->setText(sale().number());
+    refresh();
+    if (posted)
+        afterPosting();
+}
+
+bool TFormXS_XSD_POS::takePayment() {
+    say("总计", sale().head().number("YJS"));
+    SalePayment payment(sale(), paymentServices());
+    if (!AssignSalePayment(this, payment,
+                           [this](double received) { showCustomer(CustomerDisplay::Received, received); }))
+        return false;
+    const RowView header = sale().head();
+    showCustomer(CustomerDisplay::Change, header.number("ZL"));
+    say("收款", header.number("SK"));
+    say("找零", header.number("ZL"));
+    return true;
+}
+
+PaymentServices TFormXS_XSD_POS::paymentServices() {
+    PaymentServices services;
+    services.payByPhone = [this](int kind, Dataset& lines, const std::function<void()>& save) {
+        const auto service = MobileService(kind);
+        const auto askCode = [&] { return InputValue(this, nameOf(service), "请输入付款码："); };
+        return payByMobile(service, sale().head(), lines, {.askCode = askCode, .save = save});
+    };
+    services.settleInsurance = [this](const Row& answer) {
+        if (insuredCustomer_ != sale().head().text("DWBM"))
+            InsuranceReadCard();
+        InsuranceSettleSale(sale().head(), sale().lines, answer);
+        showInsuranceBalance(answer.number("GRZHYE"));
+        return true;
+    };
+    return services;
+}
+
+void TFormXS_XSD_POS::showSettlement() {
+    if (sale().isAudited())
+        takePayment();
+}
+
+void TFormXS_XSD_POS::afterPosting() {
+    const IniFile& ini = FormDM->DefaultIni;
+    if (ini.flag("POS", "QX", false))
+        attempt(this, {}, [] { OpenCashDrawer(); });
+    if (ini.flag("POS", "DY", false))
+        attempt(this, "打印失败！", [this] { printNow(); });
+    const RowView header = sale().head();
+    for (const auto& [box, field] :
+         {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
+        box->setText(FormatNumber(2, header.number(field)));
+    showCustomer(CustomerDisplay::Clear, 0);
+    shownDue_ = 0;
+    startNext();
+}
+
+void TFormXS_XSD_POS::printSale() {
+    if (sale().isOpen() && (sale().isAudited() || !LacksRight(this, "POS_PrePrint")))
+        print();
+}
+
+// --- hot keys
+
+void TFormXS_XSD_POS::runCommand(int command) {
+    if (!canEdit())
+        return CounterForm::runCommand(command);
+    switch (command) {
+    case 495:
+        return readInsuranceCard();
+    case 600:
+    case 601:
+        return finishSale();
+    case 602:
+        return hold();
+    case 603:
+        return pickUp();
+    case 604:
+        return printSale();
+    }
+    CounterForm::runCommand(command);
+}
+
+void TFormXS_XSD_POS::readInsuranceCard() {
+    const InsuredMember member = InsuranceReadCard();
+    if (sale().enterPartner(member.code, false, asker())) {
+        sale().memberCard = member.cardNumber;
+        insuredCustomer_ = member.code;
+        showInsuranceBalance(insuranceCard.accountBalance);
+    }
+    refresh();
+}
+
+void TFormXS_XSD_POS::showInsuranceBalance(double balance) {
+    insured_->setText("医保个人帐户余额：" + FormatNumber(2, balance, true));
+}
+
+// The next customer must not be settled with the card of this one.
+void TFormXS_XSD_POS::forgetInsurance() {
+    insuredCustomer_.clear();
+    insured_->clear();
+}

@@ -1,0 +1,274 @@
+#include "core/rules/context.h"
+#include "core/rules/login.h"
+#include "core/rules/rights.h"
+#include "core/rules/texts.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
+#include "masterdata/pickers/picker.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+Database& database() {
+    return *FormDM->MainConnection;
+}
+
+// Which documents are offered to copy from.
+class ReferenceFilters : public QWidget {
+public:
+    ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
+        : partner_(request.partner),
+          departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
+          period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
+          unused_(new QCheckBox("仅显示未引用单据")) {
+        const bool canMark = request.mode == 4, hasPartner = !partner_.isEmpty();
+        department_->setObjectName("ComboBox_BM");
+        department_->setMinimumWidth(160);
+        department_->setChoices(choicesOf(LoadDepartmentList({.all = true})));
+        department_->setValue(request.department.isEmpty() ? "%" : request.department);
+        held_->setObjectName("CheckBox1");
+        held_->setChecked(hasPartner && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
+        unused_->setObjectName("CheckBox2");
+        unused_->setChecked(canMark);
+
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins({});
+        for (QWidget* part :
+             std::initializer_list<QWidget*>{period_, new QLabel("部门"), department_, held_, unused_})
+            row->addWidget(part);
+        row->addStretch();
+        held_->setVisible(hasPartner && request.mode != 2);
+        unused_->setVisible(canMark);
+    }
+
+    void onChange(const std::function<void()>& run) {
+        period_->changed = run;
+        connect(department_, &ChoiceBox::valueChanged, this, run);
+        for (QCheckBox* box : {held_, unused_})
+            connect(box, &QCheckBox::toggled, this, run);
+    }
+
+    Condition condition() const {
+        Condition all = period_->condition("RQ");
+        all.sql += " and SH = 'T'";
+        if (department_->value() == "%") {
+            all.sql += DeptRightCondition(departmentColumn_, "and");
+        } else {
+            all.sql += " and " + departmentColumn_ + " like ? escape '!'";
+            all.values << beginningWith(department_->value());
+        }
+        if (held_->isChecked()) {
+            all.sql += " and DWBM = ?";
+            all.values << partner_;
+        }
+        if (marksChosen())
+            all.sql += " and YY <> 'T'";
+        return all;
+    }
+    bool marksChosen() const { return unused_->isChecked(); }
+
+private:
+    const QString partner_, departmentColumn_;
+    PeriodBar* period_;
+    ChoiceBox* department_;
+    QCheckBox *held_, *unused_;
+};
+
+} // namespace
+
+QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request) {
+    const TableInfo* table = &knownTable(request.table, {"ID"});
+    auto* filters = new ReferenceFilters(request, *table);
+    QStringList names = {"ID"};
+    PickerList list{.name = "TFormCX_CKDJ_" + table->name,
+                    .caption = "参考单据-" + request.title,
+                    .columns = {{.field = "ID", .width = 140}},
+                    .prompt = "单据编号",
+                    .key = "ID",
+                    .filters = filters};
+    for (const QString& name : request.columns)
+        if (const Column* column = table->column(name); column && !names.contains(column->name)) {
+            names << column->name;
+            list.columns << GridColumn{.field = column->name};
+        }
+    // A number that is typed finds its document whatever the filters say.
+    list.find = [=](const PickerSearch& search) {
+        const QString sql = QString("select %1 from %2 where ").arg(names.join(", "), table->name);
+        if (!search.text.isEmpty())
+            return database().select(
+                sql + QString("ID like ? escape '!' order by ID limit %1").arg(pickerLimit),
+                {beginningWith(search.text)}, table->name);
+        const Condition wanted = filters->condition();
+        return database().select(sql + wanted.sql + " order by RQ, ID", wanted.values, table->name);
+    };
+
+    Picker picker(owner, std::move(list));
+    filters->onChange([&picker] { picker.search(); });
+    if (!picker.choose())
+        return {};
+    const QString number = picker.row().text("ID");
+    if (filters->marksChosen())
+        database().execute("update " + table->name + " set YY = 'T' where ID = ?", {number});
+    return number;
+}
+
+// --- vouchers
+
+void ShowVoucher(QWidget* owner, const QString& voucherNumber) {
+    Dataset vouchers, lines;
+    vouchers.open(database(), "JZPZ_ZB", "PZH = ?", {voucherNumber}, "RQ, ID");
+    if (voucherNumber.isEmpty() || vouchers.isEmpty()) {
+        MsgBox(owner, "该单据还没有生成记帐凭证！");
+        return;
+    }
+    QDialog dialog(owner);
+    dialog.setObjectName("TFormCX_JZPZ");
+    dialog.setWindowTitle("调阅记帐凭证");
+    auto* top = new DataGrid(&vouchers, {{.field = "ID", .width = 130},
+                                         {.field = "RQ"},
+                                         {.field = "PZZ", .width = 60},
+                                         {.field = "FJS", .width = 60},
+                                         {.field = "DJMC", .width = 130},
+                                         {.field = "DJID", .width = 140},
+                                         {.field = "ZDR", .width = 70},
+                                         {.field = "SHR", .width = 70}});
+    top->setObjectName("DBGridEh1");
+    auto* bottom = new DataGrid;
+    bottom->setObjectName("DBGridEh2");
+    const auto load = [&] {
+        lines.open(database(), "JZPZ_MX", "ID = ?", {vouchers.current().value("ID")}, "XH");
+    };
+    top->moved = load;
+    load();
+    bottom->setDataset(&lines);
+    bottom->setColumns({{.field = "ZY", .width = 200},
+                        {.field = "KMBM", .width = 100},
+                        {.field = "KMQC", .width = 260},
+                        {.field = "JFJE", .width = 110},
+                        {.field = "DFJE", .width = 110}});
+    bottom->setFooter("ZY", {"JFJE", "DFJE"});
+    auto* close = new QPushButton("关闭[&C]");
+    QObject::connect(close, &QPushButton::clicked, &dialog, &QDialog::reject);
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addWidget(top, 1);
+    layout->addWidget(bottom, 2);
+    layout->addWidget(close, 0, Qt::AlignRight);
+    dialog.resize(dialog.sizeHint().width(), 480);
+    runDialog(dialog);
+}
+
+// --- search in the lines
+
+void SearchInDocument(QWidget* owner, Dataset& lines,
+                      const std::function<void(const Row& line, double counted)>& count) {
+    if (lines.isEmpty())
+        return;
+    PickerList list{.name = "TFormSearchYP",
+                    .caption = "搜索药品",
+                    .columns = {{.field = "YPBM", .width = 90},
+                                {.field = "YPMC", .width = 150},
+                                {.field = "YPGG", .width = 100},
+                                {.field = "SCCJ", .width = 150}},
+                    .all = lines,
+                    .key = "YPBM"};
+    for (const char* field : {"SCPH", "SL", "SPSL"})
+        if (lines.has(field))
+            list.columns << GridColumn{.field = field, .width = 80};
+
+    // Lines don't keep the initials of their drugs.
+    QHash<QString, QString> initials;
+    for (int i = 0; i < lines.count(); ++i)
+        initials.insert(lines.at(i).text("YPBM"), {});
+    const QStringList codes = initials.keys();
+    for (qsizetype from = 0; from < codes.size(); from += 500) {
+        QVariantList some;
+        for (const QString& code : codes.mid(from, 500))
+            some << code;
+        const Dataset drugs = database().select("select BM, JP from BM_YP where BM in (" +
+                                                    QStringList(some.size(), "?").join(",") + ")",
+                                                some, "BM_YP");
+        for (int i = 0; i < drugs.count(); ++i)
+            initials.insert(drugs.at(i).text("BM"), drugs.at(i).text("JP"));
+    }
+    list.all.addColumn({"JP"});
+    for (int i = 0; i < list.all.count(); ++i)
+        list.all.at(i).set("JP", initials.value(list.all.at(i).text("YPBM")));
+
+    Picker picker(owner, std::move(list));
+    if (!picker.choose())
+        return;
+    const Row line(&lines, picker.row().id());
+    lines.setCurrent(line);
+    if (!count)
+        return;
+    const auto text = InputValue(owner, "搜索药品", line.text("YPMC") + "  [实盘数量]");
+    if (!text || text->isEmpty())
+        return;
+    QVariant counted;
+    const QString refusal = ParseDecimalText(*text, "实盘数量", counted);
+    if (!refusal.isEmpty())
+        throw Failure(refusal);
+    count(line, counted.toDouble());
+}
+
+// --- signing
+
+std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post) {
+    const Dataset people = database().select("select BM, MC from BM_YG where QY_FLAG = 'T' and BMBM like ? "
+                                             "escape '!' and GW like ? escape '!' order by BM",
+                                             {beginningWith(department), containing(post)}, "BM_YG");
+
+    QDialog dialog(owner);
+    dialog.setObjectName("TFormSign");
+    dialog.setWindowTitle("密码签字");
+    auto* name = new ChoiceBox;
+    name->setObjectName("ComboBox1");
+    name->setMinimumWidth(200);
+    name->setChoices(choicesOf(people));
+    if (people.find({{"BM", FormDM->UserCode}}))
+        name->setValue(FormDM->UserCode);
+    else if (people.count() == 1)
+        name->setValue(people.at(0).text("BM"));
+    auto* password = new QLineEdit;
+    password->setObjectName("Edit1");
+    password->setEchoMode(QLineEdit::Password);
+    auto* form = new QFormLayout;
+    form->addRow("操作员", name);
+    form->addRow("密码", password);
+
+    std::optional<CodeName> signer;
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addLayout(form);
+    layout->addWidget(okAndCancel(&dialog, [&] {
+        attempt(&dialog, {}, [&] {
+            name->finishEntry();
+            const RowView person = people.find({{"BM", name->value()}});
+            if (CheckFilled(&dialog, person ? person.text("MC") : QString(), "操作员"))
+                return;
+            if (!VerifyEmployeePassword(person.text("BM"), password->text())) {
+                MsgBox(&dialog, "密码错,请重新填写！");
+                password->selectAll();
+                password->setFocus();
+                return;
+            }
+            signer = {person.text("BM"), person.text("MC")};
+            dialog.accept();
+        });
+    }));
+    EnterAsTab(&dialog, {password});
+    (name->value().isEmpty() ? static_cast<QWidget*>(name) : password)->setFocus();
+    return runDialog(dialog) ? signer : std::nullopt;
+}

@@ -1,0 +1,225 @@
+#include "gsp/approvals/approval.h"
+
+#include "core/rules/context.h"
+#include "documents/document.h"
+#include "masterdata/lookup/codes.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/search.h"
+
+const QList<Certificate> certificates = {
+    {1, "药品生产/经营许可证", "药品经营许可证"},
+    {2, "GSP/GMP认证证书", "GSP/GMP认证证书"},
+    {3, "工商营业执照", "工商营业执照"},
+    {4, "税务登记证", "税务登记证"},
+    {5, "组织机构代码证", "组织机构代码证"},
+    {6, "质量保证协议书", "质量保证协议书"},
+    {7, "法人授权委托书", "法人授权委托书"},
+    {8, "医疗器械生产/经营许可证", "医疗器械经营许可证"},
+    {0, "食品流通许可证", "食品流通许可证"},
+    {9, "蛋白同化制剂、肽类激素批发经营批准文件", "蛋白同化制剂、肽类激素批发经营批准文件"},
+};
+
+namespace {
+
+// Every partner that deals in drugs has the first seven certificates.
+QList<ApprovalKind::Field> neededOfPartner(const QString& products) {
+    QList<ApprovalKind::Field> fields;
+    for (const Certificate& certificate : certificates)
+        if (certificate.number >= 1 && certificate.number <= 7)
+            fields << ApprovalKind::Field{QString("XQ%1").arg(certificate.number), certificate.name + "效期"};
+    return fields << ApprovalKind::Field{"ZD7", "依法经营情况"} << ApprovalKind::Field{"ZD9", "质量认证情况"}
+                  << ApprovalKind::Field{"ZD10", products};
+}
+
+const QList<ApprovalKind::Field> neededOfPartnerRecord = {
+    {"MC", "企业名称"}, {"DZ", "地址"}, {"JYFW", "经营范围"}};
+
+Dataset findPartners(const QString& text) {
+    return FindPartners(text, {.disabled = true, .phones = false});
+}
+
+Dataset findDrugs(const QString& text) {
+    const Condition similar = anyContains({"JP", "MC", "PZWH"}, text);
+    return FormDM->MainConnection->select("select * from BM_YP where BM = ? or TM = ? or " + similar.sql +
+                                              " order by LB, BM limit 200",
+                                          QVariantList{text, text} + similar.values, "BM_YP");
+}
+
+void fillNewDrug(const Row& approval, const RowView& drug) {
+    approval.set("ZD2",
+                 FormDM->MainConnection->value("select YT from YP_FB where YPBM = ?", {drug.text("BM")}));
+    approval.set("ZD3", LookupName("BM_YPLB", drug.text("LB")));
+}
+
+// What a drug is good for stands with the drug, too.
+void storeIndications(Database& database, const RowView& approval) {
+    if (!approval.isEmpty("ZD2"))
+        database.execute("insert into YP_FB (YPBM, YT) values (?, ?) on conflict (YPBM) do update set YT = "
+                         "excluded.YT",
+                         {approval.text("YPBM"), approval.text("ZD2")});
+}
+
+} // namespace
+
+const ApprovalKind supplierApproval = {
+    .table = "GSP_FirstEnterprise",
+    .key = "DWBM",
+    .subjects = "BM_WLDW",
+    .right = "SYQYSPB",
+    .neededOfSubject = neededOfPartnerRecord,
+    .needed = neededOfPartner("拟供产品"),
+    .steps = {{"采购员", "采购岗"}, {"质管员", "质管岗"}, {"负责人", "负责人"}},
+    .find = findPartners,
+};
+
+const ApprovalKind buyerApproval = {
+    .table = "GSP_Customer",
+    .key = "DWBM",
+    .subjects = "BM_WLDW",
+    .right = "GHFZZSPB",
+    .neededOfSubject = neededOfPartnerRecord,
+    .needed = neededOfPartner("拟购产品"),
+    .steps = {{"销售员", "销售岗"}, {"质管员", "质管岗"}, {"负责人", "负责人"}},
+    .find = findPartners,
+};
+
+const ApprovalKind drugApproval = {
+    .table = "GSP_FirstMedicine",
+    .key = "YPBM",
+    .subjects = "BM_YP",
+    .right = "SYPZSPB",
+    .neededOfSubject = {{"MC", "药品名称"},
+                        {"GG", "规格    "},
+                        {"SCCJ", "生产单位"},
+                        {"CCTJ", "储存条件"},
+                        {"PZWH", "批准文号"},
+                        {"ZCZH", "注册证号"},
+                        {"PWXQ", "批文效期"}},
+    .needed = {{"ZD1", "GMP证书号"}, {"ZD8", "质量情况"}, {"ZD9", "质量标准"}},
+    .steps = {{"采购员", "采购岗"}, {"质管员", "质管岗"}, {"负责人", "负责人"}},
+    .find = findDrugs,
+    .fillNew = fillNewDrug,
+    .alsoStore = storeIndications,
+};
+
+Approval::Approval(const ApprovalKind& kind)
+    : kind(kind), subject(Dataset::ofTable(kind.subjects)), record(Dataset::ofTable(kind.table)) {}
+
+void Approval::open(const QString& code) {
+    close();
+    Database& database = *FormDM->MainConnection;
+    subject.open(database, kind.subjects, "BM = ?", {code});
+    if (subject.isEmpty())
+        return;
+    record.open(database, kind.table, kind.key + " = ?", {code});
+    if (record.isEmpty()) {
+        record.setCurrent(record.append());
+        head().set(kind.key, subject.current().text("BM"));
+        if (kind.fillNew)
+            kind.fillNew(head(), subject.current());
+    }
+    if (record.has("QYLX") && head().integer("QYLX") < 1)
+        head().set("QYLX", 1);
+    pictures.open(kind.table, kind.key, code);
+}
+
+void Approval::close() {
+    subject.close();
+    record.close();
+    pictures.acceptChanges();
+}
+
+bool Approval::hasChanges() const {
+    return subject.hasChanges() || record.hasChanges() || pictures.hasChanges();
+}
+
+void Approval::subjectChanged(const QString& field) {
+    if (field == "MC")
+        SetInitials(subject.current());
+}
+
+// --- signatures
+
+bool Approval::isSignedByUser(int step) const {
+    return head().text(QString("QZ%1").arg(step)) == FormDM->UserName;
+}
+
+bool Approval::canSign(int step) const {
+    return isOpen() && !isApproved() && (head().isEmpty(QString("QZ%1").arg(step)) || isSignedByUser(step));
+}
+
+void Approval::checkSigning(int step) const {
+    if (step > 1 && head().isEmpty(QString("QZ%1").arg(step - 1)))
+        throw Failure("[" + kind.steps[step - 2].signer + "]还没有签字！");
+    const QString opinion = QString("YJ%1").arg(step);
+    if (head().isEmpty(opinion))
+        throw CheckFailure("请先填写[" + kind.steps[step - 1].signer + "]意见！", opinion);
+}
+
+void Approval::sign(int step, const QString& signer) {
+    head().set(QString("QZ%1").arg(step), signer);
+    head().set(QString("RQ%1").arg(step),
+               signer.isEmpty() ? QString() : FormDM->BusinessDate.toString(Qt::ISODate));
+}
+
+// --- storing
+
+void Approval::checkApproval() const {
+    for (const ApprovalKind::Field& field : kind.neededOfSubject)
+        requireFilled(subject.current(), field.name, field.caption);
+    for (const ApprovalKind::Field& field : kind.needed)
+        requireFilled(head(), field.name, field.caption);
+    for (int step = 1; step <= kind.steps.size(); ++step) {
+        const QString signer = kind.steps[step - 1].signer, opinion = QString("YJ%1").arg(step);
+        requireFilled(head(), opinion, signer + "意见");
+        if (head().isEmpty(QString("QZ%1").arg(step)))
+            throw CheckFailure("[" + signer + "]还没有签字！", opinion);
+    }
+}
+
+// Nobody changes what somebody else has approved meanwhile.
+void Approval::checkStored(Database& database) const {
+    const QVariant approver =
+        database.value("select SHR from " + kind.table + " where " + kind.key + " = ?" + database.forUpdate(),
+                       {head().text(kind.key)});
+    if (approver.isValid() == head().isNew() || approver.toString() != head().stored("SHR").toString())
+        throw Failure("该表已被其他用户审核、取消审核或删除，请重新打开！");
+}
+
+void Approval::store(const QString& approver, const QString& day) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.protect(record); // after a failure it shows the approver who is stored
+        checkStored(transaction.database());
+        head().set("SHR", approver);
+        head().set("SHRQ", day);
+        if (kind.alsoStore)
+            kind.alsoStore(transaction.database(), head());
+        subject.apply(transaction);
+        record.apply(transaction);
+        pictures.store(transaction.database());
+    });
+    pictures.acceptChanges();
+}
+
+void Approval::save() {
+    store(head().text("SHR"), head().text("SHRQ"));
+}
+
+void Approval::approve() {
+    checkApproval();
+    store(FormDM->UserName, FormDM->BusinessDate.toString(Qt::ISODate));
+}
+
+void Approval::withdraw() {
+    store({}, {});
+}
+
+void Approval::remove() {
+    if (!head().isNew())
+        FormDM->MainConnection->write([&](Transaction& transaction) {
+            checkStored(transaction.database());
+            transaction.database().execute("delete from " + kind.table + " where " + kind.key + " = ?",
+                                           {head().text(kind.key)});
+        });
+    close();
+}

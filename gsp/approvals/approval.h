@@ -1,0 +1,72 @@
+#pragma once
+#include "gsp/approvals/certificatepictures.h"
+
+// What differs between the approvals of suppliers, drugs and buyers.
+struct ApprovalKind {
+    struct Field {
+        QString name, caption;
+    };
+    struct Step {
+        QString signer; // "采购员"
+        QString post;   // that he must hold
+    };
+
+    QString table;    // of the approvals
+    QString key;      // their column that names the partner or drug
+    QString subjects; // the table of partners or drugs
+    QString right;    // to documents of this code
+
+    // What must be filled in before an approval, in this order.
+    QList<Field> neededOfSubject, needed;
+    QList<Step> steps;
+
+    std::function<Dataset(const QString& text)> find; // what a typed text may mean
+    std::function<void(const Row& approval, const RowView& subject)> fillNew = {};
+    std::function<void(Database& database, const RowView& approval)> alsoStore = {};
+};
+extern const ApprovalKind supplierApproval, drugApproval, buyerApproval;
+
+// One of the ten licences and certificates of a partner.
+struct Certificate {
+    int number;      // in ZH0, XQ0 and PIC01
+    QString caption; // in full
+    QString name;
+};
+extern const QList<Certificate> certificates; // as the form lists them
+
+// The approval of one partner or drug while somebody works on it, with the master row that belongs to it.
+// Whoever is approved may be dealt with, see masterdata/gates.h.
+class Approval {
+public:
+    explicit Approval(const ApprovalKind& kind);
+
+    const ApprovalKind& kind;
+    Dataset subject, record;
+    CertificatePictures pictures;
+
+    Row head() { return record.current(); }
+    RowView head() const { return record.current(); }
+
+    void open(const QString& code); // begins an approval when there is none yet
+    void close();
+    bool isOpen() const { return !record.isEmpty(); }
+    bool isApproved() const { return isOpen() && !head().isEmpty("SHR"); }
+    bool hasChanges() const;
+    void subjectChanged(const QString& field); // by the user
+
+    // Steps count from 1. They are signed in their order.
+    bool isSignedByUser(int step) const;
+    bool canSign(int step) const; // or take his own signature back
+    void checkSigning(int step) const;
+    void sign(int step, const QString& signer); // nobody takes the signature back
+
+    void save();
+    void approve();
+    void withdraw();
+    void remove();
+
+private:
+    void checkApproval() const;
+    void checkStored(Database& database) const;
+    void store(const QString& approver, const QString& day);
+};

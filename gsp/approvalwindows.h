@@ -1,9 +1,0 @@
-#pragma once
-#include "gsp/qualitylist.h"
-
-// The lists of first-time approvals, from which the approvals themselves are opened.
-const QualityListKind& supplierApprovals();
-const QualityListKind& drugApprovals();
-const QualityListKind& buyerApprovals();
-
-void registerApprovalWindows();

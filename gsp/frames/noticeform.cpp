@@ -1,0 +1,57 @@
+#include "gsp/frames/noticeform.h"
+
+#include "core/print/printing.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+
+void NoticeForm::makeCommands() {
+    const QString code = record_.kind.notice.code;
+    auto* commands = new QHBoxLayout;
+    approve_ = addButton(commands, "btOK", "审核通过(&T)", [this] { approve(true); });
+    withdraw_ = addButton(commands, "btNotOK", "取消审核(&Q)", [this] { approve(false); });
+    addButton(commands, "btPrint", "打印(&P)", [this] { print(); });
+    addButton(commands, "btFormat", "格式(&F)", [this, code] {
+        const Report report = this->report();
+        DesignPrintFormat(this, "GSP", code, &report);
+    });
+    buttons_->insertLayout(0, commands);
+    showRecord();
+}
+
+void NoticeForm::showRecord() {
+    QualityForm::showRecord();
+    approve_->setEnabled(!record_.isApproved());
+    withdraw_->setEnabled(record_.isApproved());
+}
+
+void NoticeForm::approve(bool approved) {
+    const QString action = approved ? "审核通过" : "取消审核";
+    if (LacksDocumentRight(this, record_.kind.notice.code, approved ? "OK" : "Not OK") ||
+        !perform(action + "失败！", [&] { record_.approve(approved); }))
+        return;
+    showRecord();
+    MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+}
+
+Report NoticeForm::report() {
+    return {.title = record_.kind.caption, .header = record_.rows};
+}
+
+void NoticeForm::print() {
+    if (LacksDocumentRight(this, record_.kind.notice.code, "Print") ||
+        (!record_.isApproved() && !perform("保存失败！", [this] { record_.save(); })))
+        return;
+    if (printReport(this, LoadGspPrintFormat(record_.kind.notice.code), report()))
+        MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
+}
+
+std::unique_ptr<QualityForm> qualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list) {
+    if (kind.notice.code.isEmpty())
+        return list ? std::make_unique<QualityForm>(owner, kind, *list)
+                    : std::make_unique<QualityForm>(owner, kind);
+    return list ? std::make_unique<NoticeForm>(owner, kind, *list)
+                : std::make_unique<NoticeForm>(owner, kind);
+}

@@ -1,0 +1,276 @@
+#include "gsp/frames/qualityform.h"
+
+#include "core/rules/context.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/search.h"
+
+#include <QBoxLayout>
+#include <QGroupBox>
+#include <QPushButton>
+#include <QTabWidget>
+
+QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, const QVariant& parent)
+    : QDialog(owner), record_(kind) {
+    record_.create(parent);
+    build();
+}
+
+QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset& list)
+    : QDialog(owner), record_(kind), list_(&list) {
+    record_.open(list.current().value("ID"));
+    build();
+}
+
+void QualityForm::build() {
+    const QualityRecordKind& kind = record_.kind;
+    setObjectName(kind.name);
+    setWindowTitle(kind.caption + (list_ ? "－编辑" : "－新增"));
+
+    auto* layout = new QVBoxLayout(this);
+    QList<QList<RecordBox>> lines = kind.boxes;
+    if (record_.rows.has(kind.department))
+        lines.prepend(
+            {FieldBox{.field = kind.department,
+                      .caption = "部门",
+                      .kind = FieldKind::Combo,
+                      .name = "DBLookupComboboxEh_BM",
+                      .choices = choicesOf(LoadDepartmentList({.withSections = kind.drug.inStock}))}});
+    layout->addWidget(makeBoxes(lines));
+    auto* columns = new QHBoxLayout;
+    for (const QList<BoxGroup>& groups : kind.groups)
+        columns->addLayout(makeColumn(groups));
+    layout->addLayout(columns, 1);
+    layout->addLayout(makeButtons());
+    showRecord();
+    EnterAsTab(this);
+    // Department and number are usually right.
+    focusBox(kind.boxes.at(kind.notice.code.isEmpty() ? 0 : 1).first().field);
+}
+
+FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
+    QList<QList<FieldBox>> shownLines;
+    for (const QList<RecordBox>& line : lines) {
+        shownLines.emplaceBack();
+        for (const RecordBox& box : line)
+            shownLines.last() << shown(box);
+    }
+    auto* boxes = new FieldForm(&record_.rows, shownLines);
+    boxes->entryRule = [this](Row, const QString& field, const QString& text) { return enter(field, text); };
+    boxes->buttonPressed = [this](const QString& field) { choose(field); };
+    boxes->changed = [this](const QString& field) { changed(field); };
+    boxes_ << boxes;
+    return boxes;
+}
+
+FieldBox QualityForm::shown(FieldBox box) const {
+    if (box.caption.isEmpty())
+        box.caption = record_.rows.column(box.field).caption.section('|', -1);
+    box.caption += "：";
+    if (box.field == "YPBM")
+        box.button = "btChoice";
+    if (box.field == "DWBM")
+        box.button = "btTS";
+    for (const FieldPicker& picker : record_.kind.pickers)
+        if (picker.field == box.field)
+            box.button = picker.button;
+    if (box.field == record_.kind.signature.field) {
+        box.button = "btSign";
+        box.buttonText = "签字";
+        box.pickedOnly = true;
+    }
+    if (box.field == record_.kind.parent.link)
+        box.kind = FieldKind::Combo;
+    if (record_.kind.parent.shown.contains(box.field))
+        box.readOnly = true;
+    if (box.field == record_.kind.lockedDay)
+        box.readOnly = FormDM->DocDateLocked();
+    for (const FieldOffer& offer : record_.kind.offers)
+        if (offer.field == box.field) {
+            box.kind = FieldKind::Combo;
+            box.freeText = true;
+        }
+    return box;
+}
+
+QLayout* QualityForm::makeColumn(const QList<BoxGroup>& groups) {
+    auto* column = new QVBoxLayout;
+    QTabWidget* pages = nullptr;
+    for (const BoxGroup& group : groups) {
+        QWidget* frame = group.isPage ? new QWidget : new QGroupBox(group.title);
+        (new QVBoxLayout(frame))->addWidget(makeBoxes(group.boxes));
+        if (!group.isPage) {
+            column->addWidget(frame);
+            pages = nullptr;
+            continue;
+        }
+        if (!pages)
+            column->addWidget(pages = new QTabWidget);
+        pages->addTab(frame, group.title);
+    }
+    column->addStretch();
+    return column;
+}
+
+QLayout* QualityForm::makeButtons() {
+    auto* row = buttons_ = new QHBoxLayout;
+    row->addStretch();
+    if (list_) {
+        prior_ = addButton(row, "btPrior", "上移(&U)", [this] { browse(-1); });
+        next_ = addButton(row, "btNext", "下移(&D)", [this] { browse(1); });
+    }
+    save_ = addButton(row, "btSave", "保存(&S)", [this] { save(); });
+    addButton(row, "btExit", "退出(&E)", [this] { reject(); });
+    return row;
+}
+
+// --- entry
+
+EntryResult QualityForm::enter(const QString& field, const QString& text) {
+    if (field == "YPBM")
+        return enterDrug(text.trimmed(), false);
+    if (field == "DWBM")
+        return enterPartner(text.trimmed());
+    if (field == "ID" && !text.trimmed().isEmpty()) {
+        if (!mayLeave())
+            return refused;
+        record_.openNumber(text.trimmed());
+        showRecord();
+        return record_.head().value("ID");
+    }
+    return text;
+}
+
+// The button of a box.
+void QualityForm::choose(const QString& field) {
+    if (field == "YPBM")
+        return chooseDrug();
+    if (field == "DWBM")
+        return choosePartner();
+    if (field == record_.kind.signature.field)
+        return sign();
+    for (const FieldPicker& picker : record_.kind.pickers)
+        if (picker.field == field)
+            if (const auto text = picker.pick(this, record_.head().text(field)))
+                record_.head().set(field, *text);
+}
+
+// What is typed only finds a drug. Without one the record keeps the drug that it had.
+EntryResult QualityForm::enterDrug(const QString& text, bool isCode) {
+    if (!text.isEmpty()) {
+        const Dataset found = record_.findDrugs(text, isCode);
+        if (found.isEmpty())
+            throw Failure("无符合条件的药品！");
+        const RowView drug = PickDrugFromResults(this, found);
+        if (!drug)
+            return refused;
+        record_.takeDrug(drug);
+    }
+    return record_.head().value("YPBM");
+}
+
+void QualityForm::chooseDrug() {
+    const QStringList chosen = ChooseDrugs(this, {.single = true});
+    if (chosen.isEmpty())
+        return;
+    enterDrug(chosen.first(), true);
+    changed("YPBM");
+}
+
+EntryResult QualityForm::enterPartner(const QString& text) {
+    if (!text.isEmpty()) {
+        const Dataset found = FindPartners(text);
+        if (found.isEmpty())
+            throw Failure("无符合条件的[" + record_.kind.partner.caption + "]！");
+        const RowView partner = PickPartnerFromResults(this, found);
+        if (!partner)
+            return refused;
+        record_.takePartner(partner);
+    }
+    return record_.head().value("DWBM");
+}
+
+void QualityForm::choosePartner() {
+    if (const auto chosen = ChoosePartner(this, record_.kind.partner.kind)) {
+        record_.takePartner(FindPartners(chosen->code, {.exact = true}).at(0));
+        changed("DWBM");
+    }
+}
+
+void QualityForm::sign() {
+    const QString department = record_.head().text(record_.kind.department);
+    if (CheckChosen(this, department, "部门"))
+        return focusBox(record_.kind.department);
+    if (const auto signer = SignOff(this, department, record_.kind.signature.post))
+        record_.head().set(record_.kind.signature.field, signer->name);
+}
+
+void QualityForm::changed(const QString& field) {
+    record_.changed(field);
+    if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM"}.contains(field))
+        fillOffers();
+}
+
+void QualityForm::fillOffers() {
+    if (const QString& link = record_.kind.parent.link; !link.isEmpty())
+        for (FieldForm* boxes : boxes_)
+            boxes->setChoices(link, record_.parents());
+    for (const FieldOffer& offer : record_.kind.offers)
+        for (FieldForm* boxes : boxes_)
+            boxes->setChoices(offer.field, choicesOf(offer.texts(record_.head())));
+}
+
+bool QualityForm::finishEntries() {
+    return std::all_of(boxes_.begin(), boxes_.end(), [](FieldForm* boxes) { return boxes->finishEntry(); });
+}
+
+void QualityForm::focusBox(const QString& field) {
+    for (FieldForm* boxes : boxes_)
+        boxes->focusBox(field);
+}
+
+// --- going through the list
+
+void QualityForm::showRecord() {
+    fillOffers();
+    for (FieldForm* boxes : boxes_)
+        boxes->setEditable(!record_.isLocked());
+    save_->setEnabled(!record_.isLocked());
+    if (!list_)
+        return;
+    const int position = list_->positionOf(list_->current());
+    prior_->setEnabled(position > 0);
+    next_->setEnabled(position < list_->count() - 1);
+}
+
+void QualityForm::browse(int step) {
+    if (!mayLeave())
+        return;
+    const Row other = list_->at(list_->positionOf(list_->current()) + step);
+    record_.open(other.value("ID"));
+    list_->setCurrent(other);
+    showRecord();
+}
+
+bool QualityForm::mayLeave() {
+    return finishEntries() && (!record_.isChanged() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+}
+
+void QualityForm::reject() {
+    if (mayLeave())
+        QDialog::reject();
+}
+
+void QualityForm::save() {
+    if (perform("保存失败！", [this] { record_.save(); }))
+        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}
+
+bool QualityForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
+    return finishEntries() && attemptChecked(this, failurePrefix, action,
+                                             [this](const CheckFailure& fault) { focusBox(fault.field); });
+}

@@ -1,0 +1,378 @@
+#include "gsp/frames/qualitylist.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/ui/busy.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/commandbar.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/forms.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
+#include "gsp/frames/lookupbox.h"
+#include "gsp/frames/noticeform.h"
+#include "gsp/frames/qualitydetails.h"
+#include "gsp/frames/qualityprint.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
+
+#include <QBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QSplitter>
+
+GridColumn wide(const char* field) {
+    return {.field = field, .width = 180};
+}
+
+GridColumn moment(const char* field) {
+    return {.field = field, .kind = CellKind::Moment};
+}
+
+GridColumn hidden(const char* field) {
+    return {.field = field, .visible = false};
+}
+
+// "姓名：" and "姓    名：" are 姓名.
+static QString plainCaption(QString caption) {
+    return caption.remove(u'：').remove(u' ');
+}
+
+// Records of the usual dialog bring their commands with them.
+static QualityListKind withCommands(QualityListKind kind) {
+    const QualityRecordKind* record = kind.record;
+    if (!record)
+        return kind;
+    kind.add = [record](QWidget* owner) {
+        const auto form = qualityForm(owner, *record);
+        runDialog(*form);
+        return form->record().isNew() ? QVariant() : form->record().value("ID");
+    };
+    kind.edit = [record](QWidget* owner, Dataset& records) {
+        runDialog(*qualityForm(owner, *record, &records));
+    };
+    if (!kind.remove)
+        kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
+    return kind;
+}
+
+// "Z.RQ" is RQ in the rows that a query answers.
+static QString bareColumn(const QString& column) {
+    return column.section('.', -1);
+}
+
+QualityList::QualityList(QualityListKind kind, QWidget* parent)
+    : QWidget(parent), kind_(withCommands(std::move(kind))) {
+    setObjectName(kind_.name);
+    setWindowTitle(kind_.caption);
+    rows_ = read({"1 = 0", {}}); // the columns, for their captions
+    auto* commands = new CommandBar(this);
+    commands->add("tbHZ", "edit-find", "汇总[&H]", [this] { search(); });
+    makeRecordCommands(commands);
+    makeListCommands(commands);
+
+    auto* list = new QWidget;
+    auto* column = new QVBoxLayout(list);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addLayout(makeFilters());
+    column->addWidget(makeGrid(), 1);
+    if (kind_.groups) {
+        tree_ = new GroupTree(kind_.groups, kind_.allGroups);
+        connect(tree_, &GroupTree::currentItemChanged, this,
+                [this] { attempt(this, {}, [this] { search(); }); });
+    }
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(commands);
+    layout->addWidget(tree_ ? besideTree(tree_, list) : list, 1);
+    EnterAsTab(this, {finder_});
+
+    if (kind_.searchesAtOnce)
+        search();
+}
+
+void QualityList::makeRecordCommands(CommandBar* commands) {
+    if (!kind_.conditions.isEmpty())
+        commands->add("tbTJ", "view-filter", "条件[&T]", [this] {
+            if (const auto asked = ChooseConditions(this, {.list = kind_.conditions}))
+                asked_ = *asked;
+        });
+    if (kind_.add)
+        commands->add("tbAdd", "list-add", "新增[&A]", [this] { add(); });
+    if (kind_.edit)
+        commands->add("tbEdit", "document-edit", kind_.editText, [this] { edit(); });
+    if (kind_.remove)
+        commands->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    for (const QualityCommand& command : kind_.commands)
+        commands_ << commands->add(command.name, command.icon, command.text({}),
+                                   [this, command] { run(command); });
+    commands->addSeparator();
+}
+
+void QualityList::makeListCommands(CommandBar* commands) {
+    commands->add("tbDC", "document-export", "导出[&O]", [this] { exportRows(); });
+    commands->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+    if (!kind_.report.isEmpty())
+        commands->add("tbPrintFormat", "document-properties", "格式[&G]",
+                      [this] { designRegister(this, printed()); });
+    commands->add("tbSZBL", "view-file-columns", "表栏[&B]", [this] { EditGridLayout(grid_); });
+    commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
+
+// --- what is searched
+
+QLayout* QualityList::makeFilters() {
+    auto* row = new QHBoxLayout;
+    for (const QualityFilter& filter : kind_.filters)
+        if (filter.required) // comes first, as nothing is searched without it
+            addFilter(row, filter);
+    if (!kind_.date.isEmpty()) {
+        period_ = new PeriodBar(
+            (kind_.dateCaption.isEmpty() ? rows_.column(bareColumn(kind_.date)).caption : kind_.dateCaption) +
+            "：");
+        period_->choose(kind_.period);
+        period_->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
+        row->addWidget(period_);
+    }
+    if (!kind_.department.isEmpty()) {
+        department_ = new ChoiceBox;
+        department_->setObjectName("DBLookupComboboxEh_BM");
+        department_->setChoices(
+            choicesOf(LoadDepartmentList({.withSections = kind_.withSections, .all = true})));
+        department_->setValue("%");
+        department_->setMinimumContentsLength(10);
+        row->addWidget(new QLabel("部门："));
+        row->addWidget(department_);
+    }
+    for (const QualityFilter& filter : kind_.filters)
+        if (!filter.required)
+            addFilter(row, filter);
+    if (!kind_.found.isEmpty())
+        addFinder(row);
+    row->addStretch();
+    return row;
+}
+
+void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
+    Filter filter{.is = is, .box = nullptr, .value = {}};
+    const QList<Choice> choices = is.offered ? QList<Choice>{{"", "全部"}} + is.offered() : is.choices;
+    if (is.sideBySide) {
+        auto* box = new ChoiceRow(choices);
+        connect(box, &ChoiceRow::valueChanged, this, [this] { attempt(this, {}, [this] { search(); }); });
+        filter.value = [box] { return box->value(); };
+        filter.box = box;
+    } else if (is.lookUp) {
+        auto* box = new LookUpBox(is.lookUp);
+        filter.value = [box] { return box->code(); };
+        filter.box = box;
+    } else if (!choices.isEmpty()) {
+        auto* box = new ChoiceBox;
+        box->setChoices(choices);
+        box->setMinimumContentsLength(8);
+        box->setValue({});
+        filter.value = [box] { return box->value(); };
+        filter.box = box;
+    } else {
+        auto* box = new QLineEdit;
+        box->setClearButtonEnabled(true);
+        box->setMaximumWidth(160);
+        filter.value = [box] { return box->text().trimmed(); };
+        filter.box = box;
+    }
+    filter.box->setObjectName(is.name);
+    row->addWidget(new QLabel(is.caption));
+    row->addWidget(filter.box);
+    filters_.push_back(std::move(filter));
+}
+
+const QualityList::Filter* QualityList::missingFilter() const {
+    for (const Filter& filter : filters_)
+        if (filter.is.required && filter.value().isEmpty())
+            return &filter;
+    return nullptr;
+}
+
+Condition QualityList::condition() const {
+    Condition all{kind_.where, {}};
+    if (period_)
+        all += period_->condition(kind_.date);
+    if (department_ && department_->value() == "%")
+        all += {DeptRightCondition(kind_.department, {}).trimmed(), {}};
+    else if (department_) // with those below it
+        all += {kind_.department + " like ? escape '!'", {beginningWith(department_->value())}};
+    if (tree_)
+        all += tree_->condition();
+    for (const Filter& filter : filters_)
+        if (const QString value = filter.value(); value.isEmpty())
+            continue;
+        else if (filter.is.whole)
+            all += {filter.is.column + " = ?", {value}};
+        else
+            all += {filter.is.column + " like ? escape '!'", {containing(value)}};
+    all += asked_;
+    return all;
+}
+
+Dataset QualityList::read(const Condition& where) const {
+    QString sql = kind_.select.isEmpty() ? "select * from " + kind_.table : kind_.select;
+    if (!where.sql.isEmpty())
+        sql += " where " + where.sql;
+    return FormDM->MainConnection->select(sql + " order by " + kind_.order, where.values, kind_.table);
+}
+
+void QualityList::search() {
+    if (const Filter* missing = missingFilter()) {
+        CheckFilled(this, {}, plainCaption(missing->is.caption));
+        missing->box->setFocus();
+        return;
+    }
+    const WaitCursor wait;
+    Dataset rows = read(condition());
+    rows.setFilter(finderFilter());
+    if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+    rows_ = rows;
+    searched_ = period_ ? period_->period() : Period();
+    currentChanged();
+}
+
+void QualityList::searchAgain(const QVariant& key) {
+    if (missingFilter())
+        return;
+    search();
+    if (rows_.isEmpty())
+        return;
+    if (!key.isValid())
+        rows_.setCurrent(rows_.at(rows_.count() - 1));
+    else if (const Row same = rows_.find({{kind_.key, key}}))
+        rows_.setCurrent(same);
+    currentChanged();
+}
+
+// --- what is found among the rows at hand
+
+void QualityList::addFinder(QHBoxLayout* row) {
+    finder_ = new QLineEdit;
+    finder_->setObjectName("Edit_FilterContent");
+    finder_->setClearButtonEnabled(true);
+    finder_->setMaximumWidth(200);
+    connect(finder_, &QLineEdit::textChanged, this, [this] { rows_.setFilter(finderFilter()); });
+    row->addWidget(new QLabel("过滤(F1)："));
+    row->addWidget(finder_);
+}
+
+std::function<bool(const RowView&)> QualityList::finderFilter() const {
+    if (!finder_ || finder_->text().isEmpty())
+        return {};
+    return [columns = kind_.found, text = finder_->text()](const RowView& row) {
+        return std::any_of(columns.begin(), columns.end(), [&](const QString& column) {
+            const QString value = row.text(column);
+            return column.endsWith("BM") ? value.startsWith(text, Qt::CaseInsensitive) // a code
+                                         : value.contains(text, Qt::CaseInsensitive);
+        });
+    };
+}
+
+void QualityList::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_F1 && finder_)
+        finder_->setFocus();
+    else
+        QWidget::keyPressEvent(event);
+}
+
+// --- records
+
+QWidget* QualityList::makeGrid() {
+    grid_ = new DataGrid(&rows_, {kind_.columns.begin(), kind_.columns.end()});
+    grid_->setObjectName("DBGridEh1");
+    if (kind_.edit)
+        grid_->activated = [this](const Row&, const QString&) { edit(); };
+    LoadGridLayout(grid_, kind_.name, kind_.costColumns);
+    grid_->moved = [this] { currentChanged(); };
+    if (kind_.details.isEmpty())
+        return grid_;
+
+    details_ = new QualityDetails(kind_.details);
+    auto* halves = new QSplitter(Qt::Vertical);
+    halves->addWidget(grid_);
+    halves->addWidget(details_);
+    halves->setSizes({300, 200});
+    return halves;
+}
+
+void QualityList::currentChanged() {
+    const RowView record = rows_.current();
+    if (details_)
+        details_->open(record ? record.value(kind_.key) : QVariant());
+    for (int i = 0; record && i < commands_.size(); ++i)
+        commands_[i]->setText(kind_.commands[i].text(record));
+}
+
+void QualityList::add() {
+    if (kind_.record || mayDo("Add"))
+        searchAgain(kind_.add(this));
+}
+
+void QualityList::edit() {
+    const Row record = rows_.current();
+    if (!record)
+        return;
+    const QVariant key = record.value(kind_.key); // the window may go on to other records
+    kind_.edit(this, rows_);
+    searchAgain(key);
+}
+
+void QualityList::remove() {
+    const Row record = rows_.current();
+    if (!record || !mayDo("Delete") || !Confirm(this, "您确信要删除当前行吗?"))
+        return;
+    kind_.remove(record);
+    rows_.remove(record);
+    rows_.acceptChanges();
+    currentChanged();
+}
+
+void QualityList::run(const QualityCommand& command) {
+    const Row record = rows_.current();
+    if (!record)
+        return;
+    const QVariant key = record.value(kind_.key);
+    command.run(this, record);
+    searchAgain(key);
+}
+
+bool QualityList::mayDo(const QString& action) {
+    return kind_.documentRight.isEmpty() || !LacksDocumentRight(this, kind_.documentRight, action);
+}
+
+// --- output
+
+void QualityList::exportRows() {
+    if (searched_ && mayDo("Export"))
+        ExportToExcel(this, *grid_, kind_.caption);
+}
+
+void QualityList::print() {
+    if (searched_ && mayDo("Print"))
+        printRegister(this, printed());
+}
+
+QualityPrint QualityList::printed() const {
+    QualityPrint print{
+        .grid = *grid_, .caption = kind_.caption, .report = kind_.report, .costColumns = kind_.costColumns};
+    if (period_ && searched_) {
+        const auto [from, to] = periodTexts(
+            *searched_, grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime);
+        print.named = {{"起始日期", from}, {"截止日期", to}};
+        print.pageHeader = "日期范围:" + from + "至" + to;
+    }
+    if (department_)
+        print.named["部门"] =
+            department_->value() == "%" ? "全部" : LookupName("BM_BM", department_->value());
+    for (const Filter& filter : filters_)
+        print.named[plainCaption(filter.is.caption)] = filter.value();
+    return print;
+}

@@ -1,0 +1,145 @@
+#pragma once
+#include "core/ui/datagrid.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/pickers/grouptree.h"
+
+class ChoiceBox;
+class CommandBar;
+class PeriodBar;
+class QHBoxLayout;
+class QLineEdit;
+struct QualityPrint;
+struct QualityRecordKind;
+
+// A column of a list. Most need only their name: "XM".
+struct ListColumn : GridColumn {
+    ListColumn(const char* field) : GridColumn{.field = field} {}
+    ListColumn(GridColumn column) : GridColumn(std::move(column)) {}
+};
+GridColumn wide(const char* field);   // for long texts
+GridColumn moment(const char* field); // with its time
+GridColumn hidden(const char* field); // until the user wants to see it
+
+// A box above a list that narrows its search.
+struct QualityFilter {
+    QString name;                                // objectName
+    QString caption;                             // "设备编号："
+    QString column;                              // or an expression of the query
+    bool whole = false;                          // looks for the column's whole value, not for a part of it
+    bool required = false;                       // nothing is searched without it
+    QList<Choice> choices = {};                  // instead of a typed text; the empty value finds all
+    std::function<QList<Choice>()> offered = {}; // likewise, read from the database; "全部" goes before them
+    // The code of a record that a typed text means; without a text the user picks one.
+    std::function<std::optional<CodeName>(QWidget* owner, const QString& text)> lookUp = {};
+    bool sideBySide = false; // the choices are all in view, and each searches at once
+};
+
+// Records that belong to those of the list, in a page below it.
+struct QualityDetail {
+    QString caption;
+    QList<ListColumn> columns;
+    const QualityRecordKind* record;
+};
+
+// What else can be done with the current record. The caption may follow from it.
+struct QualityCommand {
+    QString name, icon;
+    std::function<QString(const RowView& record)> text;
+    std::function<void(QWidget* owner, const RowView& record)> run;
+};
+
+// A register of quality records: what its list shows, how it is searched and what can be done from it. Most
+// need no more than this:
+//     {.name = "TFormGSP_YGPXJL_List", .caption = "员工培训记录", .table = "GSP_YGPXJL",
+//      .columns = {"BMMC", "XM", …}, .date = "PXSJ", .report = "YGPXJL", .record = &training}
+struct QualityListKind {
+    QString name;    // of the window, for its layout
+    QString caption; // of the window, its prints and exports
+    QString table;
+    QList<ListColumn> columns;
+    QString date = {};           // column of the period; none: the list has no period
+    QString dateCaption = {};    // where it differs from that of the column
+    QString period = "时段选择"; // that it opens with; this one is the business date
+    QString department = "BMBM"; // column; none: records of all departments
+    bool withSections = false;   // offers departments of the kind "科室", too
+    QString report = {};         // code of its print formats; none: prints the table
+    QString conditions = {};     // code of what else can be asked for; none: no button
+    QString order = "ID";
+    QList<QualityFilter> filters = {};
+
+    QString select = {}; // a query without "where"; empty: all columns of the table
+    QString where = {};  // what is always asked for
+    QString key = "ID";
+    bool searchesAtOnce = false; // as soon as it opens
+    QStringList found = {};      // columns that the box "过滤(F1)" looks at; none: no box
+    std::function<QList<RecordGroup>()> groups = {}; // a tree beside the list; choosing a place searches
+    QString allGroups = "全部";                      // caption of the tree's top
+    QString documentRight = {};                      // "SYQYSPB": who may add, print and export
+    QString costColumns = {};                        // "[DJ][JE]"
+
+    const QualityRecordKind* record = nullptr; // entered in the usual dialog
+    QList<QualityDetail> details = {};
+    // Records that have a window of their own. Without a function there is no button.
+    std::function<QVariant(QWidget* owner)> add = {}; // answers the key of the new record, if any
+    std::function<void(QWidget* owner, Dataset& records)> edit = {}; // the current one; may go to others
+    std::function<void(const RowView& record)> remove = {};
+    QString editText = "编辑[&M]";
+    QList<QualityCommand> commands = {};
+};
+
+// The list of a register. It stays empty until the user searches: presets and conditions only prepare that.
+class QualityList : public QWidget {
+public:
+    explicit QualityList(QualityListKind kind, QWidget* parent = nullptr);
+
+    DataGrid* grid() const { return grid_; }
+    void search();
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    struct Filter {
+        QualityFilter is;
+        QWidget* box;
+        std::function<QString()> value;
+    };
+
+    void makeRecordCommands(CommandBar* commands);
+    void makeListCommands(CommandBar* commands);
+    QLayout* makeFilters();
+    void addFilter(QHBoxLayout* row, const QualityFilter& filter);
+    void addFinder(QHBoxLayout* row);
+    QWidget* makeGrid();
+    void currentChanged();
+
+    const Filter* missingFilter() const;
+    Condition condition() const;
+    Dataset read(const Condition& where) const;
+    void searchAgain(const QVariant& key); // and go to this record; without a key to the last one
+    std::function<bool(const RowView&)> finderFilter() const;
+
+    void add();
+    void edit();
+    void remove();
+    void run(const QualityCommand& command);
+    bool mayDo(const QString& action);
+
+    void exportRows();
+    void print();
+    QualityPrint printed() const;
+
+    const QualityListKind kind_;
+    Dataset rows_;
+    Condition asked_;                // in the dialog of conditions
+    std::optional<Period> searched_; // last; prints name it
+
+    PeriodBar* period_ = nullptr;
+    ChoiceBox* department_ = nullptr;
+    std::vector<Filter> filters_;
+    QLineEdit* finder_ = nullptr;
+    GroupTree* tree_ = nullptr;
+    DataGrid* grid_ = nullptr;
+    QList<QAction*> commands_; // of the kind
+    class QualityDetails* details_ = nullptr;
+};

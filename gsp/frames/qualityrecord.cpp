@@ -1,0 +1,266 @@
+#include "gsp/frames/qualityrecord.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/numbering.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/search.h"
+
+FieldBox across(const char* field, const QString& caption) {
+    return {.field = field, .caption = caption, .span = 2};
+}
+
+FieldBox memo(const char* field, const QString& caption) {
+    return {.field = field, .caption = caption, .kind = FieldKind::Memo, .span = 2};
+}
+
+FieldBox fixed(const char* field) {
+    return {.field = field, .readOnly = true};
+}
+
+FieldBox timeOf(const char* moment) {
+    return {.field = moment, .caption = "时间", .kind = FieldKind::Time};
+}
+
+Offer always(const QStringList& texts) {
+    return [texts](const RowView&) { return texts; };
+}
+
+Offer storedIn(const QString& table, const QString& column, const QString& alike) {
+    return [=](const RowView& record) {
+        const QString also = alike.isEmpty() ? QString() : " and " + alike + " = ?";
+        const Dataset found = FormDM->MainConnection->select(
+            QString("select distinct %1 from %2 where %1 <> ''%3 order by %1").arg(column, table, also),
+            alike.isEmpty() ? QVariantList() : QVariantList{record.value(alike)}, table);
+        QStringList texts;
+        for (int i = 0; i < found.count(); ++i)
+            texts << found.at(i).text(column);
+        return texts;
+    };
+}
+
+Offer storekeepers(const QString& department) {
+    return [department](const RowView& record) {
+        const Dataset staff = LoadEmployeeList(record.text(department), "库管岗");
+        QStringList names;
+        for (int i = 0; i < staff.count(); ++i)
+            names << staff.at(i).text("MC");
+        return names;
+    };
+}
+
+QList<RecordBox> QualityRecordKind::allBoxes() const {
+    QList<RecordBox> all;
+    for (const QList<RecordBox>& line : boxes)
+        all << line;
+    for (const QList<BoxGroup>& column : groups)
+        for (const BoxGroup& group : column)
+            for (const QList<RecordBox>& line : group.boxes)
+                all << line;
+    return all;
+}
+
+QualityRecord::QualityRecord(const QualityRecordKind& kind) : kind(kind) {}
+
+void QualityRecord::create(const QVariant& parent) {
+    Dataset fresh = Dataset::ofTable(kind.table);
+    fresh.append();
+    take(fresh);
+    const Row record = head();
+    for (const RecordBox& box : kind.allBoxes())
+        if (const FieldType type = rows.column(box.field).type; box.readOnly)
+            continue;
+        else if (type == FieldType::Date)
+            record.set(box.field, FormDM->BusinessDate);
+        else if (type == FieldType::DateTime)
+            record.set(box.field, FormDM->ReadServerDate());
+    if (record.has(kind.department)) {
+        record.set(kind.department, FormDM->UserDeptCode);
+        changed(kind.department);
+    }
+    if (parent.isValid()) {
+        record.set(kind.parent.link, parent);
+        changed(kind.parent.link);
+    }
+    if (!kind.notice.code.isEmpty())
+        record.set("ID", NextDocumentNumber(kind.notice.code));
+    if (kind.begin)
+        kind.begin(record);
+    opened_ = rows;
+}
+
+void QualityRecord::openNumber(const QString& number) {
+    if (RecordExists(kind.table, "ID", number))
+        return open(number);
+    create();
+    head().set("ID", number);
+    opened_ = rows;
+}
+
+void QualityRecord::open(const QVariant& id) {
+    Dataset found;
+    found.open(*FormDM->MainConnection, kind.table, "ID = ?", {id});
+    if (found.isEmpty())
+        throw Failure("该记录已被删除！");
+    take(found);
+    showParent();
+    opened_ = rows;
+}
+
+// What is shown of the parent stands beside the record's own columns and isn't stored with them.
+void QualityRecord::take(Dataset record) {
+    if (const TableInfo* parent = Catalogue::instance().table(kind.parent.table))
+        for (const QString& field : QStringList{kind.department, kind.departmentName} + kind.parent.shown)
+            if (const Column* column = parent->column(field))
+                record.addColumn(*column);
+    record.setCurrent(record.at(0));
+    rows = record;
+}
+
+void QualityRecord::showParent() {
+    if (kind.parent.link.isEmpty())
+        return;
+    const Dataset found =
+        FormDM->MainConnection->select("select * from " + kind.parent.table + " where ID = ?",
+                                       {head().value(kind.parent.link)}, kind.parent.table);
+    for (const QString& field : kind.parent.shown)
+        head().set(field, found.isEmpty() ? QVariant() : found.at(0).value(field));
+    if (!found.isEmpty() && rows.has(kind.department))
+        head().copyFrom(found.at(0), {kind.department, kind.departmentName});
+}
+
+QList<Choice> QualityRecord::parents() const {
+    const QString name = kind.parent.shown.first();
+    const bool ofDepartment = rows.has(kind.department);
+    const Dataset found = FormDM->MainConnection->select(
+        "select * from " + kind.parent.table + (ofDepartment ? " where " + kind.department + " = ?" : "") +
+            " order by " + name,
+        ofDepartment ? QVariantList{head().value(kind.department)} : QVariantList(), kind.parent.table);
+    QList<Choice> choices;
+    for (int i = 0; i < found.count(); ++i) {
+        QStringList names;
+        for (const QString& field : kind.parent.shown.first(std::min<qsizetype>(2, kind.parent.shown.size())))
+            names << found.at(i).text(field);
+        choices.append({found.at(i).text("ID"), names.join(' ')});
+    }
+    return choices;
+}
+
+void QualityRecord::changed(const QString& field) {
+    if (field == kind.department) {
+        head().set(kind.departmentName, LookupName("BM_BM", head().text(field)));
+        if (!kind.parent.link.isEmpty())
+            head().set(kind.parent.link, {}); // it was another department's
+    }
+    if (field == kind.department || field == kind.parent.link)
+        showParent();
+    if (kind.changed)
+        kind.changed(head(), field);
+}
+
+Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
+    if (!kind.drug.inStock)
+        return FindDrugs(text, {.by = isCode ? DrugSearch::Code : DrugSearch::Record});
+    const QString department = head().text(kind.department);
+    if (department.isEmpty())
+        throw Failure("请先填写[部门]！");
+    return FindDrugs(text, {.by = isCode ? DrugSearch::Code : DrugSearch::Text,
+                            .department = OwningDeptCode(department),
+                            .offer = DrugSearch::InStock});
+}
+
+void QualityRecord::takeDrug(const RowView& drug) {
+    static const QHash<QString, QString> columns = {
+        {"YPMC", "MC"}, {"YPGG", "GG"}, {"CPBZ", "BZGG"}, {"GHDW", "GHSMC"}, {"CB", "CB_FLAG"}};
+    head().set("YPBM", drug.text("BM"));
+    for (const QString& field : kind.drug.fields)
+        head().set(field, drug.value(columns.value(field, field)));
+    if (!kind.drug.quantity.isEmpty())
+        head().set(kind.drug.quantity, 1);
+}
+
+void QualityRecord::takePartner(const RowView& partner) {
+    head().set("DWBM", partner.text("BM"));
+    for (const auto& [field, source] : kind.partner.fields)
+        head().set(field, partner.value(source));
+}
+
+bool QualityRecord::isLocked() const {
+    if (isApproved())
+        return true;
+    const QString& field = kind.signature.field;
+    return !field.isEmpty() && !head().isEmpty(field) && head().text(field) != FormDM->UserName;
+}
+
+QString QualityRecord::captionOf(const QString& field) const {
+    if (field == kind.department)
+        return "部门";
+    for (const RecordBox& box : kind.allBoxes())
+        if (box.field == field && !box.caption.isEmpty())
+            return box.caption;
+    return rows.column(field).caption;
+}
+
+void QualityRecord::check() const {
+    for (const QString& field : kind.required) {
+        if ((field == kind.department || field == kind.parent.link) && head().isEmpty(field))
+            throw CheckFailure("请先选择[" + captionOf(field) + "]！", field);
+        const bool isNumber = head().column(field).isNumber();
+        if (isNumber && !kind.zeroCounts && snapped(head().number(field)) == 0)
+            throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
+        if (head().text(field).trimmed().isEmpty())
+            throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
+    }
+    if (kind.check)
+        kind.check(head());
+}
+
+void QualityRecord::save() {
+    check();
+    for (int tries = 1;; ++tries) {
+        try {
+            return write();
+        } catch (const DatabaseFailure& failure) {
+            // Another workstation took the same number: this notice gets the next one.
+            if (failure.kind != DatabaseFailure::Duplicate || !head().isNew() || kind.notice.code.isEmpty() ||
+                tries == 5)
+                throw;
+            head().set("ID", NextDocumentNumber(kind.notice.code));
+        }
+    }
+}
+
+void QualityRecord::write() {
+    FormDM->MainConnection->write([this](Transaction& transaction) {
+        transaction.protect(rows);
+        if (rows.has("CZY"))
+            head().set("CZY", FormDM->UserName);
+        if (kind.complete)
+            kind.complete(head());
+        if (head().isNew() && !kind.notice.code.isEmpty())
+            SaveDocumentNumber(transaction, kind.notice.code, head().text("ID"));
+        rows.apply(transaction);
+    });
+    opened_ = rows;
+}
+
+void QualityRecord::approve(bool approved) {
+    if (approved)
+        save();
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.protect(rows);
+        head().set("SH", approved);
+        head().set("SHR", FormDM->UserName);
+        rows.apply(transaction); // refused when somebody else has approved or withdrawn it meanwhile
+        if (kind.notice.post)
+            kind.notice.post(transaction, head(), approved);
+    });
+    opened_ = rows;
+}
+
+void QualityRecord::remove(const QualityRecordKind& kind, const RowView& record) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.database().execute("delete from " + kind.table + " where ID = ?", {record.value("ID")});
+    });
+}

@@ -1,0 +1,155 @@
+#include "gsp/registers/climateform.h"
+
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/commandbar.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/forms.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+#include "gsp/frames/qualityprint.h"
+#include "masterdata/lookup/lists.h"
+
+#include <QBoxLayout>
+#include <QCloseEvent>
+#include <QLabel>
+
+static const char caption[] = "温湿度记录表";
+
+ClimateForm::ClimateForm(QWidget* parent) : QWidget(parent) {
+    setObjectName("TFormGSP_WSDJLB_List");
+    setWindowTitle(caption);
+    auto* commands = new CommandBar(this);
+    makeCommands(commands);
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(commands);
+    layout->addLayout(makeChoices());
+    layout->addWidget(makeGrid(), 1);
+    EnterAsTab(this);
+}
+
+void ClimateForm::makeCommands(CommandBar* commands) {
+    commands->add("tbHZ", "edit-find", "汇总[&H]", [this] {
+        if (mayLeave())
+            search();
+    });
+    commands->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
+    commands->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    commands->addSeparator();
+    commands->add("tbDC", "document-export", "导出[&O]", [this] {
+        if (month_.isOpen())
+            ExportToExcel(this, *grid_, caption);
+    });
+    commands->add("tbPrint", "document-print", "打印[&P]", [this] {
+        if (month_.isOpen())
+            printRegister(this, printed());
+    });
+    commands->add("tbPrintFormat", "document-properties", "格式[&G]",
+                  [this] { designRegister(this, printed()); });
+    commands->add("tbSZBL", "view-file-columns", "表栏[&B]", [this] { EditGridLayout(grid_); });
+    commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
+
+QLayout* ClimateForm::makeChoices() {
+    const QDate today = FormDM->BusinessDate;
+    department_ = new ChoiceBox;
+    department_->setObjectName("DBLookupComboboxEh_BM");
+    department_->setChoices(choicesOf(LoadDepartmentList({.withSections = false})));
+    department_->setValue(FormDM->UserDeptCode);
+    department_->setMinimumContentsLength(14);
+    year_ = new ChoiceBox;
+    year_->setObjectName("ComboBox1");
+    year_->setEditable(true);
+    QStringList years, months;
+    for (int back = 0; back <= 5; ++back)
+        years << QString::number(today.year() - back);
+    year_->setChoices(choicesOf(years));
+    year_->setValue(years.first());
+    for (int month = 1; month <= 12; ++month)
+        months << QString::number(month);
+    monthNumber_ = new ChoiceRow(choicesOf(months));
+    monthNumber_->setObjectName("RadioGroup1");
+    monthNumber_->setValue(QString::number(today.month()));
+
+    auto* row = new QHBoxLayout;
+    row->addWidget(new QLabel("部门："));
+    row->addWidget(department_);
+    row->addWidget(new QLabel("年度："));
+    row->addWidget(year_);
+    row->addWidget(new QLabel("月份："));
+    row->addWidget(monthNumber_, 1);
+    return row;
+}
+
+DataGrid* ClimateForm::makeGrid() {
+    QList<GridColumn> columns = {{.field = "R"}};
+    for (const Column& column : month_.rows.columns()) {
+        const bool isCheck = column.width == 1;
+        if (!column.name.startsWith("SW_") && !column.name.startsWith("XW_"))
+            continue;
+        GridColumn shown{
+            .field = column.name, .caption = column.caption, .width = isCheck ? 44 : 78, .editable = true};
+        if (shown.caption.count('|') == 2) // titles have two levels
+            shown.caption.replace(shown.caption.indexOf('|'), 1, ' ');
+        if (isCheck)
+            shown.kind = CellKind::Check;
+        if (column.name.endsWith("_TQZK")) {
+            shown.kind = CellKind::Pick;
+            shown.choices = choicesOf({"阴", "晴", "雨", "雪"});
+            shown.freeText = true;
+        }
+        shown.visible = column.name != "SW_JLSJ";
+        columns << shown;
+    }
+    grid_ = new DataGrid(&month_.rows, columns);
+    grid_->setObjectName("DBGridEh1");
+    grid_->setFrozenColumns(1);
+    grid_->changed = [this](const Row& day, const QString& field) { month_.entered(day, field); };
+    LoadGridLayout(grid_, objectName());
+    return grid_;
+}
+
+void ClimateForm::search() {
+    if (CheckFilled(this, department_->value(), "部门"))
+        return department_->setFocus();
+    const QString year = year_->value().trimmed();
+    if (CheckFilled(this, year, "年度"))
+        return year_->setFocus();
+    const int number = TextToInt(year, 0);
+    if (WarnIf(this, number < 1900 || number > 9999, "[年度]的值[" + year + "]不正确！"))
+        return year_->setFocus();
+    month_.open(department_->value(), number, monthNumber_->value().toInt());
+    departmentName_ = LookupName("BM_BM", department_->value());
+    grid_->focusCell("SW_TQZK");
+}
+
+void ClimateForm::save() {
+    if (month_.isOpen() && attempt(this, "保存失败！", [this] { month_.save(); }))
+        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}
+
+void ClimateForm::remove() {
+    if (month_.isOpen() && Confirm(this, "您确信要删除本月温湿度记录记录吗?") &&
+        attempt(this, "删除失败！", [this] { month_.remove(); }))
+        MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
+}
+
+bool ClimateForm::mayLeave() {
+    return !month_.isChanged() || Confirm(this, "数据还没有保存，您确信要退出吗？");
+}
+
+void ClimateForm::closeEvent(QCloseEvent* event) {
+    finishEntry(this); // what is being typed is a change, too
+    event->setAccepted(mayLeave());
+}
+
+QualityPrint ClimateForm::printed() const {
+    const QString year = QString::number(month_.year()), month = QString::number(month_.month());
+    return {.grid = *grid_,
+            .caption = caption,
+            .report = "WSDJLB",
+            .pageHeader = "年度:" + year + "月份:" + month,
+            .named = {{"年度", year}, {"月份", month}, {"部门", departmentName_}}};
+}

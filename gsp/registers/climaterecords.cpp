@@ -1,0 +1,40 @@
+#include "core/rules/context.h"
+#include "gsp/registers/registers.h"
+
+// Temperature and humidity, measured at some moment.
+
+static const QualityRecordKind climateSample = {
+    .name = "TFormGSP_WSDCJB_Add",
+    .caption = "温湿度采集记录",
+    .table = "GSP_WSDCJB",
+    .boxes = {{across("DeviceName")},
+              {"RecordTime", timeOf("RecordTime")},
+              {"Temperature", "Humid"},
+              {"Measure", "Recorder"}},
+    .required = {"HouseCode", "DeviceName", "Temperature", "Humid", "Measure", "Recorder"},
+    .offers = {{"DeviceName", storedIn("GSP_WSDCJB", "DeviceName", "HouseCode")},
+               {"Measure", always({"无", "通风", "排气", "吸湿", "降温", "升温"})},
+               {"Recorder", storekeepers("HouseCode")}},
+    .lockedDay = "RecordTime",
+    .zeroCounts = true,
+    .department = "HouseCode",
+    .departmentName = "HouseName",
+    .complete =
+        [](const Row& sample) {
+            sample.set("Operator", FormDM->UserName);
+            sample.set("AddTime", FormDM->ReadServerDate());
+        },
+};
+
+const QualityListKind climateSamples = {
+    .name = "TFormGSP_WSDCJB_List",
+    .caption = "温湿度采集表",
+    .table = "GSP_WSDCJB",
+    .columns = {"HouseName", wide("DeviceName"), moment("RecordTime"), "Temperature", "Humid",
+                wide("Measure"), "Recorder", "Operator"},
+    .date = "RecordTime",
+    .dateCaption = "记录日期",
+    .department = "HouseCode",
+    .report = "WSDCJB",
+    .record = &climateSample,
+};

@@ -1,0 +1,213 @@
+#include "gsp/registers/registers.h"
+
+// Registers that are read from audited documents: Z is the document, M a line of it and Y the line's drug.
+
+namespace {
+
+struct Shown {
+    Shown(const char* expression) : expression(expression) {}
+    QString expression; // "Z.RQ", "M.SCPH as MJPH"
+    QString caption;    // empty: the usual one
+    CellKind kind = CellKind::Usual;
+};
+
+Shown as(const char* expression, const QString& caption, CellKind kind = CellKind::Usual) {
+    Shown shown(expression);
+    shown.caption = caption;
+    shown.kind = kind;
+    return shown;
+}
+
+struct DocumentRegister {
+    QString code; // of the window and of its print formats
+    QString caption;
+    QString document; // "DHD"
+    QString date;     // caption of the document's day, which then comes first, with what names the drug
+    QList<Shown> columns;
+    QString which = {}; // of the lines
+};
+
+ListColumn listColumn(const Shown& shown) {
+    static const QRegularExpression before("^.*[ .]");
+    const QString field = QString(shown.expression).remove(before);
+    const bool isLong = field == "YPMC" || field == "SCCJ" || field == "SFZH";
+    return GridColumn{
+        .field = field, .caption = shown.caption, .width = isLong ? 180 : 0, .kind = shown.kind};
+}
+
+// Marked drugs are in no register.
+QualityListKind listOf(const DocumentRegister& is) {
+    QStringList selected("M.YPBM");
+    QList<ListColumn> columns = {hidden("YPBM")};
+    const QList<Shown> usual = {as("Z.RQ", is.date), "M.YPMC", "Y.TYMC", "M.YPGG", "M.JXMC"};
+    for (const Shown& shown : (is.date.isEmpty() ? QList<Shown>() : usual) + is.columns) {
+        selected << shown.expression;
+        columns << listColumn(shown);
+    }
+    return {
+        .name = "TFormGSP_" + is.code + "_List",
+        .caption = is.caption,
+        .table = is.document + "_MX",
+        .columns = columns,
+        .date = "Z.RQ",
+        .dateCaption = "日期范围",
+        .department = "Z.BMBM",
+        .withSections = true,
+        .report = is.code,
+        .conditions = "GSP_YP",
+        .order = "Z.RQ, Z.ID, M.XH",
+        .select = QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM")
+                      .arg(selected.join(", "), is.document),
+        .where = "Z.SH = 'T' and Y.BJ <> '*'" + (is.which.isEmpty() ? QString() : " and " + is.which),
+        .costColumns = "[DJ][JE]",
+    };
+}
+
+const QString medicines = "Y.YSSX like '%药品%'", healthProducts = "Y.YSSX like '%保健品%'",
+              crudeDrugs = "Y.YSSX = '中药材'", herbalPieces = "Y.YSSX = '中药饮片'",
+              devices = "Y.YSSX = '医疗器械'";
+
+QualityListKind purchases(const QString& code, const QString& caption, const QString& which) {
+    return listOf({code,
+                   caption,
+                   "DHD",
+                   "购进日期",
+                   {"M.CDMC", "M.SCCJ", "Y.ZCSB", "Y.PZWH", "M.JLDW", "M.SL", "M.DJ", "M.JE",
+                    as("Z.DWMC", "供货商"), as("Z.JBRMC", "采购人")},
+                   which});
+}
+
+QualityListKind acceptances(const QString& code, const QString& caption, const QString& which) {
+    return listOf({code,
+                   caption,
+                   "YSD",
+                   "验收日期",
+                   {"M.CDMC", "M.SCCJ", as("Z.DWMC", "供货商"), "Y.PZWH", as("Y.CCTJ", "存储条件"),
+                    as("M.SCPH", "产品批号"), "M.SCRQ", "M.YXQZ", "M.JLDW", "M.DHRQ", as("M.SL", "到货数量"),
+                    "M.HGSL", as("M.DJ", "购进价格"), "M.YSJL", as("Z.JBRMC", "验收人")},
+                   which});
+}
+
+QualityListKind with(QualityListKind list, const std::function<void(QualityListKind& list)>& change) {
+    change(list);
+    return list;
+}
+
+} // namespace
+
+const QualityListKind drugPurchases = purchases("YPCGJL", "药品采购记录", medicines);
+const QualityListKind crudeDrugPurchases = purchases("ZYCCGJL", "中药材采购记录", crudeDrugs);
+const QualityListKind herbalPiecePurchases = purchases("ZYYPCGJL", "中药饮片采购记录", herbalPieces);
+
+const QualityListKind purchaseReturns =
+    listOf({"GJYPTCJL",
+            "购进药品退出记录",
+            "THD",
+            "退出日期",
+            {"Y.SCCJ", "Y.ZCSB", "Y.PZWH", as("M.SCPH", "产品批号"), "M.YXQZ", "Y.JLDW", "M.SL", "M.DJ",
+             "M.JE", as("Z.DWMC", "供货商"), as("Z.JBRMC", "经办人"), as("Z.SHR", "复核人")}});
+
+const QualityListKind arrivals =
+    with(listOf({"LLYPDHJL",
+                 "药品到货记录",
+                 "SHD",
+                 "到货日期",
+                 {"Y.SCCJ", "Y.PZWH", as("Z.DWMC", "供货商"), "Y.JLDW", as("M.SCPH", "产品批号"), "M.YXQZ",
+                  as("M.SL", "到货数量"), as("Z.QYSJ", "启运时间", CellKind::Moment), "Z.FHDD",
+                  as("Z.DHSJ", "到货时间", CellKind::Moment), "M.QYWD", "M.DHWD", "Z.YSDW", "Z.YSGJ",
+                  as("Z.JBRMC", "收货人")}}),
+         [](QualityListKind& list) { list.dateCaption = "收货日期"; });
+
+const QualityListKind drugAcceptances = acceptances("GJYPYSJL", "购进药品验收记录", medicines);
+const QualityListKind healthProductAcceptances =
+    acceptances("GJBJPYSJL", "购进保健品验收记录", healthProducts);
+const QualityListKind crudeDrugAcceptances = acceptances("GJZYCYSJL", "购进中药材验收记录", crudeDrugs);
+const QualityListKind herbalPieceAcceptances =
+    acceptances("GJZYYPYSJL", "购进中药饮片验收记录", herbalPieces);
+
+const QualityListKind deviceAcceptances =
+    listOf({"GJQXYSJL",
+            "购进医疗器械验收记录",
+            "YSD",
+            {},
+            {as("Z.RQ", "验收日期"), as("M.YPMC", "产品名称"), as("M.YPGG", "型号规格"),
+             as("Y.SCCJ", "生产企业"), as("Y.PZWH", "生产许可证"), as("Y.ZCZH", "注册证号"), "Y.ZCSB",
+             as("Y.CPBZ", "产品标准"), as("Z.DWMC", "供货单位"), as("M.SCPH", "生产批号"), "M.YXQZ",
+             as("M.SCPH as MJPH", "灭菌批号"), "Y.JLDW", "M.HGSL", "M.YSJL", as("Z.JBRMC", "验收人")},
+            devices});
+
+// What one department took in from another. It has been found good only once somebody has accepted it.
+const QualityListKind transferAcceptances =
+    with(listOf({"DBYPYSJL",
+                 "调拨药品验收记录",
+                 "DBD",
+                 {},
+                 {"Z.YSRQ",
+                  "M.YPMC",
+                  "Y.TYMC",
+                  "M.YPGG",
+                  "M.JXMC",
+                  "M.CDMC",
+                  "M.SCCJ",
+                  "Y.PZWH",
+                  as("Y.CCTJ", "存储条件"),
+                  as("M.SCPH", "产品批号"),
+                  "M.SCRQ",
+                  "M.YXQZ",
+                  "Y.JLDW",
+                  as("Z.RQ", "到货日期"),
+                  as("M.SL", "到货数量"),
+                  as("M.SL as HGSL", "验收合格数量"),
+                  "M.DJ",
+                  as("case when Z.YSR <> '' then '合格' else '' end as YSJL", "验收结论"),
+                  "Z.DCBMMC",
+                  "Z.YSR"}}),
+         [](QualityListKind& list) { list.department = "Z.DRBMBM"; });
+
+const QualityListKind drugSales =
+    listOf({"YPXSJL",
+            "药品销售记录",
+            "XSD",
+            "销售日期",
+            {"Y.SCCJ", "Y.ZCSB", "Y.PZWH", as("M.SCPH", "产品批号"), "M.YXQZ", "Y.JLDW", "M.SL", "M.DJ",
+             "M.JE", as("Z.DWMC", "客户"), as("Z.JBRMC", "经办人")}});
+
+const QualityListKind drugSaleReturns =
+    listOf({"XSTHJL",
+            "销售退回记录",
+            "XTD",
+            "退回日期",
+            {"Y.SCCJ", "Y.ZCSB", "Y.PZWH", as("M.SCPH", "产品批号"), "M.YXQZ", "Y.JLDW", "M.SL", "M.DJ",
+             "M.JE", as("Z.DWMC", "退货单位")}});
+
+const QualityListKind restrictedSales =
+    with(listOf({"HMHJLFFZJXSDJB",
+                 "含特殊药品复方制剂销售登记表",
+                 "XSD",
+                 {},
+                 {"Z.BMMC", as("Z.RQ", "登记日期"), "M.YPMC", "M.YPGG", "M.JXMC", "M.SCCJ", "M.JLDW",
+                  as("M.SCPH", "生产批号"), "M.SL", as("Z.DWMC", "购买人"), "Z.SFZH", "Z.LXDZ", "Z.LXDH",
+                  as("Z.JBRMC", "销售员"), as("Z.ZDR", "操作员")},
+                 "Y.TSFL = '含麻黄碱类复方制剂'"}),
+         [](QualityListKind& list) {
+             list.dateCaption = "登记日期";
+             list.withSections = false;
+             list.order = "Z.BMBM, Z.RQ, Z.ID, M.XH";
+         });
+
+// Also of drugs that the pharmacy doesn't know.
+const QualityListKind shortages = {
+    .name = "TFormGSP_QHDJJL_List",
+    .caption = "缺货登记记录",
+    .table = "BHD_MX",
+    .columns = {"BMMC", GridColumn{"RQ", "登记日期"}, hidden("YPBM"), wide("YPMC"), "YPGG", "JXMC",
+                wide("SCCJ"), "JLDW", "SL", wide("BZ")},
+    .date = "Z.RQ",
+    .dateCaption = "登记日期",
+    .department = "Z.BMBM",
+    .report = "QHDJJL",
+    .order = "Z.BMBM, Z.RQ, Z.ID",
+    .select = "select Z.RQ, Z.BMMC, M.YPBM, M.YPMC, M.YPGG, M.JXMC, M.SCCJ, M.JLDW, M.SL, M.BZ "
+              "from BHD_ZB Z join BHD_MX M on M.ID = Z.ID",
+    .where = "Z.SH = 'T'",
+};

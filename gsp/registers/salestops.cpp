@@ -1,0 +1,159 @@
+#include "core/rules/context.h"
+#include "gsp/registers/registers.h"
+#include "masterdata/lookup/places.h"
+
+// A notice stops the sale of a batch in a department; another one lets it be sold again. The batches
+// themselves carry the state, for the counter and the back office.
+
+namespace {
+
+enum State { Saleable = 0, Stopped = 1 };
+
+Dataset batches(const RowView& notice, const QString& which, const QVariant& value) {
+    return FormDM->MainConnection->select("select SCPH, SCRQ, YXQZ, DWMC as GHQY, KCSL as SL from KC_KCDTB "
+                                          "where BMBM = ? and YPBM = ? and " +
+                                              which + " order by YXQZ, SCPH",
+                                          {OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), value},
+                                          "KC_KCDTB");
+}
+
+Dataset batchesIn(const RowView& notice, State state) {
+    return batches(notice, "coalesce(ZT,0) = ?", int(state));
+}
+
+Offer batchNumbers(State state) {
+    return [state](const RowView& notice) {
+        const Dataset found = batchesIn(notice, state);
+        QStringList numbers;
+        for (int i = 0; i < found.count(); ++i)
+            if (const QString number = found.at(i).text("SCPH");
+                !number.isEmpty() && !numbers.contains(number))
+                numbers << number;
+        return numbers;
+    };
+}
+
+// The first batch is proposed with the drug; another one is chosen or typed.
+auto batchFollows(State state) {
+    return [state](const Row& notice, const QString& field) {
+        if (field != "YPBM" && field != "SCPH")
+            return;
+        const Dataset found =
+            field == "YPBM" ? batchesIn(notice, state) : batches(notice, "SCPH = ?", notice.text("SCPH"));
+        const QStringList details = {"SCRQ", "YXQZ", "GHQY", "SL"};
+        if (field == "YPBM")
+            notice.set("SCPH", found.isEmpty() ? QVariant() : found.at(0).value("SCPH"));
+        for (const QString& detail : details)
+            notice.set(detail, found.isEmpty() ? QVariant() : found.at(0).value(detail));
+    };
+}
+
+void setBatch(Database& database, const RowView& notice, State state) {
+    database.execute(
+        "update KC_KCDTB set ZT = ? where BMBM = ? and YPBM = ? and SCPH = ?",
+        {int(state), OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), notice.text("SCPH")});
+}
+
+// The day of the last approved notice in a table that is about the same stock as this one.
+QDate lastApproved(Database& database, const QString& table, const RowView& notice) {
+    const Dataset found = database.select("select RQ, BMBM from " + table +
+                                              " where SH = 'T' and YPBM = ? and SCPH = ? order by RQ desc",
+                                          {notice.text("YPBM"), notice.text("SCPH")}, table);
+    const QString owner = OwningDeptCode(notice.text("BMBM"));
+    for (int i = 0; i < found.count(); ++i)
+        if (OwningDeptCode(found.at(i).text("BMBM")) == owner)
+            return found.at(i).date("RQ");
+    return {};
+}
+
+// A batch that was stopped twice stays so when one notice is withdrawn. On one day nobody knows which came
+// last, a stop or its end: then it isn't sold either.
+void postStop(Transaction& transaction, const RowView& notice, bool isApproved) {
+    Database& database = transaction.database();
+    const QDate otherStop = lastApproved(database, "GSP_TSTZD", notice);
+    const bool isStopped =
+        isApproved || (otherStop.isValid() && otherStop >= lastApproved(database, "GSP_JTTZD", notice));
+    setBatch(database, notice, isStopped ? Stopped : Saleable);
+}
+
+void postResumption(Transaction& transaction, const RowView& notice, bool isApproved) {
+    setBatch(transaction.database(), notice, isApproved ? Saleable : Stopped);
+}
+
+QualityRecordKind noticeOf(const QString& code, const QString& name, const QString& caption,
+                           const QString& drug, State from,
+                           void (*post)(Transaction&, const RowView&, bool)) {
+    return {
+        .name = name,
+        .caption = caption,
+        .table = "GSP_" + code,
+        .boxes = {{"ID", "RQ"},
+                  {FieldBox{"YPBM", drug}, fixed("YPMC")},
+                  {fixed("YPGG"), fixed("JXMC")},
+                  {fixed("SCCJ"), fixed("PZWH")},
+                  {"SCPH", fixed("YXQZ")},
+                  {fixed("JLDW"), fixed("SL")},
+                  {across("BZ")},
+                  {fixed("ZDR"), fixed("SHR")}},
+        .required = {"BMBM", "YPBM"},
+        .offers = {{"SCPH", batchNumbers(from)}},
+        .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"}, .inStock = true},
+        .notice = {code, post},
+        .lockedDay = "RQ",
+        .begin =
+            [](const Row& notice) {
+                notice.set("RQ", FormDM->BusinessDate);
+                notice.set("ZDR", FormDM->UserName);
+                notice.set("JBRBM", FormDM->UserCode);
+                notice.set("JBRMC", FormDM->UserName);
+            },
+        .check =
+            [](const RowView& notice) {
+                if (notice.text("CB") == "A" && notice.isEmpty("SCPH"))
+                    throw CheckFailure("还没有选择[生产批号]呢！", "SCPH");
+            },
+        .changed = batchFollows(from),
+    };
+}
+
+QualityRecordKind stopNotice() {
+    QualityRecordKind kind =
+        noticeOf("TSTZD", "TFormGSP_TSTZ_Add", "药品停售通知单", "停售药品", Saleable, postStop);
+    kind.boxes.insert(6, {across("TSYY")});
+    kind.required << "TSYY";
+    kind.offers << FieldOffer{"TSYY", storedIn("GSP_TSTZD", "TSYY")};
+    return kind;
+}
+
+const QualityRecordKind stop = stopNotice();
+const QualityRecordKind resume =
+    noticeOf("JTTZD", "TFormGSP_JTTZ_Add", "药品解除停售通知单", "解停药品", Stopped, postResumption);
+
+QualityListKind listOf(const QString& name, const QString& caption, const QualityRecordKind& notice) {
+    return {
+        .name = name,
+        .caption = caption,
+        .table = notice.table,
+        .columns = {wide("ID"), "RQ", "BMMC", hidden("YPBM"), wide("YPMC"), "TYMC", "YPGG", "JXMC",
+                    wide("SCCJ"), "PZWH", "GHQY", "SCPH", "YXQZ", "JLDW", "SL", "ZDR", "SHR"},
+        .date = "Z.RQ",
+        .department = "Z.BMBM",
+        .withSections = true,
+        .conditions = "GSP_BM_YP",
+        .order = "Z.RQ, Z.ID",
+        .select = "select Z.* from " + notice.table + " Z join BM_YP Y on Y.BM = Z.YPBM",
+        .documentRight = notice.notice.code,
+        .record = &notice,
+    };
+}
+
+QualityListKind stopList() {
+    QualityListKind list = listOf("TFormGSP_TSTZ_List", "药品停售通知", stop);
+    list.columns.insert(15, wide("TSYY"));
+    return list;
+}
+
+} // namespace
+
+const QualityListKind saleStops = stopList();
+const QualityListKind saleResumptions = listOf("TFormGSP_JTTZ_List", "药品解除停售通知", resume);

@@ -1,7 +1,0 @@
-#pragma once
-#include "reports/reportform.h"
-
-ReportDefinition generalLedger();       // TFormZW_ZZ
-ReportDefinition subsidiaryLedger();    // TFormZW_MXZ
-ReportDefinition accountBalanceTable(); // TFormZW_KMYEB
-ReportDefinition trialBalanceTable();   // TFormZW_KMSSPHB

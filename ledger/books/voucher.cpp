@@ -1,0 +1,112 @@
+#include "ledger/books/voucher.h"
+
+#include "core/rules/context.h"
+#include "ledger/books/vouchers.h"
+#include "masterdata/lookup/patterns.h"
+
+Document::Entry enterSummary(const QString& text, Asker& asker) {
+    if (text.isEmpty())
+        return text;
+    const Dataset found = FormDM->MainConnection->select(
+        "select MC from BM_ZY where BM = ? or JP like ? escape '!'", {text, containing(text)}, "BM_ZY");
+    if (found.count() <= 1)
+        return found.isEmpty() ? text : found.at(0).text("MC");
+    const QString summary = asker.pickName("摘要", "BM_ZY", text);
+    return summary.isEmpty() ? Document::Entry() : Document::Entry(summary);
+}
+
+std::optional<Account> enterAccount(const QString& code, Asker& asker) {
+    const std::optional<Account> account = accountByCode(code);
+    return account ? account : asker.pickAccount();
+}
+
+Voucher::Voucher() : Document({.code = "JZPZ", .lineKey = "KMBM", .linesName = "记帐凭证明细"}) {}
+
+void Voucher::fillNewHeader(const Row& header) {
+    if (date_.isValid())
+        header.set("RQ", date_);
+}
+
+void Voucher::opened() {
+    Document::opened();
+    date_ = head().date("RQ");
+}
+
+void Voucher::fieldChanged(const QString& field) {
+    if (field == "RQ")
+        date_ = head().date("RQ");
+}
+
+void Voucher::fillNewLine(const Row& line) {
+    line.set("ZY", summary_);
+}
+
+Document::Entry Voucher::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    if (field == "ZY")
+        return enterSummary(text, asker);
+    if (field != "KMBM")
+        return text;
+    const std::optional<Account> account = enterAccount(text, asker);
+    if (!account)
+        return {};
+    takeAccount(line, *account, asker);
+    return line.text("KMBM");
+}
+
+void Voucher::cellChanged(const Row& line, const QString& field) {
+    if (field == "ZY")
+        summary_ = line.text("ZY");
+}
+
+void Voucher::takeAccount(const Row& line, const Account& account, Asker& asker) {
+    std::optional<CodeName> item;
+    if (!account.auxiliary.isEmpty())
+        item = asker.pickItem(account.auxiliary, line.text(account.auxiliary + "BM"));
+    setAccount(line, account, item.value_or(CodeName()));
+}
+
+void Voucher::replaceLines(const Dataset& others) {
+    lines.removeAll();
+    for (int i = 0; i < others.count(); ++i)
+        appendLine().copyFrom(others.at(i), {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "JFJE", "DFJE"});
+    lines.setCurrent(lines.at(0));
+}
+
+void Voucher::balance() {
+    const double missing = difference();
+    if (missing == 0)
+        return;
+    Row line;
+    for (int i = 0; i < lines.count() && !line; ++i)
+        if (lines.at(i).number("JFJE") == 0 && lines.at(i).number("DFJE") == 0)
+            line = lines.at(i);
+    if (!line)
+        line = appendLine();
+    line.set(missing > 0 ? "DFJE" : "JFJE", std::abs(missing));
+    lines.setCurrent(line);
+}
+
+void Voucher::checkHeader() {
+    requireFilled(head(), "PZZ", "凭证字");
+}
+
+void Voucher::checkLine(const RowView& line, SaveMode) {
+    const bool hasDebit = line.number("JFJE") != 0, hasCredit = line.number("DFJE") != 0;
+    const int position = lines.positionOf(line);
+    if (line.isEmpty("ZY"))
+        throw CheckFailure("当前行[摘要]还没有填写呢！", "ZY", position);
+    if (hasDebit && hasCredit)
+        throw CheckFailure("当前行的借方和贷方金额同时不为零是错误的！", "JFJE", position);
+    if (!hasDebit && !hasCredit)
+        throw CheckFailure("当前行的借方或贷方金额还没有填写呢！", "JFJE", position);
+}
+
+void Voucher::completeHeader() {
+    if (difference() != 0)
+        throw CheckFailure("借方和贷方金额合计不相等！", "JFJE", lines.count() - 1);
+}
+
+void Voucher::checkUnaudit(const RowView& storedHeader) const {
+    if (storedHeader.text("DJLX") != "SG")
+        throw CheckFailure("该凭证是机制凭证,不能在此取消审核！", {});
+}

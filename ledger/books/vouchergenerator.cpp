@@ -1,0 +1,262 @@
+#include "ledger/books/vouchergenerator.h"
+
+#include "core/rules/context.h"
+#include "documents/lockedrows.h"
+#include "ledger/books/voucherrules.h"
+
+#include <QRegularExpression>
+
+#include <algorithm>
+
+namespace {
+
+const QStringList accountColumns = {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC"};
+
+double amountOf(const RowView& document, const QString& amount) {
+    const QStringList fields = amount.split(u'-');
+    double result = document.number(fields[0]);
+    for (qsizetype i = 1; i < fields.size(); ++i)
+        result -= document.number(fields[i]);
+    return snapped(result);
+}
+
+// Turns the documents of one kind into vouchers. Everything is read and put together before anything is
+// locked: tills go on selling meanwhile.
+class VoucherMaker {
+public:
+    VoucherMaker(const VoucherRule& rule, const QString& title, const QDate& day)
+        : rule_(rule), title_(title), day_(day) {}
+
+    void make(VoucherNumbers& numbers);
+    void store();
+    int count() const { return documents_.count(); }
+
+private:
+    using Rows = QHash<QString, QList<RowView>>; // by document
+
+    void openDocuments();
+    bool uses(PostTo to) const;
+    Rows rowsOf(Dataset& rows, const QString& table, const Condition& documents) const;
+    void addVoucher(const QString& id, const QString& postingNumber, const QList<VoucherLine>& lines);
+    void post(const VoucherLine& line);
+    void addNamed(Side side, double amount, const VoucherLine& line);
+    void addCopied(Side side, double amount, const RowView& account, const QString& prefix = {});
+    RowView accountOfMethod(const RowView& settlement) const;
+    Row addLine(Side side, double amount, const QString& department = "BMBM");
+    const Account& account(const QString& name);
+
+    const VoucherRule& rule_;
+    const QString title_;
+    const QDate day_;
+    Dataset documents_, settlement_, details_, methods_;
+    Rows settlementOf_, detailsOf_;
+    QHash<QString, Account> accounts_;
+
+    RowView document_; // the one that is being booked
+    double debit_ = 0, credit_ = 0;
+    NewVouchers vouchers_;
+    QHash<QString, QString> postingNumbers_; // by document
+};
+
+void VoucherMaker::openDocuments() {
+    Database& database = *FormDM->MainConnection;
+    Condition waiting{"SH = 'T' and PZH = '' and RQ < ?", {day_.addDays(1)}};
+    if (!rule_.filter.isEmpty())
+        waiting.sql += " and " + rule_.filter;
+    documents_.open(database, rule_.kind + "_ZB", waiting.sql, waiting.values, "RQ, ID");
+    if (uses(PostTo::Methods)) {
+        settlementOf_ = rowsOf(settlement_, rule_.kind + "_JS", waiting);
+        methods_.open(database, "BM_JSFS");
+    }
+    if (uses(PostTo::Details))
+        detailsOf_ = rowsOf(details_, rule_.kind + "_MX", waiting);
+}
+
+bool VoucherMaker::uses(PostTo to) const {
+    return std::any_of(rule_.lines.cbegin(), rule_.lines.cend(),
+                       [&](const VoucherLine& line) { return line.to == to; });
+}
+
+VoucherMaker::Rows VoucherMaker::rowsOf(Dataset& rows, const QString& table,
+                                        const Condition& documents) const {
+    rows.open(*FormDM->MainConnection, table,
+              QString("ID in (select ID from %1_ZB where %2)").arg(rule_.kind, documents.sql),
+              documents.values, "ID, XH");
+    Rows byDocument;
+    for (int i = 0; i < rows.count(); ++i)
+        byDocument[rows.at(i).text("ID")] << rows.at(i);
+    return byDocument;
+}
+
+void VoucherMaker::make(VoucherNumbers& numbers) {
+    openDocuments();
+    for (int i = 0; i < documents_.count(); ++i) {
+        document_ = documents_.at(i);
+        const QString number = numbers.next();
+        postingNumbers_.insert(document_.text("ID"), number);
+        const bool isSale = !rule_.cost.isEmpty();
+        addVoucher(isSale ? number + "-1" : number, number, rule_.lines);
+        if (isSale && document_.number("ZCB") != 0)
+            addVoucher(number + "-2", number, rule_.cost);
+    }
+}
+
+void VoucherMaker::addVoucher(const QString& id, const QString& postingNumber,
+                              const QList<VoucherLine>& lines) {
+    const Row header = vouchers_.add(id, day_, rule_.word, rule_.kind);
+    header.set("PZH", postingNumber);
+    header.set("DJMC", title_);
+    header.set("DJID", document_.text("ID"));
+    debit_ = credit_ = 0;
+    for (const VoucherLine& line : lines)
+        post(line);
+    if (snapped(debit_ - credit_) != 0)
+        throw Failure(QString("单据[%1]的借方和贷方金额合计不相等！").arg(document_.text("ID")));
+}
+
+void VoucherMaker::post(const VoucherLine& line) {
+    if (!line.only.first.isEmpty() && document_.text(line.only.first) != line.only.second)
+        return;
+    double amount = amountOf(document_, line.amount);
+    if (line.written == Written::WithAmount && amount == 0)
+        return;
+    Side side = line.side;
+    if (line.written == Written::Turned && amount <= 0) {
+        side = side == Side::Debit ? Side::Credit : Side::Debit;
+        amount = -amount;
+    }
+    switch (line.to) {
+    case PostTo::Methods:
+        for (const RowView& row : settlementOf_.value(document_.text("ID")))
+            if (row.number("JSJE") != 0)
+                addCopied(side, row.number("JSJE"), accountOfMethod(row));
+        break;
+    case PostTo::Details:
+        for (const RowView& row : detailsOf_.value(document_.text("ID")))
+            addCopied(side, row.number(line.amount), row);
+        break;
+    case PostTo::Header:
+        addCopied(side, amount, document_, line.prefix);
+        break;
+    default:
+        addNamed(side, amount, line);
+    }
+}
+
+Row VoucherMaker::addLine(Side side, double amount, const QString& department) {
+    const Row line = vouchers_.addLine(document_.text("ZY"));
+    line.set("BMBM", document_.text(department));
+    line.set(side == Side::Debit ? "JFJE" : "DFJE", amount);
+    (side == Side::Debit ? debit_ : credit_) += amount;
+    return line;
+}
+
+// --- accounts
+
+// Documents keep the account that their way of payment had; those from before it had one take the present
+// one.
+RowView VoucherMaker::accountOfMethod(const RowView& settlement) const {
+    if (!settlement.isEmpty("KMBM"))
+        return settlement;
+    const RowView method = methods_.find({{"BM", settlement.text("BM")}});
+    if (!method || method.isEmpty("KMBM"))
+        throw Failure(QString("结算方式[%1]还没有设置会计科目！").arg(settlement.text("MC")));
+    return method;
+}
+
+void VoucherMaker::addCopied(Side side, double amount, const RowView& account, const QString& prefix) {
+    if (amount != 0 && account.isEmpty(prefix + "KMBM"))
+        throw Failure(QString("单据[%1]还没有填写会计科目！").arg(document_.text("ID")));
+    const Row line = addLine(side, amount);
+    for (const QString& column : accountColumns)
+        line.set(column, account.text(prefix + column));
+}
+
+void VoucherMaker::addNamed(Side side, double amount, const VoucherLine& line) {
+    Account posted = account(line.account);
+    if (amount != 0 && posted.path.isEmpty())
+        throw Failure(QString("请先在[帐套选项]中设置记帐科目[%1]！").arg(line.account));
+    const QString department = line.prefix + "BMBM";
+    const Row row = addLine(side, amount, department);
+    if (posted.path.isEmpty())
+        return;
+    CodeName item;
+    if (line.to == PostTo::Partner) {
+        posted.auxiliary = "DW";
+        item = {document_.text("DWBM"), document_.text("DWMC")};
+    } else if (line.to == PostTo::Department) {
+        posted.auxiliary = "BM";
+        item = {document_.text(department), document_.text(line.prefix + "BMMC")};
+    }
+    setAccount(row, posted, item);
+}
+
+const Account& VoucherMaker::account(const QString& name) {
+    const auto known = accounts_.constFind(name);
+    if (known != accounts_.cend())
+        return *known;
+    static const QRegularExpression between(" - |－");
+    const QString own = name.split(between).last();
+    const auto found = accountByCode(FindAccountCodeByName(own));
+    // Not everybody keeps input and output tax apart.
+    const QString tax = "应交税金 - 增值税";
+    if (!found && name.startsWith(tax + " - ")) {
+        const Account above = account(tax);
+        return *accounts_.insert(name, above);
+    }
+    return *accounts_.insert(name, Account{found ? found->path : QStringList(), name, {}});
+}
+
+void VoucherMaker::store() {
+    QList<QVariantList> keys;
+    for (int i = 0; i < documents_.count(); ++i)
+        keys << QVariantList{documents_.at(i).value("ID")};
+    documents_.sort("ID");
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Dataset documents = lockedRows(transaction, documents_.table(), keys);
+        documents.sort("ID");
+        if (!documents.sameRows(documents_))
+            throw Failure("单据已被其他用户修改，请重新编制！");
+        for (int i = 0; i < documents.count(); ++i)
+            documents.at(i).set("PZH", postingNumbers_.value(documents.at(i).text("ID")));
+        documents.apply(transaction);
+        vouchers_.store(transaction);
+    });
+}
+
+} // namespace
+
+Dataset voucherKinds() {
+    Dataset kinds = FormDM->MainConnection->select(
+        "select ShortName, FullName, IsMake from GG_PZ where IsVoucher = 'T' order by ID", {}, "GG_PZ");
+    kinds.setFilter([](const RowView& kind) { return voucherRule(kind.text("ShortName")) != nullptr; });
+    return kinds;
+}
+
+void makeVouchers(const VoucherRule& rule, const QString& title, const QDate& day, VoucherNumbers& numbers) {
+    VoucherMaker maker(rule, title, day);
+    maker.make(numbers);
+    maker.store();
+    // A server that hasn't looked at so many new rows yet plans as if there were none: the next ledger would
+    // take a minute.
+    if (maker.count() > 1000)
+        for (const char* table : {"JZPZ_ZB", "JZPZ_MX"})
+            FormDM->MainConnection->execute(QString("analyze ") + table);
+}
+
+QDate lastVoucherDay() {
+    return FormDM->MainConnection
+        ->value("select max(RQ) from JZPZ_ZB where DJLX not in ('SG', 'JZ', 'JTGZ', 'ZFGZ')")
+        .toDate();
+}
+
+void withdrawVouchers(const VoucherRule& rule, const QDate& day) {
+    const Condition made{"RQ = ? and DJLX = ?", {day, rule.kind}};
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.database().execute(
+            QString("update %1_ZB set PZH = '' where PZH in (select PZH from JZPZ_ZB where %2)")
+                .arg(rule.kind, made.sql),
+            made.values);
+        deleteVouchers(transaction, made);
+    });
+}

@@ -1,0 +1,44 @@
+#pragma once
+#include "core/data/database.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/records/accounts.h"
+
+// The voucher store: what everything that writes vouchers shares. Only audited ones are in the books.
+
+// Writers besides the accountants. Their numbers bear the mark where those of accountants have a 0 or 1.
+enum class VoucherWriter { Payroll = 3, Assets = 4, Depreciation = 5, CarryForward = 8, Generator = 9 };
+
+// The numbers that a writer gives out for one day.
+class VoucherNumbers {
+public:
+    VoucherNumbers(VoucherWriter writer, const QDate& date);
+    QString next();
+
+private:
+    QString prefix_;
+    int latest_;
+};
+
+// Vouchers in memory, to be stored in one transaction with what they were made from.
+class NewVouchers {
+public:
+    // An audited one. The origin is a document's code, "JTGZ", "ZFGZ" or "JZ"; "SG" is for accountants.
+    Row add(const QString& id, const QDate& date, const QString& word, const QString& origin);
+    Row addLine(const QString& summary); // to the voucher added last
+    void store(Transaction& transaction);
+
+private:
+    Dataset headers_ = Dataset::ofTable("JZPZ_ZB");
+    Dataset lines_ = Dataset::ofTable("JZPZ_MX");
+    int count_ = 0;
+};
+
+// With their lines; the condition is one on JZPZ_ZB.
+void deleteVouchers(Transaction& transaction, const Condition& which);
+
+std::optional<Account> accountByCode(const QString& code);
+// Posts a line to an account, or to what the account is kept of one partner, department or employee.
+void setAccount(const Row& line, const Account& account, const CodeName& item = {});
+
+// The month that vouchers may be made for; none while the account set keeps no periods.
+std::optional<Period> accountingPeriod();

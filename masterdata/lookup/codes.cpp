@@ -1,0 +1,184 @@
+#include "masterdata/lookup/codes.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
+
+namespace {
+
+QStringList texts(const QString& sql, const QVariantList& values = {}) {
+    const Dataset found = FormDM->MainConnection->select(sql, values);
+    QStringList result;
+    for (int i = 0; i < found.count(); ++i)
+        result << found.at(i).value(found.columns().first().name).toString();
+    return result;
+}
+
+} // namespace
+
+// "A099" gives "A100"; a tail of nines grows by one digit.
+QString countedUp(QString code) {
+    qsizetype i = code.size();
+    while (i > 0 && code[i - 1] >= u'0' && code[i - 1] <= u'9') {
+        --i;
+        if (code[i] != u'9') {
+            code[i] = QChar(code[i].unicode() + 1);
+            return code;
+        }
+        code[i] = u'0';
+    }
+    return code.insert(i, u'1');
+}
+
+bool isGreaterCode(const QString& code, const QString& other) {
+    return code.size() != other.size() ? code.size() > other.size()
+                                       : code.compare(other, Qt::CaseInsensitive) > 0;
+}
+
+QString NextCode(const CodeRequest& request) {
+    const TableInfo& table = knownTable(request.table, {"BM"});
+    QString sql = "select BM from " + table.name;
+    QVariantList values;
+    if (!request.column.isEmpty()) {
+        sql += " where " + knownTable(request.table, {request.column}).column(request.column)->name +
+               (request.beginning ? " like ? escape '!'" : " = ?");
+        values << (request.beginning ? beginningWith(request.value) : request.value);
+    }
+    // Longest first: after "9" and "10" comes "11".
+    QString last =
+        FormDM->MainConnection->value(sql + " order by length(BM) desc, BM desc limit 1", values).toString();
+    if (isGreaterCode(request.after, last))
+        last = request.after;
+    const QString prefix = request.value == "*" ? QString() : request.value;
+    const QString next = last.isEmpty() ? prefix + request.firstSuffix : countedUp(last);
+    const bool fits = next.size() <= table.column("BM")->width;
+    return fits && !RecordExists(table.name, "BM", next) ? next : QString();
+}
+
+QString CodeExists(const QString& table, const QString& code) {
+    return RecordExists(table, "BM", code) ? "该编码已存在!" : QString();
+}
+
+QString tableUsing(const QList<CodeUse>& uses, const QString& code, const QString& name,
+                   const QStringList& leftOut) {
+    for (const CodeUse& use : uses) {
+        const QString value = use.isName ? name : code;
+        if (value.isEmpty())
+            continue;
+        for (const TableInfo& table : Catalogue::instance().tables()) {
+            const Column* column = table.column(use.column);
+            const bool isWanted =
+                use.table.isEmpty() || use.table.compare(table.name, Qt::CaseInsensitive) == 0;
+            if (!column || !isWanted || leftOut.contains(table.name + "." + use.column, Qt::CaseInsensitive))
+                continue;
+            const QString test = use.isList ? "',' || %2 || ',' like ?" : "%2 = ?";
+            if (FormDM->MainConnection
+                    ->value(
+                        QString("select 1 from %1 where " + test + " limit 1").arg(table.name, column->name),
+                        {use.isList ? "%," + value + ",%" : value})
+                    .isValid())
+                return table.title;
+        }
+    }
+    return {};
+}
+
+QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption) {
+    const QString table = tableUsing({{column}}, code);
+    return table.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用，不能删除！").arg(caption, table);
+}
+
+Dataset LoadCodeChildren(const QString& table, const QString& parent, bool enabledOnly) {
+    const TableInfo& info = knownTable(table, {"BM", "MC", "FL", "QY_FLAG"});
+    return FormDM->MainConnection->select("select BM, MC from " + info.name + " where FL = ?" +
+                                              (enabledOnly ? " and QY_FLAG = 'T'" : "") + " order by BM",
+                                          {parent}, info.name);
+}
+
+Dataset LoadPartnerCategories(int partnerType, const QString& parent, bool enabledOnly) {
+    Database& database = *FormDM->MainConnection;
+    if (!database.value("select 1 from BM_DWLB where LX = ? limit 1", {partnerType}).isValid())
+        database.execute("insert into BM_DWLB (BM, MC, LX, FL, QY_FLAG) values (?, '第一类', ?, '*', 'T') "
+                         "on conflict do nothing",
+                         {QString::number(partnerType) + "01", partnerType});
+    return database.select(QString("select BM, MC from BM_DWLB where LX = ? and FL = ?") +
+                               (enabledOnly ? " and QY_FLAG = 'T'" : "") + " order by BM",
+                           {partnerType, parent}, "BM_DWLB");
+}
+
+QStringList UnknownDrugCategories() {
+    return texts("select distinct LB from BM_YP where LB not in (select BM from BM_YPLB) order by LB");
+}
+
+QStringList UnknownPartnerCategories(int partnerType) {
+    return texts("select distinct LB from BM_WLDW where DWLX = ? and LB <> '' and LB not in "
+                 "(select BM from BM_DWLB where LX = ?) order by LB",
+                 {partnerType, partnerType});
+}
+
+void WriteCodes(const std::function<void(Transaction&)>& work) {
+    try {
+        FormDM->MainConnection->write(work);
+    } catch (const DatabaseFailure& failure) {
+        if (failure.kind == DatabaseFailure::Duplicate)
+            throw DatabaseFailure(failure.kind, "该编码已存在!");
+        throw;
+    }
+}
+
+NewCodes::NewCodes(const QString& table, const QString& key, const Dataset& unsaved) : key_(key) {
+    const TableInfo& info = knownTable(table, {key});
+    for (const QString& code : texts("select " + info.column(key)->name + " from " + info.name))
+        taken_.insert(code.toUpper());
+    for (int i = 0; i < unsaved.count(); ++i)
+        taken_.insert(unsaved.at(i).text(key).toUpper());
+}
+
+void NewCodes::give(const Row& row, const QString& first) {
+    if (row.isEmpty(key_)) {
+        QString& code = latest_[first];
+        if (code.isEmpty())
+            code = first;
+        while (taken_.contains(code.toUpper()))
+            code = countedUp(code);
+        row.set(key_, code);
+    } else if (taken_.contains(row.text(key_).toUpper())) {
+        throw Failure("该编码已存在!");
+    }
+    taken_.insert(row.text(key_).toUpper());
+}
+
+QHash<QChar, QChar> PinyinReadings() {
+    const Dataset own = FormDM->MainConnection->select("select HZ, JP from GG_HZ", {}, "GG_HZ");
+    QHash<QChar, QChar> readings;
+    for (int i = 0; i < own.count(); ++i)
+        if (own.at(i).text("HZ").size() == 1 && own.at(i).text("JP").size() == 1)
+            readings.insert(own.at(i).text("HZ").front(), own.at(i).text("JP").toUpper().front());
+    return readings;
+}
+
+void SetInitials(const Row& row, const QHash<QChar, QChar>& readings, const QString& name,
+                 const QString& initials) {
+    if (row.has(initials))
+        row.set(initials, PinyinInitials(row.text(name), readings).left(row.column(initials).width));
+}
+
+void RegeneratePinyin(Dataset& rows, const QString& source, const QString& target) {
+    const QHash<QChar, QChar> readings = PinyinReadings();
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.protect(rows);
+        for (int i = 0; i < rows.count(); ++i)
+            SetInitials(rows.at(i), readings, source, target);
+        rows.apply(transaction);
+    });
+}
+
+QString FindAccountCodeByName(const QString& name) {
+    return FormDM->MainConnection
+        ->value("select KMBM from GG_KM where KMMC like ? escape '!' "
+                "order by case when KMMC = ? then 0 else 1 end, KMBM, KMMC limit 1",
+                {"%" + escapedPattern(name), name})
+        .toString();
+}

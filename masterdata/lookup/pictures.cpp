@@ -1,0 +1,99 @@
+#include "masterdata/lookup/pictures.h"
+
+#include "core/rules/context.h"
+
+#include <QBuffer>
+#include <QFileInfo>
+#include <QImageReader>
+#include <QSaveFile>
+
+namespace {
+
+QString pictureFolder() {
+    return FormDM->DataFolder + "/Picture";
+}
+
+Database& database() {
+    return *FormDM->MainConnection;
+}
+
+} // namespace
+
+QByteArray jpegOf(const QImage& picture) {
+    QByteArray jpeg;
+    QBuffer buffer(&jpeg);
+    picture.save(&buffer, "JPG", 75);
+    return jpeg;
+}
+
+QByteArray readPicture(const QString& file) {
+    QFile source(file);
+    if (!source.open(QIODevice::ReadOnly))
+        throw Failure("不能读取文件[" + file + "]！");
+    const QByteArray bytes = source.readAll();
+    const QImage picture = QImage::fromData(bytes);
+    if (picture.isNull())
+        throw Failure("文件[" + file + "]不是图片！");
+    return bytes.startsWith("\xFF\xD8") ? bytes : jpegOf(picture);
+}
+
+// Records name a file of the folder of pictures. Other parts of a path, which records from elsewhere may
+// have, don't count.
+QString DrugPictures::fileOf(int number) const {
+    QString name =
+        database().value("select FileName from YP_PIC where YPBM = ? and XH = ?", {drug_, number}).toString();
+    if (name.isEmpty())
+        name = QString("%1-%2.JPG").arg(drug_).arg(number);
+    return pictureFolder() + "/" + QFileInfo(name.replace('\\', '/')).fileName();
+}
+
+bool DrugPictures::has(int number) const {
+    return FormDM->PicturesInFiles
+               ? QFile::exists(fileOf(number))
+               : database()
+                     .value("select 1 from YP_PIC where YPBM = ? and XH = ? and length(PIC) > 0",
+                            {drug_, number})
+                     .isValid();
+}
+
+QImage DrugPictures::picture(int number) const {
+    if (FormDM->PicturesInFiles)
+        return QImage(fileOf(number));
+    return QImage::fromData(
+        database().value("select PIC from YP_PIC where YPBM = ? and XH = ?", {drug_, number}).toByteArray());
+}
+
+void DrugPictures::store(int number, const QByteArray& jpeg) {
+    if (!FormDM->PicturesInFiles) {
+        database().execute(
+            "insert into YP_PIC (YPBM, XH, PIC) values (?, ?, ?) on conflict (YPBM, XH) do update set "
+            "PIC = excluded.PIC",
+            {drug_, number, jpeg});
+        return;
+    }
+    // A name of its own: two drugs never share a file.
+    QString name = QString("%1-%2.JPG").arg(drug_).arg(number);
+    name.replace(QRegularExpression("[/\\\\]"), "_");
+    QSaveFile file(pictureFolder() + "/" + name);
+    if (!QDir().mkpath(pictureFolder()) || !file.open(QIODevice::WriteOnly) ||
+        file.write(jpeg) != jpeg.size() || !file.commit())
+        throw Failure("不能保存图片[" + file.fileName() + "]！");
+    database().execute(
+        "insert into YP_PIC (YPBM, XH, FileName) values (?, ?, ?) on conflict (YPBM, XH) do update set "
+        "FileName = excluded.FileName",
+        {drug_, number, name});
+}
+
+void DrugPictures::remove(int number) {
+    const QString file = fileOf(number);
+    if (FormDM->PicturesInFiles && QFile::exists(file)) {
+        const bool isShared =
+            database()
+                .value("select 1 from YP_PIC where FileName = ? and not (YPBM = ? and XH = ?)",
+                       {QFileInfo(file).fileName(), drug_, number})
+                .isValid();
+        if (!isShared && !QFile::remove(file))
+            throw Failure("不能删除图片[" + file + "]！");
+    }
+    database().execute("delete from YP_PIC where YPBM = ? and XH = ?", {drug_, number});
+}

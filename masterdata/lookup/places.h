@@ -1,0 +1,20 @@
+#pragma once
+#include "core/data/dataset.h"
+#include "masterdata/lookup/codename.h"
+
+// The department whose stock, storehouses and prices a department uses: a section ("科室") has those of its
+// parent.
+QString OwningDeptCode(const QString& code);
+QString OwningDeptCode(const RowView& department); // a row with BM, FL and LX
+
+// The department's only storehouse, or its only one for a storage condition. Empty when there is a choice.
+CodeName DefaultWarehouse(const QString& department, const QString& condition = {});
+
+// The shelf where a drug belongs: that of the batch when it is in stock, else the one laid down for the drug
+// in this storehouse, else the fallback, which is the drug's own shelf unless the caller names another.
+QString DefaultShelf(const QString& department, const QString& storehouse, const QString& drug,
+                     const QString& batch = {}, const std::optional<QString>& fallback = {});
+
+// Gives every line that has a drug its storehouse and shelf: the given storehouse, else the department's for
+// the drug's storage condition. Lines without either lose theirs.
+void FillLineWarehouses(Dataset& lines, const QString& department, const CodeName& storehouse);

@@ -1,0 +1,270 @@
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/patterns.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QDialog>
+#include <QPushButton>
+
+namespace {
+
+Database& database() {
+    return *FormDM->MainConnection;
+}
+
+// What can be asked of a field. Only the comparison's name is stored.
+struct Comparison {
+    QString name;
+    QString texts, numbers, days; // SQL by the field's kind, "" where it makes no sense
+};
+const QString startsWith = "开头是";
+// Days are compared so that a time of day in the column doesn't matter: "?+" is the next day.
+const QList<Comparison> comparisons = {
+    {"包含", "%1 like ? escape '!'", "", ""},
+    {"等于", "%1 = ?", "coalesce(%1,0) = ?", "%1 >= ? and %1 < ?+"},
+    {"不等于", "%1 <> ?", "coalesce(%1,0) <> ?", "(%1 is null or %1 < ? or %1 >= ?+)"},
+    {startsWith, "%1 like ? escape '!'", "", ""},
+    {"不包含", "%1 not like ? escape '!'", "", ""},
+    {"大于", "", "coalesce(%1,0) > ?", "%1 >= ?+"},
+    {"大于等于", "", "coalesce(%1,0) >= ?", "%1 >= ?"},
+    {"小于", "", "coalesce(%1,0) < ?", "%1 < ?"},
+    {"小于等于", "", "coalesce(%1,0) <= ?", "%1 < ?+"},
+    {"为空", "%1 = ''", "%1 is null", "%1 is null"},
+    {"不为空", "%1 <> ''", "%1 is not null", "%1 is not null"},
+};
+
+const Comparison& comparison(const QString& name) {
+    for (const Comparison& known : comparisons)
+        if (known.name == name)
+            return known;
+    return comparisons.first();
+}
+
+const QString& sqlFor(const Comparison& comparison, const QString& kind) {
+    return kind == "N" ? comparison.numbers : kind == "D" ? comparison.days : comparison.texts;
+}
+
+// Definitions are data too: only a column that the schema knows gets into a query.
+bool isColumn(const QString& expression) {
+    static const QRegularExpression form("^(?:[A-Za-z]\\w*\\.)?([A-Za-z]\\w*)$");
+    const auto match = form.match(expression);
+    if (!match.hasMatch())
+        return false;
+    for (const TableInfo& table : Catalogue::instance().tables())
+        if (table.column(match.captured(1)))
+            return true;
+    return false;
+}
+
+class TFormCX_TJ : public QDialog {
+public:
+    TFormCX_TJ(QWidget* owner, const ConditionRequest& request)
+        : QDialog(owner), request_(request), rows_(Dataset::ofTable("GG_CXTJ")) {
+        setObjectName("TFormCX_TJ");
+        setWindowTitle("设置查询.检索.汇总条件");
+        loadItems();
+
+        grid_ = new DataGrid(
+            &rows_,
+            {{.field = "MC",
+              .caption = "项目",
+              .width = 140,
+              .editable = true,
+              .kind = CellKind::Pick,
+              .choices = choicesOf(names_)},
+             {.field = "YSF", .caption = "比较", .width = 90, .editable = true, .kind = CellKind::Pick},
+             {.field = "Z1",
+              .caption = "条件值",
+              .width = 230,
+              .editable = true,
+              .kind = CellKind::Pick,
+              .freeText = true}});
+        grid_->setObjectName("DBGridEh1");
+        grid_->changed = [this](Row row, const QString& field) {
+            if (field == "MC")
+                row.set("YSF", comparisonsFor(row).value(0));
+            offerChoices();
+        };
+        grid_->moved = [this] { offerChoices(); };
+        offerChoices();
+
+        keep_ = new QCheckBox("自动保存查询条件");
+        keep_->setObjectName("CheckBox1");
+        keep_->setVisible(!request_.list.isEmpty());
+        keep_->setChecked(FormDM->DefaultIni.flag("CX_TJ", "AutoSave", false));
+
+        auto* bottom = new QHBoxLayout;
+        addButton(bottom, "btAdd", "增加(&A)",
+                  [this] { add(rows_.current() ? rows_.current().text("MC") : names_.value(0)); });
+        addButton(bottom, "btClear", "清空(&E)", [this] {
+            for (int i = 0; i < rows_.count(); ++i)
+                rows_.at(i).set("Z1", "");
+        });
+        bottom->addWidget(keep_);
+        bottom->addStretch();
+        addButton(bottom, "btOK", "确定(&O)", [this] { finish(); })->setDefault(true);
+        addButton(bottom, "btCancel", "取消(&C)", [this] { reject(); });
+        grid_->pastEnd = [this] { findChild<QPushButton*>("btOK")->setFocus(); };
+        auto* layout = new QVBoxLayout(this);
+        layout->addWidget(grid_, 1);
+        layout->addLayout(bottom);
+        resize(sizeHint().width(), 400);
+        grid_->focusCell("Z1");
+    }
+
+    Condition condition;
+
+private:
+    void loadItems() {
+        items_ = database().select("select MC, ZD, LX, QZ from GG_CXXM where BB = ? order by XH",
+                                   {request_.list.isEmpty() ? "PUBLIC" : request_.list}, "GG_CXXM");
+        for (int i = 0; i < items_.count(); ++i) {
+            const RowView item = items_.at(i);
+            const QString name = item.text("MC");
+            if (columnOf(item).isEmpty())
+                continue;
+            if (request_.rows) {
+                const auto& shown = request_.rows->columns();
+                if (name == "单位" || std::none_of(shown.begin(), shown.end(), [&](const Column& column) {
+                        return column.caption.section('|', -1) == name;
+                    }))
+                    continue;
+            }
+            names_ << name;
+        }
+        const Dataset kept =
+            database().select("select MC, YSF, Z1 from GG_CXTJ where CZYBM = ? and BB = ? order by XH",
+                              {FormDM->UserCode, request_.list}, "GG_CXTJ");
+        for (int i = 0; i < kept.count(); ++i)
+            if (names_.contains(kept.at(i).text("MC")))
+                rows_.append().copyFrom(kept.at(i));
+        // A line for each other field: the user only types what he asks for.
+        for (const QString& name : std::as_const(names_))
+            if (!rows_.find({{"MC", name}}))
+                add(name);
+        if (!rows_.isEmpty())
+            rows_.setCurrent(rows_.at(0));
+    }
+
+    QString columnOf(const RowView& item) const {
+        const QString field = item.text("ZD");
+        const QString column = request_.columns.value(field);
+        return !column.isEmpty() ? column : isColumn(field) ? field : QString();
+    }
+
+    RowView itemOf(const RowView& row) const { return items_.find({{"MC", row.value("MC")}}); }
+
+    QStringList comparisonsFor(const RowView& row) const {
+        QStringList names;
+        for (const Comparison& known : comparisons)
+            if (!sqlFor(known, itemOf(row).text("LX")).isEmpty())
+                names << known.name;
+        return names;
+    }
+
+    Row add(const QString& name) {
+        const Row row = rows_.append();
+        row.set("MC", name);
+        row.set("YSF", comparisonsFor(row).value(0));
+        rows_.setCurrent(row);
+        return row;
+    }
+
+    void offerChoices() {
+        const RowView row = rows_.current();
+        if (!row)
+            return;
+        grid_->changeColumn("YSF",
+                            [&](GridColumn& column) { column.choices = choicesOf(comparisonsFor(row)); });
+        grid_->changeColumn("Z1", [&](GridColumn& column) {
+            column.choices = choicesOf(itemOf(row).text("QZ").split(u',', Qt::SkipEmptyParts));
+            column.kind = column.choices.isEmpty() ? CellKind::Usual : CellKind::Pick;
+        });
+    }
+
+    void finish() {
+        if (!grid_->finishEntry())
+            return;
+        Condition all;
+        QStringList parts;
+        QList<Row> used;
+        for (int i = 0; i < rows_.count(); ++i) {
+            const Row row = rows_.at(i);
+            const RowView item = itemOf(row);
+            const Comparison& wanted = comparison(row.text("YSF"));
+            const QString& form = sqlFor(wanted, item.text("LX"));
+            const bool needsValue = form.contains('?');
+            if (!item || form.isEmpty() || (needsValue && row.isEmpty("Z1")))
+                continue;
+            parts << sqlOf(item, wanted, form, row.text("Z1"), all.values);
+            used << row;
+        }
+        if (!parts.isEmpty())
+            all.sql = "(" + parts.join(" and ") + ")";
+        if (!request_.list.isEmpty())
+            keep(used);
+        condition = all;
+        accept();
+    }
+
+    QString sqlOf(const RowView& item, const Comparison& wanted, const QString& form, const QString& text,
+                  QVariantList& values) const {
+        const QString kind = item.text("LX");
+        QString sql = QString(form).replace("%1", columnOf(item));
+        if (!form.contains('?'))
+            return sql;
+        if (kind == "D") {
+            const QDate day = readDate(text);
+            if (!day.isValid())
+                throw Failure(QString("[%1]的值[%2]不是合法的日期！").arg(item.text("MC"), text));
+            for (qsizetype at = sql.indexOf('?'); at >= 0; at = sql.indexOf('?', at + 1))
+                values << (sql.mid(at + 1, 1) == "+" ? day.addDays(1) : day);
+            return sql.replace("?+", "?");
+        }
+        QVariant value = text;
+        if (kind == "N") {
+            const QString refusal = ParseDecimalText(text, item.text("MC"), value);
+            if (!refusal.isEmpty())
+                throw Failure(refusal);
+        } else if (form.contains("like")) {
+            value = wanted.name == startsWith ? beginningWith(text) : containing(text);
+        }
+        values << value;
+        return sql;
+    }
+
+    void keep(const QList<Row>& used) {
+        FormDM->DefaultIni.set("CX_TJ", "AutoSave", keep_->isChecked());
+        database().write([&](Transaction& transaction) {
+            Database& database = transaction.database();
+            database.execute("delete from GG_CXTJ where CZYBM = ? and BB = ?",
+                             {FormDM->UserCode, request_.list});
+            for (int i = 0; i < used.size() && keep_->isChecked(); ++i) {
+                const Row& row = used[i];
+                const QString readable = row.text("MC") + row.text("YSF") + row.text("Z1");
+                database.execute(
+                    "insert into GG_CXTJ (CZYBM, BB, XH, MC, YSF, Z1, Z2) values (?, ?, ?, ?, ?, ?, ?)",
+                    {FormDM->UserCode, request_.list, i + 1, row.text("MC"), row.text("YSF"), row.text("Z1"),
+                     readable.left(250)});
+            }
+        });
+    }
+
+    const ConditionRequest& request_;
+    Dataset items_, rows_;
+    QStringList names_;
+    DataGrid* grid_;
+    QCheckBox* keep_;
+};
+
+} // namespace
+
+std::optional<Condition> ChooseConditions(QWidget* owner, const ConditionRequest& request) {
+    TFormCX_TJ dialog(owner, request);
+    return runDialog(dialog) ? std::optional(dialog.condition) : std::nullopt;
+}

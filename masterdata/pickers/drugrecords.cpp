@@ -1,0 +1,166 @@
+#include "core/rules/context.h"
+#include "core/rules/periods.h"
+#include "core/rules/rights.h"
+#include "core/ui/listing.h"
+#include "masterdata/dialogs.h"
+
+namespace {
+
+Database& database() {
+    return *FormDM->MainConnection;
+}
+
+// --- the records of a drug
+
+// One source of records: lines M of documents Z.
+struct Source {
+    QString columns, tables, storehouse, where;
+};
+
+Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const Period& period) {
+    QStringList parts;
+    QVariantList values;
+    for (const Source& source : sources) {
+        const Condition days = periodCondition("Z.RQ", period);
+        QString sql =
+            QString("select Z.RQ as RQ, Z.ID as ID, %1 from %2 where Z.SH = 'T' and M.YPBM = ? and %3")
+                .arg(source.columns, source.tables, days.sql);
+        values << scope.drug;
+        values += days.values;
+        if (scope.department == "%") {
+            sql += DeptRightCondition("Z.BMBM", "and");
+        } else { // its sections sell and buy for it
+            sql += " and Z.BMBM in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))";
+            values << scope.department << scope.department;
+        }
+        if (scope.storehouse != "%") {
+            sql += " and " + source.storehouse + ".CKBM = ?";
+            values << scope.storehouse;
+        }
+        if (scope.batch != "%") {
+            sql += " and M.SCPH = ?";
+            values << scope.batch;
+        }
+        parts << sql + source.where;
+    }
+    return database().select("select * from (" + parts.join(" union all ") + ") R order by RQ, ID", values,
+                             "RKD_ZB");
+}
+
+const QString loanColumns = "'%1' as DJMC, Z.DWMC, M.SCPH, M.YXQZ, %2.CKMC, %3 as SL, Z.%4 as ZDR";
+
+Source loan(const QString& name, const QString& document, const QString& kind, const QString& sign) {
+    return {loanColumns.arg(name, "Z", sign + "M.SL", "JBRMC"),
+            QString("%1_ZB Z join %1_MX M on M.ID = Z.ID").arg(document), "Z", " and Z.LX = '" + kind + "'"};
+}
+
+Source openingLoan(const QString& column) {
+    return {"'期初库存' as DJMC, '' as DWMC, M.SCPH, M.YXQZ, M.CKMC, M." + column + " as SL, Z.ZDR",
+            "QCKCD_ZB Z join QCKCD_MX M on M.ID = Z.ID", "M", " and M." + column + " <> 0"};
+}
+
+const QList<GridColumn> documentColumns = {{.field = "RQ", .caption = "日期", .width = 85},
+                                           {.field = "ID", .caption = "单据编号", .width = 135},
+                                           {.field = "DWMC", .width = 180},
+                                           {.field = "SCPH", .width = 90},
+                                           {.field = "YXQZ"}};
+
+QList<GridColumn> with(QList<GridColumn> columns, const QList<GridColumn>& more) {
+    return columns += more;
+}
+
+} // namespace
+
+void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope) {
+    const QString title = QString("[部门:%1][仓库:%2][品名:%3][批号:%4]")
+                              .arg(scope.departmentName, scope.storehouseName, scope.drugName,
+                                   scope.batch == "%" ? "全部" : scope.batch);
+    const auto from = [&](const QList<Source>& sources) {
+        return [sources, scope](const Period& period) { return drugRecords(sources, scope, period); };
+    };
+    const GridColumn quantity{.field = "SL", .caption = "数量", .width = 70};
+    const QList<GridColumn> loans = {{.field = "RQ", .caption = "日期", .width = 85},
+                                     {.field = "ID", .caption = "单据编号", .width = 135},
+                                     {.field = "DJMC", .caption = "类型", .width = 100},
+                                     {.field = "DWMC", .caption = "往来单位", .width = 180},
+                                     {.field = "SCPH", .width = 90},
+                                     {.field = "CKMC", .width = 90},
+                                     quantity,
+                                     {.field = "ZDR", .caption = "经手人"}};
+    switch (records) {
+    case DrugRecords::Receipts:
+        return showListing(owner,
+                           {.name = "TFormCX_RKJL",
+                            .caption = "药品采购入库记录" + title,
+                            .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
+                                                              quantity,
+                                                              {.field = "DJ_HS", .cost = true},
+                                                              {.field = "HJ", .cost = true},
+                                                              {.field = "JBRMC", .caption = "经办人"}}),
+                            .countField = "ID",
+                            .sums = {"SL", "HJ"},
+                            .rows = from({{"Z.DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
+                                           "RKD_ZB Z join RKD_MX M on M.ID = Z.ID", "M", ""}})});
+    case DrugRecords::Sales:
+        return showListing(owner,
+                           {.name = "TFormCX_XSJL",
+                            .caption = "药品销售出库记录" + title,
+                            .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
+                                                              quantity,
+                                                              {.field = "DJ_HS"},
+                                                              {.field = "HJ"},
+                                                              {.field = "JBRMC", .caption = "经办人"}}),
+                            .countField = "ID",
+                            .sums = {"SL", "HJ"},
+                            .rows = from({{"Z.DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
+                                           "XSD_ZB Z join XSD_MX M on M.ID = Z.ID", "M", ""}})});
+    case DrugRecords::Borrowed: // what went back counts against it
+        return showListing(owner, {.name = "TFormKc103",
+                                   .caption = "药品借入记录" + title,
+                                   .columns = loans,
+                                   .countField = "ID",
+                                   .sums = {"SL"},
+                                   .rows = from({openingLoan("JRSL"), loan("借入药品", "ORD", "0", ""),
+                                                 loan("归还借入药品", "OCD", "1", "-")})});
+    case DrugRecords::Lent:
+        return showListing(owner, {.name = "TFormKc104",
+                                   .caption = "药品借出记录" + title,
+                                   .columns = loans,
+                                   .countField = "ID",
+                                   .sums = {"SL"},
+                                   .rows = from({openingLoan("JCSL"), loan("借出药品", "OCD", "0", ""),
+                                                 loan("收到借出药品", "ORD", "1", "-")})});
+    case DrugRecords::Distribution:
+        break;
+    }
+    const auto stock = [scope](const Period&) {
+        const bool any = scope.department == "%";
+        return database().select(
+            "select B.MC as BMMC, K.CKMC, K.SCPH, K.SCRQ, K.YXQZ, K.HWBH, K.KCSL, K.YDSL, K.JCSL, K.JRSL, "
+            "K.KYSL, "
+            "K.CBJJ, K.KCJE from KC_KCDTB K left join BM_BM B on B.BM = K.BMBM where K.YPBM = ?" +
+                (any ? DeptRightCondition("K.BMBM", "and") : " and K.BMBM = ?") +
+                " order by K.BMBM, K.YXQZ, K.SCPH",
+            any ? QVariantList{scope.drug} : QVariantList{scope.drug, scope.department}, "KC_KCDTB");
+    };
+    showListing(owner, {.name = "TFormKc006",
+                        .caption = "药品库存分布" +
+                                   (scope.drugName.isEmpty() ? QString() : "[品名:" + scope.drugName + "]"),
+                        .columns = {{.field = "BMMC", .caption = "部门", .width = 130},
+                                    {.field = "CKMC", .width = 80},
+                                    {.field = "SCPH", .width = 90},
+                                    {.field = "SCRQ"},
+                                    {.field = "YXQZ"},
+                                    {.field = "HWBH", .width = 70},
+                                    {.field = "KCSL"},
+                                    {.field = "YDSL"},
+                                    {.field = "JCSL"},
+                                    {.field = "JRSL"},
+                                    {.field = "KYSL"},
+                                    {.field = "CBJJ", .cost = true},
+                                    {.field = "KCJE", .cost = true}},
+                        .countField = "BMMC",
+                        .sums = {"KCSL", "YDSL", "JCSL", "JRSL", "KYSL", "KCJE"},
+                        .rows = stock,
+                        .hasPeriod = false});
+}

@@ -1,0 +1,189 @@
+#include "masterdata/records/accounts.h"
+
+#include "core/rules/context.h"
+#include "masterdata/lookup/patterns.h"
+
+namespace {
+
+const QString hasItems = "当前科目有所属的子科目(明细科目)";
+const char* const classNames[] = {"资产类", "负债类", "权益类", "成本类", "损益类"};
+
+QList<CodeNode> classes() {
+    QList<CodeNode> roots;
+    for (int i = 0; i < 5; ++i) {
+        const QString number = QString::number(i + 1);
+        roots.append({.id = number, .code = number, .caption = classNames[i]});
+        FormDM->MainConnection->execute(
+            "insert into BM_KM (ID, BM, MC, FL, FX, QY_FLAG) values (?, ?, ?, '*', ?, 'T') "
+            "on conflict (ID) do nothing",
+            {number, number, QString("<<%1>>").arg(classNames[i]), i == 0 || i == 3 ? "借" : "贷"});
+    }
+    return roots;
+}
+
+// Every column that can hold an account's code. Lines with a partner, department or employee behind their
+// account name the account itself one level higher in their path.
+const QList<CodeUse>& usesOfAccounts() {
+    static const QList<CodeUse> uses = {
+        {.column = "KM1BM"},
+        {.column = "KM2BM"},
+        {.column = "KM3BM"},
+        {.column = "KMBM"},
+        {.column = "ZC_KM1BM"},
+        {.column = "ZC_KM2BM"},
+        {.column = "ZC_KM3BM"},
+        {.column = "ZR_KM1BM"},
+        {.column = "ZR_KM2BM"},
+        {.column = "ZR_KM3BM"},
+        {.column = "FaSubCode"},
+        {.column = "AccDepSubCode"},
+        {.column = "DepExpSubCode"},
+        {.column = "KMBM1", .isList = true},
+        {.column = "KMBM2", .isList = true},
+    };
+    return uses;
+}
+
+QString fullNameBelow(const QString& parent, const QString& name, int width) {
+    return (parent.isEmpty() ? name : parent + " - " + name).left(width);
+}
+
+void renameBelow(Database& database, const QString& id, const QString& fullName, int width) {
+    const Dataset below = database.select("select ID, MC from BM_KM where FL = ?", {id}, "BM_KM");
+    for (int i = 0; i < below.count(); ++i) {
+        const QString own = fullNameBelow(fullName, below.at(i).text("MC"), width);
+        database.execute("update BM_KM set QC = ? where ID = ?", {own, below.at(i).text("ID")});
+        renameBelow(database, below.at(i).text("ID"), own, width);
+    }
+}
+
+} // namespace
+
+std::optional<Account> accountByPath(const QString& id) {
+    const Dataset found = FormDM->MainConnection->select(
+        "select QC, FZ_DW, FZ_BM, FZ_YG from BM_KM where ID = ? and FL <> '*'", {id}, "BM_KM");
+    if (found.isEmpty())
+        return std::nullopt;
+    Account account{.path = id.split(u','), .fullName = found.at(0).text("QC"), .auxiliary = {}};
+    for (const char* kind : {"DW", "BM", "YG"})
+        if (found.at(0).flag(QString("FZ_") + kind))
+            account.auxiliary = kind;
+    return account;
+}
+
+AccountRows::AccountRows()
+    : CodeRows(
+          {.table = "BM_KM", .title = "会计科目", .required = {}, .firstCode = "001", .roots = classes()}) {}
+
+QList<CodeNode> AccountRows::children(const CodeNode& parent) const {
+    QList<CodeNode> nodes;
+    const Dataset found = FormDM->MainConnection->select(
+        "select ID, BM, MC from BM_KM where FL = ? order by BM", {parent.id}, "BM_KM");
+    for (int i = 0; i < found.count(); ++i)
+        nodes.append({.id = found.at(i).text("ID"),
+                      .code = found.at(i).text("BM"),
+                      .caption = found.at(i).text("BM") + "." + found.at(i).text("MC"),
+                      .level = parent.level + 1});
+    return nodes;
+}
+
+Dataset AccountRows::parentAccount() const {
+    return FormDM->MainConnection->select("select * from BM_KM where ID = ?", {parent().id}, "BM_KM");
+}
+
+void AccountRows::checkPlace() const {
+    if (parent().level >= 3)
+        throw Failure("科目编码不能超过三级！");
+}
+
+void AccountRows::fillNew(const Row& row) const {
+    CodeRows::fillNew(row);
+    row.set("FX", parentAccount().at(0).text("FX"));
+}
+
+void AccountRows::changed(const Row& row, const QString& field) {
+    const QStringList flags = {"FZ_DW", "FZ_BM", "FZ_YG"};
+    if (flags.contains(field) && row.flag(field))
+        for (const QString& other : flags)
+            if (other != field)
+                row.set(other, "F");
+}
+
+void AccountRows::extract(Source source) {
+    checkPlace();
+    static const char* const queries[] = {
+        "select BM, MC from BM_WLDW where DWLX = 1", "select BM, MC from BM_WLDW where DWLX > 1",
+        "select BM, MC from BM_BM where 1 = 1", "select BM, MC from BM_YG where 1 = 1"};
+    const Dataset items =
+        FormDM->MainConnection->select(QString(queries[int(source)]) + " and QY_FLAG = 'T' order by BM");
+    QSet<QString> present;
+    for (int i = 0; i < rows.count(); ++i)
+        present.insert(rows.at(i).text("BM").toLower());
+    for (int i = 0; i < items.count(); ++i) {
+        const QString code = parent().code + items.at(i).text("BM");
+        if (present.contains(code.toLower()))
+            continue;
+        const Row row = rows.append();
+        row.set("BM", code);
+        row.set("MC", items.at(i).text("MC").left(rows.column("MC").width));
+        fillNew(row);
+    }
+    if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+}
+
+QString AccountRows::useOf(const RowView& row) const {
+    Database& database = *FormDM->MainConnection;
+    const QString id = row.stored("ID").toString();
+    if (database
+            .value("select 1 from QCKMD_MX where KMID = ? or KMID like ? escape '!' limit 1",
+                   {id, beginningWith(id + ",")})
+            .isValid())
+        return "当前科目在[期初科目余额单]中已使用";
+    if (database.value("select 1 from BM_KM where FL = ? limit 1", {id}).isValid())
+        return hasItems;
+    const QString table = tableUsing(usesOfAccounts(), row.stored("BM").toString());
+    return table.isEmpty() ? QString() : "当前科目在[" + table + "]中已使用";
+}
+
+QString AccountRows::removalRefusal(const RowView& row) const {
+    return useOf(row) == hasItems ? "请先删除当前科目所属的子科目(明细科目)！"
+                                  : CodeRows::removalRefusal(row);
+}
+
+QString AccountRows::fault(const RowView& row) const {
+    const QString code = row.text("BM");
+    const QString above = parent().code;
+    if (code.isEmpty())
+        return "当前行[编码]还没有填呢！";
+    if (!code.startsWith(above, Qt::CaseInsensitive))
+        return QString("当前行[编码]的前%1位必须是[%2]！").arg(above.size()).arg(above);
+    const qsizetype path = parent().level == 0 ? 0 : parent().id.size() + 1;
+    const qsizetype most = std::min<qsizetype>(rows.column("BM").width, rows.column("ID").width - path);
+    if (code.size() > most)
+        return QString("当前行[编码]不能超过%1个字符！").arg(most);
+    // A comma would end the code within its path.
+    if (QString("12345").contains(code) || code.contains(','))
+        return "当前行[编码]不能为[" + code + "]！";
+    if (row.isEmpty("FX"))
+        return "当前行[余额方向]还没有填呢！";
+    return {};
+}
+
+void AccountRows::complete(const Row& row) {
+    const bool isFirstLevel = parent().level == 0;
+    row.set("ID", isFirstLevel ? row.text("BM") : parent().id + "," + row.text("BM"));
+    row.set("QC", fullNameBelow(isFirstLevel ? QString() : parentAccount().at(0).text("QC"), row.text("MC"),
+                                rows.column("QC").width));
+}
+
+void AccountRows::store(Transaction& transaction) {
+    QList<std::pair<QString, QString>> renamed;
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView row = std::as_const(rows).at(i);
+            !row.isNew() && row.stored("QC") != row.value("QC"))
+            renamed.append({row.text("ID"), row.text("QC")});
+    rows.apply(transaction);
+    for (const auto& [id, fullName] : renamed)
+        renameBelow(transaction.database(), id, fullName, rows.column("QC").width);
+}

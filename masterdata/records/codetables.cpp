@@ -1,0 +1,179 @@
+#include "masterdata/records/codetables.h"
+
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "masterdata/lookup/lists.h"
+
+CodeRows::CodeRows(CodeTable table) : is(std::move(table)) {
+    open(isTree() ? is.roots.first() : CodeNode());
+}
+
+void CodeRows::open(const CodeNode& parent) {
+    parent_ = parent;
+    QStringList tests;
+    QVariantList values;
+    if (isTree()) {
+        tests << "FL = ?";
+        values << parent.id;
+    }
+    for (const auto& [field, value] : parent.common) {
+        tests << field + " = ?";
+        values << value;
+    }
+    rows.open(*FormDM->MainConnection, is.table, tests.join(" and "), values, is.key);
+    removed_ = rows;
+    removed_.close();
+    if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+}
+
+QList<CodeNode> CodeRows::children(const CodeNode& parent) const {
+    QList<CodeNode> nodes;
+    QVariantList values = {parent.id};
+    QString sql = "select BM, MC from " + is.table + " where FL = ?";
+    for (const auto& [field, value] : parent.common) {
+        sql += " and " + field + " = ?";
+        values << value;
+    }
+    const Dataset found = FormDM->MainConnection->select(sql + " order by BM", values, is.table);
+    for (int i = 0; i < found.count(); ++i) {
+        const RowView row = found.at(i);
+        nodes.append({.id = row.text("BM"),
+                      .code = row.text("BM"),
+                      .caption = row.text("BM") + "." + row.text("MC"),
+                      .level = parent.level + 1,
+                      .common = parent.common});
+    }
+    return nodes;
+}
+
+// The greatest code of the level, stored or not, counted up.
+QString CodeRows::nextCode() const {
+    if (is.firstCode.isEmpty())
+        return {};
+    QString last;
+    for (int i = 0; i < rows.count(); ++i)
+        if (isGreaterCode(rows.at(i).text(is.key), last))
+            last = rows.at(i).text(is.key);
+    const QString next = last.isEmpty() ? parent_.code + is.firstCode : countedUp(last);
+    return next.size() > rows.column(is.key).width || RecordExists(is.table, is.key, next) ? QString() : next;
+}
+
+void CodeRows::fillNew(const Row& row) const {
+    for (const auto& [field, value] : parent_.common)
+        row.set(field, value);
+    if (isTree()) {
+        row.set("FL", parent_.id);
+        row.set("CC", parent_.level);
+    }
+}
+
+Row CodeRows::append() {
+    checkPlace();
+    const QString code = nextCode();
+    const Row row = rows.append();
+    row.set(is.key, code);
+    fillNew(row);
+    return row;
+}
+
+std::function<void(const Row&)> CodeRows::completion() {
+    checkPlace();
+    return [this, codes = NewCodes(is.table, is.key, rows),
+            readings = PinyinReadings()](const Row& row) mutable {
+        fillNew(row);
+        if (row.has("JP") && row.isEmpty("JP"))
+            SetInitials(row, readings);
+        codes.give(row, parent_.code + is.firstCode);
+        if (const QString found = fault(row); !found.isEmpty())
+            throw Failure(found);
+    };
+}
+
+QString CodeRows::useOf(const RowView& row) const {
+    const QString code = row.stored(is.key).toString();
+    if (isTree() &&
+        FormDM->MainConnection->value("select 1 from " + is.table + " where FL = ? limit 1", {code})
+            .isValid())
+        return QString("该[%1]还有下级").arg(is.title);
+    const QString table = tableUsing(is.uses, code, row.has("MC") ? row.stored("MC").toString() : QString());
+    return table.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用").arg(is.title, table);
+}
+
+QString CodeRows::removalRefusal(const RowView& row) const {
+    const QString use = useOf(row);
+    return use.isEmpty() ? use : use + "，不能删除！";
+}
+
+void CodeRows::remove(const Row& row) {
+    if (!row.isNew()) {
+        if (const QString refusal = removalRefusal(row); !refusal.isEmpty())
+            throw Failure(refusal);
+        removed_.append().copyFrom(row);
+        removed_.acceptChanges();
+    }
+    rows.remove(row);
+}
+
+void CodeRows::removeAll() {
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView row = std::as_const(rows).at(i); !row.isNew())
+            if (const QString refusal = removalRefusal(row); !refusal.isEmpty())
+                throw Failure(refusal);
+    while (!rows.isEmpty())
+        remove(rows.at(rows.count() - 1));
+}
+
+QVariant CodeRows::enter(const Row& row, const QString& field, const QString& text) {
+    if (field != is.key)
+        return text;
+    const QString code = text.trimmed();
+    if (code.compare(row.text(is.key), Qt::CaseInsensitive) == 0)
+        return code;
+    if (!row.isNew())
+        if (const QString use = useOf(row); !use.isEmpty())
+            throw Failure(use + "，不能修改编码！");
+    const bool isOwn = !row.isNew() && row.stored(is.key).toString().compare(code, Qt::CaseInsensitive) == 0;
+    const bool isOnScreen = !code.isEmpty() && std::as_const(rows).find({{is.key, code}});
+    if (isOnScreen || (!isOwn && RecordExists(is.table, is.key, code)))
+        throw Failure("该编码已存在!");
+    return code;
+}
+
+void CodeRows::changed(const Row& row, const QString& field) {
+    if (field == "MC")
+        SetInitials(row);
+}
+
+QString CodeRows::fault(const RowView& row) const {
+    for (const QString& field : is.required)
+        if (row.text(field).trimmed().isEmpty())
+            return "请先填写[" + rows.column(field).caption + "]！";
+    if (isTree() && !row.text("BM").startsWith(parent_.code, Qt::CaseInsensitive))
+        return QString("当前行[编码]的前%1位必须是[%2]！").arg(parent_.code.size()).arg(parent_.code);
+    return {};
+}
+
+void CodeRows::check() {
+    for (int i = 0; i < rows.count(); ++i) {
+        const Row row = rows.at(i);
+        if (const QString found = fault(row); !found.isEmpty()) {
+            rows.setCurrent(row);
+            throw Failure(found);
+        }
+    }
+}
+
+void CodeRows::save() {
+    check();
+    for (int i = 0; i < rows.count(); ++i)
+        complete(rows.at(i));
+    WriteCodes([this](Transaction& transaction) {
+        // Another workstation may have used a code since its row was taken out of the grid.
+        for (int i = 0; i < removed_.count(); ++i)
+            if (const QString refusal = removalRefusal(std::as_const(removed_).at(i)); !refusal.isEmpty())
+                throw Failure(refusal);
+        store(transaction);
+    });
+    removed_.close();
+}

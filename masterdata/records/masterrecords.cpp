@@ -1,0 +1,307 @@
+#include "masterdata/records/masterrecords.h"
+
+#include "core/rules/context.h"
+#include "core/rules/login.h"
+#include "core/rules/rights.h"
+#include "masterdata/lookup/lists.h"
+
+namespace {
+
+constexpr char administrator[] = "0000";
+
+void clear(const Row& row, std::initializer_list<const char*> fields) {
+    for (const char* field : fields)
+        row.set(field, QVariant());
+}
+
+bool exists(const QString& sql, const QVariantList& values) {
+    return FormDM->MainConnection->value(sql, values).isValid();
+}
+
+} // namespace
+
+// --- drugs
+
+DrugRecord::DrugRecord()
+    : Record(
+          {.table = "BM_YP",
+           .title = "药品",
+           .groupedBy = "LB",
+           .uses = {{"YPBM"}, {"ASS_YPBM"}, {"SPLIT_YPBM"}, {"KBBM"}, {"JPBM"}, {"ZPBM"}},
+           .required = {"BM", "MC", "JLDW"},
+           .sides = {{"YP_FB", "YPBM", "功能主治", {"YT"}},
+                     {"YP_Price", "YPBM", "部门售价", {"BMBM"}, {"BMBM"}},
+                     {"YP_KCYJ", "YPBM", "库存上下限", {"BMBM"}, {"BMBM"}},
+                     {"YP_HWBH", "YPBM", "货位", {"BMBM", "CKBM", "HWBH"}, {"BMBM", "CKBM"}},
+                     {"YP_YPDM", "YPBM", "附加条码", {"YPTM"}, {"YPTM"}},
+                     {"YP_KB", "YPBM", "捆绑药品", {"KBBM"}, {"KBBM"}},
+                     {"YP_ASS", "YPBM", "组装组件", {"ASS_YPBM"}, {"ASS_YPBM"}},
+                     {"GG_PWJJ", "YPBM", "配伍禁忌", {"JPBM"}, {"JPBM"}}},
+           .tails = {{"YP_PIC", "YPBM"}, {"YP_SPLIT", "YPBM"}, {"YP_TMDY", "YPBM"}, {"YP_JQDY", "YPBM"}}}) {}
+
+void DrugRecord::fillNew(const QString& category) {
+    head().set("LB", category);
+    head().set("YXQX", 730); // receipts take no expiry dates without one, and correct it later
+    if (FormDM->DefaultTaxRate > 0)
+        head().set("RT", FormDM->DefaultTaxRate);
+}
+
+void DrugRecord::opened() {
+    insuranceCodeTyped_ = false;
+    Dataset& notes = side("YP_FB");
+    if (notes.isEmpty())
+        notes.setCurrent(notes.append());
+    for (const auto& [table, field] : {std::pair("YP_KB", "KBBM"), std::pair("GG_PWJJ", "JPBM")}) {
+        Dataset& others = side(table);
+        others.addColumn({"DRUG_MC", FieldType::Text, 50, "药品名称"});
+        others.addColumn({"DRUG_GG", FieldType::Text, 50, "规格"});
+        for (int i = 0; i < others.count(); ++i) {
+            const Dataset drug = FormDM->MainConnection->select("select MC, GG from BM_YP where BM = ?",
+                                                                {others.at(i).text(field)}, "BM_YP");
+            if (drug.isEmpty())
+                continue;
+            others.at(i).set("DRUG_MC", drug.at(0).text("MC"));
+            others.at(i).set("DRUG_GG", drug.at(0).text("GG"));
+        }
+        others.acceptChanges();
+    }
+}
+
+void DrugRecord::copied() {
+    clear(head(), {"TM", "ID", "SKBM", "YBBM", "GZJ", "CBJJ", "GHSBM", "GHSMC"});
+}
+
+QVariant DrugRecord::enter(const QString& field, const QString& text) {
+    static const QRegularExpression rule("^[1-4]-\\d+(\\.\\d+)?$");
+    if (field == "JFGZ" && !text.isEmpty() && !rule.match(text).hasMatch())
+        throw Failure("积分规则由方式和数值组成，例如[2-10]：\n1-每满多少元积一分\n2-每单位积多少分\n"
+                      "3-按金额的百分之几积分\n4-按毛利的百分之几积分");
+    return Record::enter(field, text);
+}
+
+void DrugRecord::changed(const QString& field) {
+    Record::changed(field);
+    if (field == "LB")
+        proposeCode();
+    if (field == "GHSBM")
+        head().set("GHSMC", LookupName("BM_WLDW", head().text("GHSBM")));
+    insuranceCodeTyped_ |= field == "YBBM";
+}
+
+QVariant DrugRecord::enterSide(const QString& table, const Row& row, const QString& field,
+                               const QString& text) {
+    const bool isDrug = field == "KBBM" || field == "ASS_YPBM" || field == "JPBM";
+    if (!isDrug || text.isEmpty())
+        return text;
+    if (text.trimmed().compare(head().text("BM"), Qt::CaseInsensitive) == 0)
+        throw Failure("不能选择药品本身！");
+    const Dataset found =
+        FormDM->MainConnection->select("select * from BM_YP where BM = ?", {text.trimmed()}, "BM_YP");
+    if (found.isEmpty())
+        throw Failure("没有编码为[" + text + "]的药品！");
+    const RowView drug = found.at(0);
+    if (table == "YP_ASS") {
+        row.copyFrom(drug, {"JXMC", "CDMC", "SCCJ", "JLDW"});
+        row.set("YPMC", drug.text("MC"));
+        row.set("YPGG", drug.text("GG"));
+    } else {
+        row.set("DRUG_MC", drug.text("MC"));
+        row.set("DRUG_GG", drug.text("GG"));
+    }
+    return drug.text("BM");
+}
+
+void DrugRecord::sideChanged(const QString& table, const Row& row, const QString& field) {
+    Record::sideChanged(table, row, field);
+    if (field == "KBBM")
+        head().set("KB_FLAG", true);
+    if (field == "CKBM")
+        if (const QVariant department =
+                FormDM->MainConnection->value("select BMBM from BM_CK where BM = ?", {row.text("CKBM")});
+            department.isValid())
+            row.set("BMBM", department);
+    if (field == "BMBM" && row.has("BMMC"))
+        row.set("BMMC", LookupName("BM_BM", row.text("BMBM")));
+}
+
+void DrugRecord::store(Transaction& transaction) {
+    // The insurance catalogue finds its drug by this.
+    if (insuranceCodeTyped_ && !head().isEmpty("YBBM"))
+        transaction.database().execute("update YB_YPXX set YdCode = ? where YbCode = ?",
+                                       {head().text("BM"), head().text("YBBM")});
+}
+
+// --- partners
+
+PartnerRecord::PartnerRecord()
+    : Record({.table = "BM_WLDW",
+              .title = "往来单位",
+              .groupedBy = "LB",
+              .uses = {{"DWBM"},
+                       {"GHSBM"},
+                       {"KHBM"},
+                       {"MRKH"},
+                       {"DEFAULT_GHS"},
+                       {"DEFAULT_KH"},
+                       {.column = "BM", .table = "CFD_ZB"}},
+              .required = {"BM", "MC", "LB"}}) {}
+
+void PartnerRecord::fillNew(const QString& category) {
+    const int usual = hasOtherRight("SEE_GHS") ? 1 : 2;
+    const int kind = category.isEmpty() ? usual : category.left(1).toInt();
+    head().set("DWLX", kind);
+    head().set("LB", category.size() > 1
+                         ? category
+                         : FormDM->MainConnection
+                               ->value("select min(BM) from BM_DWLB where LX = ? and QY_FLAG = 'T'", {kind})
+                               .toString());
+    head().set("DJRQ", FormDM->BusinessDate);
+}
+
+void PartnerRecord::copied() {
+    clear(head(), {"DWBH", "NSBH", "YHZH", "ZJXFRQ"});
+    for (const char* amount : {"YINSYE", "YINFYE", "YUSYE", "YUFYE", "WLYE", "LJXF", "LJJF", "DXJF", "SYJF",
+                               "CARD_CZ", "CARD_XF", "CARD_YE"})
+        head().set(amount, 0);
+    head().set("DJRQ", FormDM->BusinessDate);
+}
+
+void PartnerRecord::changed(const QString& field) {
+    Record::changed(field);
+    if (field != "LB")
+        return;
+    head().set("DWLX",
+               FormDM->MainConnection->value("select LX from BM_DWLB where BM = ?", {head().text("LB")}));
+    proposeCode();
+}
+
+// --- staff
+
+StaffRecord::StaffRecord()
+    : Record({.table = "BM_YG",
+              .title = "员工",
+              .uses = {{"JBRBM"},
+                       {"YGBM"},
+                       {"LLR"},
+                       {.column = "BM", .table = "GZ_MX"},
+                       {.column = "ZDR", .isName = true},
+                       {.column = "SHR", .isName = true},
+                       {.column = "CZY", .isName = true}},
+              .required = {"BM", "MC", "BMBM"},
+              .tails = {{"GG_LSH", "YGBM"}}}) {}
+
+void StaffRecord::fillNew(const QString& department) {
+    head().set("BMBM", department.isEmpty() ? FormDM->UserDeptCode : department);
+}
+
+void StaffRecord::opened() {
+    password_.reset();
+    if (head().text("BM") == administrator && !FormDM->IsAdministrator())
+        throw Failure("只有管理员才能修改管理员的资料！");
+}
+
+void StaffRecord::copied() {
+    clear(head(), {"ID", "DLMC", "MM", "Fingerprint", "CSJE"});
+}
+
+void StaffRecord::setPassword(const QString& password) {
+    password_ = password;
+    Record::changed("MM");
+}
+
+// Documents, shifts and sign-offs keep the name only, and the login finds its employee by the login name.
+void StaffRecord::check() const {
+    const QString code = head().text("BM"), login = head().text("DLMC").trimmed();
+    const auto isTaken = [&](const QString& field, const QString& value) {
+        return exists("select 1 from BM_YG where " + field + " = ? and BM <> ? and QY_FLAG = 'T'",
+                      {value, code});
+    };
+    const bool isAdministrator = login.compare("admin", Qt::CaseInsensitive) == 0;
+    if (isAdministrator != (code == administrator))
+        throw Failure(isAdministrator ? "登录名称[admin]只能由管理员使用！"
+                                      : "管理员的登录名称只能是[admin]！");
+    if (!head().flag("QY_FLAG"))
+        return;
+    if (isTaken("MC", head().text("MC")))
+        throw Failure("已有名称为[" + head().text("MC") + "]的员工，请加以区别！");
+    if (!login.isEmpty() && isTaken("DLMC", login))
+        throw Failure("登录名称[" + login + "]已被使用！");
+    if (!head().isEmpty("ID") && isTaken("ID", head().text("ID")))
+        throw Failure("单据号码标识[" + head().text("ID") + "]已被使用！");
+}
+
+void StaffRecord::checkRemoval() const {
+    if (head().text("BM") == administrator)
+        throw Failure("不能删除或停用管理员！");
+    if (head().text("BM") == FormDM->UserCode)
+        throw Failure("不能删除或停用自己！");
+}
+
+void StaffRecord::store(Transaction& transaction) {
+    // An empty text would open every menu.
+    transaction.database().execute("update BM_YG set QX_CD = ? where BM = ? and QX_CD = ''",
+                                   {"'-'", head().text("BM")});
+    if (password_)
+        ChangeEmployeePassword(head().text("BM"), *password_);
+}
+
+// --- departments and storehouses
+
+DepartmentRecord::DepartmentRecord()
+    : Record({.table = "BM_BM",
+              .title = "部门",
+              .groupedBy = "FL",
+              .firstCode = "01",
+              .uses = {{"BMBM"},
+                       {"DCBMBM"},
+                       {"DRBMBM"},
+                       {"LLBM"},
+                       {"HouseCode"},
+                       {.column = "FL", .table = "BM_BM"}}}) {}
+
+void DepartmentRecord::takeLevel() {
+    const QVariant above =
+        FormDM->MainConnection->value("select CC from BM_BM where BM = ?", {head().text("FL")});
+    head().set("CC", above.isValid() ? above.toInt() + 1 : 0);
+}
+
+void DepartmentRecord::fillNew(const QString& above) {
+    head().set("FL", above.isEmpty() ? "*" : above);
+    takeLevel();
+}
+
+void DepartmentRecord::changed(const QString& field) {
+    Record::changed(field);
+    if (field != "FL")
+        return;
+    takeLevel();
+    proposeCode();
+}
+
+void DepartmentRecord::check() const {
+    const QString code = head().text("BM"), above = head().text("FL");
+    // Rights list the codes between quotes.
+    static const QRegularExpression plain("^[\\w.-]+$", QRegularExpression::UseUnicodePropertiesOption);
+    if (!plain.match(code).hasMatch())
+        throw Failure("部门编码只能由文字、数字、[.]和[-]组成！");
+    if (above != "*" && (!code.startsWith(above, Qt::CaseInsensitive) || code.size() == above.size()))
+        throw Failure(QString("部门编码必须以上级部门的编码[%1]开头！").arg(above));
+}
+
+StorehouseRecord::StorehouseRecord()
+    : Record({.table = "BM_CK",
+              .title = "仓库",
+              .groupedBy = "BMBM",
+              .firstCode = "01",
+              .uses = {{"CKBM"}, {"DCCKBM"}, {"DRCKBM"}},
+              .required = {"BM", "MC", "BMBM"}}) {}
+
+void StorehouseRecord::fillNew(const QString& department) {
+    head().set("BMBM", department.isEmpty() ? FormDM->UserDeptCode : department);
+}
+
+void StorehouseRecord::changed(const QString& field) {
+    Record::changed(field);
+    if (field == "BMBM")
+        proposeCode();
+}

@@ -1,0 +1,74 @@
+#pragma once
+#include "masterdata/records/records.h"
+
+#include <optional>
+
+class DrugRecord : public Record {
+public:
+    DrugRecord();
+    QVariant enter(const QString& field, const QString& text) override;
+    void changed(const QString& field) override;
+    // Columns DRUG_MC and DRUG_GG name the drugs of kits and incompatibilities.
+    QVariant enterSide(const QString& table, const Row& row, const QString& field,
+                       const QString& text) override;
+    void sideChanged(const QString& table, const Row& row, const QString& field) override;
+
+protected:
+    void fillNew(const QString& category) override;
+    void opened() override;
+    void copied() override;
+    void store(Transaction& transaction) override;
+
+private:
+    bool insuranceCodeTyped_ = false;
+};
+
+// Suppliers and customers. Members have a window of their own.
+class PartnerRecord : public Record {
+public:
+    PartnerRecord();
+    void changed(const QString& field) override;
+
+protected:
+    void fillNew(const QString& category) override; // a category, or the kind of partner alone
+    void copied() override;
+};
+
+class StaffRecord : public Record {
+public:
+    StaffRecord();
+    void setPassword(const QString& password); // stored with the record; an empty one takes it away
+
+protected:
+    void fillNew(const QString& department) override;
+    void opened() override;
+    void copied() override;
+    void check() const override;
+    void checkRemoval() const override;
+    void store(Transaction& transaction) override;
+
+private:
+    std::optional<QString> password_;
+};
+
+class DepartmentRecord : public Record {
+public:
+    DepartmentRecord();
+    void changed(const QString& field) override;
+
+protected:
+    void fillNew(const QString& above) override;
+    void check() const override;
+
+private:
+    void takeLevel();
+};
+
+class StorehouseRecord : public Record {
+public:
+    StorehouseRecord();
+    void changed(const QString& field) override;
+
+protected:
+    void fillNew(const QString& department) override;
+};

@@ -1,0 +1,150 @@
+#include "masterdata/records/recordform.h"
+
+#include "core/ui/forms.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+#include <QTabWidget>
+
+RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, const QList<RecordPage>& pages)
+    : QDialog(owner), record_(record), pages_(new QTabWidget), commands_(new QHBoxLayout) {
+    setObjectName(name);
+    setWindowTitle(record.kind.title +
+                   (record.head().isNew() ? " - 新增" : " - " + record.head().text("MC")));
+    for (const RecordPage& page : pages)
+        pages_->addTab(page.side.isEmpty() ? makeBoxes(page) : makeGrid(page, name), page.caption);
+    pages_->setTabBarAutoHide(true);
+
+    auto* save = new QPushButton(QIcon::fromTheme("document-save"), "保存(&S)");
+    save->setObjectName("btSave");
+    connect(save, &QPushButton::clicked, this, &RecordForm::save);
+    auto* exit = new QPushButton("退出(&E)");
+    connect(exit, &QPushButton::clicked, this, &RecordForm::reject);
+    for (QPushButton* button : {save, exit})
+        button->setAutoDefault(false);
+    commands_->addStretch();
+    commands_->addWidget(save);
+    commands_->addWidget(exit);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(pages_, 1);
+    layout->addLayout(commands_);
+    setMinimumWidth(560);
+    EnterAsTab(this);
+    boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
+}
+
+QWidget* RecordForm::makeBoxes(const RecordPage& page) {
+    auto* boxes = new FieldForm(&record_.rows, page.boxes);
+    boxes->entryRule = [this](Row, const QString& field, const QString& text) -> EntryResult {
+        return record_.enter(field, text);
+    };
+    boxes->changed = [this](const QString& field) { record_.changed(field); };
+    boxes->buttonPressed = [this](const QString& field) {
+        if (buttonPressed)
+            buttonPressed(field);
+    };
+    // Documents name records by their code, so it stays once it is stored.
+    boxes->setReadOnly("BM", !record_.head().isNew());
+    boxes_ << boxes;
+
+    auto* widget = new QWidget;
+    auto* layout = new QVBoxLayout(widget);
+    layout->addWidget(boxes);
+    layout->addStretch();
+    return widget;
+}
+
+QWidget* RecordForm::makeGrid(const RecordPage& page, const QString& name) {
+    const QString side = page.side;
+    auto* grid = new DataGrid(&record_.side(side), page.columns);
+    grid->setObjectName(side);
+    LoadGridLayout(grid, name + "." + side);
+    grid->entryRule = [this, side](Row row, const QString& field, const QString& text) -> EntryResult {
+        return record_.enterSide(side, row, field, text);
+    };
+    grid->changed = [this, side](Row row, const QString& field) { record_.sideChanged(side, row, field); };
+    grid->buttonPressed = [this, side](Row row, const QString& field) {
+        if (cellButtonPressed)
+            cellButtonPressed(side, row, field);
+    };
+    const auto add = [this, side, grid] {
+        record_.appendSide(side);
+        for (const GridColumn& column : grid->columns())
+            if (column.editable)
+                return grid->focusCell(column.field);
+    };
+    grid->pastEnd = add;
+    grids_ << grid;
+
+    const auto button = [this, grid](const char* icon, const QString& text, std::function<void()> run) {
+        auto* button = new QPushButton(QIcon::fromTheme(icon), text);
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [this, grid, run = std::move(run)] {
+            if (grid->finishEntry())
+                attempt(this, {}, run);
+        });
+        return button;
+    };
+    auto* edits = new QHBoxLayout;
+    edits->addWidget(button("list-add", "增加(&A)", add));
+    edits->addWidget(button("list-remove", "删除(&D)", [this, side] {
+        if (const Row row = record_.side(side).current())
+            record_.removeSide(side, row);
+    }));
+    edits->addStretch();
+    auto* widget = new QWidget;
+    auto* layout = new QVBoxLayout(widget);
+    layout->addLayout(edits);
+    layout->addWidget(grid, 1);
+    return widget;
+}
+
+void RecordForm::addMemo(const QString& caption, Dataset& rows, const QString& field) {
+    auto* boxes = new FieldForm(&rows, {{{.field = field, .caption = caption, .kind = FieldKind::Memo}}});
+    boxes->changed = [this](const QString& field) { record_.changed(field); };
+    boxes->box(field)->setMaximumHeight(QWIDGETSIZE_MAX);
+    boxes_ << boxes;
+    auto* page = new QWidget;
+    (new QVBoxLayout(page))->addWidget(boxes);
+    pages_->addTab(page, caption);
+}
+
+FieldForm* RecordForm::boxesWith(const QString& field) const {
+    for (FieldForm* boxes : boxes_)
+        if (boxes->box(field))
+            return boxes;
+    return nullptr;
+}
+
+DataGrid* RecordForm::gridOf(const QString& side) const {
+    return findChild<DataGrid*>(side);
+}
+
+void RecordForm::addCommand(const QString& name, const QString& text, std::function<void()> run) {
+    auto* button = new QPushButton(text);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    connect(button, &QPushButton::clicked, this, [this, run = std::move(run)] {
+        if (finishEntries())
+            attempt(this, {}, run);
+    });
+    commands_->insertWidget(commands_->count() - 3, button);
+}
+
+bool RecordForm::finishEntries() {
+    return std::all_of(boxes_.begin(), boxes_.end(), [](FieldForm* boxes) { return boxes->finishEntry(); }) &&
+           std::all_of(grids_.begin(), grids_.end(), [](DataGrid* grid) { return grid->finishEntry(); });
+}
+
+void RecordForm::save() {
+    if (finishEntries() && attempt(this, {}, [this] { record_.save(); }))
+        accept();
+}
+
+void RecordForm::reject() {
+    if (finishEntries() && (!record_.isTouched() || Confirm(this, "数据还没有保存，您确信要退出吗？")))
+        QDialog::reject();
+}

@@ -1,0 +1,77 @@
+#include "masterdata/records/recordimport.h"
+
+#include "core/ui/busy.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+
+#include <QBoxLayout>
+#include <QDialog>
+#include <QPushButton>
+
+namespace {
+
+class ImportedRecords : public QDialog {
+public:
+    ImportedRecords(QWidget* owner, Record& record, Dataset& rows, const QList<GridColumn>& columns)
+        : QDialog(owner), record_(record), rows_(rows) {
+        setObjectName("TFormImportedRecords");
+        setWindowTitle(record.kind.title + " - 导入");
+        auto* grid = new DataGrid(&rows_, columns);
+        grid->setFooter(columns.first().field, {});
+        auto* buttons = new QHBoxLayout;
+        buttons->addStretch();
+        addButton(buttons, "btSave", "保存(&S)", [this] {
+            save();
+        })->setIcon(QIcon::fromTheme("document-save"));
+        addButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
+        auto* layout = new QVBoxLayout(this);
+        layout->addWidget(grid);
+        layout->addLayout(buttons);
+        resize(1100, 560);
+    }
+
+    void reject() override {
+        if (Confirm(this, "数据还没有保存，您确信要退出吗？"))
+            QDialog::reject();
+    }
+
+private:
+    void save() {
+        const bool saved = attempt(this, "保存失败！", [this] {
+            const WaitCursor cursor;
+            record_.saveAll(rows_);
+        });
+        if (saved)
+            accept();
+    }
+
+    Record& record_;
+    Dataset& rows_;
+};
+
+} // namespace
+
+bool importRecords(QWidget* owner, Record& record, QList<ImportField> fields) {
+    record.create();
+    Dataset rows = Dataset::ofTable(record.kind.table);
+    QStringList names;
+    QList<GridColumn> columns;
+    for (ImportField& field : fields) {
+        field.caption = rows.column(field.field).caption;
+        field.required = record.kind.required.contains(field.field) && record.head().isEmpty(field.field);
+        names << field.field;
+        columns << GridColumn{.field = field.field};
+    }
+    if (ImportData(owner, record.kind.table, fields, rows, record.completion(names)) == 0)
+        return false;
+    columns.removeIf([&](const GridColumn& column) {
+        for (int i = 0; i < rows.count(); ++i)
+            if (!rows.at(i).isEmpty(column.field))
+                return false;
+        return true;
+    });
+    rows.setCurrent(rows.at(0));
+    ImportedRecords dialog(owner, record, rows, columns);
+    return runDialog(dialog);
+}

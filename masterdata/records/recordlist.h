@@ -1,0 +1,88 @@
+#pragma once
+#include "core/ui/datagrid.h"
+#include "masterdata/pickers/grouptree.h"
+
+class CommandBar;
+class QCheckBox;
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class QSpinBox;
+class QToolButton;
+
+// What else can be done with the current record.
+struct RecordCommand {
+    QString name, icon, text;
+    std::function<void(QWidget* owner, const QString& key)> run;
+};
+
+// What a list of records shows and what can be done from it.
+struct RecordListKind {
+    QString name;    // of the window, for its settings and layout
+    QString caption; // "药品资料"
+    QString table;
+    QList<GridColumn> columns;
+    QList<Choice> search;                            // column and caption of what can be searched
+    std::function<QList<RecordGroup>()> groups = {}; // none: no tree
+    std::function<Condition()> always = {};          // what the user may see at all
+    QString key = "BM";                              // tells records apart and orders them
+    QString pageCap = {};                            // column of the options that limits the page size
+
+    // Each answers the key of the record that the list then shows; an empty one changes nothing. Without a
+    // function there is no button.
+    std::function<QString(QWidget* owner, const QString& group)> add = {};
+    std::function<QString(QWidget*owner, const QString&key)> edit = {}, copy = {};
+    std::function<bool(QWidget* owner)> import = {}; // whether there are new records
+    std::function<void(const QString& key)> remove = {};
+    std::function<void(const QString& key, bool enabled)> enable = {};
+    QList<RecordCommand> commands = {};
+};
+
+// The records of one kind: tree of groups, search, pages, and the commands of the kind.
+class RecordList : public QWidget {
+    Q_OBJECT
+public:
+    explicit RecordList(RecordListKind kind, QWidget* parent = nullptr);
+    ~RecordList() override;
+
+    CommandBar* commands() const { return commands_; }
+    DataGrid* grid() const { return grid_; }
+    RowView current() const { return std::as_const(rows_).current(); }
+
+    void refresh(const QString& key = {}); // and go to this record
+    void search(const QString& text);
+    void openGroup(const QString& key) { tree_->openGroup(key); }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    void makeRecordCommands();
+    void makeListCommands();
+    QLayout* makeSearch();
+    QWidget* makeGrid();
+    QLayout* makePager();
+
+    Condition condition() const;
+    Dataset read(const Condition& condition, int limit, int offset) const;
+    void showFirstPage(); // of what the boxes ask for
+    void goToPage(int page);
+    QString currentKey() const; // "" without a row
+    void run(const std::function<QString()>& command);
+    void withAllRows(const std::function<void(const DataGrid&)>& use);
+
+    const RecordListKind kind_;
+    Dataset rows_;
+    int page_ = 1, pages_ = 1;
+
+    CommandBar* commands_;
+    GroupTree* tree_ = nullptr;
+    QComboBox* field_;
+    QLineEdit* text_;
+    QCheckBox* withDisabled_ = nullptr;
+    QTimer typing_;
+    DataGrid* grid_;
+    QSpinBox* pageSize_;
+    QToolButton *first_, *prior_, *next_, *last_;
+    QLabel* state_;
+};

@@ -1,0 +1,225 @@
+#include "masterdata/records/records.h"
+
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+
+Record::Record(Kind kind) : kind(std::move(kind)), rows(Dataset::ofTable(this->kind.table)) {
+    for (const Side& side : this->kind.sides)
+        sides_.emplace(side.table, Dataset::ofTable(side.table));
+}
+
+void Record::openSides(const QString& code) {
+    for (const Side& side : kind.sides) {
+        Dataset& rows = sides_.at(side.table);
+        rows.open(*FormDM->MainConnection, side.table, side.link + " = ?", {code});
+        if (!rows.isEmpty())
+            rows.setCurrent(rows.at(0));
+    }
+}
+
+void Record::open(const QString& code) {
+    rows.open(*FormDM->MainConnection, kind.table, "BM = ?", {code});
+    if (rows.isEmpty())
+        throw Failure(QString("该[%1]已被删除！").arg(kind.title));
+    rows.setCurrent(rows.at(0));
+    openSides(code);
+    opened();
+    touched_ = false;
+}
+
+void Record::begin(const QString& category) {
+    rows = Dataset::ofTable(kind.table);
+    rows.setCurrent(rows.append());
+    fillNew(category);
+}
+
+void Record::create(const QString& category) {
+    begin(category);
+    openSides({});
+    proposeCode();
+    opened();
+    touched_ = false;
+}
+
+void Record::copy() {
+    Dataset other = Dataset::ofTable(kind.table);
+    const Row row = other.append();
+    row.copyFrom(head());
+    row.set("BM", "");
+    rows = other;
+    rows.setCurrent(rows.at(0));
+    openSides({});
+    copied();
+    proposeCode();
+    opened();
+    touched_ = true;
+}
+
+void Record::proposeCode() {
+    if (!head().isNew() || (!head().isEmpty("BM") && head().text("BM") != proposed_))
+        return;
+    proposed_ = NextCode({.table = kind.table,
+                          .firstSuffix = kind.firstCode,
+                          .column = kind.groupedBy,
+                          .value = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy)});
+    head().set("BM", proposed_);
+}
+
+QVariant Record::enter(const QString& field, const QString& text) {
+    if (field != "BM")
+        return text;
+    const QString code = text.trimmed();
+    if (const QString refusal = CodeExists(kind.table, code); !refusal.isEmpty())
+        throw Failure(refusal);
+    return code;
+}
+
+void Record::changed(const QString& field) {
+    touched_ = true;
+    if (field == "MC")
+        SetInitials(head());
+}
+
+Row Record::appendSide(const QString& table) {
+    Dataset& rows = side(table);
+    const Row row = rows.append();
+    if (rows.has("XH"))
+        row.set("XH", rows.count());
+    rows.setCurrent(row);
+    return row;
+}
+
+void Record::removeSide(const QString& table, const Row& row) {
+    touched_ |= !row.isNew();
+    side(table).remove(row);
+}
+
+QVariant Record::enterSide(const QString&, const Row&, const QString&, const QString& text) {
+    return text;
+}
+
+void Record::sideChanged(const QString&, const Row&, const QString&) {
+    touched_ = true;
+}
+
+// Never filled in, or emptied by the user: no row any more.
+static bool isBlank(const Record::Side& side, const RowView& row) {
+    return std::all_of(side.required.begin(), side.required.end(),
+                       [&](const QString& field) { return row.text(field).trimmed().isEmpty(); });
+}
+
+void Record::checkSide(const Side& side) {
+    Dataset& rows = sides_.at(side.table);
+    QSet<QStringList> seen;
+    for (int i = 0; i < rows.count(); ++i) {
+        const Row row = rows.at(i);
+        if (isBlank(side, row))
+            continue;
+        for (const QString& field : side.required)
+            if (row.text(field).trimmed().isEmpty()) {
+                rows.setCurrent(row);
+                throw Failure(QString("请先填写[%1]的[%2]！").arg(side.title, rows.column(field).caption));
+            }
+        QStringList key;
+        for (const QString& field : side.unique)
+            key << row.text(field).toLower();
+        if (!key.isEmpty() && seen.contains(key)) {
+            rows.setCurrent(row);
+            throw Failure(QString("[%1]中[%2]重复！").arg(side.title, key.join(",")));
+        }
+        seen.insert(key);
+        row.set(side.link, head().text("BM"));
+    }
+}
+
+void Record::checkHead() const {
+    for (const QString& field : kind.required)
+        if (head().text(field).trimmed().isEmpty())
+            throw Failure("请先填写[" + rows.column(field).caption + "]！");
+    check();
+}
+
+void Record::save() {
+    checkHead();
+    for (const Side& side : kind.sides)
+        checkSide(side);
+    try {
+        write();
+    } catch (const DatabaseFailure& failure) {
+        // Another workstation took the code that was proposed here too.
+        const QString taken = head().text("BM");
+        if (failure.kind == DatabaseFailure::Duplicate && taken == proposed_)
+            proposeCode();
+        if (head().text("BM") == taken)
+            throw;
+        save();
+    }
+}
+
+void Record::write() {
+    WriteCodes([this](Transaction& transaction) {
+        rows.apply(transaction);
+        for (const Side& side : kind.sides) {
+            Dataset& rows = sides_.at(side.table);
+            transaction.protect(rows);
+            for (int i = rows.count() - 1; i >= 0; --i)
+                if (isBlank(side, std::as_const(rows).at(i)))
+                    rows.remove(rows.at(i));
+            rows.apply(transaction);
+        }
+        store(transaction);
+    });
+    touched_ = false;
+}
+
+std::function<void(const Row&)> Record::completion(const QStringList& imported) {
+    return [this, imported, codes = NewCodes(kind.table, "BM", {}),
+            readings = PinyinReadings()](const Row& row) mutable {
+        begin(kind.groupedBy.isEmpty() ? QString() : row.text(kind.groupedBy));
+        for (const QString& field : imported)
+            if (!row.isEmpty(field))
+                head().set(field, row.value(field));
+        if (rows.has("JP") && head().isEmpty("JP"))
+            SetInitials(head(), readings);
+        const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
+        codes.give(head(), (group == "*" ? QString() : group) + kind.firstCode);
+        checkHead();
+        row.copyFrom(head());
+    };
+}
+
+void Record::saveAll(Dataset& records) {
+    WriteCodes([&](Transaction& transaction) {
+        records.apply(transaction);
+        begin({});
+        for (int i = 0; i < records.count(); ++i) {
+            head().copyFrom(records.at(i));
+            check(); // now against the others too
+            store(transaction);
+        }
+    });
+}
+
+void Record::remove() {
+    checkRemoval();
+    QStringList own;
+    for (const Side& side : kind.sides + kind.tails)
+        own << side.table + "." + side.link;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        const QString table = tableUsing(kind.uses, head().text("BM"), head().text("MC"), own);
+        if (!table.isEmpty())
+            throw Failure(QString("该[%1]在[%2]中已使用，不能删除！").arg(kind.title, table));
+        for (const Side& side : kind.sides + kind.tails)
+            transaction.database().execute("delete from " + side.table + " where " + side.link + " = ?",
+                                           {head().text("BM")});
+        transaction.database().execute("delete from " + kind.table + " where BM = ?", {head().text("BM")});
+    });
+}
+
+void Record::setEnabled(bool enabled) {
+    if (!enabled)
+        checkRemoval();
+    head().set("QY_FLAG", enabled);
+    check();
+    FormDM->MainConnection->write([this](Transaction& transaction) { rows.apply(transaction); });
+}

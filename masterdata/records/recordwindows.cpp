@@ -1,0 +1,371 @@
+#include "masterdata/records/recordwindows.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rights.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "core/ui/windows.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
+#include "masterdata/pickers/picker.h"
+#include "masterdata/records/masterrecords.h"
+#include "masterdata/records/recordform.h"
+
+std::function<void(QWidget*, const QString&)> showRights;
+std::function<QString(QWidget*)> registerFingerprint;
+
+QList<RecordGroup> groupsOf(const QString& table, const QString& column, const QString& where) {
+    QList<RecordGroup> groups;
+    const Dataset rows = FormDM->MainConnection->select(
+        "select BM, MC, FL from " + table + (where.isEmpty() ? "" : " where " + where) + " order by BM", {},
+        table);
+    for (int i = 0; i < rows.count(); ++i) {
+        const RowView row = rows.at(i);
+        groups.append({.key = row.text("BM"),
+                       .above = row.text("FL"),
+                       .caption = row.text("BM") + "." + row.text("MC"),
+                       .rows = {column + " like ? escape '!'", {beginningWith(row.text("BM"))}}});
+    }
+    return groups;
+}
+
+RecordGroup unknownCategory(const QString& category, const QString& above) {
+    return {.key = category,
+            .above = above,
+            .caption = category.isEmpty() ? "请归类" : category + ".请归类",
+            .rows = {"LB = ?", {category}}};
+}
+
+namespace {
+
+QList<Choice> departments() {
+    return choicesOf(LoadDepartmentList({.ofUser = false}));
+}
+
+QList<Choice> optional(QList<Choice> choices) {
+    choices.prepend({"", ""});
+    return choices;
+}
+
+// --- partners
+
+QList<RecordGroup> partnerGroups() {
+    QList<RecordGroup> groups;
+    for (const auto& [kind, caption] :
+         {std::pair(1, "供货商"), std::pair(2, "客户"), std::pair(4, "零散客户")}) {
+        if (kind == 1 && !hasOtherRight("SEE_GHS"))
+            continue;
+        const QString key = QString::number(kind);
+        groups.append({.key = key, .caption = caption, .rows = {"DWLX = ?", {kind}}});
+        for (RecordGroup group : groupsOf("BM_DWLB", "LB", "LX = " + key)) {
+            if (group.above == "*")
+                group.above = key;
+            groups << group;
+        }
+        for (const QString& category : UnknownPartnerCategories(kind))
+            groups << unknownCategory(category, key);
+    }
+    return groups;
+}
+
+bool showPartner(QWidget* owner, PartnerRecord& record) {
+    const QString kind = record.head().text("DWLX");
+    const QList<Choice> categories = choicesOf(FormDM->MainConnection->select(
+        "select BM, MC from BM_DWLB where LX = ? and QY_FLAG = 'T' order by BM", {kind}, "BM_DWLB"));
+    RecordForm form(
+        owner, record, "TFormZL_WLDW_Edit",
+        {{.caption = "基本资料",
+          .boxes = {{{.field = "BM"},
+                     {.field = "LB", .kind = FieldKind::Combo, .choices = categories},
+                     {.field = "DJRQ"}},
+                    {{.field = "MC", .span = 2}, {.field = "JP"}},
+                    {{.field = "LXR"}, {.field = "DH"}, {.field = "SJ"}},
+                    {{.field = "DZ", .span = 2}, {.field = "CZ"}},
+                    {{.field = "EMAIL"},
+                     {.field = "WEBSITE"},
+                     {.field = "DQ",
+                      .caption = "地区",
+                      .kind = FieldKind::Combo,
+                      .choices = optional(choicesOf(LoadCodeList("BM_DQ")))}},
+                    {{.field = "KHYH"}, {.field = "YHZH"}, {.field = "NSBH"}},
+                    {{.field = "JYFW", .span = 3, .button = "btJYFW"}},
+                    {{.field = "LLBM",
+                      .caption = "联络部门",
+                      .kind = FieldKind::Combo,
+                      .choices = optional(departments())},
+                     {.field = "LLR",
+                      .caption = "联络人",
+                      .kind = FieldKind::Combo,
+                      .choices = optional(choicesOf(LoadEmployeeList({})))},
+                     {.field = "DWBH"}},
+                    {{.field = "XYTS"}, {.field = "XYJE"}, {.field = "QY_FLAG", .kind = FieldKind::Check}},
+                    {{.field = "BZ", .span = 3}},
+                    {{.field = "YINSYE", .caption = "应收账款", .readOnly = true},
+                     {.field = "YUSYE", .caption = "预收账款", .readOnly = true},
+                     {.field = "WLYE", .caption = "往来余额", .readOnly = true}},
+                    {{.field = "YINFYE", .caption = "应付账款", .readOnly = true},
+                     {.field = "YUFYE", .caption = "预付账款", .readOnly = true}}}}});
+    form.buttonPressed = [&](const QString& field) {
+        if (const auto scopes = ChooseBusinessScopes(&form, record.head().text(field))) {
+            record.head().set(field, *scopes);
+            record.changed(field);
+        }
+    };
+    return runDialog(form);
+}
+
+// --- staff
+
+bool showEmployee(QWidget* owner, StaffRecord& record) {
+    const QList<Choice> formats = {{"1", "自定义格式"}, {"2", "全局打印格式"}};
+    const auto format = [&](const char* field) {
+        return FieldBox{.field = field, .kind = FieldKind::Combo, .choices = formats};
+    };
+    RecordForm form(
+        owner, record, "TFormZL_YG_Edit",
+        {{.caption = "基本资料",
+          .boxes = {{{.field = "BM"}, {.field = "MC"}},
+                    {{.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()},
+                     {.field = "ID"}},
+                    {{.field = "GW", .span = 2, .button = "btGW"}},
+                    {{.field = "ZC",
+                      .kind = FieldKind::Combo,
+                      .choices = choicesOf({"", "执业药师", "执业中药师"}),
+                      .freeText = true},
+                     {.field = "DLMC"}},
+                    {{.field = "MRKH", .button = "btKH"}, {.field = "CSJE"}},
+                    {{.field = "TCL_SL", .caption = "提成(元/单位)"},
+                     {.field = "TCL_JE", .caption = "按金额提成(%)"}},
+                    {{.field = "TCL_LR", .caption = "按毛利提成(%)"},
+                     {.field = "QY_FLAG", .kind = FieldKind::Check}},
+                    {format("PrintFormatDJ"), format("PrintFormatBB")},
+                    {format("PrintFormatGSP")}}}});
+    form.buttonPressed = [&](const QString& field) {
+        if (field == "MRKH") {
+            if (const auto customer = ChoosePartner(&form, "KH")) {
+                record.head().set(field, customer->code);
+                record.changed(field);
+            }
+            return;
+        }
+        Picker picker(&form, {.name = "TFormChoiceGW",
+                              .caption = "<<岗位>>选择",
+                              .columns = {{.field = "BM", .width = 80}, {.field = "MC", .width = 240}},
+                              .all = LoadCodeList("BM_GW"),
+                              .key = "MC",
+                              .several = true,
+                              .ticked = record.head().text("GW").split(',', Qt::SkipEmptyParts),
+                              .currentCounts = false,
+                              .okText = "确定[&O]"});
+        if (picker.choose()) {
+            record.head().set("GW", picker.keys().join(","));
+            record.changed("GW");
+        }
+    };
+    form.addCommand("btPassword", "设置密码(&P)…", [&] {
+        const auto password =
+            InputValue(&form, "设置密码", "新密码(不填写则清除密码)：", {}, InputMode::Masked);
+        if (!password)
+            return;
+        const auto again = InputValue(&form, "设置密码", "请再输入一次：", {}, InputMode::Masked);
+        if (!again)
+            return;
+        if (*again != *password)
+            throw Failure("两次输入的密码不一致！");
+        record.setPassword(*password);
+    });
+    if (registerFingerprint)
+        form.addCommand("btFingerprint", "注册指纹(&F)…", [&] {
+            if (const QString print = registerFingerprint(&form); !print.isEmpty()) {
+                record.head().set("Fingerprint", print);
+                record.changed("Fingerprint");
+            }
+        });
+    return runDialog(form);
+}
+
+// --- departments and storehouses
+
+const QList<Choice> departmentTypes = {{"", "部门"}, {"科室", "科室"}};
+
+bool showDepartment(QWidget* owner, DepartmentRecord& record) {
+    QList<Choice> above = departments();
+    above.removeIf([&](const Choice& choice) { return choice.value == record.head().text("BM"); });
+    above.prepend({"*", "(无)"});
+    RecordForm form(
+        owner, record, "TFormZL_BM_Edit",
+        {{.caption = "基本资料",
+          .boxes = {{{.field = "BM"}, {.field = "FL", .kind = FieldKind::Combo, .choices = above}},
+                    {{.field = "MC", .span = 2}},
+                    {{.field = "LX", .kind = FieldKind::Combo, .choices = departmentTypes},
+                     {.field = "DBJ",
+                      .kind = FieldKind::Combo,
+                      .choices = choicesOf(QStringList("") + PriceNameList(true))}},
+                    {{.field = "DWBH"}, {.field = "QY_FLAG", .kind = FieldKind::Check}},
+                    {{.field = "DataFile", .span = 2}}}}});
+    form.boxesWith("FL")->setReadOnly("FL", !record.head().isNew());
+    return runDialog(form);
+}
+
+bool showStorehouse(QWidget* owner, StorehouseRecord& record) {
+    RecordForm form(
+        owner, record, "TFormZL_CK_Edit",
+        {{.caption = "基本资料",
+          .boxes = {
+              {{.field = "BM"},
+               {.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()}},
+              {{.field = "MC", .span = 2}},
+              {{.field = "CCTJ",
+                .kind = FieldKind::Combo,
+                .choices = choicesOf({"", "常温", "阴凉", "冷藏", "冷冻"})},
+               {.field = "QY_FLAG", .kind = FieldKind::Check}}}}});
+    return runDialog(form);
+}
+
+const GridColumn enabled = {.field = "QY_FLAG", .kind = CellKind::Check};
+
+} // namespace
+
+QWidget* partnerList(QWidget* parent) {
+    RecordListKind kind{
+        .name = "TFormZL_WLDW",
+        .caption = "往来单位",
+        .table = "BM_WLDW",
+        .columns = {{.field = "BM", .width = 90},
+                    {.field = "MC", .width = 220},
+                    {.field = "LXR", .width = 70},
+                    {.field = "DH", .width = 110},
+                    {.field = "SJ", .width = 100},
+                    {.field = "DZ", .width = 180},
+                    {.field = "YINSYE"},
+                    {.field = "YINFYE"},
+                    {.field = "YUSYE"},
+                    {.field = "YUFYE"},
+                    {.field = "WLYE"},
+                    {.field = "JP", .width = 90},
+                    {.field = "NSBH", .width = 140},
+                    {.field = "DJRQ"},
+                    enabled},
+        .search = {{"BM", "编码"},
+                   {"MC", "名称"},
+                   {"DZ", "地址"},
+                   {"DH", "电话"},
+                   {"SJ", "手机"},
+                   {"CZ", "传真"},
+                   {"JP", "简拼"}},
+        .groups = partnerGroups,
+        .always =
+            [] {
+                return Condition{hasOtherRight("SEE_GHS") ? "DWLX <> 3" : "DWLX not in (1, 3)", {}};
+            },
+        .pageCap = "PageSize2",
+    };
+    addRecordCommands<PartnerRecord>(kind, showPartner,
+                                     {{.field = "BM"},
+                                      {.field = "MC"},
+                                      {.field = "LB", .table = "BM_DWLB"},
+                                      {.field = "LXR"},
+                                      {.field = "DH"},
+                                      {.field = "SJ"},
+                                      {.field = "CZ"},
+                                      {.field = "DZ"},
+                                      {.field = "EMAIL"},
+                                      {.field = "WEBSITE"},
+                                      {.field = "DQ", .table = "BM_DQ"},
+                                      {.field = "KHYH"},
+                                      {.field = "YHZH"},
+                                      {.field = "NSBH"},
+                                      {.field = "JYFW"},
+                                      {.field = "DWBH"},
+                                      {.field = "XYTS"},
+                                      {.field = "XYJE"},
+                                      {.field = "DJRQ"},
+                                      {.field = "BZ"}});
+    return new RecordList(kind, parent);
+}
+
+QWidget* staffList(QWidget* parent) {
+    RecordListKind kind{
+        .name = "TFormZL_YG",
+        .caption = "员工资料",
+        .table = "BM_YG",
+        .columns = {{.field = "BM", .width = 80},
+                    {.field = "MC", .width = 100},
+                    {.field = "BMBM",
+                     .caption = "部门",
+                     .width = 180,
+                     .kind = CellKind::Pick,
+                     .choices = departments()},
+                    {.field = "GW", .width = 300},
+                    {.field = "ZC", .width = 100},
+                    {.field = "DLMC", .width = 100},
+                    {.field = "ID", .width = 100},
+                    enabled},
+        .search = {{"BM", "编码"}, {"MC", "名称"}, {"DLMC", "登录名称"}, {"GW", "岗位"}},
+        .groups = [] { return groupsOf("BM_BM", "BMBM"); },
+    };
+    addRecordCommands<StaffRecord>(kind, showEmployee,
+                                   {{.field = "BM"},
+                                    {.field = "MC"},
+                                    {.field = "BMBM", .table = "BM_BM"},
+                                    {.field = "GW"},
+                                    {.field = "ZC"},
+                                    {.field = "DLMC"},
+                                    {.field = "ID"}});
+    if (showRights)
+        kind.commands << RecordCommand{"tbRights", "document-encrypt", "权限[&X]",
+                                       [](QWidget* owner, const QString& employee) {
+                                           if (!LacksMenuRight(owner, "SetupQX", "权限设置"))
+                                               showRights(owner, employee);
+                                       }};
+    return new RecordList(kind, parent);
+}
+
+QWidget* departmentList(QWidget* parent) {
+    RecordListKind kind{
+        .name = "TFormZL_BM",
+        .caption = "部门资料",
+        .table = "BM_BM",
+        .columns = {{.field = "BM", .width = 90},
+                    {.field = "MC", .width = 240},
+                    {.field = "LX", .width = 70, .kind = CellKind::Pick, .choices = departmentTypes},
+                    {.field = "DBJ", .width = 80},
+                    {.field = "DWBH", .width = 160},
+                    {.field = "DataFile", .width = 240},
+                    enabled},
+        .search = {{"BM", "编码"}, {"MC", "名称"}},
+        .groups = [] { return groupsOf("BM_BM", "BM"); },
+    };
+    addRecordCommands<DepartmentRecord>(kind, showDepartment,
+                                        {{.field = "BM"},
+                                         {.field = "MC"},
+                                         {.field = "FL", .table = "BM_BM"},
+                                         {.field = "LX"},
+                                         {.field = "DWBH"}});
+    return new RecordList(kind, parent);
+}
+
+QWidget* storehouseList(QWidget* parent) {
+    RecordListKind kind{
+        .name = "TFormZL_CK",
+        .caption = "仓库资料",
+        .table = "BM_CK",
+        .columns = {{.field = "BM", .width = 90},
+                    {.field = "MC", .width = 200},
+                    {.field = "BMBM",
+                     .caption = "部门",
+                     .width = 200,
+                     .kind = CellKind::Pick,
+                     .choices = departments()},
+                    {.field = "CCTJ", .width = 90},
+                    enabled},
+        .search = {{"BM", "编码"}, {"MC", "名称"}},
+        .groups = [] { return groupsOf("BM_BM", "BMBM"); },
+    };
+    addRecordCommands<StorehouseRecord>(
+        kind, showStorehouse,
+        {{.field = "BM"}, {.field = "MC"}, {.field = "BMBM", .table = "BM_BM"}, {.field = "CCTJ"}});
+    return new RecordList(kind, parent);
+}

@@ -1,0 +1,53 @@
+#include "programs/areas.h"
+
+#include "core/ui/windows.h"
+#include "counter/windows.h"
+#include "gsp/approvals/approvalwindows.h"
+#include "gsp/windows.h"
+#include "ledger/windows.h"
+#include "masterdata/records/recordwindows.h"
+#include "masterdata/windows.h"
+#include "pos/functions.h"
+#include "purchase/windows.h"
+#include "reports/windows.h"
+#include "sales/windows.h"
+#include "settlement/windows.h"
+#include "shell/optionsform.h"
+#include "shell/rightsform.h"
+#include "stock/windows.h"
+
+namespace {
+
+void registerSystemWindows() {
+    const QString menu = "系统维护(&X)";
+    registerWindow({.key = "ZT_Option",
+                    .caption = "帐套选项(&O)",
+                    .menu = menu,
+                    .code = 9901,
+                    .run = [](QWidget* owner) { TFormZT_Option(owner).exec(); },
+                    .icon = "configure"});
+    registerWindow({.key = "SetupQX",
+                    .caption = "权限设置(&Q)",
+                    .menu = menu,
+                    .code = 9902,
+                    .run = [](QWidget* owner) { TFormSetupQX(owner).exec(); },
+                    .icon = "user-group-properties"});
+    showRights = [](QWidget* owner, const QString& employee) { TFormSetupQX(owner, employee).exec(); };
+}
+
+} // namespace
+
+void registerAreas() {
+    registerMasterdataWindows();
+    registerPurchaseWindows();
+    registerStockWindows();
+    registerSettlementWindows();
+    registerSalesWindows();
+    registerCounterWindows();
+    registerReportWindows();
+    registerLedgerWindows();
+    registerApprovalWindows();
+    registerGspWindows();
+    registerSystemWindows();
+    registerTillFunctions();
+}

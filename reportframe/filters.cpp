@@ -1,0 +1,104 @@
+#include "reportframe/filters.h"
+
+#include "core/ui/messages.h"
+#include "masterdata/lookup/codes.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/search.h"
+
+namespace {
+
+Dataset onePlace(const QString& code, const QString& name) {
+    Dataset places({{"BM"}, {"MC"}});
+    const Row row = places.append();
+    row.set("BM", code);
+    row.set("MC", name);
+    return places;
+}
+
+using Pick = RowView (*)(QWidget* owner, const Dataset& found);
+
+// Nothing when the user can't decide; an empty code when there is nothing to decide about.
+std::optional<CodeName> oneOf(QWidget* owner, const Dataset& found, const QString& refusal, Pick pick) {
+    if (found.isEmpty()) {
+        MsgBox(owner, refusal);
+        return CodeName();
+    }
+    const RowView row = pick(owner, found);
+    return row ? std::optional(CodeName{row.text("BM"), row.text("MC")}) : std::nullopt;
+}
+
+} // namespace
+
+ReportFilter choiceFilter(const QString& field, const QString& caption, const QList<Choice>& choices) {
+    return {.box = {.field = field, .caption = caption, .kind = FieldKind::Combo, .choices = choices},
+            .preset = choices.value(0).value};
+}
+
+ReportFilter textFilter(const QString& field, const QString& caption, const QStringList& texts) {
+    return choiceFilter(field, caption, QList<Choice>{{"%", "全部"}} + choicesOf(texts));
+}
+
+ReportFilter departmentFilter(bool withSections) {
+    const Dataset departments = LoadDepartmentList({.withSections = withSections, .all = true});
+    ReportFilter filter = choiceFilter("BMBM", "部门：", choicesOf(departments));
+    filter.box.name = "DBLookupComboboxEh_BM";
+    return filter;
+}
+
+ReportFilter storehouseFilter() {
+    ReportFilter filter = choiceFilter("CKBM", "仓库：", {{"%", "全部"}});
+    filter.box.name = "DBLookupComboboxEh_CK";
+    filter.follows = "BMBM";
+    filter.choices = [](const QString& department) {
+        return choicesOf(LoadStorehouseList(department, true));
+    };
+    return filter;
+}
+
+ReportFilter drugCategoryFilter() {
+    ReportFilter filter = choiceFilter("LB", "药品类别：", choicesOf(LoadCodeList("BM_YPLB", true)));
+    filter.box.name = "DBLookupComboboxEh_LB";
+    return filter;
+}
+
+ReportFilter supplierFilter() {
+    return {.box = {.field = "GHSBM",
+                    .caption = "供货商：",
+                    .name = "Edit_GHSBM",
+                    .button = "btChoiceGHS",
+                    .nameField = "GHSMC"},
+            .find =
+                [](QWidget* owner, const QString& text) {
+                    return oneOf(owner, FindPartners(text, {.disabled = true, .phones = false}),
+                                 "无符合条件的供货商！", PickPartnerFromResults);
+                },
+            .pick = [](QWidget* owner) { return ChoosePartner(owner, "GHS"); }};
+}
+
+ReportFilter drugFilter() {
+    return {.box = {.field = "YPBM",
+                    .caption = "药品：",
+                    .name = "Edit_YPBM",
+                    .button = "btChoiceYP",
+                    .nameField = "YPMC"},
+            .find =
+                [](QWidget* owner, const QString& text) {
+                    return oneOf(owner, FindDrugs(text, {.by = DrugSearch::Record}), "无符合条件的药品！",
+                                 [](QWidget* owner, const Dataset& found) {
+                                     return PickDrugFromResults(owner, found);
+                                 });
+                },
+            .pick = [](QWidget* owner) -> std::optional<CodeName> {
+                const QStringList chosen = ChooseDrugs(owner, {.single = true});
+                if (chosen.isEmpty())
+                    return {};
+                return CodeName{chosen.first(), LookupName("BM_YP", chosen.first())};
+            }};
+}
+
+ReportTree drugCategoryTree() {
+    return {.field = "LB", .places = [](const QString& above) {
+                return above.isEmpty() ? onePlace("%", "药品类别")
+                                       : LoadCodeChildren("BM_YPLB", above == "%" ? "*" : above);
+            }};
+}

@@ -1,0 +1,458 @@
+#include "reportframe/reportform.h"
+
+#include "core/data/catalogue.h"
+#include "core/print/printing.h"
+#include "core/print/tableprint.h"
+#include "core/rules/context.h"
+#include "core/ui/busy.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/commandbar.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/forms.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/gridprint.h"
+#include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
+#include "reportframe/chart.h"
+#include "reportframe/placetree.h"
+
+#include <QAction>
+#include <QBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QSplitter>
+
+#include <cmath>
+
+namespace {
+
+const QString ranking = "RadioGroup1", rankField = "IsMC";
+
+// Lists show "01 总店".
+QString nameOf(const Choice& choice) {
+    const QString code = choice.value + " ";
+    return (choice.text.startsWith(code) ? choice.text.mid(code.size()) : choice.text).trimmed();
+}
+
+} // namespace
+
+ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
+    : QWidget(parent), is_(std::move(definition)), rows_(emptyRows(is_.columns)) {
+    setObjectName(is_.name);
+    setWindowTitle(is_.caption);
+    setAttribute(Qt::WA_DeleteOnClose);
+    makeCommands();
+
+    auto* report = new QWidget;
+    auto* column = new QVBoxLayout(report);
+    column->setContentsMargins(0, 0, 0, 0);
+    if (QWidget* filters = makeFilters())
+        column->addWidget(filters);
+    if (QWidget* search = makeSearch())
+        column->addWidget(search);
+    column->addWidget(makeGrid(), 2);
+    if (is_.detail)
+        column->addWidget(makeDetail(), 1);
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(commands_);
+    layout->addWidget(is_.tree ? besideTree(report) : report, 1);
+    EnterAsTab(this);
+}
+
+ReportForm::~ReportForm() = default;
+
+void ReportForm::makeCommands() {
+    commands_ = new CommandBar(this);
+    commands_->add("tbHZ", "view-refresh", "汇总[&H]", [this] { run(); });
+    if (is_.chart)
+        commands_->add("tbChart", "office-chart-bar", "图表[&C]",
+                       [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
+    if (!is_.conditionList.isEmpty())
+        commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
+            if (const auto chosen = ChooseConditions(this, {.list = is_.conditionList}))
+                conditions_ = *chosen;
+        });
+    for (const ReportCommand& command : is_.commands)
+        commands_->add(command.name, command.icon, command.text, [this, command] { command.run(*this); });
+    commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportRows(); });
+    commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+    if (!is_.printCode.isEmpty())
+        commands_->add("tbPrintFormat", "document-edit", "格式[&G]", [this] {
+            Report seen = report();
+            seen.lines = shownTable(*grid_); // a new format begins with these columns
+            if (seen.lines.isEmpty())
+                seen.lines.append();
+            DesignPrintFormat(this, "BB", is_.printCode, &seen);
+        });
+    if (is_.ownLayout)
+        commands_->add("tbBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
+    commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
+
+// --- filters
+
+// The boxes of the filters, each with its column in the row that they fill.
+QList<QList<FieldBox>> ReportForm::describeFilters() {
+    QList<QList<FieldBox>> lines;
+    if (!is_.period.isEmpty()) {
+        period_ = new PeriodBar("");
+        const QDate today = FormDM->BusinessDate;
+        period_->setPeriod(ApplyPeriod(is_.period, today, {today, today}));
+        lines << QList<FieldBox>{{.caption = "日期范围：", .span = 2, .widget = period_}};
+    }
+    for (qsizetype line = 0; line < is_.filters.size(); ++line) {
+        if (line == lines.size())
+            lines << QList<FieldBox>();
+        for (const ReportFilter& filter : is_.filters[line]) {
+            lines[line] << filter.box;
+            filters_.addColumn({.name = filter.box.field, .defaultValue = filter.preset});
+            if (!filter.box.nameField.isEmpty())
+                filters_.addColumn({filter.box.nameField});
+        }
+    }
+    if (!is_.rankings.isEmpty()) {
+        filters_.addColumn({.name = ranking, .defaultValue = is_.rankings.last().value});
+        lines << QList<FieldBox>{{.field = ranking,
+                                  .caption = "排行榜类型：",
+                                  .kind = FieldKind::Radio,
+                                  .span = 4,
+                                  .choices = is_.rankings}};
+    }
+    return lines;
+}
+
+QWidget* ReportForm::makeFilters() {
+    const QList<QList<FieldBox>> lines = describeFilters();
+    if (lines.isEmpty())
+        return nullptr;
+    filters_.setCurrent(filters_.append());
+    boxes_ = new FieldForm(&filters_, lines);
+    boxes_->entryRule = [this](const Row& row, const QString& field, const QString& text) {
+        return findRecord(row, field, text);
+    };
+    boxes_->changed = [this](const QString& field) { filterChanged(field); };
+    boxes_->buttonPressed = [this](const QString& field) { chooseRecord(field); };
+    for (const Column& column : filters_.columns())
+        follow(column.name);
+    return boxes_;
+}
+
+const ReportFilter* ReportForm::filter(const QString& field) const {
+    for (const auto& line : is_.filters)
+        for (const ReportFilter& filter : line)
+            if (filter.box.field == field)
+                return &filter;
+    return nullptr;
+}
+
+// Fills the lists that depend on a filter.
+void ReportForm::follow(const QString& field) {
+    const ReportRequest now = request();
+    for (const auto& line : is_.filters)
+        for (const ReportFilter& filter : line)
+            if (filter.follows == field) {
+                const bool open = now.isLimited(field);
+                if (open)
+                    boxes_->setChoices(filter.box.field, filter.choices(now.value(field)));
+                boxes_->setReadOnly(filter.box.field, !open);
+                filters_.current().set(filter.box.field, filter.preset);
+                follow(filter.box.field);
+            }
+}
+
+void ReportForm::filterChanged(const QString& field) {
+    follow(field);
+    if (is_.changed)
+        is_.changed(*this, field);
+    if (field == ranking && wasRun_)
+        rank();
+}
+
+EntryResult ReportForm::findRecord(const Row& row, const QString& field, const QString& text) {
+    const ReportFilter* is = filter(field);
+    if (!is || !is->find)
+        return text;
+    const auto found = text.isEmpty() ? CodeName() : is->find(this, text);
+    if (!found)
+        return refused;
+    row.set(is->box.nameField, found->name);
+    return found->code;
+}
+
+void ReportForm::chooseRecord(const QString& field) {
+    const ReportFilter* is = filter(field);
+    if (const auto chosen = is->pick(this)) {
+        ask(field, chosen->code, chosen->name);
+        filterChanged(field);
+    }
+}
+
+ReportRequest ReportForm::request() const {
+    ReportRequest request{.period = period_ ? period_->period() : Period(), .conditions = conditions_};
+    const RowView row = filters_.current();
+    for (const Column& column : filters_.columns())
+        request.values.insert(column.name, row.text(column.name));
+    for (const auto& line : is_.filters)
+        for (const ReportFilter& filter : line)
+            if (!filter.box.nameField.isEmpty())
+                request.names.insert(filter.box.field, row.text(filter.box.nameField));
+            else if (const auto* list = qobject_cast<QComboBox*>(boxes_->box(filter.box.field)))
+                request.names.insert(filter.box.field,
+                                     nameOf({row.text(filter.box.field), list->currentText()}));
+    if (tree_)
+        request.values.insert(is_.tree->field, tree_->place());
+    return request;
+}
+
+void ReportForm::ask(const QString& field, const QString& value, const QString& name) {
+    const Row row = filters_.current();
+    row.set(field, value);
+    if (const QString nameField = filter(field)->box.nameField; !nameField.isEmpty())
+        row.set(nameField, name);
+    follow(field);
+}
+
+QWidget* ReportForm::besideTree(QWidget* report) {
+    tree_ = new PlaceTree(is_.tree->places);
+    tree_->setObjectName(is_.tree->name);
+    connect(tree_, &QTreeWidget::currentItemChanged, this, [this] {
+        attempt(this, {}, [this] {
+            if (is_.changed)
+                is_.changed(*this, is_.tree->field);
+            if (is_.tree->runs)
+                run();
+        });
+    });
+    tree_->setToolTip(is_.tree->hint);
+    connect(tree_, &QTreeWidget::itemDoubleClicked, this, [this] {
+        if (is_.tree->activated)
+            attempt(this, {}, [this] { is_.tree->activated(*this); });
+    });
+    auto* halves = new QSplitter;
+    halves->addWidget(tree_);
+    halves->addWidget(report);
+    halves->setStretchFactor(1, 1);
+    halves->setSizes({190, 1000});
+    return halves;
+}
+
+QWidget* ReportForm::makeSearch() {
+    if (is_.searchFields.isEmpty() && is_.legend.isEmpty())
+        return nullptr;
+    auto* line = new QWidget;
+    auto* row = new QHBoxLayout(line);
+    row->setContentsMargins(0, 0, 0, 0);
+    if (!is_.searchFields.isEmpty()) {
+        searchField_ = new QComboBox;
+        searchField_->setObjectName("ComboBox_FilterItems");
+        searchField_->addItems(is_.searchFields);
+        searchText_ = new QLineEdit;
+        searchText_->setObjectName("Edit_FilterContent");
+        searchText_->setClearButtonEnabled(true);
+        searchText_->setMaximumWidth(260);
+        connect(searchField_, &QComboBox::activated, searchText_, &QLineEdit::clear);
+        connect(searchText_, &QLineEdit::textChanged, this, &ReportForm::search);
+        row->addWidget(new QLabel("过滤："));
+        row->addWidget(searchField_);
+        row->addWidget(searchText_, 1);
+    }
+    row->addStretch();
+    row->addWidget(new QLabel(is_.legend));
+    return line;
+}
+
+void ReportForm::search() {
+    if (searchText_) {
+        std::function<bool(const RowView&)> accepts;
+        if (const QString text = searchText_->text().trimmed(); !text.isEmpty())
+            accepts = [this, field = searchField_->currentText(), text](const RowView& row) {
+                return is_.matches(row, field, text);
+            };
+        rows_.setFilter(accepts);
+    }
+    showDetail();
+}
+
+// --- rows
+
+QWidget* ReportForm::makeGrid() {
+    grid_ = new DataGrid(&rows_, is_.columns);
+    grid_->setObjectName("DBGridEh1");
+    grid_->setToolTip(is_.hint);
+    grid_->setReadOnly(true);
+    grid_->setSortable(is_.sortable);
+    grid_->setFrozenColumns(is_.frozenColumns);
+    if (!is_.countField.isEmpty())
+        grid_->setFooter(is_.countField, is_.sums);
+    if (is_.textColour)
+        grid_->textColour = [this](const RowView& row, const QString&) { return is_.textColour(*this, row); };
+    if (is_.activated)
+        grid_->activated = [this](const Row& row, const QString&) { is_.activated(*this, row); };
+    if (!is_.rowCommands.isEmpty())
+        grid_->setContextMenuPolicy(Qt::ActionsContextMenu);
+    for (const ReportCommand& command : is_.rowCommands) {
+        auto* action = new QAction(QIcon::fromTheme(command.icon), command.text, grid_);
+        action->setObjectName(command.name);
+        connect(action, &QAction::triggered, this, [this, command] {
+            if (rows_.current())
+                attempt(this, {}, [&] { command.run(*this); });
+        });
+        grid_->addAction(action);
+    }
+    LoadGridLayout(grid_, is_.ownLayout ? is_.name : QString(), is_.costColumns);
+    return grid_;
+}
+
+QWidget* ReportForm::makeDetail() {
+    auto* below = new QWidget;
+    auto* column = new QVBoxLayout(below);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(new QLabel(is_.detail->caption));
+    details_ = emptyRows(is_.detail->columns); // for their titles
+    auto* grid = new DataGrid(&details_, is_.detail->columns);
+    grid->setObjectName("DBGridEh2");
+    LoadGridLayout(grid);
+    if (is_.activated)
+        grid->activated = [this](const Row&, const QString&) { is_.activated(*this, rows_.current()); };
+    column->addWidget(grid, 1);
+    grid_->moved = [this] { showDetail(); };
+    return below;
+}
+
+void ReportForm::showDetail() {
+    if (!is_.detail)
+        return;
+    if (const RowView row = rows_.current())
+        details_ = is_.detail->rows(asked_, row);
+    else
+        details_.close();
+}
+
+void ReportForm::run() {
+    const WaitCursor wait;
+    const ReportRequest asked = request();
+    Dataset rows = is_.rows(asked);
+    if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+    rows_ = rows;
+    asked_ = asked;
+    wasRun_ = true;
+    if (!is_.rankings.isEmpty())
+        rank();
+    search();
+}
+
+void ReportForm::clear() {
+    rows_ = emptyRows(is_.columns);
+    showDetail();
+    wasRun_ = false;
+}
+
+void ReportForm::rank() {
+    const QString field = request().value(ranking), code = is_.rankings.last().value;
+    Dataset ranked = rows_; // one that no grid follows
+    rankRows(ranked, field, code);
+    if (!ranked.isEmpty())
+        ranked.setCurrent(ranked.at(0));
+    rows_ = ranked;
+}
+
+// --- paper and workbooks
+
+QString ReportForm::title() const {
+    return is_.title ? is_.title(asked_) : is_.caption;
+}
+
+Report ReportForm::report() const {
+    Report report{.title = title(), .lines = rows_, .costColumns = is_.costColumns};
+    report.value = [this](const QString& name, const RowView&) -> std::optional<QVariant> {
+        if (is_.variable)
+            if (const auto own = is_.variable(name, *this))
+                return own;
+        const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
+        if (name == "起始日期" && period_)
+            return period.from;
+        if (name == "截止日期")
+            return period_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate);
+        if (name == "部门" || name == "仓库")
+            return asked_.names.value(name == "部门" ? "BMBM" : "CKBM");
+        return {};
+    };
+    return report;
+}
+
+void ReportForm::print() {
+    if (!wasRun_)
+        return;
+    const PrintFormat format = is_.printCode.isEmpty() ? PrintFormat() : LoadPrintFormat(is_.printCode);
+    if (!format.file.isEmpty()) {
+        if (printReport(this, format, report()))
+            MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
+        return;
+    }
+    TablePrint table{.title = title(),
+                     .pageFooter = is_.footer.isEmpty()
+                                       ? QString()
+                                       : is_.footer + FormDM->BusinessDate.toString(Qt::ISODate),
+                     .paper = is_.paper,
+                     .landscape = is_.landscape,
+                     .titleAlign = is_.titleAlign};
+    if (period_) {
+        const auto [from, to] = periodTexts(asked_.period, is_.periodWithTimes);
+        table.pageHeader = is_.periodCaption + from + "至" + to;
+    }
+    PrintDataSet(this, shownTable(*grid_), table);
+}
+
+void ReportForm::exportRows() {
+    if (wasRun_)
+        ExportToExcel(this, *grid_, title());
+}
+
+// --- for reports that make their rows themselves
+
+Dataset emptyRows(const QList<GridColumn>& columns) {
+    Dataset rows;
+    for (const GridColumn& is : columns) {
+        const Column* known = Catalogue::instance().usual(is.field);
+        Column column = known ? *known : Column{.name = is.field, .type = FieldType::Decimal};
+        if (is.field == rankField)
+            column.type = FieldType::Int;
+        if (!is.caption.isEmpty())
+            column.caption = is.caption;
+        rows.addColumn(column);
+    }
+    rows.addColumn({.name = "Sort", .type = FieldType::Int, .defaultValue = "1"});
+    return rows;
+}
+
+Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, const QString& name) {
+    QList<std::pair<QString, double>> totals;
+    for (const QString& field : sums) {
+        totals << std::pair(field, rows.sum(field));
+        for (int i = 0; i < rows.count(); ++i)
+            if (rows.at(i).number(field) == 0)
+                rows.at(i).set(field, {});
+    }
+    const Row total = rows.append();
+    total.set("Sort", 0);
+    total.set(nameField, name);
+    for (const auto& [field, sum] : std::as_const(totals))
+        if (sum != 0)
+            total.set(field, sum);
+    return total;
+}
+
+double percentage(double part, double whole) {
+    return std::trunc(part / whole * 100 * 100 + 0.5) / 100;
+}
+
+void rankRows(Dataset& rows, const QString& field, const QString& code) {
+    const bool ranked = field != code;
+    rows.sort(code);
+    if (ranked)
+        rows.sort(field, true);
+    for (int i = 0, rank = 0; i < rows.count(); ++i)
+        rows.at(i).set(rankField, ranked && rows.at(i).integer("Sort") ? QVariant(++rank) : QVariant());
+    rows.sort(ranked ? rankField : "Sort");
+}

@@ -1,0 +1,167 @@
+#pragma once
+#include "core/print/report.h"
+#include "core/ui/datagrid.h"
+#include "reportframe/filters.h"
+#include "reportframe/request.h"
+
+class PeriodBar;
+class PlaceTree;
+class ReportForm;
+
+// A report is a description that ReportForm shows: its filters, what they find, and how that looks.
+//
+//     ReportDefinition stockOfPartners() {
+//         return {.name = "TFormKc123",
+//                 .caption = "…",
+//                 .filters = {{departmentFilter(), supplierFilter()}},
+//                 .columns = {{.field = "YPBM"}, {.field = "SL", .caption = "库存|数量"}},
+//                 .rows = [](const ReportRequest& asked) {
+//                     Condition where = inDepartments(asked, "K.BMBM");
+//                     where += sameAs(asked, "GHSBM", "K.DWBM");
+//                     return FormDM->MainConnection->select("select … where " + where.sql, where.values);
+//                 }};
+//     }
+//     registerWindow({…, .create = [](QWidget* parent) {
+//                         return new ReportForm(stockOfPartners(), parent);
+//                     }});
+//
+// Rows may come from any function: emptyRows() makes a dataset to fill, addTotal() its last row. What the
+// window needs besides can be set on its grid() before it is shown.
+
+struct ReportCommand {
+    QString name, icon, text; // "台帐[&T]"
+    std::function<void(ReportForm& form)> run;
+};
+
+// "图表" shows the rows by one of their amounts, at first this one.
+struct ReportChart {
+    QString title, value;
+    QString label = "MC";
+};
+
+// A second grid with what stands behind the current row.
+struct ReportDetail {
+    QString caption;
+    QList<GridColumn> columns;
+    std::function<Dataset(const ReportRequest& asked, const RowView& row)> rows;
+};
+
+struct ReportDefinition {
+    QString name, caption;      // of the window
+    QString printCode = {};     // of its print formats; without one it is always printed as a table
+    QString conditionList = {}; // of the fields that "条件" offers; without one there is no such button
+
+    // --- what can be asked
+    QString period = {}; // at the beginning, as "本月"; without one no period is asked for
+    QList<QList<ReportFilter>> filters = {};
+    std::optional<ReportTree> tree = {};
+    // After the user has changed a filter, by its field. Nothing is read again before "汇总".
+    std::function<void(ReportForm& form, const QString& field)> changed = {};
+
+    // --- what is shown
+    QList<GridColumn> columns = {};
+    // A Failure says what is missing and leaves the rows as they were.
+    std::function<Dataset(const ReportRequest& asked)> rows = {};
+    QString costColumns = {}; // further ones, "[DHJE][DHSE]"
+    bool ownLayout = false;   // each user sets the columns for himself
+    int frozenColumns = 0;
+    bool sortable = false;   // by a click on a title: not for rows with a total or a running balance
+    QString countField = {}; // a last line with the number of rows below this field …
+    QStringList sums = {};   // … and sums below these
+    std::function<QColor(const ReportForm& form, const RowView& row)> textColour = {};
+    QString legend = {}; // of the colours
+    std::optional<ReportDetail> detail = {};
+    // Columns to rank the rows by, with the names of the rankings. The last one is no ranking, only an order.
+    QList<Choice> rankings = {};
+    // Looks for a text among the rows that are there: what can be searched, and how.
+    QStringList searchFields = {};
+    std::function<bool(const RowView& row, const QString& field, const QString& text)> matches = {};
+
+    // --- what can be done
+    std::optional<ReportChart> chart = {};
+    QList<ReportCommand> commands = {};    // behind "汇总"
+    QList<ReportCommand> rowCommands = {}; // with the current row, in the grid's menu
+    QString hint = {};                     // what a double click does
+    std::function<void(ReportForm& form, const RowView& row)> activated = {};
+
+    // --- how it is printed without a format, and exported
+    std::function<QString(const ReportRequest& asked)> title = {}; // without it, the caption
+    QString periodCaption = "日期范围:";                           // in the page's header
+    QString footer = "制表日期：";                                 // and in its footer, before the date
+    bool periodWithTimes = false;                                  // "2026-05-31 23:59:59"
+    bool landscape = false;
+    int paper = 9;
+    int titleAlign = 0;
+    // What print formats may ask for besides 起始日期, 截止日期, 部门 and 仓库.
+    std::function<std::optional<QVariant>(const QString& name, const ReportForm& form)> variable = {};
+};
+
+class ReportForm : public QWidget {
+    Q_OBJECT
+public:
+    explicit ReportForm(ReportDefinition definition, QWidget* parent = nullptr);
+    ~ReportForm() override;
+
+    void run();
+    ReportRequest request() const; // what the filters say now
+    // Sets a filter for others who open the report; fires nothing.
+    void ask(const QString& field, const QString& value, const QString& name = {});
+    PeriodBar* period() const { return period_; }
+
+    DataGrid* grid() const { return grid_; }
+    Dataset& rows() { return rows_; }
+    const Dataset& rows() const { return rows_; }
+    const ReportRequest& asked() const { return asked_; } // what the rows answer
+    void clear();                                         // no rows, as before the first run
+    Report report() const;                                // what a print format is filled from
+
+private:
+    void makeCommands();
+    QList<QList<FieldBox>> describeFilters();
+    QWidget* makeFilters();
+    QWidget* makeSearch();
+    QWidget* makeGrid();
+    QWidget* makeDetail();
+    QWidget* besideTree(QWidget* report);
+
+    const ReportFilter* filter(const QString& field) const;
+    void follow(const QString& field);
+    void filterChanged(const QString& field);
+    void chooseRecord(const QString& field);
+    EntryResult findRecord(const Row& row, const QString& field, const QString& text);
+    void search();
+    void rank();
+    void showDetail();
+
+    void print();
+    void exportRows();
+    QString title() const;
+
+    const ReportDefinition is_;
+    Dataset filters_; // one row: the value of each filter
+    Dataset rows_, details_;
+    ReportRequest asked_;
+    Condition conditions_;
+    bool wasRun_ = false;
+
+    class CommandBar* commands_;
+    FieldForm* boxes_ = nullptr;
+    PeriodBar* period_ = nullptr;
+    PlaceTree* tree_ = nullptr;
+    class QComboBox* searchField_ = nullptr;
+    class QLineEdit* searchText_ = nullptr;
+    DataGrid* grid_;
+};
+
+// --- for reports that make their rows themselves
+
+// The columns of a report with their titles; those that no table has are amounts. A hidden one, Sort, tells
+// the row with the total (0) from the others (1).
+Dataset emptyRows(const QList<GridColumn>& columns);
+// Empties the zeros in these columns and adds a row with their sums, named in the given field.
+Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, const QString& name);
+// One amount in a hundred of another, with two decimals.
+double percentage(double part, double whole);
+// Numbers the rows in IsMC, the greatest value first, and orders them so. The total has no number and is
+// first.
+void rankRows(Dataset& rows, const QString& field, const QString& code);

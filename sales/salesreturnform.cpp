@@ -1,0 +1,48 @@
+#include "sales/salesreturnform.h"
+
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/dialogs.h"
+#include "sales/returnentry.h"
+
+namespace {
+
+DocumentLayout describe() {
+    DocumentLayout layout = officeLayout({.field = "FKQX", .caption = "付款期限(天)："}, "应付：");
+    layout.name = "TFormXS_THD";
+    layout.caption = "销售退货单";
+    layout.columns = returnColumns();
+    layout.footer << QList<FieldBox>{{.field = "XJS", .caption = "本次现付：", .name = "DBEdit_XF"},
+                                     {.field = "WJS", .caption = "未付：", .readOnly = true},
+                                     {.field = "ZDR", .caption = "制单人：", .readOnly = true},
+                                     {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+    return layout;
+}
+
+} // namespace
+
+TFormXS_THD::TFormXS_THD(QWidget* parent) : OfficeForm(std::make_unique<SalesReturn>(), describe(), parent) {
+    commands()->add("tbCK", "edit-copy", "参考[&K]", [this] { copySale(); });
+    refresh();
+}
+
+QStringList TFormXS_THD::pickDrugs() {
+    return ChooseDrugs(this);
+}
+
+void TFormXS_THD::enterCodes(const Row& line) {
+    enterReturnedCodes(this, salesReturn(), line);
+}
+
+void TFormXS_THD::assignPayment() {
+    AssignSettlement(this, salesReturn().head(), salesReturn().settlement, salesReturn().methods());
+}
+
+void TFormXS_THD::copySale() {
+    if (!canEdit())
+        return;
+    perform({}, [this] {
+        copyChosenSale(this, salesReturn());
+        grid()->focusCell("XS"); // often not all of it comes back
+    });
+    refresh();
+}

@@ -1,0 +1,121 @@
+#include "stock/simplestockform.h"
+
+#include "core/rules/context.h"
+#include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/lists.h"
+
+#include <QPushButton>
+
+namespace {
+
+DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const QString& caption) {
+    const bool isLoss = kind.code == lossKind.code;
+    const bool datesTyped = !kind.leavesStock || FormDM->AllowNegativeStock;
+    const CellButton picker = CellButton::WhenCurrent;
+
+    DocumentLayout layout{.name = name, .caption = caption};
+    const FieldBox day{.field = "RQ", .caption = "日期："};
+    const FieldBox department{.field = "BMBM",
+                              .caption = "部门：",
+                              .kind = FieldKind::Combo,
+                              .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")};
+    const FieldBox storehouse{.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo};
+    const FieldBox employee{.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo};
+    const FieldBox remark{.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2};
+    if (kind.isLoan()) {
+        QList<Choice> types;
+        for (const QString& type : kind.types)
+            types << Choice{QString::number(types.size()), type};
+        const FieldBox partner{.field = "DWBM",
+                               .caption = "往来单位：",
+                               .name = "DBEdit_DW",
+                               .span = 2,
+                               .button = "btTS",
+                               .nameField = "DWMC"};
+        const FieldBox type{.field = "LX",
+                            .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
+                            .kind = FieldKind::Radio,
+                            .name = "RadioGroup1",
+                            .span = 2,
+                            .choices = types};
+        layout.header = {{partner, type, remark}, {day, department, storehouse, employee}};
+    } else {
+        layout.header = {{day, department, remark}, {storehouse, employee}};
+    }
+
+    layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
+                      {.field = "YPTM"}, {.field = "YPMC"},
+                      {.field = "YPGG"}, {.field = "JXMC"},
+                      {.field = "CDMC"}, {.field = "SCCJ", .width = kind.isLoan() ? 0 : 88}};
+    if (!kind.isLoan())
+        layout.columns << GridColumn{.field = "PZWH", .visible = false};
+    layout.columns << GridColumn{.field = "SCPH",
+                                 .editable = true,
+                                 .button = kind.code == otherInKind.code ? CellButton::None : picker}
+                   << GridColumn{.field = "SCRQ", .editable = datesTyped}
+                   << GridColumn{.field = "YXQZ", .editable = datesTyped} << GridColumn{.field = "JLDW"}
+                   << GridColumn{.field = "SL", .editable = true}
+                   << GridColumn{.field = "DJ", .editable = true}
+                   << GridColumn{.field = "JE", .editable = true};
+    if (isLoss)
+        layout.columns << GridColumn{.field = "BSYY", .editable = true, .button = picker};
+    if (!kind.isLoan())
+        layout.columns << GridColumn{.field = "HWBH", .editable = !isLoss};
+    layout.sums = {"SL", "JE"};
+    layout.costColumns = "[DJ][JE]";
+    layout.footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
+                      {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
+    layout.amountField = "ZJE";
+    layout.partners = "GHS";
+    layout.posts = "库管岗";
+    return layout;
+}
+
+} // namespace
+
+SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
+                                 QWidget* parent)
+    : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
+    if (kind.code == lossKind.code)
+        expired_ = addLineTool("提取已过期药品", "BitBtn1", [this] { stock().addExpiredBatches(); });
+    refresh();
+}
+
+void SimpleStockForm::refresh() {
+    DocumentForm::refresh();
+    if (expired_)
+        expired_->setEnabled(canEdit());
+}
+
+void SimpleStockForm::lineButton(const Row& line, const QString& field) {
+    if (field == "YPBM") {
+        stock().requirePlace();
+        enterPickedDrugs(stock().is.leavesStock
+                             ? ChooseStockDrugs(this, {.department = stock().stockDepartment(),
+                                                       .storehouse = stock().head().text("CKBM"),
+                                                       .documentKind = stock().is.code})
+                             : ChooseDrugs(this));
+    } else if (field == "SCPH") {
+        stock().requireDrug(line);
+        if (line.text("CB") != "A")
+            return;
+        if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
+                                           line.text("YPBM"), stock().is.code))
+            stock().enterCell(line, "SCPH", batch->batch, asker());
+    } else if (field == "BSYY") {
+        if (const auto reason = ChooseCode(this, "报损原因", "BM_BSYY")) {
+            line.set("BSYY", reason->name);
+            stock().cellChanged(line, "BSYY");
+        }
+    }
+}
+
+void SimpleStockForm::completeReport(Report& report) {
+    if (!stock().is.isLoan())
+        return;
+    const QString type = stock().is.types.value(stock().head().integer("LX"));
+    report.value = [type](const QString& name, const RowView&) {
+        return name == "LX" ? std::optional<QVariant>(type) : std::nullopt;
+    };
+}

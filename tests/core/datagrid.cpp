@@ -1,0 +1,305 @@
+#include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/gridprint.h"
+#include "tests/core/program.h"
+#include "tests/support/timing.h"
+
+#include <QAbstractItemView>
+#include <QCalendarWidget>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QSpinBox>
+#include <QTest>
+#include <QWidget>
+
+namespace {
+
+struct Grid : UiProgram {
+    Grid() : lines(Dataset::ofTable("RKD_MX")) {
+        for (int i = 0; i < 3; ++i) {
+            const Row row = lines.append();
+            row.set("XH", i + 1);
+            row.set("YPBM", QString("A%1").arg(i + 1));
+            row.set("SL", 10);
+            row.set("DJ", 1.005);
+        }
+        lines.setCurrent(lines.at(0));
+        grid.setDataset(&lines);
+        grid.setColumns({{.field = "XH", .width = 40},
+                         {.field = "YPBM", .width = 90, .editable = true, .button = CellButton::Always},
+                         {.field = "YPMC", .width = 90},
+                         {.field = "SL", .caption = "数量", .width = 60, .editable = true},
+                         {.field = "YXQZ", .caption = "有效期至", .width = 90, .editable = true},
+                         {.field = "JG", .width = 40, .editable = true, .kind = CellKind::Check},
+                         {.field = "DJ", .caption = "单价", .width = 60},
+                         {.field = "CKBM",
+                          .width = 90,
+                          .editable = true,
+                          .kind = CellKind::Pick,
+                          .choices = {{"0101", "0101 甲库"}, {"0102", "0102 乙库"}}}});
+        grid.changed = [this](Row row, const QString& field) { log << field + "=" + row.text(field); };
+        grid.resize(700, 300);
+        show(grid);
+    }
+    void type(const char* text) {
+        QTest::keyClicks(&grid, text);
+        QTest::keyClick(&grid, Qt::Key_Return);
+    }
+    void click(int position, const char* field, bool atRight = false) {
+        const QRect cell = grid.cellRect(position, field);
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
+                          atRight ? QPoint(cell.right() - 5, cell.center().y()) : cell.center());
+    }
+
+    Dataset lines;
+    DataGrid grid;
+    QStringList log;
+};
+
+TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
+    int ends = 0;
+    grid.pastEnd = [&] { ++ends; };
+    grid.focusCell("YPBM");
+    type("B7");
+    EXPECT_EQ(grid.currentField(), "SL");
+    type("12.5");
+    type("261231");
+    EXPECT_EQ(grid.currentField(), "JG");
+    QTest::keyClick(&grid, Qt::Key_Space);
+    QTest::keyClick(&grid, Qt::Key_Return);
+    type("0102");
+    EXPECT_EQ(log, QStringList({"YPBM=B7", "SL=12.5", "YXQZ=2026-12-31", "JG=T", "CKBM=0102"}));
+    EXPECT_EQ(lines.positionOf(lines.current()), 1) << "the next row follows the last cell";
+    EXPECT_EQ(grid.currentField(), "YPBM");
+
+    log.clear();
+    grid.edit();
+    QTest::keyClick(&grid, Qt::Key_Return);
+    EXPECT_EQ(log, QStringList()) << "a cell left with the text it had commits nothing";
+
+    lines.setCurrent(lines.at(2));
+    grid.focusCell("CKBM");
+    QTest::keyClick(&grid, Qt::Key_Return);
+    EXPECT_EQ(ends, 1);
+}
+
+TEST_F(Grid, TheEntryRuleAcceptsReplacesOrRefuses) {
+    grid.entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
+        if (field == "YPBM" && text == "x")
+            return refused;
+        if (text == "stop")
+            throw Failure("没有这个药品！");
+        return field == "YPBM" ? QVariant("A" + text) : QVariant(text);
+    };
+    grid.focusCell("YPBM");
+    type("x");
+    EXPECT_EQ(lines.at(0).text("YPBM"), "A1");
+    EXPECT_EQ(grid.currentField(), "YPBM") << "a refused cell keeps the user";
+    type("stop");
+    EXPECT_EQ(boxes, QStringList("没有这个药品！"));
+    type("99");
+    EXPECT_EQ(lines.at(0).text("YPBM"), "A99");
+    EXPECT_EQ(log, QStringList("YPBM=A99"));
+
+    type("12,5");
+    EXPECT_EQ(boxes.last(), "[数量]的值[12,5]不是合法的数字！");
+    EXPECT_EQ(lines.at(0).number("SL"), 10);
+}
+
+TEST_F(Grid, AHandlerThatGoesElsewhereIsNotOvertaken) {
+    grid.changed = [this](Row, const QString&) {
+        const Row row = lines.append();
+        lines.setCurrent(row);
+        grid.focusCell("SL");
+    };
+    grid.focusCell("YPBM");
+    type("B7");
+    EXPECT_EQ(lines.positionOf(lines.current()), 3);
+    EXPECT_EQ(grid.currentField(), "SL");
+}
+
+TEST_F(Grid, LeavingTheGridStoresTheOpenCell) {
+    QWidget window;
+    QLineEdit other(&window);
+    grid.setParent(&window);
+    show(window);
+    grid.focusCell("SL");
+    QTest::keyClicks(&grid, "7");
+    EXPECT_EQ(lines.at(0).number("SL"), 10);
+    other.setFocus();
+    EXPECT_EQ(lines.at(0).number("SL"), 7);
+    EXPECT_EQ(log.size(), 1);
+    grid.setParent(nullptr);
+}
+
+TEST_F(Grid, ListsAndCalendarsDropDownFromCells) {
+    grid.focusCell("CKBM");
+    QTest::keyClick(&grid, Qt::Key_Down, Qt::AltModifier);
+    auto* list = grid.findChild<QComboBox*>();
+    ASSERT_TRUE(list && list->view()->isVisible());
+    QTest::keyClick(list->view(), Qt::Key_Down);
+    QTest::keyClick(list->view(), Qt::Key_Return);
+
+    lines.current().set("YXQZ", QDate(2028, 2, 10));
+    grid.focusCell("YXQZ");
+    QTest::keyClick(&grid, Qt::Key_Down, Qt::AltModifier);
+    auto* calendar = grid.findChild<QCalendarWidget*>();
+    ASSERT_TRUE(calendar && calendar->isVisible());
+    emit calendar->clicked(QDate(2028, 2, 29));
+    EXPECT_EQ(log, QStringList({"CKBM=0102", "YXQZ=2028-02-29"}));
+    EXPECT_TRUE(grid.hasFocus());
+}
+
+TEST_F(Grid, KeysThatACellHasNoUseForReachTheWindow) {
+    struct Window : QWidget {
+        void keyPressEvent(QKeyEvent* event) override { key = event->key(); }
+        int key = 0;
+    } window;
+    grid.setParent(&window);
+    show(window);
+    grid.focusCell("SL");
+    grid.edit();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F5);
+    EXPECT_EQ(window.key, Qt::Key_F5);
+    grid.setParent(nullptr);
+}
+
+TEST_F(Grid, TotalsFollowEveryChange) {
+    grid.setFooter("YPMC", {"SL"});
+    EXPECT_EQ(grid.footerText("YPMC"), "合计(记录:3)");
+    EXPECT_EQ(grid.footerText("SL"), "30.00");
+    grid.focusCell("SL");
+    type("0.5");
+    EXPECT_EQ(grid.footerText("SL"), "20.50");
+    lines.remove(lines.at(2));
+    lines.append();
+    lines.append();
+    EXPECT_EQ(grid.footerText("YPMC"), "合计(记录:4)");
+    EXPECT_EQ(grid.footerText("SL"), "10.50");
+    EXPECT_EQ(grid.cellText(0, "DJ"), "1.01") << "halves go away from zero";
+}
+
+TEST_F(Grid, TheMouseTicksPressesButtonsAndSorts) {
+    QString pressed;
+    grid.buttonPressed = [&](Row row, const QString& field) { pressed = field + row.text("XH"); };
+    click(1, "JG");
+    EXPECT_TRUE(lines.at(1).flag("JG"));
+    click(2, "YPBM", true);
+    EXPECT_EQ(pressed, "YPBM3");
+    EXPECT_EQ(lines.current().integer("XH"), 3);
+
+    const auto clickTitle = [&] {
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, grid.titleRect("XH").center());
+        return lines.at(0).integer("XH");
+    };
+    clickTitle();
+    EXPECT_EQ(clickTitle(), 1) << "the lines of a document stay in their order";
+    grid.setReadOnly(true);
+    EXPECT_EQ(clickTitle(), 1);
+    EXPECT_EQ(clickTitle(), 3);
+    EXPECT_EQ(lines.current().integer("XH"), 3);
+    click(1, "JG");
+    type("9");
+    EXPECT_TRUE(lines.at(1).flag("JG"));
+    EXPECT_EQ(log.size(), 1) << "a read-only grid takes nothing";
+}
+
+TEST_F(Grid, EachUserKeepsHisOwnLayout) {
+    LoadGridLayout(&grid, "RKD", "[DJ]");
+    QTimer::singleShot(0, [] {
+        QWidget* dialog = QApplication::activeModalWidget();
+        auto* list = dialog->findChild<DataGrid*>("DBGridEh1");
+        list->dataset()->setCurrent(list->dataset()->at(2));
+        list->focusCell("DisplayName_New");
+        QTest::keyClicks(list, "Drug");
+        QTest::keyClick(list, Qt::Key_Return);
+        QTest::keyClick(list, Qt::Key_Space);
+        list->dataset()->setCurrent(list->dataset()->at(1));
+        list->focusCell("DisplayWidth");
+        QTest::keyClicks(list, "133");
+        dialog->findChild<QSpinBox*>("LS")->setValue(2);
+        QTest::mouseClick(dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok),
+                          Qt::LeftButton);
+    });
+    EditGridLayout(&grid);
+    const auto reload = [this] {
+        DataGrid other(&lines, {{.field = "XH"}, {.field = "YPBM"}, {.field = "YPMC"}, {.field = "DJ"}});
+        LoadGridLayout(&other, "RKD", "[DJ]");
+        return QString("%1 %2 %3 %4 %5")
+            .arg(other.caption("YPMC"))
+            .arg(other.isShown("YPMC"))
+            .arg(other.columns().at(1).width == 133)
+            .arg(other.frozenColumns())
+            .arg(other.isShown("DJ"));
+    };
+    EXPECT_FALSE(grid.isShown("YPMC"));
+    EXPECT_EQ(reload(), "Drug 0 1 2 1");
+    run.becomeEmployee("0102");
+    EXPECT_EQ(reload(), "药品名称 1 0 0 0") << "without the right no cost is shown";
+}
+
+TEST_F(Grid, PrintsAndExportsWhatItShows) {
+    lines.at(0).set("CKBM", "0102");
+    lines.at(0).set("JG", "T");
+    grid.changeColumn("YPMC", [](GridColumn& column) { column.visible = false; });
+    const Dataset table = shownTable(grid);
+    EXPECT_FALSE(table.has("YPMC"));
+    EXPECT_FALSE(table.has("LSJ"));
+    EXPECT_EQ(table.column("SL").caption, "数量");
+    EXPECT_EQ(table.at(0).text("CKBM"), "0102 乙库");
+    EXPECT_EQ(table.at(0).text("JG"), "✓");
+    EXPECT_EQ(table.at(1).text("JG"), "");
+}
+
+TEST_F(Grid, ColumnsFitWhatTheyShowLater) {
+    Dataset rows;
+    DataGrid report(&rows, {{.field = "RQ"}, {.field = "YPMC"}});
+    LoadGridLayout(&report, "BB");
+    const int before = report.columns().at(0).width;
+    rows = FormDM->MainConnection->select("select RQ, ID as YPMC from RKD_ZB", {}, "RKD_ZB");
+    EXPECT_GT(report.columns().at(0).width, before);
+    EXPECT_GE(report.columns().at(0).width, report.fontMetrics().horizontalAdvance("2026-12-31"));
+}
+
+TEST_F(Grid, ItsRowsMayDieFirst) {
+    auto rows = std::make_unique<Dataset>(lines);
+    grid.setDataset(rows.get());
+    grid.focusCell("SL");
+    QTest::keyClicks(&grid, "7");
+    rows.reset();
+    QTest::keyClick(&grid, Qt::Key_Down);
+    grid.repaint();
+    EXPECT_EQ(grid.dataset(), nullptr);
+}
+
+TEST_F(Grid, StaysQuickWithManyRows) {
+    grid.setFooter("YPMC", {"SL", "DJ"});
+    const auto fill = [this](int rows) {
+        Dataset many = Dataset::ofTable("RKD_MX");
+        for (int i = 0; i < rows; ++i) {
+            const Row row = many.append();
+            row.set("XH", i + 1);
+            row.set("YPMC", "阿莫西林胶囊");
+            row.set("SL", 1);
+        }
+        lines = many;
+        lines.setCurrent(lines.at(0));
+    };
+    fill(500);
+    const auto typeQuantity = [&] {
+        grid.focusCell("SL");
+        type("3");
+        grid.repaint();
+    };
+    EXPECT_LT(fastest(typeQuantity, [this] { lines.current().set("SL", 1); }), 50);
+
+    fill(100000);
+    const auto turnPage = [&] {
+        QTest::keyClick(&grid, Qt::Key_PageDown);
+        grid.repaint();
+    };
+    EXPECT_LT(fastest(turnPage), 30);
+}
+
+} // namespace

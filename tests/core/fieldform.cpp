@@ -1,0 +1,323 @@
+#include "core/ui/fieldform.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/datebox.h"
+#include "core/ui/entry.h"
+#include "core/ui/forms.h"
+#include "core/ui/hotkeys.h"
+#include "core/ui/periodbar.h"
+#include "tests/core/program.h"
+
+#include <QAbstractItemView>
+#include <QDialogButtonBox>
+#include <QPlainTextEdit>
+#include <QTest>
+#include <QToolButton>
+
+namespace {
+
+TEST(Entry, TypedTextsBecomeValuesOrSayWhyNot) {
+    const Column amount{"JE", FieldType::Decimal, 0, "", ""}, count{"XH", FieldType::Int, 0, "", ""},
+        day{"RQ", FieldType::DateTime, 0, "", ""}, code{"BM", FieldType::Text, 4, "", ""};
+    const struct {
+        const Column& column;
+        const char* typed;
+        const char* read; // or what the user is told
+    } cases[] = {
+        {day, "20261231", "2026-12-31"},
+        {day, "2026-12-31", "2026-12-31"},
+        {day, "26.12.31", "2026-12-31"},
+        {day, "2026年2月3日", "2026-02-03"},
+        {day, "２０２６．１．５", "2026-01-05"},
+        {day, "", ""},
+        {day, "2026-02-30", "[栏]的值[2026-02-30]不是合法的日期！"},
+        {day, "31.12.2026", "[栏]的值[31.12.2026]不是合法的日期！"},
+        {amount, " -12.5 ", "-12.5"},
+        {amount, "１２。５", "12.5"},
+        {amount, ".5", ".5"},
+        {amount, "1e3", "[栏]的值[1e3]不是合法的数字！"},
+        {amount, ".", "[栏]的值[.]不是合法的数字！"},
+        {amount, "nan", "[栏]的值[nan]不是合法的数字！"},
+        {amount, "12345678901", "对于[栏]的值[12345678901],其整数部分超出允许范围！"},
+        {amount, "1.234", "对于[栏]的值[1.234],其小数部分超出允许范围！"},
+        {count, "12", "12"},
+        {count, "1.5", "[栏]的值[1.5]不是合法的整数！"},
+        {code, " a b", " a b"},
+        {code, "12345", "[栏]最多4个字符！"},
+    };
+    for (const auto& [column, typed, expected] : cases) {
+        QString read;
+        try {
+            read = readEntry(column, 2, "栏", typed);
+        } catch (const Failure& failure) {
+            read = failure.text();
+        }
+        EXPECT_EQ(read, expected) << typed;
+    }
+}
+
+struct Form : UiProgram {
+    Form() : head(Dataset::ofTable("RKD_ZB")) {
+        head.setCurrent(head.append());
+        form.emplace(
+            &head,
+            QList<QList<FieldBox>>{
+                {{.field = "DWBM", .caption = "供应商", .button = "btTS", .nameField = "DWMC"},
+                 {.field = "RQ"},
+                 {.field = "BMBM",
+                  .kind = FieldKind::Combo,
+                  .choices = {{"0101", "0101 一店"}, {"0102", "0102 二店"}}}},
+                {{.field = "XJS", .caption = "现付"},
+                 {.field = "PJLX", .kind = FieldKind::Radio, .choices = {{"0", "收据"}, {"1", "发票"}}},
+                 {.field = "BZ", .kind = FieldKind::Memo}},
+            });
+        form->changed = [this](const QString& field) { log << field + "=" + head.current().text(field); };
+        show(*form);
+    }
+    template <class Control> Control* find(const char* name) { return form->findChild<Control*>(name); }
+
+    Dataset head;
+    std::optional<FieldForm> form;
+    QStringList log;
+};
+
+TEST_F(Form, WhatTheUserLeavesIsStoredOnceAndEnterGoesOn) {
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "10023");
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Return);
+    ASSERT_EQ(QApplication::focusWidget(), find<DateBox>("RQ"));
+    QTest::keyClicks(find<DateBox>("RQ"), "261231");
+    QTest::keyClick(find<DateBox>("RQ"), Qt::Key_Return);
+    auto* department = find<QComboBox>("BMBM");
+    ASSERT_EQ(QApplication::focusWidget(), department);
+    QTest::keyClick(department, Qt::Key_Down);
+    QTest::keyClick(department, Qt::Key_Down);
+    EXPECT_EQ(log.size(), 2) << "passing over an entry chooses nothing";
+    QTest::keyClick(department, Qt::Key_Return);
+    QTest::keyClicks(find<QLineEdit>("XJS"), "12.5");
+    QTest::keyClick(find<QLineEdit>("XJS"), Qt::Key_Return);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Right);
+    form->focusBox("BZ");
+    QTest::keyClicks(find<QPlainTextEdit>("BZ"), "ok");
+    QTest::keyClick(find<QPlainTextEdit>("BZ"), Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_TRUE(finishEntry(&*form)) << "as the save button does, which takes no focus";
+    EXPECT_EQ(log, QStringList({"DWBM=10023", "RQ=2026-12-31 00:00:00", "BMBM=0102", "XJS=12.5", "PJLX=1",
+                                "BZ=ok\n"}));
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "12.50");
+
+    log.clear();
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Return);
+    EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, DayAndTimeOfAMomentAreTypedEachForItself) {
+    head.current().set("RQ", "2026-12-01 09:15:30");
+    FieldForm moment(&head,
+                     {{{.field = "RQ", .caption = "时间：", .name = "day"},
+                       {.field = "RQ", .caption = "时间：", .kind = FieldKind::Time, .name = "time"}}});
+    const auto enter = [&](const char* box, const char* typed) {
+        moment.findChild<QLineEdit*>(box)->setText(typed);
+        moment.finishEntry();
+        return head.current().text("RQ");
+    };
+    EXPECT_EQ(enter("day", "20261231"), "2026-12-31 09:15:30");
+    EXPECT_EQ(enter("time", "1830"), "2026-12-31 18:30:00");
+    EXPECT_EQ(enter("time", "8:05"), "2026-12-31 08:05:00");
+    EXPECT_EQ(enter("time", "25:00"), "2026-12-31 08:05:00");
+    EXPECT_EQ(boxes, QStringList("[时间]的值[25:00]不是合法的时间！"));
+}
+
+TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
+    head.current().set("DWBM", "7");
+    head.current().set("DWMC", "康健医药");
+    head.current().set("RQ", QDate(2026, 12, 1));
+    head.current().set("BMBM", "0101");
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text(), "7");
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "康健医药");
+    EXPECT_EQ(find<DateBox>("RQ")->text(), "2026-12-01");
+    EXPECT_EQ(find<QComboBox>("BMBM")->currentText(), "0101 一店");
+
+    head.setCurrent(head.append());
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "");
+    EXPECT_TRUE(find<QLineEdit>("DWBM")->isEnabled());
+    head.close();
+    EXPECT_TRUE(find<QLineEdit>("DWBM")->isReadOnly()) << "without a row there is nothing to type into";
+    EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, WhatIsPickedTakesThePlaceOfWhatIsTyped) {
+    form->buttonPressed = [this](const QString& field) {
+        head.current().set(field, "10023");
+        head.current().set("DWMC", "康健医药");
+    };
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "kj");
+    QTest::keyClick(find<QLineEdit>("DWBM"), Qt::Key_Down, Qt::AltModifier);
+    EXPECT_TRUE(finishEntry(&*form));
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text() + find<QLineEdit>("DWMC")->text(), "10023康健医药");
+    EXPECT_EQ(log, QStringList());
+
+    QTest::keyClicks(find<QLineEdit>("XJS"), "8");
+    head.current().set("DWMC", "其它");
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "8") << "another field's change leaves it alone";
+    EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "其它");
+}
+
+TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
+    head.current().set("XJS", 5);
+    form->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
+        if (field == "DWBM")
+            throw Failure("没有这个供应商！");
+        return QVariant(text);
+    };
+    form->focusBox("XJS");
+    QTest::keyClicks(find<QLineEdit>("XJS"), "5x");
+    QTest::keyClick(find<QLineEdit>("XJS"), Qt::Key_Return);
+    EXPECT_EQ(find<QLineEdit>("XJS")->text(), "5.00");
+    EXPECT_EQ(QApplication::focusWidget(), find<QLineEdit>("XJS"));
+    form->focusBox("DWBM");
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "1");
+    EXPECT_FALSE(finishEntry(&*form));
+    form->focusBox("RQ");
+    QTest::keyClicks(find<DateBox>("RQ"), "x");
+    EXPECT_FALSE(finishEntry(&*form));
+    EXPECT_EQ(boxes,
+              QStringList({"[现付]的值[5x]不是合法的数字！", "没有这个供应商！", "[x]不是合法的日期！"}));
+    EXPECT_EQ(log, QStringList());
+}
+
+TEST_F(Form, ALockedFormTakesNothing) {
+    int pressed = 0;
+    form->buttonPressed = [&](const QString&) { ++pressed; };
+    find<QToolButton>("btTS")->click();
+    form->setEditable(false);
+    find<QToolButton>("btTS")->click();
+    QTest::keyClicks(find<QLineEdit>("DWBM"), "1");
+    QTest::keyClicks(find<QPlainTextEdit>("BZ"), "1");
+    QTest::keyClick(find<QComboBox>("BMBM"), Qt::Key_Down);
+    EXPECT_TRUE(finishEntry(&*form));
+    EXPECT_EQ(log, QStringList());
+    EXPECT_EQ(pressed, 1);
+    form->setEditable(true);
+    QTest::keyClicks(find<QLineEdit>("DWBM"), QString(60, '1'));
+    EXPECT_EQ(find<QLineEdit>("DWBM")->text().size(), head.column("DWBM").width);
+}
+
+TEST_F(UiProgram, APeriodIsChosenOrTyped) {
+    FormDM->BusinessDate = QDate(2026, 12, 26);
+    PeriodBar bar;
+    int changes = 0;
+    bar.changed = [&] { ++changes; };
+    show(bar);
+    EXPECT_EQ(bar.period(), (Period{QDate(2026, 12, 26), QDate(2026, 12, 26)}));
+    auto* names = bar.findChild<ChoiceBox*>("PeriodName");
+    names->setFocus();
+    names->showPopup();
+    QTest::keyClick(names->view(), Qt::Key_End);
+    QTest::keyClick(names->view(), Qt::Key_Return);
+    EXPECT_EQ(bar.period(), (Period{QDate(2025, 1, 1), QDate(2025, 12, 31)}));
+    auto* to = bar.findChild<DateBox*>("PeriodTo");
+    to->selectAll();
+    QTest::keyClicks(to, "250630");
+    QTest::keyClick(to, Qt::Key_Return);
+    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(names->value(), PeriodNames().first()) << "it is no longer last year";
+    const Condition condition = bar.condition("RQ");
+    EXPECT_EQ(condition.sql, "RQ >= ? and RQ < ?");
+    EXPECT_EQ(condition.values, QVariantList({QDate(2025, 1, 1), QDate(2025, 7, 1)}));
+}
+
+TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
+    QWidget window;
+    auto* layout = new QVBoxLayout(&window);
+    QLineEdit first, second;
+    EnterAsTab(&window);
+    QPushButton search("查询");
+    int searches = 0;
+    QObject::connect(&search, &QPushButton::clicked, [&] { ++searches; });
+    for (QWidget* control : std::initializer_list<QWidget*>{&first, &second, &search})
+        layout->addWidget(control);
+    show(window);
+    first.setFocus();
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(searches, 1);
+}
+
+TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
+    QWidget window;
+    QLineEdit box(&window);
+    QList<int> commands;
+    HotKeys keys(&window, "RKD", [&](int command) { commands << command; });
+    show(window);
+    box.setFocus();
+    QTest::keyClick(&box, Qt::Key_F2);
+    QTest::keyClick(&box, Qt::Key_E, Qt::ControlModifier);
+    QTest::keyClick(&box, Qt::Key_E);
+    EXPECT_EQ(commands, QList<int>({402, 361}));
+    EXPECT_EQ(box.text(), "e");
+    EXPECT_GT(OpenHotKeys("XSD_POS").count(), 0);
+    EXPECT_EQ(OpenHotKeys("XSD_PO").count(), 0);
+}
+
+TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
+    QTimer::singleShot(0, [this] {
+        QWidget* dialog = QApplication::activeModalWidget();
+        auto* list = dialog->findChild<DataGrid*>();
+        list->dataset()->setCurrent(list->dataset()->find({{"XH", 352}}));
+        QTest::keyClick(list, Qt::Key_F2);
+        EXPECT_EQ(boxes, QStringList("[F2]已经是[选择药品]的热键！"));
+        QTest::keyClick(list, Qt::Key_B, Qt::ControlModifier | Qt::AltModifier);
+        list->dataset()->setCurrent(list->dataset()->find({{"XH", 402}}));
+        QTest::keyClick(list, Qt::Key_Delete);
+        QTest::mouseClick(dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok),
+                          Qt::LeftButton);
+    });
+    QWidget window;
+    EXPECT_TRUE(EditHotKeys(&window, "RKD"));
+    const Dataset keys = OpenHotKeys("RKD");
+    const auto command = [&](int key, Qt::KeyboardModifiers modifiers) {
+        return LookupHotKey(QKeyEvent(QEvent::KeyPress, key, modifiers), keys);
+    };
+    EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier | Qt::AltModifier), 352);
+    EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier), 0);
+    EXPECT_EQ(command(Qt::Key_F2, {}), 0);
+}
+
+TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {
+    QWidget window;
+    EXPECT_FALSE(LacksRight(&window, "SEE_CB"));
+    run.becomeEmployee("0102", "'CG_RKD'", "'RKD1'");
+    EXPECT_FALSE(LacksMenuRight(&window, "CG_RKD", "采购入库单"));
+    EXPECT_FALSE(LacksDocumentRight(&window, "RKD", "See"));
+    EXPECT_TRUE(LacksRight(nullptr, "SEE_CB"));
+    EXPECT_EQ(boxes, QStringList()) << "without an owner it only answers";
+    EXPECT_TRUE(LacksRight(&window, "SEE_CB"));
+    EXPECT_TRUE(LacksMenuRight(&window, "CG_THD", "采购退货单"));
+    EXPECT_TRUE(LacksDocumentRight(&window, "RKD", "OK"));
+    EXPECT_TRUE(CheckFilled(&window, "", "部门"));
+    EXPECT_FALSE(CheckFilled(&window, " ", "部门"));
+    EXPECT_TRUE(CheckNotZero(&window, "数量", 0.00001));
+    EXPECT_FALSE(attempt(&window, "保存失败！", [] { throw Failure("库存不足"); }));
+    ASSERT_EQ(boxes.size(), 6);
+    EXPECT_TRUE(boxes[0].endsWith("]！\n\n请在[系统维护->权限设置->其它]中设置！")) << boxes[0].toStdString();
+    EXPECT_EQ(boxes[1], "对不起，您没有[采购退货单]操作权限！\n\n请在[系统维护->权限设置->菜单]中设置！");
+    EXPECT_EQ(boxes[2], "对不起，您没有该单据的[审核权]！\n\n请在[系统维护->权限设置->单据]中设置！");
+    EXPECT_EQ(boxes.mid(3),
+              QStringList({"请先填写[部门]！", "[数量]不能为零！", "保存失败！原因：库存不足"}));
+}
+
+TEST_F(UiProgram, AScannerAnswersNoQuestion) {
+    messageBoxHook = nullptr;
+    QTimer::singleShot(0, [] {
+        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        QTest::keyClicks(box->defaultButton(), "6901");
+        QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+        EXPECT_TRUE(box->isVisible());
+        QTest::keyClick(box->defaultButton(), Qt::Key_Return);
+        EXPECT_FALSE(box->isVisible());
+    });
+    EXPECT_TRUE(Confirm(nullptr, "?", true));
+}
+
+} // namespace

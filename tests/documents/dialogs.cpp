@@ -1,0 +1,324 @@
+#include "documents/dialogs/dialogs.h"
+#include "core/rules/passwords.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/messages.h"
+#include "masterdata/lookup/supervision.h"
+#include "masterdata/pickers/importrows.h"
+#include "tests/support/pickers.h"
+#include "tests/support/run.h"
+
+#include <QComboBox>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+
+namespace {
+
+class DocumentDialogs : public RunOnBothDatabases {
+protected:
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return QMessageBox::Ok;
+        };
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        messageBoxHook = nullptr;
+    }
+
+    static void enter(QDialog& dialog, const QString& box, const QString& text) {
+        auto* edit = dialog.findChild<QLineEdit*>(box);
+        edit->setText(text);
+        QTest::keyClick(edit, Qt::Key_Return);
+    }
+    static void pressOk(QDialog& dialog) {
+        dialog.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
+    }
+    // Types into the current column of a row.
+    static void type(DataGrid* grid, const QString& field, const QString& value, const QString& text) {
+        Dataset* rows = grid->dataset();
+        rows->setCurrent(rows->find({{field, value}}));
+        QTest::keyClicks(grid, text);
+        grid->finishEntry();
+    }
+
+    QStringList said;
+};
+
+TEST_P(DocumentDialogs, SettlementIsSplitOverMethods) {
+    const Dataset methods = FormDM->MainConnection->select(
+        "select * from BM_JSFS where QY_FLAG = 'T' order by BM", {}, "BM_JSFS");
+    const QString cash = methods.find({{"LX", 0}}).text("MC"), bank = methods.find({{"LX", 1}}).text("MC");
+    const QString card = methods.find({{"LX", 3}}).text("MC");
+    Dataset header = Dataset::ofTable("XTD_ZB"), lines = Dataset::ofTable("XTD_JS");
+    const Row head = header.append();
+    head.set("ID", "1");
+    head.set("YJS", 100);
+    head.set("WJS", 100);
+
+    dialogHook = [&](QDialog& dialog) {
+        type(dialog.findChild<DataGrid*>(), "MC", cash, "30");
+        EXPECT_EQ(head.number("WJS"), 70);
+    };
+    EXPECT_FALSE(AssignSettlement(nullptr, head, lines, methods));
+    EXPECT_TRUE(lines.isEmpty());
+    EXPECT_EQ(head.number("WJS"), 100);
+    EXPECT_TRUE(head.isEmpty("XJS"));
+
+    dialogHook = [&](QDialog& dialog) {
+        auto* grid = dialog.findChild<DataGrid*>();
+        type(grid, "MC", card, "1"); // what the insurance gets is fixed
+        type(grid, "MC", cash, "95");
+        pressOk(dialog);
+        type(grid, "MC", cash, "30");
+        type(grid, "MC", bank, "50");
+        pressOk(dialog);
+    };
+    EXPECT_TRUE(AssignSettlement(nullptr, head, lines, methods, {.upToDue = true, .insured = 20}));
+    EXPECT_EQ(said, QStringList({"当前结算方式不能修改[结算金额]！", "[结算金额]合计不能大于[应付]！"}));
+    ASSERT_EQ(lines.count(), 3);
+    EXPECT_EQ(lines.sum("JSJE"), 100);
+    EXPECT_EQ(lines.at(2).integer("XH"), 3);
+    EXPECT_EQ(lines.at(2).text("ID"), "1");
+    EXPECT_EQ(head.text("JSFSBM"), methods.find({{"LX", 9}}).text("BM"));
+    EXPECT_EQ(head.number("WJS"), 0);
+}
+
+TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
+    const QString today = FormDM->BusinessDate.toString(Qt::ISODate) + " 23:10:00";
+    const char* orders[][4] = {
+        {"A1", "01", "T", "F"}, {"A2", "01", "T", "T"}, {"A3", "01", "F", "F"}, {"B1", "02", "T", "F"}};
+    for (const auto& [number, department, audited, used] : orders)
+        run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH, YY) values (?, ?, ?, ?, ?)",
+                     {number, today, department, audited, used});
+    run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH) values ('A0', '2020-01-01 00:00:00', '01', 'T')");
+    run->execute("insert into BM_BM (BM, MC, QY_FLAG) values ('02', '分店', 'T')");
+
+    QStringList offered;
+    const auto list = [&](QDialog& dialog) {
+        offered.clear();
+        const Dataset* rows = dialog.findChild<DataGrid*>()->dataset();
+        for (int i = 0; i < rows->count(); ++i)
+            offered << rows->at(i).text("ID");
+    };
+    const ReferenceRequest orderRequest{
+        .table = "DHD_ZB", .title = "采购订货单", .department = "01", .mode = 4};
+    dialogHook = list;
+    EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "");
+    EXPECT_EQ(offered, QStringList("A1"));
+    ChooseReferenceDocument(nullptr, {.table = "DHD_ZB", .department = "01"});
+    EXPECT_EQ(offered, QStringList({"A1", "A2"}));
+    run->becomeEmployee("0007", {}, {}, "'02'");
+    ChooseReferenceDocument(nullptr, {.table = "DHD_ZB"});
+    EXPECT_EQ(offered, QStringList("B1"));
+
+    // A typed number finds a document whatever the filters say.
+    dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"A3"}); };
+    EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "A3");
+    EXPECT_EQ(run->value("select YY from DHD_ZB where ID = 'A3'").toString(), "T");
+}
+
+TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {
+    const QString first = "81234567890123456789", second = "1123456789012345";
+    Dataset header = Dataset::ofTable("RKD_ZB"), lines = Dataset::ofTable("RKD_MX"),
+            codes = Dataset::ofTable("JG_JGDTB");
+    const Row head = header.append(), line = lines.append(), other = lines.append();
+    head.set("ID", "R1");
+    head.set("BMBM", "01");
+    for (const Row& row : {line, other}) {
+        row.set("YPBM", "0101");
+        row.set("SCPH", "P1");
+        row.set("SL", 7);
+    }
+    AppendSupervisionCode(head, other, codes, "RKD", second, "1");
+
+    dialogHook = [&](QDialog& dialog) {
+        for (const QString& code : {first, first, second, QString("12"), QString("81234567890123456780")})
+            enter(dialog, "Edit1", code);
+    };
+    InputSupervisionCodesIn(nullptr, "RKD", "PurchaseWareHouseIn", head, line, codes);
+    EXPECT_EQ(said.count("该电子监管码重复(已扫过)！"), 2);
+    EXPECT_EQ(said.size(), 3);
+    EXPECT_EQ(line.number("SL"), 2);
+    EXPECT_EQ(other.number("SL"), 7);
+    EXPECT_EQ(codes.find({{"CODE", first}}).text("UID"), line.text("UID"));
+
+    // What has come in and not gone out can be chosen for a line that takes it out.
+    const auto store = [&](const char* kind, const QString& code, int state) {
+        run->execute("insert into JG_JGDTB (DJLX, DJID, CODE, BMBM, YPBM, SCPH, ZT, SH) values (?, '1', ?, "
+                     "'01', '0101', 'P1', ?, 'T')",
+                     {kind, code, state});
+    };
+    store("RKD", "1000000000000001", 1);
+    store("RKD", "1000000000000002", 1);
+    store("XSD", "1000000000000002", 2);
+    Dataset out = Dataset::ofTable("JG_JGDTB");
+    line.set("UID", "");
+    dialogHook = [&](QDialog& dialog) {
+        if (dialog.objectName() == "TFormInputJGBM2")
+            return dialog.findChild<QPushButton*>("btStock")->click();
+        EXPECT_EQ(dialog.findChild<DataGrid*>()->dataset()->count(), 1);
+        answerPicker(dialog, {"1000000000000001"});
+    };
+    InputSupervisionCodesOut(nullptr, "THD", head, line, out);
+    ASSERT_EQ(out.count(), 1);
+    EXPECT_EQ(out.at(0).integer("ZT"), 2);
+    EXPECT_EQ(line.number("SL"), 2);
+}
+
+TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {
+    run->execute("insert into BM_YP (BM, MC) values ('0101', '阿莫西林')");
+    const QList<ImportColumn> columns = {{{"YPBM", "药品编码", true, "BM_YP"}, 0},
+                                         {{"SL", "数量", true}, 1},
+                                         {{"YXQZ", "有效期至"}, 3},
+                                         {{"SCPH", "生产批号"}, 4}};
+    const QList<QVariantList> sheet = {{"编码", "数量"},
+                                       {"0101", qint64(5), {}, QDate(2028, 1, 31), qint64(20260101)},
+                                       {"0101", 0.1 + 0.2, {}, "2028.2.1"},
+                                       {},
+                                       {"9999", 1},
+                                       {"0101"},
+                                       {"0101", "五"},
+                                       {"0101", 1, {}, "31/31"},
+                                       {"0101", 1, {}, {}, QString(21, 'x')},
+                                       {"0101", 100}};
+    Dataset rows = Dataset::ofTable("RKD_MX");
+    rows.append().set("YPBM", "before");
+
+    const auto complete = [](const Row& row) {
+        row.set("YPMC", "阿莫西林");
+        if (row.number("SL") == 100)
+            throw Failure("太多了！");
+    };
+    int seen = 0;
+    EXPECT_FALSE(importRows(sheet, 1, columns, rows, complete, [&] { return ++seen < 3; }));
+    EXPECT_EQ(rows.count(), 1) << "a cancelled import adds nothing";
+
+    const auto result = importRows(sheet, 1, columns, rows, complete, [] { return true; });
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->added, 2);
+    ASSERT_EQ(rows.count(), 3);
+    EXPECT_EQ(rows.at(1).text("YPMC"), "阿莫西林");
+    EXPECT_EQ(rows.at(1).date("YXQZ"), QDate(2028, 1, 31));
+    EXPECT_EQ(rows.at(1).text("SCPH"), "20260101");
+    EXPECT_EQ(rows.at(2).number("SL"), 0.3);
+    EXPECT_EQ(rows.at(2).date("YXQZ"), QDate(2028, 2, 1));
+    QList<int> refused;
+    for (const auto& [line, reason] : result->refused) {
+        refused << line;
+        EXPECT_FALSE(reason.isEmpty());
+    }
+    EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9, 10}));
+    EXPECT_TRUE(result->refused.first().second.contains("9999"));
+}
+
+TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
+    run->execute(
+        "insert into GG_CXXM (BB, XH, MC, ZD, LX) values ('T', 1, '编号', 'Z.ID', 'C'), "
+        "('T', 2, '日期', 'Z.RQ', 'D'), ('T', 3, '金额', 'JE', 'N'), ('T', 4, '坏', '1=1) or (1', 'C')");
+    const char* documents[][3] = {{"A_1", "2026-03-05 23:59:00", "10"},
+                                  {"AX1", "2026-03-06 00:00:00", "20"},
+                                  {"B", "2026-03-05 00:00:00", "30"}};
+    for (const auto& [number, moment, amount] : documents)
+        run->execute("insert into RKD_ZB (ID, RQ, ZHJ) values (?, ?, ?)",
+                     {number, moment, QString(amount).toDouble()});
+
+    struct Case {
+        const char* field;
+        const char* comparison;
+        const char* value;
+        QStringList found;
+    };
+    const QList<Case> cases = {{"编号", "包含", "a_", {"A_1"}},
+                               {"编号", "包含", "' or '1'='1", {}},
+                               {"日期", "等于", "2026.3.5", {"A_1", "B"}},
+                               {"日期", "大于", "20260305", {"AX1"}},
+                               {"日期", "小于等于", "20260305", {"A_1", "B"}},
+                               {"金额", "大于等于", "20", {"AX1", "B"}}};
+    const ConditionRequest request{.list = "T", .columns = {{"JE", "Z.ZHJ"}}};
+    for (const Case& wanted : cases) {
+        dialogHook = [&](QDialog& dialog) {
+            auto* grid = dialog.findChild<DataGrid*>();
+            EXPECT_EQ(grid->dataset()->count(), 3) << "what is no column isn't offered";
+            const Row row = grid->dataset()->find({{"MC", wanted.field}});
+            row.set("YSF", wanted.comparison);
+            row.set("Z1", wanted.value);
+            dialog.findChild<QPushButton*>("btOK")->click();
+        };
+        const auto condition = ChooseConditions(nullptr, request);
+        ASSERT_TRUE(condition) << wanted.field;
+        const Dataset rows = FormDM->MainConnection->select(
+            "select Z.ID from RKD_ZB Z where " + condition->sql + " order by Z.ID", condition->values);
+        QStringList found;
+        for (int i = 0; i < rows.count(); ++i)
+            found << rows.at(i).text("ID");
+        EXPECT_EQ(found, wanted.found) << wanted.field << wanted.comparison << wanted.value;
+    }
+
+    // Kept ones come back the next time.
+    dialogHook = [&](QDialog& dialog) {
+        dialog.findChild<QAbstractButton*>("CheckBox1")->setChecked(true);
+        dialog.findChild<DataGrid*>()->dataset()->find({{"MC", "编号"}}).set("Z1", "A");
+        dialog.findChild<QPushButton*>("btOK")->click();
+    };
+    const auto first = ChooseConditions(nullptr, request);
+    dialogHook = [](QDialog& dialog) { dialog.findChild<QPushButton*>("btOK")->click(); };
+    const auto again = ChooseConditions(nullptr, request);
+    ASSERT_TRUE(first && again);
+    EXPECT_EQ(again->sql, first->sql);
+    EXPECT_EQ(again->values, QVariantList{"%A%"});
+}
+
+TEST_P(DocumentDialogs, OnlyTheRightPersonSigns) {
+    run->execute("insert into BM_YG (BM, MC, BMBM, GW, MM, QY_FLAG) values ('0011', '张红', '0101', "
+                 "'库管岗,收货岗', ?, 'T'), "
+                 "('0012', '李明', '01', '销售岗', '', 'T')",
+                 {hashPassword("secret")});
+    dialogHook = [&](QDialog& dialog) {
+        auto* people = dialog.findChild<QComboBox*>("ComboBox1");
+        EXPECT_EQ(people->currentText(), "0000 管理员") << "the user, as he holds the post";
+        EXPECT_LT(people->findText("0012 李明"), 0);
+        people->setCurrentText("0011 张红");
+        dialog.findChild<QLineEdit*>("Edit1")->setText("wrong");
+        pressOk(dialog);
+        EXPECT_TRUE(dialog.isVisible());
+        dialog.findChild<QLineEdit*>("Edit1")->setText("secret");
+        pressOk(dialog);
+    };
+    const auto signer = SignOff(nullptr, "01", "库管岗");
+    ASSERT_TRUE(signer);
+    EXPECT_EQ(signer->code, "0011");
+    EXPECT_EQ(said, QStringList("密码错,请重新填写！"));
+}
+
+TEST_P(DocumentDialogs, LoansOfADrugAddUpToWhatIsStillOut) {
+    const QDateTime now(FormDM->BusinessDate, QTime(12, 0));
+    run->execute("insert into BM_BM (BM, MC, FL, LX, QY_FLAG) values ('0105', '内科', '01', '科室', 'T')");
+    run->execute("insert into QCKCD_ZB (ID, RQ, BMBM, SH) values ('Q', ?, '01', 'T')", {now});
+    run->execute("insert into QCKCD_MX (ID, XH, YPBM, JRSL) values ('Q', 1, '0101', 5)");
+    const char* documents[][5] = {{"ORD", "O1", "0", "0105", "T"},
+                                  {"OCD", "C1", "1", "01", "T"},
+                                  {"OCD", "C2", "0", "01", "T"},
+                                  {"ORD", "O2", "0", "01", "F"},
+                                  {"ORD", "O3", "0", "02", "T"}};
+    for (const auto& [kind, number, type, department, audited] : documents) {
+        run->execute(QString("insert into %1_ZB (ID, RQ, LX, BMBM, SH) values (?, ?, ?, ?, ?)").arg(kind),
+                     {number, now, type, department, audited});
+        run->execute(QString("insert into %1_MX (ID, XH, YPBM, SL) values (?, 1, '0101', 3)").arg(kind),
+                     {number});
+    }
+    double sum = 0;
+    dialogHook = [&](QDialog& dialog) { sum = dialog.findChild<DataGrid*>()->dataset()->sum("SL"); };
+    ShowDrugRecords(nullptr, DrugRecords::Borrowed, {.drug = "0101", .department = "01"});
+    EXPECT_EQ(sum, 5 + 3 - 3);
+    ShowDrugRecords(nullptr, DrugRecords::Lent, {.drug = "0101"});
+    EXPECT_EQ(sum, 3);
+}
+
+INSTANTIATE_ON_BOTH(DocumentDialogs);
+
+} // namespace

@@ -1,0 +1,130 @@
+#include "masterdata/records/codewindows.h"
+#include "masterdata/records/codetableform.h"
+
+#include "core/ui/commandbar.h"
+#include "core/ui/windows.h"
+#include "masterdata/pickers/importrows.h"
+#include "tests/core/program.h"
+#include "tests/support/refusal.h"
+
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QTest>
+#include <QTreeWidget>
+
+namespace {
+
+struct CodeTables : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(CodeTables);
+
+TEST_P(CodeTables, RowsAreCheckedAndSavedTogether) {
+    CodeRows forms(
+        {.table = "BM_JX", .title = "剂型", .uses = {{.column = "JXMC", .table = "BM_YP", .isName = true}}});
+    const int before = forms.rows.count();
+    const Row row = forms.append();
+    EXPECT_EQ(refusalOf([&] { forms.enter(row, "BM", "01"); }), "该编码已存在!");
+    forms.rows.at(0).set("MC", "普通片");
+    EXPECT_EQ(refusalOf([&] { forms.save(); }), "请先填写[名称]！");
+    EXPECT_NE(run->value("select MC from BM_JX where BM = '01'").toString(), "普通片");
+    row.set("MC", "贴膏剂");
+    forms.changed(row, "MC");
+    EXPECT_EQ(row.text("JP"), "TGJ");
+    forms.save();
+    EXPECT_EQ(run->value("select count(*) from BM_JX").toInt(), before + 1);
+
+    run->execute("insert into BM_YP (BM, MC, JXMC) values ('1', '伤湿止痛膏', '贴膏剂')");
+    EXPECT_EQ(refusalOf([&] { forms.remove(row); }), "该[剂型]在[药品资料]中已使用，不能删除！");
+    run->execute("delete from BM_YP");
+    forms.remove(row);
+    forms.save();
+    EXPECT_EQ(run->value("select count(*) from BM_JX").toInt(), before);
+}
+
+TEST_P(CodeTables, AWorkbookAddsToTheRowsThatWait) {
+    CodeRows units({.table = "BM_JLDW", .title = "计量单位"});
+    const int before = units.rows.count();
+    units.append().set("MC", "板");
+    const auto result = importRows({{{}, "联"}, {"01", "箱"}, {"X7", "听"}, {"x7", "桶"}, {"88", {}}}, 0,
+                                   {{{"BM", "编码"}, 0}, {{"MC", "名称"}, 1}}, units.rows, units.completion(),
+                                   [] { return true; });
+    EXPECT_EQ(result->added, 2);
+    EXPECT_EQ(result->refused, (QList<std::pair<int, QString>>{
+                                   {2, "该编码已存在!"}, {4, "该编码已存在!"}, {5, "请先填写[名称]！"}}));
+    EXPECT_EQ(units.rows.find({{"MC", "联"}}).text("JP"), "L");
+    EXPECT_EQ(run->value("select count(*) from BM_JLDW").toInt(), before);
+    units.save();
+    EXPECT_EQ(run->value("select count(*) from BM_JLDW").toInt(), before + 3);
+}
+
+TEST_P(CodeTables, PostsAreFoundAmongTheOthersOfAnEmployee) {
+    const QList<CodeUse> use = {{.column = "GW", .table = "BM_YG", .isName = true, .isList = true}};
+    EXPECT_EQ(tableUsing(use, "01", "库管岗"), "员工");
+    EXPECT_EQ(tableUsing(use, "01", "管岗"), "");
+}
+
+struct EmptyCategories : UiProgram {
+    EmptyCategories() { run.execute("delete from BM_YPLB"); }
+};
+struct CodeWindow : EmptyCategories {
+    CodeTableForm form{std::make_unique<CodeRows>(CodeTable{
+                           .table = "BM_YPLB", .title = "药品类别", .roots = {{.caption = "药品类别"}}}),
+                       {{.field = "BM", .editable = true}, {.field = "MC", .editable = true}},
+                       "ZL_YPLB"};
+    void type(const char* name) {
+        form.add();
+        QTest::keyClicks(form.grid(), name);
+        QTest::keyClick(form.grid(), Qt::Key_Return);
+    }
+    void press(const char* command) { form.commands()->findChild<QAction*>(command)->trigger(); }
+};
+
+TEST_F(CodeWindow, LeavingAPlaceSavesUnderIt) {
+    show(form);
+    type("West");
+    EXPECT_EQ(form.rows().rows.current().text("BM"), "02") << "Enter in the last cell begins the next row";
+    press("tbDelete");
+    press("tbSave");
+    EXPECT_EQ(boxes.takeLast(), "保存成功！");
+    auto* tree = form.findChild<QTreeWidget*>();
+    tree->setCurrentItem(tree->topLevelItem(0)->child(0));
+    QCoreApplication::processEvents();
+    type("Pills");
+    press("tbDelete");
+    tree->setCurrentItem(tree->topLevelItem(0));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(boxes.takeLast(), "数据没有保存，现在保存吗？");
+    EXPECT_EQ(run.value("select BM || FL || CC from BM_YPLB where MC = 'Pills'").toString(), "0101011");
+    EXPECT_EQ(form.rows().rows.count(), 1);
+
+    type("Other");
+    form.close();
+    EXPECT_EQ(boxes.takeLast(), "数据还没有保存，您确信要退出吗？");
+}
+
+TEST_F(CodeWindow, ExitTakesItsTabAlong) {
+    QMdiArea area;
+    area.setViewMode(QMdiArea::TabbedView);
+    auto* window = new CodeTableForm(std::make_unique<CodeRows>(CodeTable{.table = "BM_ZY", .title = "摘要"}),
+                                     {{.field = "BM", .editable = true}}, "ZL_ZY");
+    const QPointer<QMdiSubWindow> tab = area.addSubWindow(window);
+    tab->setAttribute(Qt::WA_DeleteOnClose);
+    show(area);
+    window->add();
+    window->commands()->findChild<QAction*>("tbExit")->trigger();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(boxes, QStringList("数据还没有保存，您确信要退出吗？"));
+    EXPECT_FALSE(tab);
+}
+
+TEST_F(CodeWindow, EveryTableOpens) {
+    registerCodeWindows();
+    for (const WindowEntry& entry : windowEntries()) {
+        std::unique_ptr<QWidget> window(entry.create(nullptr));
+        const auto* grid = window->findChild<DataGrid*>();
+        for (const GridColumn& column : grid->columns())
+            EXPECT_TRUE(grid->dataset()->has(column.field))
+                << entry.key.toStdString() << column.field.toStdString();
+    }
+}
+
+} // namespace

@@ -1,0 +1,198 @@
+#include "masterdata/dialogs.h"
+
+#include "core/ui/datagrid.h"
+#include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/pickers/picker.h"
+#include "masterdata/records/accountsform.h"
+#include "tests/support/pickers.h"
+#include "tests/support/run.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QTabBar>
+#include <QTest>
+
+namespace {
+
+class Dialogs : public RunOnBothDatabases {
+protected:
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (IsSkipped())
+            return;
+        const char* drugs[][5] = {{"0101", "阿莫西林胶囊", "AMXLJN", "S1", ""},
+                                  {"0102", "阿奇霉素片", "AQMSP", "S2", ""},
+                                  {"0201", "布洛芬片", "BLFP", "S1", ""},
+                                  {"0202", "盐酸吗啡片", "YSMFP", "S1", "*"},
+                                  {"0203", "停用药", "TYY", "S1", ""}};
+        for (const auto& [code, name, initials, supplier, mark] : drugs)
+            run->execute(
+                "insert into BM_YP (BM, MC, JP, GHSBM, BJ, QY_FLAG, LB) values (?, ?, ?, ?, ?, ?, ?)",
+                {code, name, initials, supplier, mark, QString(name) == "停用药" ? "F" : "T",
+                 QString(code).left(2)});
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        messageBoxHook = nullptr;
+    }
+
+    static QLineEdit* box(QDialog& dialog) { return dialog.findChild<QLineEdit*>("Edit1"); }
+    static QStringList listed(QDialog& dialog) {
+        const auto* grid = dialog.findChild<DataGrid*>("DBGridEh1");
+        QStringList codes;
+        for (int i = 0; i < grid->dataset()->count(); ++i)
+            codes << grid->cellText(i, "BM");
+        return codes;
+    }
+};
+
+TEST_P(Dialogs, DrugsAreTickedOverSeveralSearchesFromTheKeyboard) {
+    dialogHook = [](QDialog& dialog) {
+        EXPECT_EQ(listed(dialog), QStringList({"0101", "0102", "0201", "0202"}));
+        QTest::keyClicks(box(dialog), "blf ");
+        EXPECT_EQ(listed(dialog), QStringList("0201")) << "the space waits for the list";
+        box(dialog)->insert("阿"); // takes the place of "blf"
+        EXPECT_TRUE(QTest::qWaitFor([&] { return listed(dialog) == QStringList({"0101", "0102"}); }));
+        QTest::keyClick(box(dialog), Qt::Key_Down);
+        QTest::keyClick(box(dialog), Qt::Key_Space);
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+    };
+    EXPECT_EQ(ChooseDrugs(nullptr), QStringList({"0201", "0102"}));
+
+    // Without a tick, Enter takes the row, also when it comes faster than the list.
+    dialogHook = [](QDialog& dialog) {
+        QTest::keyClicks(box(dialog), "aq");
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+    };
+    EXPECT_EQ(ChooseDrugs(nullptr), QStringList("0102"));
+
+    dialogHook = [](QDialog& dialog) {
+        QTest::keyClick(box(dialog), Qt::Key_Space);
+        QTest::keyClick(box(dialog), Qt::Key_Escape);
+    };
+    EXPECT_EQ(ChooseDrugs(nullptr), QStringList());
+}
+
+TEST_P(Dialogs, PickersOfferOnlyWhatTheUserMayTake) {
+    QStringList offered;
+    dialogHook = [&](QDialog& dialog) { offered = listed(dialog); };
+
+    FormDM->LimitDrugsBySupplier = true;
+    ChooseDrugs(nullptr, {.supplier = "S1", .single = true});
+    EXPECT_EQ(offered, QStringList({"0101", "0201", "0202"}));
+
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KYSL) values ('01', '0101', '', "
+                 "'0101', 'A', 5), "
+                 "('01', '', '预定', '0101', 'XDD1', -5), ('01', '0101', '', '0102', 'A', 2), ('02', '0201', "
+                 "'', '0201', 'A', 2)");
+    ChooseStockDrugs(nullptr, {.department = "01", .priceColumn = "LSJ; drop table BM_YP"});
+    EXPECT_EQ(offered, QStringList("0102")) << "what is reserved can't be taken";
+
+    const char* partners[][3] = {
+        {"1", "供货商甲", "1"}, {"2", "客户甲", "2"}, {"3", "会员甲", "3"}, {"4", "散客甲", "4"}};
+    for (const auto& [code, name, kind] : partners)
+        run->execute("insert into BM_WLDW (BM, MC, DWLX) values (?, ?, ?)",
+                     {code, name, QString(kind).toInt()});
+    const Dataset found =
+        FormDM->MainConnection->select("select * from BM_WLDW where BM in ('1', '2', '3', '4') order by BM");
+    run->becomeEmployee("0007", {}, {}, "'01'", "'HY_SEE'");
+    PickPartnerFromResults(nullptr, found);
+    EXPECT_EQ(offered, QStringList({"2", "3", "4"}));
+    ChoosePartner(nullptr, "GHS");
+    EXPECT_FALSE(offered.contains("1"));
+    EXPECT_TRUE(offered.contains("2"));
+    ChooseDrugs(nullptr);
+    EXPECT_FALSE(offered.contains("0202"));
+
+    dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"3"}); };
+    EXPECT_EQ(PickPartnerFromResults(nullptr, found).text("MC"), "会员甲");
+
+    // Who names a partner exactly gets him.
+    const Dataset one = FormDM->MainConnection->select("select * from BM_WLDW where BM = '1'");
+    EXPECT_EQ(PickPartnerFromResults(nullptr, one).text("BM"), "1");
+}
+
+TEST_P(Dialogs, SearchesOnlyOnEnterWhenTheAccountSetSaysSo) {
+    FormDM->ForcePage = true;
+    dialogHook = [](QDialog& dialog) {
+        QTest::keyClicks(box(dialog), "blf");
+        QTest::qWait(200);
+        EXPECT_EQ(listed(dialog).size(), 4);
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+        EXPECT_EQ(listed(dialog), QStringList("0201"));
+        QTest::keyClick(box(dialog), Qt::Key_Return);
+    };
+    EXPECT_EQ(ChooseDrugs(nullptr, {.single = true}), QStringList("0201"));
+}
+
+// Each dialog has its own SQL; both databases must understand it, whatever is typed.
+TEST_P(Dialogs, AllListsTakeAnyText) {
+    run->execute("insert into RKD_ZB (ID, BMBM, SH, XJS) values ('R1', '01', 'T', 5)");
+    Dataset receipt = Dataset::ofTable("RKD_ZB"), lines = Dataset::ofTable("RKD_MX");
+    receipt.open(*FormDM->MainConnection, "RKD_ZB", "ID = 'R1'");
+    lines.append().set("YPBM", "0101");
+    const DrugScope any{.drug = "0101"};
+    const DrugScope one{.drug = "0101", .department = "01", .storehouse = "0101", .batch = "A"};
+
+    QStringList said;
+    messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
+        said << text;
+        return QMessageBox::Ok;
+    };
+    int opened = 0;
+    dialogHook = [&](QDialog& dialog) {
+        ++opened;
+        if (auto* picker = dynamic_cast<Picker*>(&dialog))
+            for (const char* text : {"0", "阿", "%_!'?"}) {
+                box(dialog)->setText(text);
+                picker->search();
+            }
+        EXPECT_EQ(said, QStringList()) << qPrintable(dialog.objectName());
+        said.clear();
+    };
+    PickDrugFromResults(nullptr, FormDM->MainConnection->select("select * from BM_YP"), {"LSJ"});
+    ChooseStockDrugs(nullptr, {.department = "01", .storehouse = "0101", .priceColumn = "LSJ"});
+    ChooseBatch(nullptr, "01", "0101", "0101", "XSD");
+    ChoosePartner(nullptr, "GHS");
+    ChoosePartner(nullptr, "KH");
+    ChooseStorehouse(nullptr, "01");
+    ChooseDepartment(nullptr);
+    ChooseEmployee(nullptr, "员工");
+    ChooseCode(nullptr, "报损原因", "BM_BSYY");
+    ChooseAccount(nullptr);
+    ChooseLeafAccount(nullptr);
+    for (const char* kind : {"DW", "BM", "YG"})
+        ChooseAuxItem(nullptr, kind);
+    for (const char* table : {"RKD_ZB", "DBD_ZB"})
+        ChooseReferenceDocument(nullptr, {.table = table, .partner = "1", .columns = {"RQ", "ZHJ"}});
+    ShowSettlementHistory(nullptr, receipt.at(0), "RKD");
+    SearchInDocument(nullptr, lines);
+    for (const DrugRecords records : {DrugRecords::Receipts, DrugRecords::Sales, DrugRecords::Borrowed,
+                                      DrugRecords::Lent, DrugRecords::Distribution}) {
+        ShowDrugRecords(nullptr, records, any);
+        ShowDrugRecords(nullptr, records, one);
+    }
+    EXPECT_EQ(opened, 28);
+    EXPECT_EQ(said, QStringList());
+}
+
+TEST_P(Dialogs, BusinessScopesKeepTheirOrder) {
+    const Dataset scopes = FormDM->MainConnection->select("select MC from BM_JYFW order by BM");
+    ASSERT_GE(scopes.count(), 3);
+    const QString first = scopes.at(0).text("MC"), third = scopes.at(2).text("MC");
+    dialogHook = [&](QDialog& dialog) { answerPicker(dialog, {first}); };
+    EXPECT_EQ(ChooseBusinessScopes(nullptr, third), first + "、" + third);
+}
+
+TEST_P(Dialogs, AccountsOpenAtTheirClass) {
+    dialogHook = [](QDialog& dialog) {
+        EXPECT_EQ(dialog.findChild<QTabBar*>("TabControl1")->currentIndex(), 1)
+            << "or a click on the first class would do nothing";
+    };
+    ChooseAccount(nullptr, "2");
+}
+
+INSTANTIATE_ON_BOTH(Dialogs);
+
+} // namespace

@@ -1,0 +1,302 @@
+#include "masterdata/records/recordwindows.h"
+#include "core/rules/login.h"
+#include "core/ui/dialogs.h"
+#include "masterdata/pickers/importrows.h"
+#include "masterdata/records/masterrecords.h"
+#include "masterdata/records/recordform.h"
+#include "masterdata/records/recordlist.h"
+#include "tests/core/program.h"
+#include "tests/support/refusal.h"
+
+#include <QLineEdit>
+#include <QSpinBox>
+#include <QTest>
+#include <QToolButton>
+#include <QTreeWidget>
+
+namespace {
+
+struct Records : RunOnBothDatabases {
+    static void newDrug(DrugRecord& drug, const QString& name, const QString& category = "01") {
+        drug.create(category);
+        drug.head().set("MC", name);
+        drug.changed("MC");
+        drug.head().set("JLDW", "盒");
+    }
+    static void newEmployee(StaffRecord& employee, const QString& name, const QString& login = {}) {
+        employee.create("01");
+        employee.head().set("MC", name);
+        employee.head().set("DLMC", login);
+    }
+};
+INSTANTIATE_ON_BOTH(Records);
+
+TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
+    DrugRecord item;
+    newDrug(item, "血糖试纸", "04");
+    item.save();
+    DrugRecord drug;
+    newDrug(drug, "血糖仪", "04");
+    EXPECT_EQ(drug.head().text("BM"), "040002");
+    EXPECT_EQ(drug.head().text("JP"), "XTY");
+
+    drug.appendSide("YP_Price").set("LSJ", 99); // without its department it is no row yet
+    const Row price = drug.appendSide("YP_Price");
+    price.set("BMBM", "01");
+    drug.sideChanged("YP_Price", price, "BMBM");
+    EXPECT_EQ(price.text("BMMC"), "本店");
+    drug.appendSide("YP_Price").set("BMBM", "01");
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), "[部门售价]中[01]重复！");
+    drug.removeSide("YP_Price", drug.side("YP_Price").current());
+    const Row kit = drug.appendSide("YP_KB");
+    EXPECT_EQ(refusalOf([&] { drug.enterSide("YP_KB", kit, "KBBM", "040002"); }), "不能选择药品本身！");
+    EXPECT_EQ(refusalOf([&] { drug.enterSide("YP_KB", kit, "KBBM", "x"); }), "没有编码为[x]的药品！");
+    kit.set("KBBM", drug.enterSide("YP_KB", kit, "KBBM", "040001"));
+    EXPECT_EQ(kit.text("DRUG_MC"), "血糖试纸");
+    drug.side("YP_FB").current().set("YT", "家用");
+    drug.save();
+
+    DrugRecord again;
+    again.open("040002");
+    EXPECT_EQ(again.side("YP_Price").count(), 1);
+    EXPECT_EQ(again.side("YP_KB").at(0).text("DRUG_MC"), "血糖试纸");
+    EXPECT_EQ(again.side("YP_FB").at(0).text("YT"), "家用");
+    again.side("YP_FB").at(0).set("YT", "");
+    again.save();
+    EXPECT_EQ(run->value("select count(*) from YP_FB").toInt(), 0);
+    again.copy();
+    EXPECT_EQ(again.head().text("BM") + again.head().text("MC"), "040003血糖仪");
+
+    item.open("040001");
+    EXPECT_EQ(refusalOf([&] { item.remove(); }), "该[药品]在[药品捆绑定义]中已使用，不能删除！");
+    drug.open("040002");
+    drug.remove();
+    EXPECT_EQ(run->value("select count(*) from YP_KB").toInt() +
+                  run->value("select count(*) from YP_Price").toInt(),
+              0);
+    item.remove();
+    EXPECT_EQ(refusalOf([&] { item.open("040001"); }), "该[药品]已被删除！");
+}
+
+TEST_P(Records, AWorkbookBringsWholeRecords) {
+    const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet) {
+        QList<ImportColumn> columns;
+        for (const QString& field : fields) {
+            const QString categories = record.kind.table == "BM_YP" ? "BM_YPLB" : "BM_DWLB";
+            columns.append(
+                {{.field = field, .caption = field, .table = field == "LB" ? categories : QString()},
+                 int(columns.size())});
+        }
+        Dataset rows = Dataset::ofTable(record.kind.table);
+        importRows(sheet, 0, columns, rows, record.completion(fields), [] { return true; });
+        return rows;
+    };
+    FormDM->DefaultTaxRate = 13;
+    DrugRecord drug;
+    Dataset drugs = import(drug, {"MC", "LB", "JLDW", "RT"},
+                           {{"阿莫西林", "01", "盒"}, {"布洛芬", "西药", "盒", 9}, {"缺单位", "02"}});
+    drug.saveAll(drugs);
+    const Dataset stored = FormDM->MainConnection->select("select BM, JP, RT, YXQX from BM_YP order by BM");
+    ASSERT_EQ(stored.count(), 2);
+    EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
+    EXPECT_EQ(stored.at(1).text("BM"), "010002") << "a category may be named";
+    EXPECT_GT(stored.at(0).integer("YXQX"), 0) << "or receipts would drop its expiry dates";
+    EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
+
+    PartnerRecord partner;
+    EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);
+    EXPECT_TRUE(import(partner, {"MC", "LB"}, {{"青禾诊所", "第一类"}}).isEmpty())
+        << "suppliers have one too";
+    DepartmentRecord department;
+    const Dataset departments = import(department, {"MC", "FL"}, {{"分店"}, {"外科", "01"}});
+    EXPECT_EQ(departments.at(0).text("BM") + departments.at(1).text("BM"), "020101");
+    EXPECT_EQ(departments.at(1).integer("CC"), 1);
+    StaffRecord employee;
+    Dataset staff = import(employee, {"MC"}, {{"李丽"}, {"王芳"}, {"李丽"}});
+    EXPECT_EQ(refusalOf([&] { employee.saveAll(staff); }), "已有名称为[李丽]的员工，请加以区别！");
+    EXPECT_EQ(run->value("select count(*) from BM_YG where MC = '王芳'").toInt(), 0);
+}
+
+TEST_P(Records, TwoWorkstationsMayBeginTheSameRecord) {
+    DrugRecord first, second, typed;
+    for (DrugRecord* drug : {&first, &second, &typed}) {
+        newDrug(*drug, "阿莫西林");
+        drug->appendSide("YP_YPDM").set("YPTM", "690" + QString::number(quintptr(drug)));
+    }
+    first.save();
+    second.save();
+    EXPECT_EQ(second.head().text("BM"), "010002");
+    EXPECT_EQ(run->value("select count(*) from YP_YPDM where YPBM = '010002'").toInt(), 1);
+    typed.head().set("BM", "010002");
+    EXPECT_EQ(refusalOf([&] { typed.save(); }), "该编码已存在!");
+}
+
+TEST_P(Records, AnInsuranceCodeLeadsItsCatalogueToTheDrug) {
+    run->execute("insert into YB_YPXX (YbCode, YbName) values ('X1', '阿莫西林')");
+    DrugRecord drug;
+    newDrug(drug, "阿莫西林");
+    drug.head().set("YBBM", "X1");
+    drug.changed("YBBM");
+    drug.save();
+    EXPECT_EQ(run->value("select YdCode from YB_YPXX").toString(), drug.head().text("BM"));
+}
+
+TEST_P(Records, EmployeesAreToldApartByNameLoginAndNumber) {
+    StaffRecord li;
+    newEmployee(li, "李丽", "lili");
+    li.head().set("ID", "L1");
+    li.save();
+    EXPECT_EQ(run->value("select QX_CD from BM_YG where MC = '李丽'").toString(), "'-'");
+
+    StaffRecord other;
+    newEmployee(other, "李丽");
+    EXPECT_EQ(refusalOf([&] { other.save(); }), "已有名称为[李丽]的员工，请加以区别！");
+    other.head().set("MC", "李丽(2)");
+    for (const auto& [field, value, refusal] :
+         {std::tuple("DLMC", "LiLi", "登录名称[LiLi]已被使用！"),
+          std::tuple("DLMC", "Admin", "登录名称[admin]只能由管理员使用！"),
+          std::tuple("ID", "L1", "单据号码标识[L1]已被使用！")}) {
+        other.head().set(field, value);
+        EXPECT_EQ(refusalOf([&] { other.save(); }), refusal);
+        other.head().set(field, "");
+    }
+    li.setEnabled(false);
+    other.head().set("MC", "李丽");
+    other.save();
+    EXPECT_EQ(refusalOf([&] { li.setEnabled(true); }), "已有名称为[李丽]的员工，请加以区别！");
+}
+
+TEST_P(Records, PasswordsAreStoredAsHashesAndTheAdministratorsBelongsToHim) {
+    StaffRecord li;
+    newEmployee(li, "李丽", "lili");
+    li.setPassword("secret");
+    li.save();
+    const QString code = li.head().text("BM");
+    EXPECT_TRUE(VerifyEmployeePassword(code, "secret"));
+    EXPECT_FALSE(run->value("select MM from BM_YG where BM = ?", {code}).toString().contains("secret"));
+
+    StaffRecord administrator;
+    administrator.open("0000");
+    administrator.setPassword("new");
+    administrator.save();
+    EXPECT_TRUE(VerifyEmployeePassword("0000", "new"));
+    EXPECT_EQ(refusalOf([&] { administrator.remove(); }), "不能删除或停用管理员！");
+    becomeUser(code);
+    EXPECT_EQ(refusalOf([&] { administrator.open("0000"); }), "只有管理员才能修改管理员的资料！");
+}
+
+TEST_P(Records, PlacesHaveCodesBelowThatOfTheirDepartment) {
+    DepartmentRecord section;
+    section.create("01");
+    section.head().set("MC", "外科");
+    EXPECT_EQ(section.head().text("BM"), "0101");
+    section.head().set("BM", "99");
+    EXPECT_EQ(refusalOf([&] { section.save(); }), "部门编码必须以上级部门的编码[01]开头！");
+    section.head().set("BM", "01'1");
+    EXPECT_EQ(refusalOf([&] { section.save(); }), "部门编码只能由文字、数字、[.]和[-]组成！");
+    section.head().set("BM", "0101");
+    section.save();
+    EXPECT_EQ(run->value("select CC from BM_BM where BM = '0101'").toInt(), 1);
+    DepartmentRecord shop;
+    shop.create();
+    EXPECT_EQ(shop.head().text("BM"), "02");
+    shop.open("01");
+    EXPECT_NE(refusalOf([&] { shop.remove(); }), "");
+
+    PartnerRecord partner;
+    partner.create("2");
+    EXPECT_EQ(partner.head().text("BM") + partner.head().text("LB"), "2010001201");
+}
+
+struct DrugWindow : UiProgram {
+    DrugWindow() {
+        for (int i = 1; i <= 5; ++i)
+            run.execute(
+                "insert into BM_YP (BM, MC, JP, LB, JLDW, BJ, QY_FLAG) values (?, ?, ?, ?, '盒', ?, ?)",
+                {QString("010%1").arg(i), QString("药%1").arg(i), QString("Y%1").arg(i), i < 4 ? "01" : "02",
+                 i == 3 ? "*" : "F", i != 2});
+        list.reset(static_cast<RecordList*>(drugList(nullptr)));
+    }
+    QString shown() const {
+        QStringList codes;
+        for (int i = 0; i < list->grid()->dataset()->count(); ++i)
+            codes << list->grid()->dataset()->at(i).text("BM").right(1);
+        return codes.join("");
+    }
+    void press(const char* command) { list->findChild<QAction*>(command)->trigger(); }
+    std::unique_ptr<RecordList> list;
+};
+
+TEST_F(DrugWindow, ShowsWhatIsSearchedAndWhatTheUserMaySee) {
+    EXPECT_EQ(shown(), "1345");
+    list->findChild<QCheckBox*>("CheckBox_QY")->click();
+    EXPECT_EQ(shown(), "12345");
+    run.execute("update BM_YP set LB = '' where BM = '0101'");
+    press("tbRefresh");
+    auto* tree = list->findChild<QTreeWidget*>();
+    tree->setCurrentItem(tree->topLevelItem(0)->child(tree->topLevelItem(0)->childCount() - 1));
+    EXPECT_EQ(shown(), "1") << "it needs a category";
+    list->openGroup("02");
+    EXPECT_EQ(shown(), "45");
+    list->search("y5");
+    EXPECT_EQ(shown(), "5");
+    list->search("%");
+    EXPECT_EQ(shown(), "");
+    run.becomeEmployee("0009", "'ZL_YP'");
+    list->openGroup("");
+    list->search("药");
+    EXPECT_EQ(shown(), "1245");
+}
+
+TEST_F(DrugWindow, PagesFollowTheRecord) {
+    auto* size = list->findChild<QSpinBox*>("Edit_PageSize");
+    size->setValue(2);
+    emit size->editingFinished();
+    EXPECT_EQ(shown(), "13");
+    list->findChild<QToolButton*>("tbLast")->click();
+    EXPECT_EQ(shown(), "45");
+    list->refresh("0101");
+    EXPECT_EQ(shown(), "13");
+    list.reset();
+    EXPECT_EQ(FormDM->DefaultIni.integer("TFormZL_YP", "PageSize", 0), 2);
+}
+
+TEST_F(DrugWindow, EditsInADialogAndGoesToTheRecord) {
+    dialogHook = [this](QDialog& dialog) {
+        auto* name = dialog.findChild<QLineEdit*>("MC");
+        name->setFocus();
+        name->selectAll();
+        QTest::keyClicks(name, "New");
+        dialog.reject();
+        EXPECT_EQ(boxes.takeLast(), "数据还没有保存，您确信要退出吗？");
+        dialog.show();
+        static_cast<RecordForm&>(dialog).save();
+    };
+    list->openGroup("02");
+    press("tbAdd");
+    EXPECT_EQ(boxes.takeLast(), "请先填写[单位]！");
+    press("tbCopy");
+    dialogHook = nullptr;
+    EXPECT_EQ(list->current().text("BM"), "0106");
+    EXPECT_EQ(list->current().text("JP"), "New");
+    press("tbEnable");
+    EXPECT_EQ(shown(), "45");
+    EXPECT_EQ(run.value("select QY_FLAG from BM_YP where BM = '0106'").toString(), "F");
+}
+
+TEST_F(DrugWindow, ADrugThatIsMissingIsMadeOnTheWay) {
+    dialogHook = [](QDialog& dialog) {
+        auto& form = static_cast<RecordForm&>(dialog);
+        auto* unit = form.boxesWith("JLDW")->box("JLDW");
+        unit->setFocus();
+        QTest::keyClicks(unit, "Box");
+        form.save();
+    };
+    EXPECT_EQ(addDrug(nullptr, "6901234567892"), "");
+    EXPECT_EQ(boxes, QStringList("请先填写[药品名称]！")) << "digits are a bar code";
+    const QString code = addDrug(nullptr, "阿司匹林");
+    dialogHook = nullptr;
+    EXPECT_EQ(run.value("select JP || JLDW from BM_YP where BM = ?", {code}).toString(), "ASPLBox");
+}
+
+} // namespace
