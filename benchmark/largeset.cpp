@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int Drugs = 50'000, Members = 10'000, Lines = 1'000'000;
-constexpr int SalesADay = 411, ReceiptDays = 10, LinesAReceipt = 100;
+constexpr int SalesADay = 411, ReceiptDays = 10;
 constexpr int SaleSizes[] = {1, 2, 3, 3, 4, 7}; // lines of six sales in a row
 
 // Rows are counted out and multiplied within the database: sending a million of them would take many times as

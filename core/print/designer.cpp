@@ -88,7 +88,7 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
 
     connect(list_, &QListWidget::currentTextChanged, this, [this](const QString& name) {
         if (name != opened_ && !name.isEmpty())
-            attemptIn(this, [&] { open(name); });
+            attemptIn(this, [&] { openFormat(name); });
     });
     connect(text_, &QPlainTextEdit::textChanged, delay_, qOverload<>(&QTimer::start));
     connect(rows_, &QSpinBox::valueChanged, delay_, qOverload<>(&QTimer::start));
@@ -213,10 +213,10 @@ void TFormPrintFormat_ALL::listFormats(const QString& select) {
     if (!list_->currentItem())
         list_->setCurrentRow(0);
     if (list_->currentItem())
-        open(list_->currentItem()->text());
+        openFormat(list_->currentItem()->text());
 }
 
-void TFormPrintFormat_ALL::open(const QString& name) {
+void TFormPrintFormat_ALL::openFormat(const QString& name) {
     if (!leaveText()) {
         const QSignalBlocker quiet(list_);
         if (const auto stay = list_->findItems(opened_, Qt::MatchExactly); !stay.isEmpty())

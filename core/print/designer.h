@@ -34,7 +34,7 @@ private:
     bool isChanged() const;
     bool leaveText(); // false when the user stays with his changes
     void listFormats(const QString& select);
-    void open(const QString& name);
+    void openFormat(const QString& name);
     void showResult();
     void listFields();
     void insertField();

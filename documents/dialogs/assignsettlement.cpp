@@ -46,7 +46,7 @@ public:
         auto* ok = okAndCancel(this, [this, audited] { audited ? accept() : finish(); });
         grid_->entered = [this, ok] { // down the lines, until everything is settled
             const int next = lines_.positionOf(lines_.current()) + 1;
-            if (next == lines_.count() || open() == 0)
+            if (next == lines_.count() || unsettled() == 0)
                 ok->setFocus();
             else
                 lines_.setCurrent(lines_.at(next));
@@ -76,23 +76,24 @@ private:
                 line.set("JSJE", limits_.insured != 0 ? QVariant(limits_.insured) : QVariant());
     }
 
-    double open() const { return snapped(header_.number("YJS") - lines_.sum("JSJE")); }
+    double unsettled() const { return snapped(header_.number("YJS") - lines_.sum("JSJE")); }
 
     void showSum() {
         if (!header_.flag("SH")) {
             const double sum = lines_.sum("JSJE");
             header_.set("XJS", sum);
             header_.set("EJS", sum);
-            header_.set("WJS", open());
+            header_.set("WJS", unsettled());
         }
-        sum_->setText(QString("应结算 %1    未结算 %2")
-                          .arg(FormatNumber(2, header_.number("YJS"), true), FormatNumber(2, open(), true)));
+        sum_->setText(
+            QString("应结算 %1    未结算 %2")
+                .arg(FormatNumber(2, header_.number("YJS"), true), FormatNumber(2, unsettled(), true)));
     }
 
     void finish() {
         if (!grid_->finishEntry())
             return;
-        if (limits_.upToDue && open() < 0) {
+        if (limits_.upToDue && unsettled() < 0) {
             MsgBox(this, "[结算金额]合计不能大于[应付]！");
             return;
         }

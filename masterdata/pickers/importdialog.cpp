@@ -77,7 +77,7 @@ protected:
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key != Qt::Key_Return && key != Qt::Key_Enter)
             return false;
-        open(file_->text()); // and no button is pressed
+        readWorkbook(file_->text()); // and no button is pressed
         return true;
     }
 
@@ -93,7 +93,7 @@ private:
             const QString file = QFileDialog::getOpenFileName(this, "打开", QFileInfo(file_->text()).path(),
                                                               "Excel文件 (*.xls *.xlsx)");
             if (!file.isEmpty())
-                open(file);
+                readWorkbook(file);
         });
         sheet_ = new ChoiceBox;
         sheet_->setObjectName("ComboBox_Sheet");
@@ -135,7 +135,7 @@ private:
         return row;
     }
 
-    void open(const QString& file) {
+    void readWorkbook(const QString& file) {
         file_->setText(file);
         sheets_.clear();
         import_->setEnabled(false);
