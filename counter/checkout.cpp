@@ -9,7 +9,7 @@ bool isReady(SalesDocument& document, Asker& asker) {
     if (const QString refusal = documentRefusal(document.kind.code, "OK"); !refusal.isEmpty())
         throw CheckFailure(refusal);
     document.check(SaveMode::BeforeAudit);
-    return document.prepare(Posting::Audit, asker);
+    return document.askAboutStock(asker);
 }
 
 bool acceptsArrears(const RowView& sale, Asker& asker) {
@@ -32,7 +32,7 @@ bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
         return false;
     sale.checkSettlement();
     return sale.storedAtLeast([&] {
-        if (!acceptsArrears(sale.head(), asker) || !sale.authorize(Posting::Audit, asker))
+        if (!acceptsArrears(sale.head(), asker) || !sale.authorize(asker))
             return false;
         sale.write(Posting::Audit);
         return true;
@@ -53,7 +53,7 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
     goods.store();
     if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))
         return false;
-    if (!goods.authorize(Posting::Audit, asker))
+    if (!goods.authorize(asker))
         return false;
     insurance.record();
     goods.write(Posting::Audit);

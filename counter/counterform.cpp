@@ -7,7 +7,6 @@
 #include "core/ui/messages.h"
 #include "counter/titleband.h"
 #include "masterdata/lookup/lists.h"
-#include "sales/saleprint.h"
 #include "session/passwordforms.h"
 #include "session/program.h"
 
@@ -35,7 +34,7 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
         {"XH", 36},   {"YPBM", 96}, {"YPMC", 176}, {"YPGG", 104}, {"JXMC", 62}, {"CDMC", 52}, {"SCCJ", 120},
         {"SCPH", 88}, {"YXQZ", 92}, {"JLDW", 40},  {"XS", 64},    {"YJ", 64},   {"ZK", 60},   {"DJ", 64},
         {"JE", 80},   {"CKBM", 72}, {"CKMC", 64},  {"HWBH", 64},  {"KCSL", 68}};
-    DocumentLayout layout;
+    DocumentLayout layout = salesLayout();
     layout.header = {{
         {.field = "DWBM",
          .caption = "客户：",
@@ -59,25 +58,19 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
     layout.columns = columns;
     for (GridColumn& column : layout.columns)
         column.width = scaledToScreen(widths.value(column.field));
-    layout.sums = {"XS", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML", "JS", "SS"};
     layout.footer = {
         {{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
         {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ", .readOnly = !hasOtherRight("JETJ")}},
         {{.field = "YJS", .caption = dueCaption, .name = "DBEdit_YS", .readOnly = true}}};
-    layout.amountField = "YJS";
-    layout.partners = "KH";
     layout.balances = {"YUSYE", "YINSYE", "YINFYE", "LJJF", "SYJF"};
-    layout.posts = "销售岗";
     return layout;
 }
 
 CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout,
                          QWidget* parent, int stepsInRow)
-    : SalesForm(std::move(document), layout, parent, NotArranged()), name_(layout.caption),
-      stepsInRow_(stepsInRow), choices_(new QHBoxLayout), bottom_(new QHBoxLayout), steps_(new QGridLayout),
-      date_(new QLabel) {
+    : SalesForm(std::move(document), layout, parent, NotArranged()), stepsInRow_(stepsInRow),
+      choices_(new QHBoxLayout), bottom_(new QHBoxLayout), steps_(new QGridLayout), date_(new QLabel) {
     const IniFile& ini = FormDM->DefaultIni;
-    WriteLog("进入[" + name_ + "]");
     sales().options.atCounter = true;
     sales().options.choosesSalesman = ini.flag("POS", "BX", false);
     sales().options.mergesRepeated = ini.flag("POS", "LJ", false);
@@ -103,10 +96,6 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
         column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
     headerForm()->box("JBRBM")->installEventFilter(this);
-}
-
-CounterForm::~CounterForm() {
-    WriteLog("退出[" + name_ + "]");
 }
 
 int CounterForm::scaled(int pixels) {
@@ -210,10 +199,6 @@ void CounterForm::refresh() {
         button->setEnabled(when == Offered::Always ||
                            (when == Offered::Unaudited ? canEdit() : sales().isAudited()));
     date_->setText(sales().isOpen() ? sales().head().date("RQ").toString("yyyy-MM-dd") : QString());
-}
-
-void CounterForm::completeReport(Report& report) {
-    addSaleValues(report, sales());
 }
 
 void CounterForm::beginEntry() {

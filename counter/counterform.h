@@ -12,13 +12,13 @@ class CounterForm : public SalesForm {
 public:
     void begin(const QString& number); // "" for a new document
     void showDocument(const QString& number) override;
+    bool mayDropDocument() override { return true; } // nobody keeps a queue waiting for a question
     void pressAudit() override;
     void pressUnaudit() override {} // that is for the back office
 
 protected:
     CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
                 int stepsInRow);
-    ~CounterForm() override;
 
     static int scaled(int pixels); // for the size of this screen
     // The steps stand in the lower right corner, beginning with the one that posts.
@@ -33,7 +33,6 @@ protected:
     void runCommand(int command) override;
     void beginEntry() override;
     void leaveScanBox() override;
-    void completeReport(Report& report) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
@@ -44,7 +43,6 @@ private:
     QLayout* buildCommands();
     QWidget* buildAmounts();
 
-    const QString name_;
     const int stepsInRow_;
     QHBoxLayout *choices_, *bottom_;
     QGridLayout* steps_;

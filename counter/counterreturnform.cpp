@@ -42,10 +42,7 @@ void TFormXS_THD_POS::enterCodes(const Row& line) {
 }
 
 void TFormXS_THD_POS::copySale() {
-    if (!canEdit())
-        return;
-    perform({}, [this] { copyChosenSale(this, goods()); });
-    refresh();
+    edit([this] { copyChosenSale(this, goods()); });
 }
 
 void TFormXS_THD_POS::finishReturn() {

@@ -41,17 +41,3 @@ std::optional<QString> WindowAsker::enterPassword(const QString& caption, const 
     const NormalCursor arrow;
     return InputValue(owner_, caption, prompt, {}, InputMode::Masked);
 }
-
-DrugSearch::By searchBy(DrugEntry entry) {
-    switch (entry) {
-    case DrugEntry::Picked:
-        return DrugSearch::Code;
-    case DrugEntry::Typed:
-        return DrugSearch::Text;
-    case DrugEntry::Scanned:
-        return DrugSearch::BarCode;
-    case DrugEntry::SupervisionCode:
-        return DrugSearch::SupervisionCode;
-    }
-    Q_UNREACHABLE();
-}

@@ -65,12 +65,3 @@ public:
 protected:
     QWidget* owner_;
 };
-
-// How a drug got into the document: it decides what is looked for and which line takes the drug.
-enum class DrugEntry {
-    Picked,          // a code from the picker, into the current line
-    Typed,           // a text in the code cell, into the current line
-    Scanned,         // a text from the bar-code box, into a line of its own
-    SupervisionCode, // the drug that a supervision code stands on, likewise
-};
-DrugSearch::By searchBy(DrugEntry entry);

@@ -1,17 +1,14 @@
 #include "documents/document.h"
 
-#include "core/net/bridge.h"
+#include "core/data/catalogue.h"
 #include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
-#include "core/rules/texts.h"
+#include "core/ui/entry.h"
 #include "documents/lockedrows.h"
-#include "masterdata/lookup/lists.h"
-#include "masterdata/lookup/places.h"
-#include "masterdata/lookup/supervision.h"
 
 void refuse(const QString& refusal) {
     if (!refusal.isEmpty())
@@ -23,68 +20,84 @@ void requireFilled(const RowView& header, const QString& field, const QString& c
         throw CheckFailure("请先填写[" + caption + "]！", field);
 }
 
-void copyDrugToLine(const Row& line, const RowView& drug) {
-    static const QList<std::pair<const char*, const char*>> fields = {
-        {"YPBM", "BM"},   {"YPTM", "TM"},   {"YPMC", "MC"},   {"YPGG", "GG"},
-        {"JXMC", "JXMC"}, {"CDMC", "CDMC"}, {"SCCJ", "SCCJ"}, {"PZWH", "PZWH"},
-        {"YXQX", "YXQX"}, {"JLDW", "JLDW"}, {"CB", "CB_FLAG"}};
-    for (const auto& [field, source] : fields)
-        if (line.has(field))
-            line.set(field, drug.value(source));
+namespace {
+
+QString readText(const RowView& row, const QString& field, const QString& text) {
+    const Column& column = row.column(field);
+    return readEntry(column, FormDM->DecimalsOf(field), column.caption, text);
 }
 
-QString actionText(Posting posting) {
-    return posting == Posting::Audit ? "审核通过" : "取消审核";
+bool isChanged(const RowView& row, const QString& field) {
+    return row.value(field) != row.stored(field);
 }
 
-Document::Document(Kind kind)
-    : kind(kind), header(Dataset::ofTable(kind.code + "_ZB")), lines(Dataset::ofTable(kind.code + "_MX")) {
-    if (kind.settles)
-        settlement = Dataset::ofTable(kind.code + "_JS");
-    if (kind.hasCodes)
-        codes = Dataset::ofTable("JG_JGDTB");
+void copyChanged(const RowView& row, const QStringList& fields, const Row& stored) {
+    for (const QString& field : fields)
+        if (isChanged(row, field))
+            stored.set(field, row.value(field));
 }
 
-QList<Dataset*> Document::parts() {
-    QList<Dataset*> parts{&header, &lines};
-    if (kind.settles)
-        parts << &settlement;
-    if (kind.hasCodes)
-        parts << &codes;
-    return parts;
+} // namespace
+
+Document::Document(Kind kind) : kind(kind), header(Dataset::ofTable(documentKind(kind.code).header)) {
+    if (!kind.lines)
+        return;
+    lines = Dataset::ofTable(header.table().chopped(2) + "MX");
+    addPart(lines, kind.lines->order);
 }
+
+void Document::addPart(Dataset& rows, const QString& order, const QString& owner) {
+    parts_ << Part{&rows, order, owner};
+}
+
+void Document::followFields(std::function<void(const QString&)> changed) {
+    followers_ << std::move(changed);
+}
+
+QVariantList Document::Part::values(const QString& number) const {
+    return owner.isEmpty() ? QVariantList{number} : QVariantList{owner, number};
+}
+
+QList<Dataset*> Document::datasets() {
+    QList<Dataset*> all{&header};
+    for (const Part& part : std::as_const(parts_))
+        all << part.rows;
+    return all;
+}
+
+QString Document::rightRefusal(const QString& action) const {
+    return kind.needsRights ? documentRefusal(kind.code, action) : QString();
+}
+
+// --- which document
 
 void Document::close() {
     inDoubt_ = false;
-    for (Dataset* part : parts())
-        part->close();
+    for (Dataset* rows : datasets())
+        rows->close();
 }
 
 void Document::open(const QString& number) {
     close();
     if (number.isEmpty())
         return;
-    refuse(documentRefusal(kind.code, "See"));
-    Database& database = *FormDM->MainConnection;
+    refuse(rightRefusal("See"));
     Dataset found;
-    found.open(database, header.table(), "ID = ?", {number});
+    found.open(*FormDM->MainConnection, header.table(), "ID = ?", {number});
     if (found.isEmpty()) {
         begin(number);
         return;
     }
-    if (found.at(0).text("ZDR") != FormDM->UserName)
+    if (kind.needsRights && found.at(0).text("ZDR") != FormDM->UserName)
         refuse(otherRefusal("SEE_ALL_DJ"));
     load(found);
 }
 
 void Document::load(const Dataset& stored) {
-    Database& database = *FormDM->MainConnection;
     const QString number = stored.at(0).text("ID");
-    lines.open(database, lines.table(), "ID = ?", {number}, "XH");
-    if (kind.settles)
-        settlement.open(database, settlement.table(), "ID = ?", {number}, "XH");
-    if (kind.hasCodes)
-        codes.open(database, "JG_JGDTB", "DJLX = ? and DJID = ?", {kind.code, number}, "CODE");
+    for (const Part& part : std::as_const(parts_))
+        part.rows->open(*FormDM->MainConnection, part.rows->table(), part.where(), part.values(number),
+                        part.order);
     header = stored;
     opened();
 }
@@ -95,75 +108,70 @@ void Document::startNew() {
 }
 
 void Document::begin(const QString& number) {
-    refuse(documentRefusal(kind.code, "Add"));
+    refuse(rightRefusal("Add"));
     const Row row = header.append();
     header.setCurrent(row);
     row.set("ID", number);
     row.set("RQ", FormDM->BusinessDate);
     row.set("ZDR", FormDM->UserName);
     row.set("SH", "F");
+    opened();
     fillNewHeader(row);
     ensureLine();
-    opened();
+    blank_ = header;
 }
 
-// --- header
-
-void Document::opened() {
-    if (head().has("BMBM"))
-        stockDepartment_ = OwningDeptCode(head().text("BMBM"));
-}
-
-Document::Entry Document::enterField(const QString& field, const QString& text, Asker& asker) {
-    if (field != "DWBM")
-        return text;
-    return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
-}
-
-bool Document::enterPartner(const QString& text, bool typed, Asker& asker) {
-    if (text.isEmpty())
+bool Document::hasUnsavedChanges() const {
+    if (!isOpen())
         return false;
-    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = true, .phones = false});
-    const RowView partner = found.count() > 1 ? asker.pickPartner(found)
-                            : found.isEmpty() ? RowView()
-                                              : found.at(0);
-    if (!partner && !found.isEmpty())
+    if (isAudited())
+        return hasChangedOpenFields();
+    if (!isNew())
+        return header.hasChanges() || lines.hasChanges();
+    for (int i = 0; i < lines.count(); ++i)
+        if (takesTypedLines() ? !lines.at(i).isEmpty(kind.lines->key)
+                              : !isEmptyLine(lines.at(i), SaveMode::BeforeAudit))
+            return true;
+    return !header.sameRows(blank_);
+}
+
+// --- what is entered
+
+bool Document::enter(const QString& field, const QString& text, Asker& asker) {
+    return enterRead(field, readText(head(), field, text), asker);
+}
+
+bool Document::enter(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    return enterRead(line, field, readText(line, field, text), asker);
+}
+
+bool Document::enterRead(const QString& field, const QString& text, Asker& asker) {
+    const Entry entry = enterField(field, text, asker);
+    if (!entry)
         return false;
-    takePartner(partner);
-    if (!partner)
-        throw CheckFailure("无符合条件的往来单位！", "DWBM");
+    head().set(field, *entry);
+    fieldChanged(field);
     return true;
 }
 
-void Document::takePartner(const RowView& partner) {
-    auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
-    head().set("DWBM", of("BM"));
-    head().set("DWMC", of("MC"));
-    const QString department = of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM");
-    if (head().text("BMBM") != department) {
-        head().set("BMBM", department);
-        departmentChanged();
-    }
-    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
+bool Document::enterRead(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    // With blanks around it, a batch number would look like another one without being it.
+    const Entry entry = enterCell(line, field, text.trimmed(), asker);
+    if (!entry)
+        return false;
+    line.set(field, *entry);
+    cellChanged(line, field);
+    return true;
+}
+
+void Document::enterAsItIs(const Row& line, const QString& field, const QString& text) {
+    line.set(field, readText(line, field, text));
+    cellChanged(line, field);
 }
 
 void Document::fieldChanged(const QString& field) {
-    if (field == "BMBM")
-        departmentChanged();
-    else if (field == "JBRBM")
-        setHandler(head().text("JBRBM"));
-}
-
-void Document::departmentChanged() {
-    const QString department = head().text("BMBM");
-    head().set("BMMC", LookupName("BM_BM", department));
-    setHandler({});
-    stockDepartment_ = OwningDeptCode(department);
-}
-
-void Document::setHandler(const QString& employee) {
-    head().set("JBRBM", employee);
-    head().set("JBRMC", LookupName("BM_YG", employee));
+    for (const auto& changed : std::as_const(followers_))
+        changed(field);
 }
 
 QString Document::sumLines() {
@@ -187,7 +195,8 @@ void Document::recalculateTotals() {
 Row Document::appendLine() {
     const Row line = lines.append();
     line.set("ID", number());
-    line.set("XH", lines.count());
+    if (!kind.lines->number.isEmpty())
+        line.set(kind.lines->number, lines.count());
     fillNewLine(line);
     lines.setCurrent(line);
     return line;
@@ -195,14 +204,15 @@ Row Document::appendLine() {
 
 Row Document::appendCopy(const RowView& line) {
     const Row copy = appendLine();
-    const QVariant position = copy.value("XH");
-    copy.copyFrom(line);
-    copy.set("XH", position);
+    const QStringList& key = Catalogue::instance().table(lines.table())->key;
+    for (const Column& column : lines.columns())
+        if (column.name != kind.lines->number && !key.contains(column.name))
+            copy.set(column.name, line.value(column.name));
     return copy;
 }
 
 void Document::ensureLine() {
-    if (lines.isEmpty() && !kind.linesOffered)
+    if (lines.isEmpty() && takesTypedLines())
         appendLine();
 }
 
@@ -210,95 +220,44 @@ void Document::tidyLines(SaveMode mode) {
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isEmptyLine(lines.at(i), mode))
             lines.remove(lines.at(i));
+    QHash<QString, int> counted; // by group
     for (int i = 0; i < lines.count(); ++i) {
-        lines.at(i).set("ID", number());
-        lines.at(i).set("XH", i + 1);
+        const Row line = lines.at(i);
+        const Lines& are = *kind.lines;
+        line.set("ID", number());
+        if (!are.number.isEmpty())
+            line.set(are.number, ++counted[are.group.isEmpty() ? QString() : line.text(are.group)]);
     }
 }
 
 void Document::removeLine(const Row& line) {
-    if (isAudited() || !line)
+    if (isAudited() || !line || kind.lines->source == Lines::Fixed)
         return;
-    if (kind.hasCodes)
-        DeleteLineSupervisionCodes(lines, line, codes);
     lines.remove(line);
     recalculateTotals();
 }
 
-Row Document::lineFor(DrugEntry entry) {
-    const Row line = lines.current();
-    const bool intoCurrent = entry == DrugEntry::Picked || entry == DrugEntry::Typed;
-    return line && (intoCurrent || line.isEmpty("YPBM")) ? line : appendLine();
+void Document::goToLine(int position) {
+    if (position >= 0 && position < lines.count())
+        lines.setCurrent(lines.at(position));
 }
 
-Document::Entry Document::enterCell(const Row& line, const QString& field, const QString& text,
-                                    Asker& asker) {
-    if (field == "YXQZ")
-        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
-    if (field == "JS")
-        return line.number("MJSL") > 0 ? Entry(text) : Entry();
-    if (field != "YPBM")
-        return text;
-    if (text.isEmpty())
-        return {};
-    if (kind.hasCodes && !line.isEmpty("UID"))
-        throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
-    const bool entered = kind.hasCodes && IsSupervisionCode(text)
-                             ? enterSupervisionCode(text, DrugEntry::Typed, asker)
-                             : enterDrug(text, DrugEntry::Typed, asker);
-    return entered ? Entry(line.text("YPBM")) : Entry();
-}
+// --- checks
 
-void Document::takePlatformBatch(const QString& code, const QString& dataType) {
-    const std::optional<BridgeBatch> batch = askPlatform(code, dataType);
-    if (!batch)
-        return;
-    const Row line = lines.current();
-    line.set("SCPH", batch->batch);
-    line.set("SCRQ", batch->produced);
-    line.set("YXQZ", batch->expires);
-    codes.find({{"CODE", code}}).set("SCPH", batch->batch);
-}
-
-std::optional<BridgeBatch> Document::askPlatform(const QString& code, const QString& dataType) {
-    return BridgeGetBatchInfo(code, dataType);
-}
-
-void Document::enterScan(const QString& text, Asker& asker) {
-    const Row line = lines.current();
-    auto enter = [&](const QString& field, const QString& value) {
-        if (!line)
-            return;
-        if (const Entry entry = enterCell(line, field, value, asker)) {
-            line.set(field, *entry);
-            cellChanged(line, field);
-        }
-    };
-    if (IsPlusNumberInput(text))
-        return enter(quantityField(), text.mid(1));
-    if (IsDecimalInput(text) && mayTypePrice())
-        return enter("DJ", text);
-    if (enterOtherScan(text, asker))
-        return;
-    enterDrug(text, DrugEntry::Scanned, asker);
-}
-
-void Document::checkLines(SaveMode mode) {
+void Document::check(SaveMode mode) {
+    requireFilled(head(), "RQ", "日期");
+    checkHeader();
     tidyLines(mode);
-    if (lines.isEmpty() && !kind.linesName.isEmpty())
-        throw CheckFailure("还没有填写" + kind.linesName + "呢！", kind.lineKey);
+    if (kind.lines && lines.isEmpty() && !kind.lines->name.isEmpty())
+        throw CheckFailure("还没有填写" + kind.lines->name + "呢！", kind.lines->key);
     for (int i = 0; i < lines.count(); ++i)
         checkLine(lines.at(i), mode);
     completeHeader();
 }
 
 void Document::completeHeader() {
-    FillDocumentSummary(summaryCode(), head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
-}
-
-void Document::requireDrug(const RowView& line) const {
-    if (line.isEmpty("YPBM"))
-        throw CheckFailure("请先填写[药品编码]！", "YPBM", lines.positionOf(line));
+    if (header.has("ZY"))
+        FillDocumentSummary(kind.code, head(), summaryDetail(lines.isEmpty() ? RowView() : lines.at(0)));
 }
 
 CheckFailure Document::missingInLine(const RowView& line, const QString& field,
@@ -306,40 +265,71 @@ CheckFailure Document::missingInLine(const RowView& line, const QString& field,
     return CheckFailure("当前行的[" + caption + "]还没有填写呢！", field, lines.positionOf(line));
 }
 
-QString Document::summaryDetail(const RowView& firstLine) const {
-    return firstLine.text("YPMC");
-}
-
-// --- writing
+// --- saving
 
 Dataset Document::lockedHeader(Transaction& transaction) const {
     return lockedRows(transaction, header.table(), {{number()}});
 }
 
-void Document::renumber(const QString& number) {
-    for (Dataset* part : parts())
-        for (int i = 0; i < part->count(); ++i)
-            part->at(i).set(part->has("ID") ? "ID" : "DJID", number);
+Dataset Document::storedLines(Database& database) const {
+    Dataset stored;
+    if (kind.lines)
+        stored.open(database, lines.table(), "ID = ?", {number()}, kind.lines->order);
+    return stored;
 }
 
-void Document::check(SaveMode mode) {
-    requireFilled(head(), "RQ", "日期");
-    checkHeader();
-    checkLines(mode);
-    checkSettlement();
+void Document::renumber(const QString& number) {
+    head().set("ID", number);
+    for (const Part& part : std::as_const(parts_))
+        for (int i = 0; i < part.rows->count(); ++i)
+            part.rows->at(i).set(part.owner.isEmpty() ? "ID" : "DJID", number);
 }
 
 void Document::save(SaveMode mode) {
     if (!isOpen())
         return;
     learnOutcome();
-    if (isAudited()) {
-        if (mode == SaveMode::BeforeOutput) // nothing to check or to store
-            return;
+    if (!isAudited()) {
+        check(mode);
+        store();
+    } else if (hasChangedOpenFields()) {
+        storeOpenFields();
+    } else if (mode != SaveMode::BeforeOutput && kind.openWhenAudited.isEmpty()) {
         throw Failure("该单已审核通过，不能修改！");
     }
-    check(mode);
-    store();
+}
+
+bool Document::hasChangedOpenFields() const {
+    const auto anyChanged = [](const RowView& row, const QStringList& fields) {
+        return std::ranges::any_of(fields, [&](const QString& field) { return isChanged(row, field); });
+    };
+    for (int i = 0; i < lines.count(); ++i)
+        if (anyChanged(lines.at(i), kind.openWhenAudited.lines))
+            return true;
+    return anyChanged(head(), kind.openWhenAudited.header);
+}
+
+// Later documents move the other fields of an audited one, so none of those is written back.
+void Document::storeOpenFields() {
+    Dataset saved;
+    change([&](Transaction& transaction, const Dataset& stored) {
+        if (stored.isEmpty() || !stored.at(0).flag("SH"))
+            throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
+        Dataset rows = storedLines(transaction.database());
+        for (int i = 0; i < lines.count(); ++i) {
+            const QString& key = kind.lines->key;
+            if (rows.count() != lines.count() || rows.at(i).value(key) != lines.at(i).value(key))
+                throw Failure("该单已被其他用户修改，请重新打开！");
+            copyChanged(lines.at(i), kind.openWhenAudited.lines, rows.at(i));
+        }
+        saved = stored;
+        saved.setCurrent(saved.at(0));
+        copyChanged(head(), kind.openWhenAudited.header, saved.current());
+        saved.apply(transaction);
+        if (kind.lines)
+            rows.apply(transaction);
+    });
+    load(saved);
 }
 
 void Document::store() {
@@ -355,8 +345,8 @@ void Document::change(const std::function<void(Transaction&, const Dataset&)>& w
     for (int tries = 1;; ++tries) {
         try {
             FormDM->MainConnection->write([&](Transaction& transaction) {
-                for (Dataset* part : parts())
-                    transaction.protect(*part);
+                for (Dataset* rows : datasets())
+                    transaction.protect(*rows);
                 const Dataset stored = lockedHeader(transaction);
                 if (isFirst && !stored.isEmpty())
                     throw DatabaseFailure(DatabaseFailure::Duplicate, "单号已存在！");
@@ -375,8 +365,8 @@ void Document::change(const std::function<void(Transaction&, const Dataset&)>& w
 
 void Document::applyParts(Transaction& transaction) {
     const bool isFirst = isNew();
-    for (Dataset* part : parts())
-        part->apply(transaction);
+    for (Dataset* rows : datasets())
+        rows->apply(transaction);
     if (isFirst)
         SaveDocumentNumber(transaction, kind.code, number());
 }
@@ -385,33 +375,41 @@ bool Document::learnOutcome() {
     if (!inDoubt_)
         return false;
     Database& database = *FormDM->MainConnection;
-    Dataset stored, storedLines;
+    Dataset stored;
     stored.open(database, header.table(), "ID = ?", {number()});
-    storedLines.open(database, lines.table(), "ID = ?", {number()}, "XH");
+    const bool sameLines = lines.sameRows(storedLines(database));
     inDoubt_ = false;
     // Somebody else may have taken a new document's number meanwhile.
-    const bool isPosted = !stored.isEmpty() && stored.at(0).flag("SH") != isAudited() &&
-                          (!isNew() || lines.sameRows(storedLines));
-    const bool isStored = isPosted || ((header.hasChanges() || lines.hasChanges()) &&
-                                       header.sameRows(stored) && lines.sameRows(storedLines));
+    const bool isPosted =
+        !stored.isEmpty() && stored.at(0).flag("SH") != isAudited() && (!isNew() || sameLines);
+    const bool isStored =
+        isPosted || ((header.hasChanges() || lines.hasChanges()) && header.sameRows(stored) && sameLines);
     if (isStored)
         load(stored);
     return isStored;
 }
 
-void Document::checkUnaudit(const RowView& storedHeader) const {
+// --- posting
+
+void Document::checkUnaudit(Database&, const RowView& storedHeader) const {
     if (kind.hasVoucher && !storedHeader.isEmpty("PZH"))
         throw CheckFailure("该单已记帐，取消审核前，请先反记帐(编制)！", {});
-    if (kind.settles && storedHeader.number("EJS") != storedHeader.number("XJS"))
+    if (kind.settledByOthers && storedHeader.number("EJS") != storedHeader.number("XJS"))
         throw CheckFailure("该单已有其它相关结算记录，不能取消审核！", {});
 }
 
-void Document::checkStored(const Dataset& storedHeader, Posting posting) const {
+void Document::checkStored(Database& database, const Dataset& storedHeader, Posting posting) const {
     const bool audit = posting == Posting::Audit;
     if (storedHeader.isEmpty() || storedHeader.at(0).flag("SH") == audit)
         throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
     if (!audit)
-        checkUnaudit(storedHeader.at(0));
+        checkUnaudit(database, storedHeader.at(0));
+}
+
+void Document::requirePostable(Posting posting) const {
+    Database& database = *FormDM->MainConnection;
+    if (!isNew())
+        checkStored(database, keyedRows(database, header.table(), {{number()}}), posting);
 }
 
 bool Document::post(Posting posting, Asker& asker) {
@@ -421,13 +419,13 @@ bool Document::post(Posting posting, Asker& asker) {
         return true;
     }
     if (!audit)
-        checkUnaudit(head());
+        requirePostable(posting);
     else if (isAudited())
         throw Failure("该单已审核通过，不能修改！");
     else
         check(SaveMode::BeforeAudit);
     return storedAtLeast([&] {
-        if (!authorize(posting, asker) || !prepare(posting, asker))
+        if (!ask(posting, asker))
             return false;
         write(posting);
         return true;
@@ -436,8 +434,7 @@ bool Document::post(Posting posting, Asker& asker) {
 
 bool Document::storedAtLeast(const std::function<bool()>& posting) {
     const auto keep = [this] {
-        const QList<Dataset*> all = parts();
-        if (std::any_of(all.begin(), all.end(), [](const Dataset* part) { return part->hasChanges(); }))
+        if (!isAudited() && std::ranges::any_of(datasets(), &Dataset::hasChanges))
             store();
     };
     try {
@@ -455,68 +452,21 @@ bool Document::storedAtLeast(const std::function<bool()>& posting) {
     return false;
 }
 
-bool Document::prepare(Posting posting, Asker& asker) {
-    try {
-        for (const StockQuestion& question : plan(posting, allStockMoves(posting))) {
-            goToLine(question.line);
-            if (!asker.confirm(question.text))
-                return false;
-        }
-    } catch (const StockRefusal& refusal) {
-        goToLine(refusal.line);
-        throw;
-    }
-    return true;
-}
-
-// From the last line to the first, as they are posted.
-QList<StockMove> Document::allStockMoves(Posting posting) const {
-    QList<StockMove> moves;
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        if (lines.at(i).text("CB") == "N")
-            continue;
-        for (const StockMove& move : stockMoves(lines.at(i))) {
-            moves << (posting == Posting::Audit ? move : move.reversed());
-            moves.last().line = i;
-        }
-    }
-    return moves;
-}
-
-void Document::goToLine(int position) {
-    if (position >= 0 && position < lines.count())
-        lines.setCurrent(lines.at(position));
-}
-
-QList<StockQuestion> Document::plan(Posting posting, const QList<StockMove>& moves) const {
-    Database& database = *FormDM->MainConnection;
-    try {
-        return planStock(database, moves, actionName(posting));
-    } catch (const StockRefusal&) {
-        // The goods may be gone because another workstation has just posted this very document.
-        if (!isNew())
-            checkStored(keyedRows(database, header.table(), {{number()}}), posting);
-        throw;
-    }
-}
-
 void Document::write(Posting posting) {
     const bool audit = posting == Posting::Audit;
     try {
         change([&](Transaction& transaction, const Dataset& stored) {
             if (!isNew()) {
-                checkStored(stored, posting);
+                checkStored(transaction.database(), stored, posting);
                 applyParts(transaction);
                 requireStored(transaction, posting);
             }
-            postBeforeStock(transaction, posting);
-            postStock(transaction, allStockMoves(posting), actionName(posting));
-            postAfterStock(transaction, posting);
+            book({transaction, posting});
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
             applyParts(transaction);
         });
-    } catch (const StockRefusal& refusal) {
+    } catch (const LineRefusal& refusal) {
         goToLine(refusal.line);
         throw;
     } catch (const DatabaseFailure& failure) {
@@ -537,9 +487,8 @@ bool Document::learnedNow() {
 
 // What is posted must be what is stored: another window may have saved this document since.
 void Document::requireStored(Transaction& transaction, Posting posting) const {
-    Dataset stored;
-    stored.open(transaction.database(), lines.table(), "ID = ?", {number()}, "XH");
-    if (!lines.sameRows(stored) || (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
+    if (!lines.sameRows(storedLines(transaction.database())) ||
+        (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
         throw Failure("该单已被其他用户修改，请重新打开！");
 }
 
@@ -554,12 +503,10 @@ void Document::remove() {
         if (!stored.isEmpty() && stored.at(0).flag("SH"))
             throw Failure("该单已审核通过，不能删除！");
         Database& database = transaction.database();
-        checkRemoval(database);
-        if (kind.hasCodes)
-            database.execute("delete from JG_JGDTB where DJLX = ? and DJID = ?", {kind.code, removed});
-        if (kind.settles)
-            database.execute("delete from " + settlement.table() + " where ID = ?", {removed});
-        database.execute("delete from " + lines.table() + " where ID = ?", {removed});
+        beforeRemoval(database);
+        for (const Part& part : std::as_const(parts_))
+            database.execute("delete from " + part.rows->table() + " where " + part.where(),
+                             part.values(removed));
         database.execute("delete from " + header.table() + " where ID = ?", {removed});
     });
     close();

@@ -1,40 +1,48 @@
 #pragma once
-#include "core/data/database.h"
 #include "documents/asker.h"
-#include "documents/stockposting.h"
-
-struct BridgeBatch;
+#include "documents/booking.h"
 
 // For rules that answer "" or a refusal.
 void refuse(const QString& refusal);
 // "请先填写[caption]！" for an empty field of the header.
 void requireFilled(const RowView& header, const QString& field, const QString& caption);
 
-// What every line shows of its drug.
-void copyDrugToLine(const Row& line, const RowView& drug);
-
 enum class SaveMode { Button = 0, BeforeAudit = 1, BeforeOutput = 2 };
-enum class Posting { Unaudit = 0, Audit = 1 };
-QString actionText(Posting posting); // "审核通过", "取消审核"
 
 // One document in memory with everything that its kind stores, saves and posts; the window only shows it.
 // Nothing reaches the database before save(). Every step that writes is one transaction, which begins by
 // locking the stored header: what somebody else has audited or deleted meanwhile is never written over.
 class Document {
 public:
+    struct Lines {
+        enum Source {
+            Typed,   // the user adds and deletes them
+            Offered, // the program finds them, the user deletes those he doesn't want
+            Fixed,   // the program finds them, and all of them count
+        };
+        QString key;  // a line without this field is an empty one
+        QString name; // "药品明细", asked for when there are none; empty: there may be none
+        Source source = Typed;
+        QString order = "XH";  // as they are read
+        QString number = "XH"; // counts them from 1; empty: nothing does
+        QString group = {};    // the count begins anew for each value of this field
+    };
     struct Total {
         const char *header, *line; // fields
         QString caption;
     };
+    struct Fields {
+        QStringList header, lines;
+        bool isEmpty() const { return header.isEmpty() && lines.isEmpty(); }
+    };
     struct Kind {
-        QString code;            // of its tables, rights, numbers, print format and grid layout
-        bool settles = false;    // has settlement lines
-        bool hasCodes = false;   // may carry supervision codes
-        bool hasVoucher = false; // unaudit has to wait for the voucher's withdrawal
+        QString code;                    // of its tables, rights, numbers, print format and grid layout
+        std::optional<Lines> lines = {}; // none: the header is all
         QList<Total> totals = {};
-        QString lineKey = "YPBM";       // a line without it is an empty one
-        QString linesName = "药品明细"; // asked for when there are none; empty: there may be none
-        bool linesOffered = false;      // the program finds the lines, the user adds none
+        bool hasVoucher = false;      // unaudit has to wait for the voucher's withdrawal
+        bool settledByOthers = false; // receipts, payments and write-offs settle what it leaves open
+        bool needsRights = true;      // to be seen, added, printed, audited …
+        Fields openWhenAudited = {};  // can still be entered and saved then
     };
     explicit Document(Kind kind);
     virtual ~Document() = default;
@@ -42,7 +50,7 @@ public:
     Document& operator=(const Document&) = delete;
 
     const Kind kind;
-    Dataset header, lines, settlement, codes;
+    Dataset header, lines;
 
     Row head() { return header.current(); }
     RowView head() const { return header.current(); }
@@ -50,6 +58,10 @@ public:
     bool isAudited() const { return isOpen() && head().flag("SH"); }
     bool isNew() const { return isOpen() && head().isNew(); }
     QString number() const { return isOpen() ? head().text("ID") : QString(); }
+    // "" when the user may do this with such documents ("Print"), else the refusal.
+    QString rightRefusal(const QString& action) const;
+
+    // --- which document
 
     // Opens the document of this number, or begins a new one. Refused without the right to see it or to add
     // one.
@@ -58,120 +70,120 @@ public:
     // another.
     void startNew();
     void close();
-    bool hasUnsavedChanges() const {
-        return isOpen() && !isAudited() && (header.hasChanges() || lines.hasChanges());
-    }
+    bool hasUnsavedChanges() const; // a new document has none until something is entered
 
-    // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
-    void save(SaveMode mode);
-    // Stores it as it is, when money has been taken that must not be forgotten.
-    void store();
-    // Checks (an audit), prepares, writes. False when the user answered a question with No; what he entered
-    // is stored then too.
-    bool post(Posting posting, Asker& asker);
-    // The steps of a posting, for those who do something in between, such as taking money.
-    void check(SaveMode mode);
-    virtual void checkSettlement() {}            // a part of check()
-    bool prepare(Posting posting, Asker& asker); // says what would be refused, and asks
-    // What the user must prove or confirm of the stored document before it is posted.
-    virtual bool authorize(Posting, Asker&) { return true; }
-    void write(Posting posting); // stores what has changed in the same transaction
-    // Whatever ends a posting early, the document is stored as it is.
-    bool storedAtLeast(const std::function<bool()>& posting);
-    // After a commit whose answer was lost with the connection: true when the server had stored it, and the
-    // document is what the server has. To be asked before the user's next attempt.
-    bool learnOutcome();
-    void remove();
+    // --- what is entered
 
+    // The one way of a value into the header or a line, whoever brings it: it is read as its column demands,
+    // the kind accepts, replaces or refuses it, and all that depends on it follows. False when it wasn't
+    // taken.
+    bool enter(const QString& field, const QString& text, Asker& asker);
+    bool enter(const Row& line, const QString& field, const QString& text, Asker& asker);
+    // The same for a text that a box or a cell has read already.
+    bool enterRead(const QString& field, const QString& text, Asker& asker);
+    bool enterRead(const Row& line, const QString& field, const QString& text, Asker& asker);
+    // What follows from a field's new value. Called from outside only for values that the program has made.
+    virtual void fieldChanged(const QString& field);
+    virtual void cellChanged(const Row&, const QString&) {}
+
+    bool takesTypedLines() const { return kind.lines && kind.lines->source == Lines::Typed; }
     Row appendLine(); // numbered behind the others
     Row appendCopy(const RowView& line);
     void ensureLine();                                // to type into
     void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
     virtual void removeLine(const Row& line);
     virtual void recalculateTotals();
-    void requireDrug(const RowView& line) const;
-    const QString& stockDepartment() const { return stockDepartment_; } // whose stock the document uses
 
-    // --- what the user enters. The first step accepts, replaces or refuses a value and may do more, such as
-    // adding lines; the second follows once the value is stored.
-    using Entry = std::optional<QVariant>;
-    virtual Entry enterField(const QString& field, const QString& text, Asker& asker);
-    virtual void fieldChanged(const QString& field);
-    virtual Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker);
-    virtual void cellChanged(const Row&, const QString&) {}
-    // Puts a partner, as a typed text or an exact code means him, into the header with all that follows from
-    // him. False when the user cancelled.
-    virtual bool enterPartner(const QString& text, bool typed, Asker& asker);
-    // Finds a drug and puts it on a line. False when the user cancelled.
-    virtual bool enterDrug(const QString&, DrugEntry, Asker&) { return false; }
-    // The same for the supervision code on a pack, which often names the batch too.
-    virtual bool enterSupervisionCode(const QString&, DrugEntry, Asker&) { return false; }
-    // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
-    virtual void enterScan(const QString& text, Asker& asker);
+    // --- saving and posting
+
+    // Checks and stores. A new document whose number somebody else took meanwhile gets the next one.
+    void save(SaveMode mode);
+    // Stores it as it is, when money has been taken that must not be forgotten.
+    void store();
+    // Checks, asks, writes. False when the user answered a question with No; what he entered is stored then
+    // too.
+    bool post(Posting posting, Asker& asker);
+    void remove();
+
+    // The steps of a posting, for those who do something in between, such as taking money.
+    void check(SaveMode mode);
+    // Every question to the user, with no transaction open; what would be refused is best said now.
+    virtual bool ask(Posting, Asker&) { return true; }
+    void write(Posting posting); // one transaction: stores what has changed, books, marks the header
+    // What the document does to everything else. Tables are locked in the order of lockedRows().
+    virtual void book(const Booking&) {}
+    // Whatever ends a posting early, the document is stored as it is.
+    bool storedAtLeast(const std::function<bool()>& posting);
+    // After a commit whose answer was lost with the connection: true when the server had stored it, and the
+    // document is what the server has. To be asked before the user's next attempt.
+    bool learnOutcome();
+
+    // --- for what a kind is put together of, such as its payment lines
+
+    // Rows of one more table that are opened, saved and deleted with the document. They name it by ID, or by
+    // DJID with `owner` as their DJLX.
+    void addPart(Dataset& rows, const QString& order = {}, const QString& owner = {});
+    void followFields(std::function<void(const QString& field)> changed);
 
 protected:
-    virtual void fillNewHeader(const Row& header) = 0;
-    virtual void opened(); // also after a new header was filled
-    // The header has another department, whose staff doesn't know the handler so far.
-    virtual void departmentChanged();
-    void setHandler(const QString& employee);
-    // Into the header, with the department and the employee who deal with him. None: the text meant nobody.
-    virtual void takePartner(const RowView& partner);
+    using Entry = std::optional<QVariant>; // the value to store; none: the old one stays
+
+    // The one place where what a kind keeps in memory is set anew, for every stored and every new document.
+    // A new one is blank then, and filled afterwards.
+    virtual void opened() {}
+    virtual void fillNewHeader(const Row&) {}
     virtual void fillNewLine(const Row&) {}
-    virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lineKey); }
-    virtual QString quantityField() const { return "SL"; } // that users type into
-    virtual bool mayTypePrice() const { return true; }
-    // What the supervision platform knows of the pack that was scanned for the current line.
-    void takePlatformBatch(const QString& code, const QString& dataType);
-    virtual std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
-    // Texts of the bar-code box that mean something else in this kind of document.
-    virtual bool enterOtherScan(const QString&, Asker&) { return false; }
-    // The line that an entered drug belongs on.
-    Row lineFor(DrugEntry entry);
+    // These accept, replace or refuse a value and may do more, such as adding lines.
+    virtual Entry enterField(const QString&, const QString& text, Asker&) { return text; }
+    virtual Entry enterCell(const Row&, const QString&, const QString& text, Asker&) { return text; }
+    // For a way in that the kind wants without the rule of the cell: the text is still read, and all follows.
+    void enterAsItIs(const Row& line, const QString& field, const QString& text);
+
+    virtual bool isEmptyLine(const RowView& line, SaveMode) const { return line.isEmpty(kind.lines->key); }
     // The kind's checks; the first that fails is thrown. checkLine() gives the last failure of a line.
-    virtual void checkHeader() = 0;
-    virtual void checkLine(const RowView& line, SaveMode mode) = 0;
+    virtual void checkHeader() {}
+    virtual void checkLine(const RowView&, SaveMode) {}
     // Once all lines are right: the document's summary names the first of them.
     virtual void completeHeader();
-    virtual QString summaryDetail(const RowView& firstLine) const;
-    virtual QString summaryCode() const { return kind.code; }
-    virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+    virtual QString summaryDetail(const RowView& /*firstLine*/) const { return {}; }
+    virtual void checkUnaudit(Database& database, const RowView& storedHeader) const;
+    virtual void beforeRemoval(Database&) const {} // in its transaction: refuses it, or deletes more
+    virtual void posted(Posting) {}                // once everything is stored
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();
     // "当前行的[caption]还没有填写呢！"
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
-
-    // What the audit does to the stock because of one line. Not asked for drugs that no stock is kept of.
-    virtual QList<StockMove> stockMoves(const RowView&) const { return {}; }
-    // Everything else that posting writes, around the stock rows, so that tables are locked in one order.
-    virtual void postBeforeStock(Transaction&, Posting) {}
-    virtual void postAfterStock(Transaction&, Posting) {}
-    virtual void checkUnaudit(const RowView& storedHeader) const;
-    virtual void checkRemoval(Database&) const {}
-    virtual void posted(Posting) {} // once everything is stored
-
-    // Everything that is stored with the document; a kind may add tables that name it by DJLX and DJID.
-    virtual QList<Dataset*> parts();
-
-    QString stockDepartment_; // that of BMBM, unless the kind has another field for it
-
-private:
-    void begin(const QString& number);
-    void load(const Dataset& stored);
+    void goToLine(int position);
+    // Refuses when another workstation has posted or deleted the document, or a guard of the unaudit holds.
+    void requirePostable(Posting posting) const;
     // One transaction on the document, which gets the stored header, locked. Should somebody else have taken
     // a new document's number, it gets the next one.
     void change(const std::function<void(Transaction&, const Dataset& stored)>& work);
     void applyParts(Transaction& transaction);
+
+private:
+    struct Part {
+        Dataset* rows;
+        QString order, owner;
+        QString where() const { return owner.isEmpty() ? "ID = ?" : "DJLX = ? and DJID = ?"; }
+        QVariantList values(const QString& number) const;
+    };
+
+    void begin(const QString& number);
+    void load(const Dataset& stored);
+    QList<Dataset*> datasets();
+    Dataset storedLines(Database& database) const;
+    Dataset lockedHeader(Transaction& transaction) const;
+    void renumber(const QString& number);
+    bool hasChangedOpenFields() const;
+    void storeOpenFields();
+    void checkStored(Database& database, const Dataset& storedHeader, Posting posting) const;
     void requireStored(Transaction& transaction, Posting posting) const;
     bool learnedNow();
-    Dataset lockedHeader(Transaction& transaction) const;
-    void checkLines(SaveMode mode);
-    void checkStored(const Dataset& storedHeader, Posting posting) const;
-    QList<StockMove> allStockMoves(Posting posting) const;
-    QList<StockQuestion> plan(Posting posting, const QList<StockMove>& moves) const;
-    void goToLine(int position);
-    void renumber(const QString& number);
 
+    QList<Part> parts_;
+    QList<std::function<void(const QString&)>> followers_;
+    Dataset blank_;        // the header of a new document before the user entered anything
     bool inDoubt_ = false; // whether the last transaction was committed
 };

@@ -2,9 +2,7 @@
 
 #include "core/print/printing.h"
 #include "core/rules/context.h"
-#include "core/rules/lines.h"
 #include "core/rules/numbering.h"
-#include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
@@ -13,24 +11,33 @@
 #include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
-#include "masterdata/dialogs.h"
-#include "masterdata/lookup/lists.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSplitter>
 
-FieldBox invoiceKindBox() {
-    QList<Choice> kinds;
-    for (const QString& kind : InvoiceKindList())
-        kinds << Choice{QString::number(kinds.size()), kind};
-    return {.field = "PJLX",
-            .caption = "票据类型：",
-            .kind = FieldKind::Combo,
-            .name = "ComboBox_PJLX",
-            .choices = kinds};
+QHash<int, KeyTarget> usualKeys() {
+    return {{102, {"RQ"}},
+            {111, {"BMBM"}},
+            {121, {"DWBM"}},
+            {151, {"BMBM"}},
+            {161, {"JBRBM"}},
+            {181, {"FKQX"}},
+            {182, {"SKQX"}},
+            {191, {"PJLX"}},
+            {192, {"PJHM"}},
+            {311, {"TJE"}},
+            {321, {"XJS"}},
+            {322, {"XJS"}},
+            {341, {"JSFSBM"}},
+            {352, {"BZ"}},
+            {401, {"DWBM", KeyTarget::BoxButton}},
+            {402, {"YPBM", KeyTarget::CellButton}},
+            {403, {"SCPH", KeyTarget::CellButton}},
+            {405, {"SL", KeyTarget::CellButton}}};
 }
 
 DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent)
@@ -39,7 +46,10 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     column->addLayout(buildCommands());
     column->addWidget(header_);
     column->addLayout(lineTools_);
-    column->addWidget(grid_, 1);
+    if (grid_)
+        column->addWidget(grid_, 1);
+    else
+        column->addStretch();
     column->addLayout(buildBottom());
     DocumentForm::refresh();
 }
@@ -57,14 +67,21 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     buildNumberBox();
     header_ = new FieldForm(&document_->header, layout.header, this);
     buildLineTools();
-    buildGrid();
+    if (document_->kind.lines)
+        buildGrid();
     footer_ = new FieldForm(&document_->header, layout.footer, this);
 
     follow(header_);
     follow(footer_);
-    followGrid();
     hotKeys_ = new HotKeys(this, layout_.code, [this](int command) { runCommand(command); });
-    EnterAsTab(this, {barCode_}); // scan after scan, without a hand on the mouse
+    EnterAsTab(this);
+    if (layout_.logged)
+        WriteLog("进入[" + layout_.caption + "]");
+}
+
+DocumentForm::~DocumentForm() {
+    if (layout_.logged)
+        WriteLog("退出[" + layout_.caption + "]");
 }
 
 void DocumentForm::buildNumberBox() {
@@ -72,23 +89,26 @@ void DocumentForm::buildNumberBox() {
     number_->setObjectName("Edit_ID");
     number_->setMaxLength(document_->header.column("ID").width);
     number_->setFixedWidth(170);
-    connect(number_, &QLineEdit::textEdited, this, [this] {
-        document_->close();
-        refresh();
-    });
+    connect(number_, &QLineEdit::textEdited, this, &DocumentForm::numberEdited);
     connect(number_, &QLineEdit::editingFinished, this, &DocumentForm::leaveNumberBox);
 }
 
 QLayout* DocumentForm::buildCommands() {
-    commands_->add("tbADD", "document-new", "新增[&A]", [this] { startNew(); });
+    commands_->add("tbADD", "document-new", "新增[&A]", [this] {
+        if (mayDropDocument())
+            startNew();
+    });
     commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
     commands_->add("tbDelete", "edit-delete", "删除[&D]", [this] { removeDocument(); });
-    commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
-    commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+    if (grid_)
+        commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
+    if (layout_.prints)
+        commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     addCustomizing();
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 
     auto* caption = new QLabel(layout_.numberCaption, this);
+    caption->setObjectName("Label_ID");
     caption->setBuddy(number_);
     auto* row = new QHBoxLayout;
     row->addWidget(commands_, 1);
@@ -98,38 +118,34 @@ QLayout* DocumentForm::buildCommands() {
 }
 
 void DocumentForm::addCustomizing() {
-    commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
+    if (grid_)
+        commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
     commands_->add("tbHotKey", "input-keyboard", "热键[&H]", [this] { hotKeys_->edit(); });
 }
 
 void DocumentForm::buildLineTools() {
     lineTools_ = new QHBoxLayout;
-    balances_ = new QLabel(this);
-    balances_->setObjectName("Label_YE");
-    balances_->setContentsMargins(0, 0, 12, 0);
-    if (!document_->lines.has("YPBM")) {
-        lineTools_->addWidget(balances_, 1, Qt::AlignRight);
-        return;
-    }
-    barCode_ = new QLineEdit(this);
-    barCode_->setObjectName("Edit_Codebar");
-    barCode_->setMaximumWidth(180);
-    connect(barCode_, &QLineEdit::returnPressed, this, &DocumentForm::enterScan);
-    auto* caption = new QLabel("药品条码：", this);
-    caption->setBuddy(barCode_);
-    drugName_ = new QLabel(this);
-
-    lineTools_->addWidget(caption);
-    lineTools_->addWidget(barCode_);
-    lineTools_->addWidget(drugName_, 1);
-    lineTools_->addWidget(balances_);
+    lineToolsMiddle_ = new QHBoxLayout;
+    lineToolsMiddle_->addStretch();
+    lineTools_->addLayout(lineToolsMiddle_, 1);
+    const auto add = [this](const char* text, const char* name, const char* icon,
+                            void (DocumentForm::*run)()) {
+        QPushButton* button = addLineTool(text, name, [this, run] { (this->*run)(); });
+        button->setIcon(QIcon::fromTheme(icon));
+        button->setFocusPolicy(Qt::NoFocus); // the keyboard has its own ways
+        whenEditable_ << button;
+    };
+    if (document_->takesTypedLines())
+        add("添加行", "btAddLine", "list-add", &DocumentForm::addLine);
+    if (document_->kind.lines && document_->kind.lines->source != Document::Lines::Fixed)
+        add("删除行", "btDeleteLine", "list-remove", &DocumentForm::deleteLine);
 }
 
 QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
                                        const std::function<void()>& run) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
-    lineTools_->insertWidget(lineTools_->count() - (barCode_ ? 0 : 1), button); // balances stay on the right
+    lineTools_->insertWidget(lineTools_->indexOf(lineToolsMiddle_), button);
     connect(button, &QPushButton::clicked, this, [this, run] {
         if (finishEntry(this))
             perform({}, run);
@@ -141,10 +157,25 @@ QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
 void DocumentForm::buildGrid() {
     grid_ = new DataGrid(&document_->lines, layout_.columns, this);
     grid_->setObjectName("DBGridEh1");
-    if (drugName_)
-        grid_->setToolTip("双击－显示药品图例（片） 、库存数量");
     grid_->setFooter(layout_.countField, layout_.sums);
     LoadGridLayout(grid_, layout_.code, layout_.costColumns);
+    followGrid();
+}
+
+void DocumentForm::placeBesideLines(QWidget* panel, Qt::Edge edge, int width) {
+    const int place = edge == Qt::LeftEdge ? 0 : 1;
+    auto* halves = new QSplitter;
+    delete layout()->replaceWidget(grid_, halves);
+    halves->addWidget(grid_);
+    halves->insertWidget(place, panel);
+    halves->setStretchFactor(1 - place, 1);
+    QList<int> sizes{900, 900};
+    sizes[place] = width;
+    halves->setSizes(sizes);
+}
+
+void DocumentForm::placeBelowLines(QWidget* panel) {
+    static_cast<QBoxLayout*>(layout())->insertWidget(layout()->count() - 1, panel);
 }
 
 QLayout* DocumentForm::buildBottom() {
@@ -159,15 +190,11 @@ QLayout* DocumentForm::buildBottom() {
     auditButtons_->addWidget(audit_);
     auditButtons_->addWidget(unaudit_);
     whenAudited_ << unaudit_;
-    if (document_->kind.settles)
+    if (document_->kind.settledByOthers)
         addAuditButton("结算历程(&H)", "btJSLC",
                        [this] { ShowSettlementHistory(this, document_->head(), document_->kind.code); });
-    if (document_->kind.hasVoucher)
-        addAuditButton("调阅凭证(&L)", "btDYPZ", [this] {
-            // It may have been made since the document was opened.
-            const QString stored = "select PZH from " + document_->header.table() + " where ID = ?";
-            ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString());
-        });
+    voucher_ = addAuditButton("调阅凭证(&L)", "btDYPZ", [this] { inReview_ ? print() : showVoucher(); });
+    voucher_->setVisible(document_->kind.hasVoucher);
 
     auto* bottom = new QHBoxLayout;
     bottom->addWidget(footer_, 1);
@@ -175,53 +202,36 @@ QLayout* DocumentForm::buildBottom() {
     return bottom;
 }
 
-void DocumentForm::addAuditButton(const QString& text, const QString& name,
-                                  const std::function<void()>& run) {
+QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
+                                          const std::function<void()>& run) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
     auditButtons_->addWidget(button);
     whenAudited_ << button;
     connect(button, &QPushButton::clicked, this, [this, run] { perform({}, run); });
+    return button;
 }
 
 // --- what the user enters
 
 void DocumentForm::follow(FieldForm* form) {
-    form->entryRule = [this, form](Row, const QString& field, const QString& text) {
-        EntryResult result;
-        perform({}, [&] { result = document_->enterField(field, text, asker()); });
+    form->entryRule = [this, form](Row header, const QString& field, const QString& text) {
+        bool taken = false;
+        perform({}, [&] { taken = document_->enterRead(field, text, asker()); });
         refresh();
-        if (!result && !text.isEmpty())
+        if (!taken && !text.isEmpty())
             form->focusBox(field); // to try another text
-        return result;
+        return taken ? EntryResult(header.value(field)) : refused;
     };
-    form->changed = [this](const QString& field) {
-        perform({}, [&] { document_->fieldChanged(field); });
-        refresh();
-    };
-    form->buttonPressed = [this](const QString& field) {
-        if (canEdit())
-            perform({}, [&] { headerButton(field); });
-        refresh();
-    };
-}
-
-void DocumentForm::headerButton(const QString& field) {
-    if (field != "DWBM")
-        return;
-    if (const auto partner = ChoosePartner(this, layout_.partners))
-        document_->enterPartner(partner->code, false, asker());
+    form->buttonPressed = [this](const QString& field) { edit([&] { headerButton(field); }); };
 }
 
 void DocumentForm::followGrid() {
     grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
-        EntryResult result;
-        perform({}, [&] { result = document_->enterCell(line, field, text, asker()); });
-        return result;
-    };
-    grid_->changed = [this](Row line, const QString& field) {
-        perform({}, [&] { document_->cellChanged(line, field); });
+        bool taken = false;
+        perform({}, [&] { taken = document_->enterRead(line, field, text, asker()); });
         showCurrentLine();
+        return taken ? EntryResult(line.value(field)) : refused;
     };
     grid_->buttonPressed = [this](Row line, const QString& field) {
         if (!canEdit())
@@ -229,20 +239,34 @@ void DocumentForm::followGrid() {
         perform({}, [&] { lineButton(line, field); });
         showCurrentLine();
     };
-    grid_->activated = [this](Row, const QString&) { showPictures(); };
     grid_->moved = [this] { showCurrentLine(); };
     grid_->pastEnd = [this] {
-        if (!canEdit())
-            return;
-        if (document_->kind.linesOffered) {
+        if (canEdit() && document_->takesTypedLines())
+            addLine();
+        else if (canEdit())
             focusNextChild();
-            return;
-        }
-        const Dataset& lines = document_->lines;
-        if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty(document_->kind.lineKey))
-            document_->appendLine();
-        grid_->focusCell(layout_.firstCell);
     };
+}
+
+// An empty line at the end serves as the new one.
+void DocumentForm::addLine() {
+    Dataset& lines = document_->lines;
+    if (lines.isEmpty() || !lines.at(lines.count() - 1).isEmpty(document_->kind.lines->key))
+        document_->appendLine();
+    lines.setCurrent(lines.at(lines.count() - 1));
+    grid_->focusCell(layout_.firstCell);
+}
+
+void DocumentForm::deleteLine() {
+    perform({}, [&] { document_->removeLine(document_->lines.current()); });
+    document_->ensureLine();
+    showCurrentLine();
+}
+
+void DocumentForm::edit(const std::function<void()>& action) {
+    if (canEdit())
+        perform({}, action);
+    refresh();
 }
 
 bool DocumentForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
@@ -262,14 +286,16 @@ bool DocumentForm::performSave(const QString& failurePrefix, const std::function
     return done;
 }
 
+FieldForm* DocumentForm::formOf(const QString& field) {
+    return header_->box(field) ? header_ : footer_->box(field) ? footer_ : nullptr;
+}
+
 void DocumentForm::focusOn(const CheckFailure& failure) {
     if (failure.field.isEmpty())
         return;
-    if (failure.line < 0 && header_->box(failure.field)) {
-        header_->focusBox(failure.field);
-    } else if (failure.line < 0 && footer_->box(failure.field)) {
-        footer_->focusBox(failure.field);
-    } else {
+    if (FieldForm* form = formOf(failure.field); form && failure.line < 0) {
+        form->focusBox(failure.field);
+    } else if (grid_) {
         if (canEdit())
             document_->ensureLine();
         if (failure.line >= 0 && failure.line < document_->lines.count())
@@ -278,63 +304,47 @@ void DocumentForm::focusOn(const CheckFailure& failure) {
     }
 }
 
+// --- what is shown
+
 void DocumentForm::refresh() {
     const bool editable = canEdit();
-    header_->setEditable(editable);
-    footer_->setEditable(editable);
-    if (header_->box("RQ"))
-        header_->setReadOnly("RQ", FormDM->DocDateLocked());
-    grid_->setReadOnly(!editable);
-    if (barCode_)
-        barCode_->setEnabled(editable);
+    const Document::Fields stillOpen =
+        document_->isAudited() && !inReview_ ? document_->kind.openWhenAudited : Document::Fields();
+    header_->setEditable(editable, stillOpen.header);
+    footer_->setEditable(editable, stillOpen.header);
+    header_->setReadOnly("RQ", FormDM->DocDateLocked());
+    if (grid_)
+        grid_->setReadOnly(!editable, stillOpen.lines);
     if (audit_)
         audit_->setEnabled(mayAudit());
+    for (QPushButton* button : std::as_const(whenEditable_))
+        button->setEnabled(editable);
     for (QPushButton* button : std::as_const(whenAudited_))
         button->setEnabled(document_->isAudited());
-    loadDepartmentLists();
     showCurrentLine();
-    showBalances();
 }
 
-void DocumentForm::loadDepartmentLists() {
-    const QString department = document_->isOpen() ? document_->head().text("BMBM") : listsOf_;
-    if (department == listsOf_)
-        return;
-    listsOf_ = department;
-    if (header_->box("JBRBM"))
-        header_->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, layout_.posts)));
-    if (header_->box("CKBM"))
-        header_->setChoices("CKBM", choicesOf(LoadStorehouseList(document_->stockDepartment())));
+bool DocumentForm::mayAudit() const {
+    return document_->isOpen() && !document_->isAudited() &&
+           (inReview_ || !layout_.reviewed || !FormDM->GspCheck);
 }
 
-// Read again for another partner and after a posting.
-void DocumentForm::showBalances() {
-    static const QHash<QString, QString> captions = {{"YUFYE", "预付余额"},  {"YINSYE", "应收余额"},
-                                                     {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"},
-                                                     {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
-    const RowView header = std::as_const(*document_).head();
-    const QString shown =
-        header && !layout_.balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
-    if (shown == balancesOf_)
-        return;
-    balancesOf_ = shown;
-    QStringList texts;
-    if (header) {
-        const Dataset found = FormDM->MainConnection->select("select " + layout_.balances.join(", ") +
-                                                                 " from BM_WLDW where BM = ?",
-                                                             {header.value("DWBM")}, "BM_WLDW");
-        for (const QString& field : std::as_const(layout_.balances))
-            if (!found.isEmpty() && found.at(0).number(field) != 0)
-                texts << captions[field] + "：" + FormatNumber(2, found.at(0).number(field));
-    }
-    balances_->setText(texts.join("　"));
-}
-
-void DocumentForm::showCurrentLine() {
-    if (!drugName_)
-        return;
-    const RowView line = document_->lines.current();
-    drugName_->setText(line ? line.text("YPMC") : QString());
+void DocumentForm::review(const QString& number, const QString& word) {
+    inReview_ = true;
+    setWindowTitle(windowTitle() + word + " ( 单号: " + number + " )");
+    for (QAction* command : commands_->actions()) // their keys would work without them
+        command->setEnabled(false);
+    commands_->hide();
+    number_->hide();
+    findChild<QLabel*>("Label_ID")->hide();
+    for (int i = 0; i < lineTools_->count(); ++i)
+        if (QWidget* tool = lineTools_->itemAt(i)->widget())
+            tool->hide();
+    voucher_->setText("打印凭证(&D)");
+    voucher_->show();
+    showDocument(number);
+    if (document_->isNew()) // it was deleted meanwhile
+        document_->close();
 }
 
 // --- which document
@@ -354,6 +364,18 @@ void DocumentForm::showDocument(const QString& number) {
         beginEntry();
 }
 
+bool DocumentForm::mayDropDocument() {
+    finishEntry(this); // what is being typed is a change, too
+    return !document_->hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要放弃吗？");
+}
+
+void DocumentForm::numberEdited() {
+    if (const QSignalBlocker once(number_); !mayDropDocument())
+        return number_->setText(document_->number());
+    document_->close();
+    refresh();
+}
+
 void DocumentForm::leaveNumberBox() {
     if (document_->isOpen() || number_->text().isEmpty())
         return;
@@ -370,7 +392,10 @@ void DocumentForm::startNew() {
 }
 
 void DocumentForm::beginEntry() {
-    grid_->focusCell(layout_.firstCell);
+    if (grid_)
+        grid_->focusCell(layout_.firstCell);
+    else
+        header_->focusBox(layout_.firstCell);
 }
 
 void DocumentForm::browse(bool back) {
@@ -379,14 +404,20 @@ void DocumentForm::browse(bool back) {
             BrowseDocument(document_->kind.code, number_->text(), back ? Browse::Prior : Browse::Next);
         if (found == number_->text())
             throw Failure("不好意思，前面已经没有单据了！");
-        showDocument(found);
+        if (mayDropDocument())
+            showDocument(found);
     });
 }
 
 // --- what is done with it
 
+bool DocumentForm::lacksRight(const QString& action) {
+    return document_->kind.needsRights && LacksDocumentRight(this, document_->kind.code, action);
+}
+
 void DocumentForm::save() {
-    if (canEdit() && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
+    const bool staysOpen = document_->isAudited() && !document_->kind.openWhenAudited.isEmpty();
+    if ((canEdit() || staysOpen) && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 
@@ -398,8 +429,7 @@ void DocumentForm::pressUnaudit() {
 }
 
 void DocumentForm::post(Posting posting) {
-    if (!finishEntry(this) ||
-        LacksDocumentRight(this, document_->kind.code, posting == Posting::Audit ? "OK" : "Not OK"))
+    if (!finishEntry(this) || lacksRight(posting == Posting::Audit ? "OK" : "Not OK"))
         return;
     const QString action = actionText(posting);
     bool posted = false;
@@ -409,22 +439,9 @@ void DocumentForm::post(Posting posting) {
     });
     if (!posted)
         return;
-    grid_->setFocus(); // the pressed button is disabled now
+    (grid_ ? static_cast<QWidget*>(grid_) : number_)->setFocus(); // the pressed button is disabled now
     if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
-}
-
-void DocumentForm::enterDiscount() {
-    const Row header = document_->head();
-    const auto typed =
-        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, header.number("ZDZK")));
-    if (!typed)
-        return;
-    bool isNumber = false;
-    const double discount = typed->toDouble(&isNumber);
-    header.set("ZDZK", isNumber ? RoundMoney(discount) : 100);
-    perform({}, [this] { document_->fieldChanged("ZDZK"); });
-    refresh();
 }
 
 void DocumentForm::focusAudit() {
@@ -433,7 +450,7 @@ void DocumentForm::focusAudit() {
 }
 
 void DocumentForm::removeDocument() {
-    if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Delete") ||
+    if (!document_->isOpen() || lacksRight("Delete") ||
         WarnIf(this, document_->isAudited(), "该单已审核通过，不能删除！") ||
         !Confirm(this, "您确信要删除该单吗?"))
         return;
@@ -445,10 +462,20 @@ void DocumentForm::removeDocument() {
 }
 
 void DocumentForm::exportLines() {
-    if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Export") ||
+    if (!document_->isOpen() || lacksRight("Export") ||
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
-    ExportToExcel(this, *grid_, FormDM->CompanyName + layout_.caption);
+    ExportToExcel(this, *grid_, exportTitle());
+}
+
+QString DocumentForm::exportTitle() const {
+    return FormDM->CompanyName + layout_.caption;
+}
+
+// It may have been made since the document was opened.
+void DocumentForm::showVoucher() {
+    const QString stored = "select PZH from " + document_->header.table() + " where ID = ?";
+    ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString());
 }
 
 Report DocumentForm::report() {
@@ -456,13 +483,14 @@ Report DocumentForm::report() {
                   .header = document_->header,
                   .lines = document_->lines,
                   .costColumns = layout_.costColumns};
-    report.amount = document_->head().number(layout_.amountField);
+    if (!layout_.amountField.isEmpty())
+        report.amount = document_->head().number(layout_.amountField);
     completeReport(report);
     return report;
 }
 
 void DocumentForm::print() {
-    if (!document_->isOpen() || LacksDocumentRight(this, document_->kind.code, "Print") ||
+    if (!document_->isOpen() || lacksRight("Print") ||
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
     perform("打印失败！", [&] {
@@ -482,44 +510,7 @@ void DocumentForm::designPrint() {
     });
 }
 
-void DocumentForm::deleteLine() {
-    if (!canEdit())
-        return;
-    perform({}, [&] { document_->removeLine(document_->lines.current()); });
-    document_->ensureLine();
-    showCurrentLine();
-}
-
-void DocumentForm::showPictures() {
-    if (const RowView line = document_->lines.current(); line && drugName_)
-        ShowDrugPictures(this, line.text("YPBM"), document_->stockDepartment());
-}
-
-void DocumentForm::enterScan() {
-    const QString text = barCode_->text().trimmed();
-    if (text.isEmpty()) {
-        // Later, or the key that is still on its way would move on from there.
-        QTimer::singleShot(0, this, [this] { leaveScanBox(); });
-        return;
-    }
-    if (canEdit())
-        perform({}, [&] { document_->enterScan(text, asker()); });
-    barCode_->clear();
-    refresh();
-}
-
-void DocumentForm::leaveScanBox() {
-    focusNextChild();
-}
-
-void DocumentForm::enterPickedDrugs(const QStringList& drugs) {
-    for (qsizetype i = 0; i < drugs.size(); ++i) {
-        if (i > 0 && !document_->lines.current().isEmpty("YPBM"))
-            document_->appendLine();
-        // A refused drug keeps none of the others out.
-        perform({}, [&] { document_->enterDrug(drugs[i], DrugEntry::Picked, asker()); });
-    }
-}
+// --- hot keys
 
 void DocumentForm::runCommand(int command) {
     switch (command) {
@@ -528,56 +519,76 @@ void DocumentForm::runCommand(int command) {
         return number_->selectAll();
     case 421:
         return designPrint();
-    case 701:
-    case 702:
-        return browse(command == 701);
-    }
-    if (!document_->isOpen())
-        return;
-    switch (command) {
-    case 404:
-        return showPictures();
-    case 409:
-        return SearchInDocument(this, document_->lines);
     case 501:
         return pressAudit();
     case 502:
         return pressUnaudit();
+    case 701:
+    case 702:
+        return inReview_ ? void() : browse(command == 701);
     }
     if (!canEdit())
         return;
-    switch (command) {
-    case 301:
-        return barCode_->setFocus();
-    case 361:
-        return grid_->focusCell(layout_.firstCell);
-    case 401:
-        return header_->pressButton("DWBM");
-    case 801:
-        return deleteLine();
-    }
-    goToField(command);
+    if (command == 361 && grid_)
+        grid_->focusCell(layout_.firstCell);
+    else if (command == 801 && grid_)
+        deleteLine();
+    else if (layout_.keys.contains(command))
+        goTo(layout_.keys[command]);
 }
 
-// The box of the header, or the cell of the line with its picker, that a hot key stands for.
-void DocumentForm::goToField(int command) {
-    static const QHash<int, QString> boxes = {
-        {102, "RQ"}, {111, "BMBM"}, {121, "DWBM"}, {151, "BMBM"}, {161, "JBRBM"},  {162, "JBRBM"},
-        {171, "LX"}, {181, "FKQX"}, {182, "SKQX"}, {191, "PJLX"}, {192, "PJHM"},   {311, "TJE"},
-        {312, "SK"}, {322, "XJS"},  {331, "ZJE"},  {332, "ZJE"},  {341, "JSFSBM"}, {352, "BZ"}};
-    static const QHash<int, QString> cells = {{402, "YPBM"}, {403, "SCPH"}, {405, "SL"}};
-    if (const QString field = boxes.value(command); !field.isEmpty()) {
-        (header_->box(field) ? header_ : footer_)->focusBox(field);
-    } else if (const QString field = cells.value(command); !field.isEmpty()) {
-        grid_->focusCell(field);
-        grid_->pressButton();
+void DocumentForm::goTo(const KeyTarget& target) {
+    if (target.kind == KeyTarget::CellButton) {
+        grid_->focusCell(target.field);
+        if (grid_->currentField() == target.field) // the user may have hidden the column
+            grid_->pressButton();
+    } else if (FieldForm* form = formOf(target.field)) {
+        target.kind == KeyTarget::Box ? form->focusBox(target.field) : form->pressButton(target.field);
     }
 }
+
+// --- closing
 
 void DocumentForm::closeEvent(QCloseEvent* event) {
     finishEntry(this); // what is being typed is a change, too
-    if (document_->hasUnsavedChanges() && !Confirm(this, "数据还没有保存，您确信要退出吗？"))
-        event->ignore();
-    else
-        event->accept();
+    event->setAccepted(!document_->hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+}
+
+namespace {
+
+// Lives as long as the form in it is shown, and leaves it to the form whether it may be closed.
+class DocumentDialog : public QDialog {
+public:
+    DocumentDialog(QWidget* owner, DocumentForm& form) : QDialog(owner), form_(form) {
+        setObjectName(form.objectName());
+        setWindowTitle(form.windowTitle());
+        form.setAttribute(Qt::WA_DeleteOnClose, false);
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(0, 0, 0, 0);
+        column->addWidget(&form);
+        for (auto* button : findChildren<QPushButton*>()) // Enter goes from box to box
+            button->setAutoDefault(false);
+        form.installEventFilter(this);
+    }
+    ~DocumentDialog() override { form_.setParent(nullptr); }
+
+    void reject() override { form_.close(); }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (watched == &form_ && event->type() == QEvent::HideToParent)
+            QDialog::reject();
+        return false;
+    }
+
+private:
+    DocumentForm& form_;
+};
+
+} // namespace
+
+void showInDialog(QWidget* owner, DocumentForm& form, const QString& number) {
+    DocumentDialog dialog(owner, form);
+    number.isEmpty() ? form.startNew() : form.showDocument(number);
+    runDialog(dialog);
 }

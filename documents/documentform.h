@@ -7,9 +7,20 @@
 #include "documents/document.h"
 
 class QHBoxLayout;
-class QLabel;
 class QLineEdit;
 class QPushButton;
+
+// Where the command of a hot key leads.
+struct KeyTarget {
+    enum Kind {
+        Box,        // of the header or the footer
+        BoxButton,  // its "…"
+        CellButton, // in the current line
+    };
+    QString field;
+    Kind kind = Box;
+};
+QHash<int, KeyTarget> usualKeys(); // by command
 
 // What a document's window shows.
 struct DocumentLayout {
@@ -25,70 +36,83 @@ struct DocumentLayout {
     QStringList balances;        // of the partner, shown above the lines: "YINSYE"
     QString posts;               // of the staff that JBRBM offers: "库管岗"
     QString code = {};           // of hot keys, columns and print format; empty: that of the document
-    QString firstCell = "YPBM";  // where the entry of a line begins
+    QString firstCell = "YPBM";  // where entry begins: in a line, or without lines in the header
     QString countField = "YPMC"; // the number of lines stands below it
     QString numberCaption = "单号：";
+    QHash<int, KeyTarget> keys = usualKeys();
+    bool prints = true;
+    bool scans = true;     // goods have a bar-code box
+    bool reviewed = false; // where the quality rules hold, it is audited in the approval centre alone
+    bool logged = false;   // opening and closing the window go into the operation log
 };
 
-// For the header of documents that come with an invoice.
-FieldBox invoiceKindBox();
-
 // The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
-// commands and buttons; what it does to the document is the document's own matter.
+// commands and buttons, and ends its constructor with a refresh(); what it does to the document is the
+// document's own matter.
 class DocumentForm : public QWidget, public DocumentHolder {
     Q_OBJECT
 public:
     DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent);
+    ~DocumentForm() override;
 
+    Document& document() { return *document_; }
+    void startNew();
     void showDocument(const QString& number) override;
     QString documentNumber() const override { return document_->number(); }
+    bool mayDropDocument() override;
     void pressAudit() override;
     void pressUnaudit() override;
-    Document& document() { return *document_; }
+    // For the approval centre, which shows a document to whoever looks it over: he audits it, and can change
+    // nothing but his findings. `word` is what he does, "复核".
+    virtual void review(const QString& number, const QString& word);
 
 protected:
-    // For windows that arrange their parts otherwise, and end with a refresh().
+    // For windows that arrange their parts otherwise.
     struct NotArranged {};
     DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent,
                  NotArranged);
 
     // Called after every change of what is shown: another document, an audit, a department.
     virtual void refresh();
-    virtual void headerButton(const QString& field);
-    virtual void lineButton(const Row&, const QString&) {}
+    virtual void showCurrentLine() {} // after every change of the lines, too
+    virtual void headerButton(const QString& /*field*/) {}
+    virtual void lineButton(const Row&, const QString& /*field*/) {}
     virtual void runCommand(int command); // of a hot key
     virtual void beginEntry();            // of a new document
-    virtual void leaveScanBox();          // by the Enter key, when all drugs are scanned
-    virtual void showCurrentLine();       // after every change of the lines, too
     virtual void completeReport(Report&) {}
+    virtual bool printNow(); // false when it was only shown
+    virtual QString exportTitle() const;
     virtual Asker& asker() { return asker_; }
-    virtual bool mayAudit() { return canEdit(); }
 
+    bool canEdit() const { return document_->isOpen() && !document_->isAudited() && !inReview_; }
+    bool mayAudit() const;
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     // The same for an action that saves the document, perhaps under another number.
     bool performSave(const QString& failurePrefix, const std::function<void()>& action);
-    void startNew();
-    virtual bool canEdit() const { return document_->isOpen() && !document_->isAudited(); }
+    // The same for one that changes it: nothing happens while it can't be edited, and all is shown
+    // afterwards.
+    void edit(const std::function<void()>& action);
     void print();
-    virtual bool printNow(); // false when it was only shown
     Report report();
-    void addCustomizing(); // the commands for columns and hot keys
+    void focusAudit(); // the step that is left, unless it is done
+
+    const DocumentLayout& described() const { return layout_; }
     const QString& code() const { return layout_.code; }
     CommandBar* commands() { return commands_; }
     QLineEdit* numberBox() { return number_; }
-    QLineEdit* scanBox() { return barCode_; }
-    QLabel* drugName() { return drugName_; }
-    void addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
-    QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
-    QHBoxLayout* lineTools() { return lineTools_; }
-    DataGrid* grid() { return grid_; }
     FieldForm* headerForm() { return header_; }
     FieldForm* footerForm() { return footer_; }
-    void enterDiscount(); // of the whole document
-    void focusAudit(); // the step that is left, unless it is done
-    // Takes codes from a picker for the current line and those after it.
-    void enterPickedDrugs(const QStringList& drugs);
+    FieldForm* formOf(const QString& field); // the one of both with its box; none without
+    DataGrid* grid() { return grid_; }       // none without lines
+    // The row above the lines. Its middle takes the room that is left.
+    QHBoxLayout* lineTools() { return lineTools_; }
+    QHBoxLayout* lineToolsMiddle() { return lineToolsMiddle_; }
+    QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
+    QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    void addCustomizing(); // the commands for columns and hot keys
+    void placeBesideLines(QWidget* panel, Qt::Edge edge, int width);
+    void placeBelowLines(QWidget* panel);
 
     void closeEvent(QCloseEvent* event) override;
 
@@ -100,19 +124,19 @@ private:
     QLayout* buildBottom();
     void follow(FieldForm* form);
     void followGrid();
-    void loadDepartmentLists();
-    void showBalances();
-    void showPictures();
+    void numberEdited();
     void leaveNumberBox();
     void browse(bool back);
+    bool lacksRight(const QString& action);
     void save();
     void post(Posting posting);
     void removeDocument();
     void exportLines();
     void designPrint();
+    void showVoucher();
+    void addLine();
     void deleteLine();
-    void enterScan();
-    void goToField(int command);
+    void goTo(const KeyTarget& target);
     void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;
@@ -120,18 +144,19 @@ private:
     DocumentLayout layout_;
     QLineEdit* number_;
     CommandBar* commands_;
-    QHBoxLayout* lineTools_;
-    QHBoxLayout* auditButtons_;
     FieldForm* header_;
     FieldForm* footer_;
-    DataGrid* grid_;
-    QLineEdit* barCode_ = nullptr; // only for lines of drugs, as the next one
-    QLabel* drugName_ = nullptr;
-    QLabel* balances_;
-    QString balancesOf_;
-    QPushButton* audit_ = nullptr; // only in the usual arrangement, as the next one
+    QHBoxLayout* lineTools_;
+    QHBoxLayout* lineToolsMiddle_;
+    QList<QPushButton*> whenEditable_, whenAudited_;
+    DataGrid* grid_ = nullptr;
+    QHBoxLayout* auditButtons_ = nullptr; // only in the usual arrangement, as the next three
+    QPushButton* audit_ = nullptr;
     QPushButton* unaudit_ = nullptr;
-    QList<QPushButton*> whenAudited_;
-    QString listsOf_; // the department whose staff and storehouses are offered
+    QPushButton* voucher_ = nullptr;
     class HotKeys* hotKeys_;
+    bool inReview_ = false;
 };
+
+// Shows a document's window as a dialog, until it is closed. Without a number it begins a new document.
+void showInDialog(QWidget* owner, DocumentForm& form, const QString& number = {});

@@ -2,6 +2,7 @@
 
 #include "core/ui/windows.h"
 #include "counter/windows.h"
+#include "documents/approvalcentre.h"
 #include "gsp/approvals/approvalwindows.h"
 #include "gsp/windows.h"
 #include "ledger/windows.h"
@@ -43,6 +44,7 @@ void registerAreas() {
     registerStockWindows();
     registerSettlementWindows();
     registerSalesWindows();
+    registerApprovalCentre();
     registerCounterWindows();
     registerReportWindows();
     registerLedgerWindows();

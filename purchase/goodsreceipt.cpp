@@ -1,8 +1,6 @@
 #include "purchase/goodsreceipt.h"
 
-#include "core/net/bridge.h"
 #include "core/rules/context.h"
-#include "core/rules/partners.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
@@ -11,7 +9,6 @@
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
-#include "masterdata/lookup/supervision.h"
 
 namespace {
 
@@ -25,20 +22,22 @@ double expectedPrice(const RowView& drug) {
 } // namespace
 
 GoodsReceipt::GoodsReceipt()
-    : SettledDocument(
-          {.code = "RKD", .settles = true, .hasCodes = true, .hasVoucher = true, .totals = goodsTotals()},
-          {0, 1, 9}),
-      rules_{.quantityDecimals = FormDM->QtyDecimals,
-             .priceDecimals = FormDM->PriceDecimals,
-             .purchasePriceField = FormDM->PurchasePriceField} {}
+    : GoodsDocument({.code = "RKD",
+                     .lines = drugLines(),
+                     .totals = tradeTotals(),
+                     .hasVoucher = true,
+                     .settledByOthers = true},
+                    {.codes = "RKD", .offersNewDrugs = true}),
+      PaymentLines(*this, {0, 1, 9}), rules_{.quantityDecimals = FormDM->QtyDecimals,
+                                             .priceDecimals = FormDM->PriceDecimals,
+                                             .purchasePriceField = FormDM->PurchasePriceField} {}
 
 // --- header
 
 void GoodsReceipt::fillNewHeader(const Row& header) {
     header.set("ZDZK", 100);
-    takeUsualInvoiceKind(header);
-    header.set("JSFSBM", FormDM->DefaultSettlementCode);
-    methodChanged();
+    takeUsualInvoiceKind();
+    takeUsualMethod();
     if (FormDM->DefaultSupplierCode.isEmpty())
         return;
     Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true});
@@ -49,8 +48,7 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
 }
 
 void GoodsReceipt::opened() {
-    SettledDocument::opened();
-    places_.setDepartment(stockDepartment_);
+    GoodsDocument::opened();
     sellingPricesEdited_ = false;
     supplierScope_ =
         FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
@@ -72,7 +70,7 @@ bool GoodsReceipt::enterPartner(const QString& text, bool typed, Asker& asker) {
 }
 
 void GoodsReceipt::takePartner(const RowView& supplier) {
-    SettledDocument::takePartner(supplier);
+    GoodsDocument::takePartner(supplier);
     supplierScope_ = supplier.text("JYFW");
     head().set("FKQX", 30);
     if (!lastSupplierPrices)
@@ -83,14 +81,8 @@ void GoodsReceipt::takePartner(const RowView& supplier) {
     recalculateTotals();
 }
 
-void GoodsReceipt::departmentChanged() {
-    SettledDocument::departmentChanged();
-    places_.setDepartment(stockDepartment_);
-    places_.moveAll(lines);
-}
-
 void GoodsReceipt::fieldChanged(const QString& field) {
-    SettledDocument::fieldChanged(field);
+    GoodsDocument::fieldChanged(field);
     if (field == "ZDZK")
         discountChanged();
 }
@@ -116,7 +108,7 @@ void GoodsReceipt::recalculateTotals() {
     refuse(refusal);
 }
 
-void GoodsReceipt::requireSupplierAndDepartment() const {
+void GoodsReceipt::requireHeaderForDrugs() const {
     if (FormDM->GspCheck)
         throw Failure(
             "根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
@@ -124,24 +116,9 @@ void GoodsReceipt::requireSupplierAndDepartment() const {
     requireFilled(head(), "BMBM", "部门");
 }
 
-bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
-    requireSupplierAndDepartment();
-    const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
-    if (found.isEmpty()) {
-        if (!asker.confirm("无符合条件的药品,您打算现在添加吗?"))
-            return false;
-        const QString added = asker.addDrug(entry == DrugEntry::Scanned ? text : QString());
-        if (!added.isEmpty())
-            enterDrug(added, DrugEntry::Picked, asker);
-        return false;
-    }
-    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
-    if (!drug)
-        return false;
-    requireTradable(drug);
-
+void GoodsReceipt::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     const Row line = lineFor(entry);
-    fillFromDrug(line, drug);
+    describe(line, drug);
     line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
                                                                         : drug.number("RT"));
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
@@ -152,12 +129,9 @@ bool GoodsReceipt::enterDrug(const QString& text, DrugEntry entry, Asker& asker)
     places_.complete(line);
     priceLine(line, expectedPrice(drug));
     recalculateTotals();
-    if (entry == DrugEntry::SupervisionCode)
-        AppendSupervisionCode(head(), line, codes, kind.code, text, "1");
-    return true;
 }
 
-void GoodsReceipt::requireTradable(const RowView& drug) const {
+bool GoodsReceipt::admits(const RowView& drug, Asker&) {
     const QString scope = drug.text("JYFL");
     if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
         throw Failure("该药品不属于本企业的经营范围！");
@@ -167,16 +141,17 @@ void GoodsReceipt::requireTradable(const RowView& drug) const {
     if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)
         throw Failure("该药品批准文件的效期已过！");
     refuse(CheckDrugGsp(drug.text("BM"), drug.flag("SY_FLAG")));
+    return true;
 }
 
-void GoodsReceipt::fillFromDrug(const Row& line, const RowView& drug) const {
-    copyDrugToLine(line, drug);
-    line.copyFrom(drug, {"YXFL", "MJSL"});
-    line.set("JG", drug.text("JG_FLAG"));
+// With its selling prices: an empty one would become the drug's with the audit.
+void GoodsReceipt::describe(const Row& line, const RowView& drug) const {
+    GoodsDocument::describe(line, drug);
+    line.set("YXFL", drug.value("YXFL"));
     const Dataset own =
         pricesByDepartment
             ? FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
-                                             {stockDepartment_, drug.text("BM")})
+                                             {stockDepartment(), drug.text("BM")})
             : Dataset();
     line.copyFrom(own.isEmpty() ? drug : own.at(0), sellingPrices);
 }
@@ -193,15 +168,6 @@ void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
     refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
 }
 
-bool GoodsReceipt::enterSupervisionCode(const QString& code, DrugEntry, Asker& asker) {
-    if (codes.find({{"CODE", code}}))
-        throw Failure("该电子监管码重复(已扫过)！");
-    if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
-        return false;
-    takePlatformBatch(code, "PurchaseWareHouseIn");
-    return true;
-}
-
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
     if (field == "SCPH")
@@ -211,18 +177,14 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
         // The category belongs to the drug; the line only shows it.
         FormDM->MainConnection->execute("update BM_YP set YXFL = ? where BM = ?", {text, line.text("YPBM")});
     }
-    if (field == "CKBM") {
-        requireDrug(line);
-        return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
-    }
-    return SettledDocument::enterCell(line, field, text, asker);
+    return GoodsDocument::enterCell(line, field, text, asker);
 }
 
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     static const QStringList amounts = {"SL", "YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     if (field == "SCPH") {
         line.set("HWBH",
-                 DefaultShelf(stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
+                 DefaultShelf(stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
         // Packs are often scanned before the batch is typed, and found again by it when they are sold.
         for (int i = 0; i < codes.count(); ++i)
             if (!line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID"))
@@ -244,22 +206,7 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     }
 }
 
-void GoodsReceipt::completeImported(const Row& line) {
-    const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
-    const Dataset found = FormDM->MainConnection->select(
-        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
-        {line.text("YP" + key)}, "BM_YP");
-    if (found.isEmpty())
-        throw Failure("[药品资料]中没有该药品！");
-    const RowView drug = found.at(0);
-    // An empty selling price would become the drug's with the audit.
-    Dataset described = Dataset::ofTable(lines.table());
-    const Row description = described.append();
-    fillFromDrug(description, drug);
-    for (const Column& column : described.columns())
-        if (line.isEmpty(column.name))
-            line.set(column.name, description.value(column.name));
-    line.set("JG", drug.text("JG_FLAG")); // a new line has "F", which isn't empty
+void GoodsReceipt::takeImported(const Row& line, const RowView& drug) {
     const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
     line.set("CKBM", storehouse.code);
     line.set("CKMC", storehouse.name);
@@ -326,7 +273,7 @@ void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
 
 QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
-    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
     move.onHand = move.available = line.number("SL");
     move.value = line.number("JE");
@@ -337,20 +284,30 @@ QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     return {move};
 }
 
-void GoodsReceipt::postBeforeStock(Transaction& transaction, Posting posting) {
-    if (posting == Posting::Unaudit)
-        return; // prices stay as they were learnt
+void GoodsReceipt::book(const Booking& booking) {
+    if (booking.isAudit() && !booking.isReceived) // an unaudit leaves the prices as they were learnt
+        learnPrices(booking);
+    GoodsDocument::book(booking);
+    deliverOrder(booking);
+    if (const double open = head().number("WJS"); open != 0)
+        bookBalances(booking, head(), {{"YINFYE", open}}, "供货商");
+}
+
+void GoodsReceipt::learnPrices(const Booking& booking) const {
+    Transaction& transaction = booking.transaction;
     const bool departmentPrices = sellingPricesEdited_ && pricesByDepartment && !FormDM->JG_AUTO;
     QList<QVariantList> drugKeys, priceKeys;
     for (int i = 0; i < lines.count(); ++i) {
         drugKeys << QVariantList{lines.at(i).text("YPBM")};
-        priceKeys << QVariantList{stockDepartment_, lines.at(i).text("YPBM")};
+        priceKeys << QVariantList{stockDepartment(), lines.at(i).text("YPBM")};
     }
     Dataset drugs = lockedRows(transaction, "BM_YP", drugKeys);
     Dataset prices;
     if (departmentPrices)
-        prices = lockedRows(transaction, "YP_Price", priceKeys,
-                            [&](const Row& row) { row.set("BMMC", LookupName("BM_BM", stockDepartment_)); });
+        prices = lockedRows(transaction, "YP_Price", priceKeys, [&](const Row& row) {
+            row.set("BMMC",
+                    booking.database().value("select MC from BM_BM where BM = ?", {stockDepartment()}));
+        });
     // From the last line to the first, so that the first one's prices stay.
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
@@ -389,26 +346,18 @@ void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
             drug.set(selling, RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
 }
 
-void GoodsReceipt::postAfterStock(Transaction& transaction, Posting posting) {
-    const int sign = posting == Posting::Audit ? 1 : -1;
-    if (const QString order = head().text("ID_DHD"); !order.isEmpty()) {
-        Dataset ordered = lockedLines(transaction, "DHD_MX", order);
-        for (int i = lines.count() - 1; i >= 0; --i) {
-            const Row line = ordered.find({{"YPBM", lines.at(i).text("YPBM")}});
-            if (!line || lines.at(i).text("CB") == "N")
-                continue;
-            line.set("YDSL", line.number("YDSL") + sign * lines.at(i).number("SL"));
-            line.set("WDSL", line.number("WDSL") - sign * lines.at(i).number("SL"));
-        }
-        ordered.apply(transaction);
+void GoodsReceipt::deliverOrder(const Booking& booking) const {
+    const QString order = head().text("ID_DHD");
+    if (order.isEmpty())
+        return;
+    Dataset ordered = lockedLines(booking.transaction, "DHD_MX", order);
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const Row line = ordered.find({{"YPBM", lines.at(i).text("YPBM")}});
+        if (!line || lines.at(i).text("CB") == "N")
+            continue;
+        const double quantity = booking.sign() * lines.at(i).number("SL");
+        line.set("YDSL", line.number("YDSL") + quantity);
+        line.set("WDSL", line.number("WDSL") - quantity);
     }
-    if (const double open = head().number("WJS"); open != 0) {
-        Dataset supplier = lockedRows(transaction, "BM_WLDW", {{head().text("DWBM")}});
-        if (supplier.isEmpty())
-            throw Failure("供货商[" + head().text("DWMC") + "]已不存在！");
-        UpdatePartnerBalance(supplier.at(0), "YINFYE", sign * open);
-        supplier.apply(transaction);
-    }
-    for (int i = 0; i < codes.count(); ++i)
-        codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+    ordered.apply(booking.transaction);
 }

@@ -20,20 +20,9 @@ DocumentLayout describe() {
     layout.name = "TFormCG_RKD";
     layout.caption = "采购入库单";
     layout.header = {
-        {{.field = "DWBM",
-          .caption = "供货商：",
-          .name = "DBEdit_DW",
-          .span = 2,
-          .button = "btTS",
-          .nameField = "DWMC"},
-         {.field = "RQ", .caption = "日期："},
-         invoiceKindBox(),
-         {.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2}},
-        {{.field = "BMBM",
-          .caption = "部门：",
-          .kind = FieldKind::Combo,
-          .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-         {.field = "JBRBM", .caption = "入库人：", .kind = FieldKind::Combo},
+        {partnerBox("供货商："), {.field = "RQ", .caption = "日期："}, invoiceKindBox(), remarkBox()},
+        {departmentBox(),
+         handlerBox("入库人："),
          {.field = "FKQX",
           .caption = "付款期限(天)：",
           .kind = FieldKind::Combo,
@@ -84,22 +73,20 @@ DocumentLayout describe() {
     layout.sums = {"SL", "JE", "SE", "HJ", "ZKJE", "PFJ", "LSJ", "HYJ", "JS", "SS"};
     layout.costColumns = "[YJ][YJ_HS][ZK][DJ][DJ_HS][JE][HJ]";
     const bool seesAmounts = !FormDM->HideCost();
-    auto* assign = new QPushButton("结算金额分配(&F)");
-    assign->setObjectName("btAssignJE");
-    layout.footer = {
-        {{.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}, {.widget = assign}}};
+    layout.footer = {{methodBox(), assignmentButton()}};
     if (seesAmounts)
         layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
                          << FieldBox{.field = "YJS", .caption = "应付：", .readOnly = true};
-    layout.footer << QList<FieldBox>{
-        {.field = "TJE", .caption = "调减：", .readOnly = !hasOtherRight("JETJ")},
-        {.field = "XJS", .caption = "本次现付："},
-        {.field = "ZDR", .caption = "制单人：", .readOnly = true},
-        {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+    layout.footer << QList<FieldBox>{{.field = "TJE",
+                                      .caption = "调减：",
+                                      .readOnly = !hasOtherRight("JETJ")},
+                                     {.field = "XJS", .caption = "本次现付："}} +
+                         authorBoxes();
     layout.amountField = "YJS";
     layout.partners = "GHS";
     layout.balances = {"YUFYE", "YINFYE", "YINSYE"};
     layout.posts = "库管岗";
+    layout.logged = true;
     return layout;
 }
 
@@ -129,28 +116,14 @@ const QList<ImportField> importFields = {{"YPBM", "药品编码", false, "BM_YP"
 
 } // namespace
 
-TFormCG_RKD::TFormCG_RKD(QWidget* parent)
-    : DocumentForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
-    WriteLog("进入[" + windowTitle() + "]");
-    commands()->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
+TFormCG_RKD::TFormCG_RKD(QWidget* parent) : GoodsForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
+    commands()->add("tbImport", "document-import", "导入[&I]", [this] { importLines(importFields); });
     addPriceChoice("使用当前供货商最近一次供货价格", "CheckBox_Price1", "DJ1",
                    &GoodsReceipt::lastSupplierPrices);
     // With markups the selling prices follow from the purchase price.
     addPriceChoice("分部门填写售价", "CheckBox_Price2", "DJ2", &GoodsReceipt::pricesByDepartment)
         ->setVisible(!FormDM->JG_AUTO);
-
-    assign_ = findChild<QPushButton*>("btAssignJE");
-    connect(assign_, &QPushButton::clicked, this, [this] {
-        AssignSettlement(this, receipt().head(), receipt().settlement, receipt().methods());
-        refresh();
-        focusAudit();
-    });
-    footerForm()->setChoices("JSFSBM", choicesOf(receipt().methods()));
     refresh();
-}
-
-TFormCG_RKD::~TFormCG_RKD() {
-    WriteLog("退出[" + windowTitle() + "]");
 }
 
 QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name, const QString& key,
@@ -173,31 +146,28 @@ QCheckBox* TFormCG_RKD::addPriceChoice(const QString& text, const QString& name,
 }
 
 void TFormCG_RKD::refresh() {
-    DocumentForm::refresh();
-    assign_->setEnabled(receipt().method() && receipt().method().integer("LX") == 9);
+    GoodsForm::refresh();
     if (!receipt().isOpen())
         return;
-    const bool byLine = receipt().isAudited() || !receipt().hasStorehouse();
+    const bool byLine = receipt().isAudited() || !receipt().places().hasStorehouse();
     for (const char* field : {"CKBM", "CKMC"})
         grid()->changeColumn(field, [&](GridColumn& column) { column.visible = byLine; });
 }
 
+QStringList TFormCG_RKD::pickDrugs() {
+    return ChooseDrugs(this, {.supplier = receipt().head().text("DWBM")});
+}
+
 void TFormCG_RKD::lineButton(const Row& line, const QString& field) {
-    if (field == "YPBM") {
-        receipt().requireSupplierAndDepartment();
-        enterPickedDrugs(ChooseDrugs(this, {.supplier = receipt().head().text("DWBM")}));
-        return;
-    }
+    if (field != "SL")
+        return GoodsForm::lineButton(line, field);
     receipt().requireDrug(line);
-    if (field == "CKBM") {
-        if (const auto storehouse = ChooseStorehouse(this, receipt().stockDepartment()))
-            receipt().enterStorehouse(line, *storehouse);
-    } else if (field == "SL" && line.flag("JG")) {
-        const double before = line.number("SL");
-        InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().codes);
-        if (line.number("SL") != before)
-            receipt().cellChanged(line, "SL");
-    }
+    if (!line.flag("JG"))
+        return;
+    const double before = line.number("SL");
+    InputSupervisionCodesIn(this, "RKD", "PurchaseWareHouseIn", receipt().head(), line, receipt().codes);
+    if (line.number("SL") != before)
+        receipt().cellChanged(line, "SL");
 }
 
 void TFormCG_RKD::runCommand(int command) {
@@ -208,19 +178,5 @@ void TFormCG_RKD::runCommand(int command) {
     }
     if (command == 406 && canEdit())
         return enterDiscount();
-    DocumentForm::runCommand(command);
-}
-
-void TFormCG_RKD::import() {
-    if (!canEdit())
-        return;
-    perform({}, [&] {
-        requireFilled(receipt().head(), "BMBM", "部门");
-        const auto complete = [this](const Row& line) { receipt().completeImported(line); };
-        if (ImportData(this, "RKD", importFields, receipt().lines, complete) > 0) {
-            receipt().tidyLines();
-            receipt().recalculateTotals();
-        }
-    });
-    refresh();
+    GoodsForm::runCommand(command);
 }

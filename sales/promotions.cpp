@@ -79,7 +79,7 @@ void Sale::giveSameDrug(const RowView& sold, const RowView& scheme, double times
     CalcSalesLinePackages("XS", gift, rules_, doses());
     double off = 0;
     if (pieces > 0)
-        takeStock(gift, batchesFor(gift));
+        takeStock(gift, saleableBatches(gift));
     else if (scheme.number("ZSZK") > 0)
         off = scheme.number("ZSZK") *
               (scheme.flag("YQFB") ? sold.number("DJ_HS") * scheme.number("MZSL") * times : amount);
@@ -99,10 +99,10 @@ Row Sale::lineBesides(const QString& owner, const QString& drug) {
     if (found.isEmpty())
         return {};
     const Row line = appendLine();
-    fillSold(line, found.at(0));
+    beginLine(line, found.at(0));
     line.set("ZPCX", "");
     line.set("SSYP", owner);
-    takeStock(line, batchesFor(line));
+    takeStock(line, saleableBatches(line));
     return line;
 }
 
@@ -119,7 +119,7 @@ void Sale::giveOtherDrug(const QString& drug, const RowView& scheme, double time
     gift.set("SL", RoundDecimals(FormDM->QtyDecimals, gift.number("XS") * doses()));
     refuse(CalcLineFromTrackedPrice("SJ", gift, rules_));
     CalcSalesLinePackages("XS", gift, rules_, doses());
-    takeStock(gift, batchesFor(gift));
+    takeStock(gift, saleableBatches(gift));
 }
 
 // A kit's parts follow the quantity of the drug that they belong to, at prices of their own.
@@ -143,7 +143,7 @@ void Sale::applyKit(const QString& drug) {
         line.set("YJ_HS", QVariant());
         priceLine(line, markup_);
         CalcSalesLinePackages("XS", line, rules_, doses());
-        takeStock(line, batchesFor(line));
+        takeStock(line, saleableBatches(line));
     }
 }
 

@@ -14,18 +14,12 @@ namespace {
 const QString ephedrine = "含麻黄碱类复方制剂";
 constexpr double ephedrineLimit = 2; // units a day
 
-bool isExpired(const RowView& batch) {
-    return batch.integer("YXQX") > 0 && batch.date("YXQZ").isValid() &&
-           batch.date("YXQZ") < FormDM->BusinessDate;
-}
-
 } // namespace
 
 // --- header
 
 void Sale::fillNewHeader(const Row& header) {
     SalesDocument::fillNewHeader(header);
-    markup_ = 0;
     Dataset found = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
     if (found.isEmpty())
         found = FirstCustomer();
@@ -39,9 +33,11 @@ void Sale::fillNewHeader(const Row& header) {
 
 void Sale::opened() {
     SalesDocument::opened();
-    if (!isNew())
-        markup_ = FormDM->MainConnection->value("select BL from CFD_ZB where ID = ?", {head().text("ID_CFD")})
-                      .toDouble();
+    markup_ =
+        head().isEmpty("ID_CFD")
+            ? 0
+            : FormDM->MainConnection->value("select BL from CFD_ZB where ID = ?", {head().text("ID_CFD")})
+                  .toDouble();
 }
 
 bool Sale::accepts(const RowView& customer, Asker& asker) {
@@ -77,7 +73,7 @@ void Sale::readDepartment() {
     const QDate today = database.now().date();
     schemes_ = database.select("select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? "
                                "and QY_FLAG = 'T'",
-                               {stockDepartment_, today, today}, "BM_ZPCX");
+                               {stockDepartment(), today, today}, "BM_ZPCX");
 
     discountDay_ = {};
     const Dataset options = database.select("select QCDZ_QY, SYBM, SYRQ1, SYRQ2, QCDZ_BL, QCDZ_VIP, "
@@ -89,7 +85,7 @@ void Sale::readDepartment() {
     const QDate day = FormDM->BusinessDate;
     const bool isToday = option.text("SYRQ1").contains(QString::number(day.dayOfWeek() % 7)) ||
                          option.text("SYRQ2").split(',').contains(QString::number(day.day()));
-    if (!isToday || !holdsRight(option.text("SYBM"), stockDepartment_))
+    if (!isToday || !holdsRight(option.text("SYBM"), stockDepartment()))
         return;
     discountDay_.rate = option.number("QCDZ_BL") > 0 ? option.number("QCDZ_BL") : 100;
     discountDay_.membersOnly = option.flag("QCDZ_VIP");
@@ -140,7 +136,7 @@ void Sale::openAmountChanged() {
     if (snapped(due - head().number("YJS")) == 0)
         return;
     if (options.atCounter || isPaidElsewhere()) // what was collected already stays
-        return SettledDocument::openAmountChanged();
+        return PaymentLines::openAmountChanged();
     head().set("YJS", due);
     head().set("SK", 0);
     receivedChanged();
@@ -176,43 +172,38 @@ void Sale::receivedChanged() {
 
 // --- lines
 
-bool Sale::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
-    return sell(text, {.by = searchBy(entry)}, entry, {}, asker);
+DrugSearch Sale::drugSearch() const {
+    return {.department = stockDepartment(),
+            .offer = DrugSearch::InStockOrUnmanaged,
+            .byCodeOnly = options.byCodeOnly};
 }
 
-bool Sale::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) {
-    if (codes.find({{"CODE", code}}))
-        throw Failure("该电子监管码重复(已扫过)！");
+void Sale::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
+    sell(drug, entry, {}, asker);
+}
+
+// A pack that came in with its code is known; of any other the platform may know the batch.
+bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     const Dataset known = FormDM->MainConnection->select(
         "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
-    if (!known.isEmpty())
-        return sell(known.at(0).text("YPBM"), {.by = DrugSearch::Code}, entry,
-                    {code, known.at(0).text("SCPH")}, asker);
-    const auto batch = askPlatform(code, "SalesWareHouseOut");
-    return sell(code, {.by = DrugSearch::SupervisionCode}, entry, {code, batch ? batch->batch : QString()},
-                asker);
+    const QString batch = known.isEmpty()
+                              ? askPlatform(code, "SalesWareHouseOut").value_or(BridgeBatch()).batch
+                              : known.at(0).text("SCPH");
+    const Dataset found = known.isEmpty() ? findDrug(code, DrugSearch::SupervisionCode, asker)
+                                          : findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker);
+    if (found.isEmpty())
+        return false;
+    sell(found.at(0), entry, {code, batch}, asker);
+    return true;
 }
 
-bool Sale::sell(const QString& text, DrugSearch search, DrugEntry entry, const Pack& pack, Asker& asker) {
-    requireFilled(head(), "BMBM", "部门");
-    search.department = stockDepartment_;
-    search.offer = DrugSearch::InStockOrUnmanaged;
-    search.byCodeOnly = options.byCodeOnly;
-    const Dataset found = FindDrugs(text, search);
-    if (found.isEmpty())
-        throw Failure("无符合条件的药品！");
-    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
-    if (!drug || !admits(drug, asker))
-        return false;
-    if (raiseRepeated(drug.text("BM"), entry, pack))
-        return true;
-
+void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
+    if (raiseRepeated(drug.text("BM"), entry, pack, asker))
+        return;
     const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
-    fillSold(line, drug);
-    Dataset batches = batchesFor(line, pack.batch);
-    if (batches.count() > 1 && FormDM->DefaultIni.flag("Public", "PH_Auto", false))
-        if (const RowView chosen = asker.pickBatch(batches))
-            batches.setFilter([id = chosen.id()](const RowView& row) { return row.id() == id; });
+    beginLine(line, drug);
+    Dataset batches = saleableBatches(line, pack.batch);
+    offerBatches(batches, asker);
     takeStock(line, batches);
     if (options.atCounter)
         line.set("KCSL", drug.number("SL"));
@@ -221,7 +212,6 @@ bool Sale::sell(const QString& text, DrugSearch search, DrugEntry entry, const P
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
     warnOfIncompatible(line, asker);
     lineChanged(line);
-    return true;
 }
 
 // Whether this customer may have the drug. Some are only sold to people known by name.
@@ -251,7 +241,7 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
 }
 
 // The last line of the drug, because it has the batch that isn't used up yet.
-bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack) {
+bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
     if (!options.mergesRepeated || entry != DrugEntry::Scanned)
         return false;
     for (int i = lines.count() - 1; i >= 0; --i) {
@@ -266,18 +256,14 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack)
         if (!pack.code.isEmpty())
             AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
         lines.setCurrent(line);
-        if (const Entry quantity =
-                enterQuantity(line, startsAnew ? "1" : ShortestNumber(line.number("XS") + 1))) {
-            line.set("XS", *quantity);
-            cellChanged(line, "XS");
-        }
+        enter(line, "XS", startsAnew ? "1" : ShortestNumber(line.number("XS") + 1), asker);
         return true;
     }
     return false;
 }
 
-void Sale::fillSold(const Row& line, const RowView& drug) {
-    fillFromDrug(line, drug);
+void Sale::describe(const Row& line, const RowView& drug) const {
+    SalesDocument::describe(line, drug);
     line.copyFrom(drug, {"JXQX", "XGSL", "YXFL", "TSFL", "YPLX"});
     line.set("KB", drug.text("KB_FLAG"));
     line.set("DJ_LSJ", drug.value("LSJ"));
@@ -286,7 +272,7 @@ void Sale::fillSold(const Row& line, const RowView& drug) {
     line.set("ZPCX",
              FormDM->MainConnection->value("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
                                            "order by case BMBM when 'ALL' then 1 else 0 end limit 1",
-                                           {drug.text("BM"), stockDepartment_}));
+                                           {drug.text("BM"), stockDepartment()}));
 }
 
 void Sale::warnOfIncompatible(const RowView& line, Asker& asker) const {
@@ -354,7 +340,7 @@ void Sale::cellChanged(const Row& line, const QString& field) {
         return;
     const Dataset stock =
         keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                  {{stockDepartment_, line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});
+                  {{stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});
     if (stock.isEmpty())
         return;
     const bool usesPrice = stock.at(0).number("CBJJ") == 0 && FormDM->AllowNegativeStock;
@@ -382,30 +368,8 @@ void Sale::recalculateTotals() {
 
 // --- batches
 
-// What the other lines leave of the drug's stock, without batches that can't be sold. When that is nothing,
-// all of it: the posting then says what is wrong.
-Dataset Sale::batchesFor(const RowView& line, const QString& batch) const {
-    const QString drug = line.text("YPBM");
-    const Dataset all = availableBatches(*FormDM->MainConnection, stockDepartment_, {}, drug);
-    Dataset left = all;
-    for (int i = 0; i < lines.count(); ++i) {
-        const RowView other = lines.at(i);
-        if (other == line || other.text("YPBM") != drug)
-            continue;
-        if (const Row stock = left.find({{"SCPH", other.text("SCPH")}, {"CKBM", other.text("CKBM")}}))
-            stock.set("KYSL", stock.number("KYSL") - other.number("SL"));
-    }
-    const auto isWanted = [batch](const RowView& row) {
-        return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
-    };
-    left.setFilter([isWanted](const RowView& row) {
-        return isWanted(row) && row.number("KYSL") > 0 && row.integer("ZT") != 1 && !isExpired(row);
-    });
-    if (!left.isEmpty())
-        return left;
-    left = all;
-    left.setFilter(isWanted);
-    return left;
+Dataset Sale::saleableBatches(const RowView& line, const QString& batch) const {
+    return batchesFor(line, {.batch = batch, .saleable = true});
 }
 
 // The first batch that has enough for the line, or else the first.
@@ -431,7 +395,7 @@ void Sale::takeBatch(const Row& line, const RowView& stock, bool orDrugCost) {
 
 void Sale::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
     const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                                    {{stockDepartment_, storehouse, line.text("YPBM"), batch}});
+                                    {{stockDepartment(), storehouse, line.text("YPBM"), batch}});
     if (stock.isEmpty())
         return;
     takeBatch(line, stock.at(0), false);
@@ -462,14 +426,11 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     const double quantity = text.toDouble();
     if (line.text("CB") != "A" || quantity <= 0 || doses() > 1)
         return text;
-    const Dataset batches = batchesFor(line);
-    const RowView current = batches.find({{"SCPH", line.text("SCPH")}, {"CKBM", line.text("CKBM")}});
+    const Dataset batches = saleableBatches(line);
+    const RowView current = batchOfLine(batches, line);
     if (current && current.number("KYSL") >= quantity)
         return text;
-    Row target = line;
-    for (const BatchShare& share : allocateBatches(batches, quantity, {}, FormDM->QtyDecimals)) {
-        if (!target)
-            target = appendCopy(line);
+    spreadOverBatches(line, quantity, batches, {}, [this](const Row& target, const BatchShare& share) {
         for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
             target.set(field, QVariant());
         if (share.batch)
@@ -479,9 +440,7 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
         target.set("XS", share.quantity);
         refuse(CalcSalesLineAmounts("XS", target, rules_));
         CalcSalesLinePackages("XS", target, rules_);
-        target = Row();
-    }
-    lines.setCurrent(line);
+    });
     return line.value("XS");
 }
 
@@ -503,11 +462,7 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
     const bool dated = line.integer("YXQX") > 0 && (options.atCounter || mode != SaveMode::Button);
     const bool lacksCode = line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired;
     // Of several faults the last one is reported.
-    if (options.reviewed)
-        for (const auto& [field, caption] :
-             {std::pair("BZQK", "包装情况"), std::pair("ZLZK", "质量状况"), std::pair("FHJL", "复核结论")})
-            if (line.isEmpty(field))
-                throw missingInLine(line, field, caption);
+    SalesDocument::checkLine(line, mode);
     if (dated && line.isEmpty("YXQZ"))
         throw missingInLine(line, "YXQZ", "有效期至");
     if (dated && line.date("YXQZ") < FormDM->BusinessDate)
@@ -531,7 +486,7 @@ QString Sale::actionName(Posting posting) const {
 }
 
 QList<StockMove> Sale::stockMoves(const RowView& line) const {
-    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
     move.onHand = move.available = -line.number("SL");
     move.value = -line.number("XSCB");
@@ -550,18 +505,19 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     return {move};
 }
 
-void Sale::postAfterStock(Transaction& transaction, Posting posting) {
-    deliverOrder(transaction, posting);
-    postToCustomer(transaction, posting, "YINSYE", MemberSale::Post);
-    useVouchers(transaction, posting);
+void Sale::book(const Booking& booking) {
+    SalesDocument::book(booking);
+    deliverOrder(booking);
+    postToCustomer(booking, "YINSYE", MemberSale::Post);
+    if (booking.isReceived)
+        return;
+    useVouchers(booking);
     if (!head().isEmpty("ID_CFD"))
-        transaction.database().execute("update CFD_ZB set YY = 'T' where ID = ?", {head().text("ID_CFD")});
-    for (int i = 0; i < codes.count(); ++i)
-        codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+        booking.database().execute("update CFD_ZB set YY = 'T' where ID = ?", {head().text("ID_CFD")});
 }
 
 // The counter may have taken money while the sale was open here.
-void Sale::checkRemoval(Database& database) const {
+void Sale::beforeRemoval(Database& database) const {
     const bool paid =
         database.value("select 1 from XSD_JS where ID = ? and LX in (5, 6) and SK <> 0 limit 1", {number()})
             .isValid() ||
@@ -572,16 +528,16 @@ void Sale::checkRemoval(Database& database) const {
 }
 
 // The order that was sold from: its reserved stock is free again, and its lines are delivered.
-void Sale::deliverOrder(Transaction& transaction, Posting posting) const {
+void Sale::deliverOrder(const Booking& booking) const {
     const QString order = head().text("ID_DHD");
     if (order.isEmpty())
         return;
-    const bool audit = posting == Posting::Audit;
+    const bool audit = booking.isAudit();
     QList<QVariantList> keys;
     for (int i = 0; i < lines.count(); ++i)
-        keys << QVariantList{stockDepartment_, "", lines.at(i).text("YPBM"), order};
-    Dataset reserved = lockedRows(transaction, "KC_KCDTB", keys);
-    Dataset ordered = lockedLines(transaction, "XDD_MX", order);
+        keys << QVariantList{stockDepartment(), "", lines.at(i).text("YPBM"), order};
+    Dataset reserved = lockedRows(booking.transaction, "KC_KCDTB", keys);
+    Dataset ordered = lockedLines(booking.transaction, "XDD_MX", order);
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView sold = lines.at(i);
         const Row line = ordered.find({{"YPBM", sold.text("YPBM")}});
@@ -597,19 +553,19 @@ void Sale::deliverOrder(Transaction& transaction, Posting posting) const {
         line.set("YFSL", line.number("YFSL") + (audit ? quantity : -quantity));
         line.set("WFSL", open + (audit ? -quantity : quantity));
     }
-    reserved.apply(transaction);
-    ordered.apply(transaction);
+    reserved.apply(booking.transaction);
+    ordered.apply(booking.transaction);
 }
 
-void Sale::useVouchers(Transaction& transaction, Posting posting) const {
+void Sale::useVouchers(const Booking& booking) const {
     QStringList numbers;
     for (int i = 0; i < settlement.count(); ++i)
         if (settlement.at(i).integer("LX") == 4 && settlement.at(i).number("JSJE") != 0)
             numbers << settlement.at(i).text("PH").split(',', Qt::SkipEmptyParts);
     numbers.sort(); // so that nobody waits in a circle
-    Database& database = transaction.database();
+    Database& database = booking.database();
     for (const QString& voucher : numbers) {
-        if (posting == Posting::Unaudit) {
+        if (!booking.isAudit()) {
             database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ? and ID = ?",
                              {voucher, number()});
             continue;

@@ -6,26 +6,30 @@
 // sold first; promotions add and price lines of their own.
 class Sale : public SalesDocument {
 public:
-    Sale() : SalesDocument("XSD") {}
+    Sale() : SalesDocument("XSD", "FH") {}
 
-    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
-    bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) override;
-    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
+    void book(const Booking& booking) override;
 
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;
     void takePaymentTerm(const RowView& customer) override;
     void applyPriceLevel() override;
     void readDepartment() override;
     double pointsMultiple() const override;
+    DrugSearch drugSearch() const override;
+    bool admits(const RowView& drug, Asker& asker) override;
+    void describe(const Row& line, const RowView& drug) const override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
     Entry enterQuantity(const Row& line, const QString& text) override;
     void lineChanged(const Row& line) override;
@@ -36,24 +40,20 @@ protected:
 
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
-    QString summaryCode() const override { return options.atCounter ? "XSD_POS" : kind.code; }
     QString actionName(Posting posting) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
-    void postAfterStock(Transaction& transaction, Posting posting) override;
-    void checkRemoval(Database& database) const override;
+    void beforeRemoval(Database& database) const override;
 
 private:
     struct Pack { // with a supervision code
         QString code, batch;
     };
-    bool sell(const QString& text, DrugSearch search, DrugEntry entry, const Pack& pack, Asker& asker);
-    bool admits(const RowView& drug, Asker& asker);
-    bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack);
-    void fillSold(const Row& line, const RowView& drug);
+    void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
+    bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     void warnOfIncompatible(const RowView& line, Asker& asker) const;
     QString purchaseLimitRefusal(const RowView& line) const;
 
-    Dataset batchesFor(const RowView& line, const QString& batch = {}) const;
+    Dataset saleableBatches(const RowView& line, const QString& batch = {}) const;
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     void receivedChanged();
@@ -69,8 +69,8 @@ private:
     void applyKit(const QString& drug);
     void applySpendTiers();
 
-    void deliverOrder(Transaction& transaction, Posting posting) const;
-    void useVouchers(Transaction& transaction, Posting posting) const;
+    void deliverOrder(const Booking& booking) const;
+    void useVouchers(const Booking& booking) const;
 
     Dataset schemes_;   // promotions that run now in the department
     double markup_ = 0; // percent that the prescription adds to new lines

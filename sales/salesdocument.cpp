@@ -1,6 +1,7 @@
 #include "sales/salesdocument.h"
 
 #include "core/net/bridge.h"
+#include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
 #include "core/rules/rights.h"
@@ -34,21 +35,20 @@ double pointsByRule(const QString& rule, const RowView& line) {
 
 } // namespace
 
-SalesDocument::SalesDocument(const QString& code)
-    : SettledDocument(
+SalesDocument::SalesDocument(const QString& code, const QString& findings)
+    : GoodsDocument(
           {.code = code,
-           .settles = true,
-           .hasCodes = true,
+           .lines = drugLines(),
+           .totals = tradeTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"}, {"ZML", "XSML", "总毛利"}},
            .hasVoucher = true,
-           .totals = goodsTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"}, {"ZML", "XSML", "总毛利"}}},
-          {}),
+           .settledByOthers = true},
+          {.quantity = "XS", .codes = code, .findings = findings}),
+      PaymentLines(*this, {}),
       insurance(Dataset::ofTable("YB_JSXX")), rules_{.quantityDecimals = FormDM->QtyDecimals,
                                                      .priceDecimals = FormDM->PriceDecimals,
                                                      .amountDecimals = FormDM->AmountDecimals,
-                                                     .salesPriceField = FormDM->SalesPriceField} {}
-
-QList<Dataset*> SalesDocument::parts() {
-    return SettledDocument::parts() << &insurance;
+                                                     .salesPriceField = FormDM->SalesPriceField} {
+    addPart(insurance, {}, code);
 }
 
 bool SalesDocument::isMember() const {
@@ -64,6 +64,7 @@ double SalesDocument::doses() const {
 void SalesDocument::fillNewHeader(const Row& header) {
     header.set("RQ", FormDM->ReadServerDate());
     header.set("LX", options.type);
+    applyPriceLevel();
     for (const char* amount : {"TJE", "YJS"})
         header.set(amount, 0);
     header.set("ZDZK", 100);
@@ -71,13 +72,12 @@ void SalesDocument::fillNewHeader(const Row& header) {
     header.set("JQH", FormDM->ComputerName);
     header.set("JSFSBM", FormDM->DefaultSettlementCode);
     if (!options.atCounter) {
-        takeUsualInvoiceKind(header);
+        takeUsualInvoiceKind();
         return methodChanged();
     }
     const RowView method = this->method(); // the payment decides how it is settled
     header.set("JSFSMC", method ? method.text("MC") : QString());
-    header.set("BMBM", lastDepartment_.isEmpty() ? FormDM->UserDeptCode : lastDepartment_);
-    departmentChanged();
+    setDepartment(lastDepartment_.isEmpty() ? FormDM->UserDeptCode : lastDepartment_);
     if (options.choosesSalesman)
         return;
     const Dataset staff = LoadEmployeeList(header.text("BMBM"), "销售岗");
@@ -86,30 +86,21 @@ void SalesDocument::fillNewHeader(const Row& header) {
 }
 
 void SalesDocument::opened() {
-    SettledDocument::opened();
-    insurance.open(*FormDM->MainConnection, "YB_JSXX", "DJLX = ? and DJID = ?", {kind.code, number()});
-    if (isNew())
-        return;
+    GoodsDocument::opened();
     memberCard.clear();
-    readDepartment();
-    discount_ = head().number("ZDZK");
+    discount_ = isNew() ? 100 : head().number("ZDZK");
     showCustomer(head().text("DWBM"));
-    if (isAudited())
-        return;
-    if (!options.atCounter && settlement.isEmpty())
+    if (!isNew() && !isAudited() && !options.atCounter && settlement.isEmpty())
         methodChanged();
-    sumPoints();
 }
 
 void SalesDocument::departmentChanged() {
-    SettledDocument::departmentChanged();
+    GoodsDocument::departmentChanged();
     lastDepartment_ = head().text("BMBM");
-    readDepartment();
-    places_.moveAll(lines);
 }
 
 void SalesDocument::fieldChanged(const QString& field) {
-    SettledDocument::fieldChanged(field);
+    GoodsDocument::fieldChanged(field);
     if (field == "LX") {
         options.type = head().text("LX");
         memberCard.clear();
@@ -154,7 +145,7 @@ void SalesDocument::takePartner(const RowView& chosen) {
         head().set("DWBM", chosen.text("BM"));
         head().set("DWMC", chosen.text("MC"));
     } else {
-        SettledDocument::takePartner(chosen);
+        GoodsDocument::takePartner(chosen);
     }
     takePaymentTerm(chosen);
     applyPriceLevel();
@@ -178,17 +169,16 @@ void SalesDocument::applyPriceLevel() {
 
 // --- lines
 
-// Where the quality rules hold, somebody fills in what he finds, except at the counter.
 void SalesDocument::fillNewLine(const Row& line) {
+    GoodsDocument::fillNewLine(line);
     for (const char* field : {"XS", "ZK"}) // until there is a drug
         line.set(field, QVariant());
-    if (FormDM->GspCheck && !options.atCounter)
-        return;
-    const QString check =
-        line.has("YSJL") ? "YS" : "FH"; // what comes back is accepted, what goes out checked
-    for (const QString& field : {QString("BZQK"), QString("ZLZK"), check + "JL"})
-        line.set(field, "合格");
-    line.set(check + "RQ", FormDM->BusinessDate);
+    if (options.atCounter) // nobody else looks at the goods there
+        passLine(line);
+}
+
+void SalesDocument::requireHeaderForDrugs() const {
+    requireFilled(head(), "BMBM", "部门");
 }
 
 void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step) {
@@ -202,13 +192,17 @@ void SalesDocument::repriceLines() {
     forPricedLines([&](const Row& line) { priceLine(line); });
 }
 
-void SalesDocument::fillFromDrug(const Row& line, const RowView& drug) const {
-    copyDrugToLine(line, drug);
-    line.copyFrom(drug, {"MJSL", "JFGZ"});
-    for (const char* flag : {"JF", "ZP", "DZ", "JG"})
+void SalesDocument::describe(const Row& line, const RowView& drug) const {
+    GoodsDocument::describe(line, drug);
+    line.set("JFGZ", drug.value("JFGZ"));
+    for (const char* flag : {"JF", "ZP", "DZ"})
         line.set(flag, drug.text(QString(flag) + "_FLAG"));
     line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
                                                                         : drug.number("RT"));
+}
+
+void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
+    describe(line, drug);
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "YJ", "YJ_HS"})
         line.set(field, QVariant());
     line.set("XS", 1);
@@ -223,12 +217,12 @@ void SalesDocument::priceLine(const Row& line, double markup) {
         return refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
     const QString drug = line.text("YPBM");
     const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
-    double price = GetPromotionPrice(stockDepartment_, drug, priceColumn_, day);
+    double price = GetPromotionPrice(stockDepartment(), drug, priceColumn_, day);
     if (price > 0) { // neither discount nor points come on top
         line.set("DZ", "F");
         line.set("JF", "F");
     } else {
-        price = GetDeptDrugPrice(stockDepartment_, drug, priceColumn_);
+        price = GetDeptDrugPrice(stockDepartment(), drug, priceColumn_);
     }
     if (price == 0)
         price = GetDrugPrice(priceColumn_, drug);
@@ -241,14 +235,14 @@ Dataset SalesDocument::stockOfBatch(const RowView& line, const QString& batch) c
     return FormDM->MainConnection->select(
         "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
         "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
-        {stockDepartment_, line.text("YPBM"), batch}, "KC_KCDTB");
+        {stockDepartment(), line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
 // A customer at the counter doesn't wait for a bridge that is out of order.
 std::optional<BridgeBatch> SalesDocument::askPlatform(const QString& code, const QString& dataType) {
     using namespace std::chrono_literals;
     if (!options.atCounter)
-        return SettledDocument::askPlatform(code, dataType);
+        return GoodsDocument::askPlatform(code, dataType);
     if (!bridgeRests_.hasExpired())
         return {};
     try {
@@ -262,7 +256,7 @@ std::optional<BridgeBatch> SalesDocument::askPlatform(const QString& code, const
 void SalesDocument::removeLine(const Row& line) {
     if (options.atCounter && line && !line.isEmpty("YPBM") && !hasOtherRight("POS_DeleteYP"))
         return;
-    SettledDocument::removeLine(line);
+    GoodsDocument::removeLine(line);
 }
 
 bool SalesDocument::mayTypePrice() const {
@@ -270,8 +264,7 @@ bool SalesDocument::mayTypePrice() const {
 }
 
 bool SalesDocument::enterOtherScan(const QString& text, Asker& asker) {
-    const bool mayBeMethod = !options.atCounter;
-    return (mayBeMethod || IsSupervisionCode(text)) && SettledDocument::enterOtherScan(text, asker);
+    return !options.atCounter && enterMethodCode(text, asker);
 }
 
 Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, const QString& text,
@@ -286,11 +279,7 @@ Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, 
         requireDrug(line);
         return enterQuantity(line, text);
     }
-    if (field == "CKBM") {
-        requireDrug(line);
-        return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
-    }
-    return SettledDocument::enterCell(line, field, text, asker);
+    return GoodsDocument::enterCell(line, field, text, asker);
 }
 
 void SalesDocument::cellChanged(const Row& line, const QString& field) {
@@ -326,23 +315,24 @@ void SalesDocument::recalculateTotals() {
             RoundMoney(RoundMoney(line.number("YJ") * line.number("SL")) - line.number("JE"));
         line.set("ZKJE", discount > 0 && !line.flag("ZP") ? QVariant(discount) : QVariant());
     }
-    sumPoints();
     const QString refusal = sumLines();
     openAmountChanged();
     refuse(refusal);
 }
 
-void SalesDocument::sumPoints() {
-    pointsBase_ = extraPoints_ = 0;
+// By the amount of the lines, or by their own rules.
+double SalesDocument::pointsEarned(double paidWithoutPoints) const {
+    double amount = -paidWithoutPoints, byRules = 0;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         if (!line.flag("JF"))
             continue;
         if (const QString rule = line.text("JFGZ"); rule.contains('-'))
-            extraPoints_ += RoundDecimals(FormDM->PointsDecimals, pointsByRule(rule, line));
+            byRules += RoundDecimals(FormDM->PointsDecimals, pointsByRule(rule, line));
         else
-            pointsBase_ += line.number("JE");
+            amount += line.number("JE");
     }
+    return RoundDecimals(FormDM->PointsDecimals, amount / FormDM->PointsPerAmount) + byRules;
 }
 
 double SalesDocument::undiscountedAmount() const {
@@ -368,6 +358,11 @@ void SalesDocument::checkHeader() {
     requireFilled(head(), "JSFSBM", "结算方式");
     if (!isMember() && method() && method().integer("LX") == 2)
         throw CheckFailure("普通客户不能使用[储值卡]结算方式！", "JSFSBM");
+}
+
+void SalesDocument::completeHeader() {
+    FillDocumentSummary(kind.code + (options.atCounter ? "_POS" : ""), head(), summaryDetail(lines.at(0)));
+    checkSettlement();
 }
 
 double SalesDocument::pointsMultiple() const {
@@ -404,17 +399,19 @@ void SalesDocument::checkSettlement() {
             points += row.number("DXJF");
         }
     }
-    const double earning = pointsBase_ - byPoints - (FormDM->VoucherEarnsPoints ? 0 : byVoucher);
     const double earned =
-        isMember() ? RoundDecimals(FormDM->PointsDecimals, earning / FormDM->PointsPerAmount) + extraPoints_
-                   : 0;
+        isMember() ? pointsEarned(byPoints + (FormDM->VoucherEarnsPoints ? 0 : byVoucher)) : 0;
     head().set("CZJE", storedValue);
     head().set("DXJF", points);
     head().set("BCJF", earned > 0 ? QVariant(earned * pointsMultiple()) : QVariant());
 }
 
-bool SalesDocument::authorize(Posting posting, Asker& asker) {
-    if (posting == Posting::Unaudit || (head().number("CZJE") <= 0 && memberCard.isEmpty()))
+bool SalesDocument::ask(Posting posting, Asker& asker) {
+    return (posting == Posting::Unaudit || authorize(asker)) && GoodsDocument::ask(posting, asker);
+}
+
+bool SalesDocument::authorize(Asker& asker) {
+    if (head().number("CZJE") <= 0 && memberCard.isEmpty())
         return true;
     // Without a card that was read, the customer's own: one in use, if there is one.
     const Dataset found = FormDM->MainConnection->select(
@@ -437,22 +434,23 @@ bool SalesDocument::authorize(Posting posting, Asker& asker) {
 // --- posting
 
 // Most customers are the same walk-in one: his row is locked only when something in it changes.
-void SalesDocument::postToCustomer(Transaction& transaction, Posting posting, const QString& balance,
-                                   MemberSale atAudit) {
+void SalesDocument::postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit) {
     if (head().number("WJS") == 0 && !isMember())
         return;
+    Transaction& transaction = booking.transaction;
     transaction.protect(customer_);
     customer_ = lockedRows(transaction, "BM_WLDW", {{head().text("DWBM")}});
+    if (customer_.isEmpty() && booking.isReceived)
+        return;
     if (customer_.isEmpty())
         throw Failure("客户[" + head().text("DWMC") + "]已不存在！");
     customer_.setCurrent(customer_.at(0));
-    const bool audit = posting == Posting::Audit;
     const MemberSale atUnaudit = atAudit == MemberSale::Post ? MemberSale::Reverse : MemberSale::Post;
-    UpdatePartnerBalance(customer_.current(), balance, (audit ? 1 : -1) * head().number("WJS"));
+    UpdatePartnerBalance(customer_.current(), balance, booking.sign() * head().number("WJS"));
     const Dataset levels =
         isMember() ? transaction.database().select("select * from BM_HYJB order by BM", {}, "BM_HYJB")
                    : Dataset();
-    UpdateMemberOnSale(customer_.current(), head(), audit ? atAudit : atUnaudit, FormDM->BusinessDate,
-                       levels);
+    UpdateMemberOnSale(customer_.current(), head(), booking.isAudit() ? atAudit : atUnaudit,
+                       FormDM->BusinessDate, levels);
     customer_.apply(transaction);
 }

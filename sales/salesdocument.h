@@ -1,8 +1,8 @@
 #pragma once
 #include "core/rules/lines.h"
 #include "core/rules/partners.h"
-#include "documents/lineplaces.h"
-#include "documents/settleddocument.h"
+#include "documents/goods/goodsdocument.h"
+#include "documents/paymentlines.h"
 
 #include <QDeadlineTimer>
 
@@ -13,13 +13,12 @@ struct SalesOptions {
     bool lastPrices = false;      // lines take what this customer paid last
     bool mergesRepeated = false;  // a drug entered again raises the quantity of its line
     bool byCodeOnly = false;      // typed texts find drugs by code and bar code, not by initials
-    bool reviewed = false;        // opened by the approval centre, which fills in what it finds
     QString type = "零售";        // of new documents, or "批发"
 };
 
 // Drugs that go to a customer or come back from him: his prices, the arithmetic of the lines, totals, points
 // and what his settlement methods demand. Sale and SalesReturn add what only they do.
-class SalesDocument : public SettledDocument {
+class SalesDocument : public GoodsDocument, public PaymentLines {
 public:
     SalesOptions options;
     Dataset insurance;  // what the medical insurance settled, at most one row
@@ -29,41 +28,44 @@ public:
     bool isMember() const;
     double doses() const; // of a herbal prescription: each line's quantity is taken so many times
     const QString& priceColumn() const { return priceColumn_; } // of BM_YP
-    const LinePlaces& places() const { return places_; }
-    double undiscountedAmount() const; // of the lines that allow no discount
+    double undiscountedAmount() const;                          // of the lines that allow no discount
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
-    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void repriceLines(); // after options.lastPrices has changed
     // Takes a batch that the user chose from a list.
     virtual void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) = 0;
-    void checkSettlement() override;
-    bool authorize(Posting posting, Asker& asker) override;
+    void requireHeaderForDrugs() const override;
+
+    // The counter takes the money between the questions about the stock and these two steps.
+    void checkSettlement();
+    bool authorize(Asker& asker); // by the member's card
+    bool askAboutStock(Asker& asker) { return GoodsDocument::ask(Posting::Audit, asker); }
+    bool ask(Posting posting, Asker& asker) override;
 
 protected:
-    explicit SalesDocument(const QString& code);
+    SalesDocument(const QString& code, const QString& findings);
 
     void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override;
     void opened() override;
     void departmentChanged() override;
     void takePartner(const RowView& customer) override;
-    QString quantityField() const override { return "XS"; }
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void describe(const Row& line, const RowView& drug) const override;
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType) override;
     void checkHeader() override;
-    QList<Dataset*> parts() override;
+    void completeHeader() override;
 
     // --- what sales and returns do differently
     virtual bool accepts(const RowView& /*customer*/, Asker&) { return true; }
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual void applyPriceLevel();
-    virtual void readDepartment() { places_.setDepartment(stockDepartment_); }
     virtual double pointsMultiple() const;
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
@@ -77,21 +79,18 @@ protected:
     bool showCustomer(const QString& code);
     // The stock row of a typed batch, if there is one.
     Dataset stockOfBatch(const RowView& line, const QString& batch) const;
-    void fillFromDrug(const Row& line, const RowView& drug) const;
+    void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
     void priceLine(const Row& line, double markup = 0);
-    void postToCustomer(Transaction& transaction, Posting posting, const QString& balance,
-                        MemberSale atAudit);
+    void postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit);
     void requireFilledForSale(const QString& salesman);
 
     LineRules rules_;
-    LinePlaces places_;
     QString priceColumn_ = "LSJ";
-    double discount_ = 100;                   // percent that lines cost which allow a discount
-    double pointsBase_ = 0, extraPoints_ = 0; // earned by amount, and by the lines' own rules
+    double discount_ = 100; // percent that lines cost which allow a discount
 
 private:
     void forPricedLines(const std::function<void(const Row& line)>& step);
-    void sumPoints();
+    double pointsEarned(double paidWithoutPoints) const;
 
     Dataset customer_;
     QString lastDepartment_;

@@ -10,6 +10,7 @@
 #include "masterdata/dialogs.h"
 #include "members/cardentryform.h"
 #include "sales/consumption.h"
+#include "sales/saleprint.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -72,15 +73,26 @@ FieldBox saleTypeBox() {
             .readOnly = !hasOtherRight("CanUsePFJ")};
 }
 
+DocumentLayout salesLayout() {
+    DocumentLayout layout{.sums = {"XS", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML", "JS", "SS"},
+                          .amountField = "YJS",
+                          .partners = "KH",
+                          .posts = "销售岗",
+                          .logged = true};
+    layout.keys.insert(
+        {{162, {"JBRBM"}}, {171, {"LX"}}, {312, {"SK"}}, {405, {"XS", KeyTarget::CellButton}}});
+    return layout;
+}
+
 SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)
-    : DocumentForm(std::move(document), layout, parent) {
+    : GoodsForm(std::move(document), layout, parent) {
     prepare();
     lineTools()->addWidget(lastPrices_);
 }
 
 SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
                      NotArranged)
-    : DocumentForm(std::move(document), layout, parent, NotArranged()) {
+    : GoodsForm(std::move(document), layout, parent, NotArranged()) {
     prepare();
 }
 
@@ -93,9 +105,7 @@ void SalesForm::prepare() {
     sales().options.lastPrices = lastPrices_->isChecked();
     connect(lastPrices_, &QCheckBox::toggled, this, [this](bool on) {
         sales().options.lastPrices = on;
-        if (canEdit())
-            perform({}, [this] { sales().repriceLines(); });
-        refresh();
+        edit([this] { sales().repriceLines(); });
     });
 }
 
@@ -115,7 +125,7 @@ void SalesForm::keepChoices() {
 }
 
 void SalesForm::closeEvent(QCloseEvent* event) {
-    DocumentForm::closeEvent(event);
+    GoodsForm::closeEvent(event);
     if (event->isAccepted())
         keepChoices();
 }
@@ -123,7 +133,7 @@ void SalesForm::closeEvent(QCloseEvent* event) {
 // --- what is shown
 
 void SalesForm::refresh() {
-    DocumentForm::refresh();
+    GoodsForm::refresh();
     adaptColumns();
 }
 
@@ -141,6 +151,10 @@ void SalesForm::adaptColumns() {
     });
 }
 
+void SalesForm::completeReport(Report& report) {
+    addSaleValues(report, sales());
+}
+
 void SalesForm::showConsumption() {
     if (!sales().isOpen() || (sales().options.atCounter && LacksRight(this, "POS_SEE_XFJL")))
         return;
@@ -153,10 +167,8 @@ void SalesForm::showConsumption() {
 // --- lines
 
 void SalesForm::lineButton(const Row& line, const QString& field) {
-    if (field == "YPBM") {
-        requireFilled(sales().head(), "BMBM", "部门");
-        return enterPickedDrugs(pickDrugs());
-    }
+    if (field == "YPBM" || field == "CKBM")
+        return GoodsForm::lineButton(line, field);
     sales().requireDrug(line);
     if (field == "SCPH" && line.text("CB") == "A") {
         if (const auto batch = ChooseBatch(this, sales().stockDepartment(), {}, line.text("YPBM"), code(),
@@ -164,10 +176,6 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
             sales().chooseBatch(line, batch->batch, batch->storehouse);
     } else if (field == "XS" && line.flag("JG")) {
         enterCodes(line);
-    } else if (field == "CKBM") {
-        if (const auto storehouse = ChooseStorehouse(this, sales().stockDepartment()))
-            if (sales().enterCell(line, field, storehouse->code, asker_))
-                sales().cellChanged(line, field);
     }
 }
 
@@ -188,11 +196,8 @@ void SalesForm::enterCodes(const Row& line) {
 
 void SalesForm::runCommand(int command) {
     if (!canEdit())
-        return DocumentForm::runCommand(command);
+        return GoodsForm::runCommand(command);
     switch (command) {
-    case 405:
-        grid()->focusCell("XS");
-        return grid()->pressButton();
     case 406:
         if (hasOtherRight("SJTZ"))
             enterDiscount();
@@ -207,16 +212,14 @@ void SalesForm::runCommand(int command) {
                             {.drug = line.text("YPBM"), .drugName = line.text("YPMC")});
         return;
     }
-    DocumentForm::runCommand(command);
+    GoodsForm::runCommand(command);
 }
 
 void SalesForm::enterDoses() {
     const auto typed = InputValue(this, "付(副)数", "请输入付(副)数：", ShortestNumber(sales().doses()));
     if (!typed)
         return;
-    sales().head().set("FS", std::max(1.0, RoundMoney(typed->toDouble())));
-    perform({}, [this] { sales().fieldChanged("FS"); });
-    refresh();
+    edit([&] { sales().enter("FS", ShortestNumber(std::max(1.0, RoundMoney(typed->toDouble()))), asker_); });
 }
 
 void SalesForm::readMemberCard() {

@@ -1,5 +1,5 @@
 #pragma once
-#include "documents/documentform.h"
+#include "documents/goods/goodsform.h"
 #include "sales/saleasker.h"
 #include "sales/salesdocument.h"
 
@@ -9,21 +9,24 @@ class QCheckBox;
 QList<GridColumn> salesColumns();
 // "批发" or "零售", which only some users choose.
 FieldBox saleTypeBox();
+// What all their windows have in common.
+DocumentLayout salesLayout();
 
 // The window of a document with such lines.
-class SalesForm : public DocumentForm {
+class SalesForm : public GoodsForm {
 protected:
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
               NotArranged);
 
     // Goods that go out are picked from the stock; returns do otherwise.
-    virtual QStringList pickDrugs();
+    QStringList pickDrugs() override;
     virtual void enterCodes(const Row& line); // of the packs, by the supervision's dialog
 
     void refresh() override;
     void lineButton(const Row& line, const QString& field) override;
     void runCommand(int command) override;
+    void completeReport(Report& report) override;
     Asker& asker() override { return asker_; }
     void closeEvent(QCloseEvent* event) override;
 

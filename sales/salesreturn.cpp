@@ -1,6 +1,7 @@
 #include "sales/salesreturn.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -27,27 +28,18 @@ void SalesReturn::takePaymentTerm(const RowView&) {
 
 // --- lines
 
-bool SalesReturn::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
-    requireFilled(head(), "BMBM", "部门");
-    const Dataset found = FindDrugs(text, {.by = searchBy(entry)});
-    if (found.isEmpty())
-        throw Failure("无符合条件的药品！");
-    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
-    if (!drug)
-        return false;
+void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     if (const Row repeated = repeatedLine(drug.text("BM"), entry)) {
         lines.setCurrent(repeated);
-        repeated.set("XS", repeated.number("XS") + 1);
-        cellChanged(repeated, "XS");
-        return true;
+        enter(repeated, "XS", ShortestNumber(repeated.number("XS") + 1), asker);
+        return;
     }
     const Row line = lineFor(entry);
-    fillFromDrug(line, drug);
+    beginLine(line, drug);
     line.set("CBJJ", drug.value("JJ"));
     places_.complete(line);
     priceLine(line);
     recalculateTotals();
-    return true;
 }
 
 Row SalesReturn::repeatedLine(const QString& drug, DrugEntry entry) {
@@ -55,9 +47,7 @@ Row SalesReturn::repeatedLine(const QString& drug, DrugEntry entry) {
     return options.mergesRepeated && scanned ? lines.find({{"YPBM", drug}}) : Row();
 }
 
-bool SalesReturn::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) {
-    if (codes.find({{"CODE", code}}))
-        throw Failure("该电子监管码重复(已扫过)！");
+bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
     const int before = lines.count();
     const bool wasEmpty = lines.current() && lines.current().isEmpty("YPBM");
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
@@ -78,7 +68,7 @@ void SalesReturn::takeBatch(const Row& line, const RowView& stock) {
 
 void SalesReturn::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
     const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                                    {{stockDepartment_, storehouse, line.text("YPBM"), batch}});
+                                    {{stockDepartment(), storehouse, line.text("YPBM"), batch}});
     if (!stock.isEmpty())
         takeBatch(line, stock.at(0));
 }
@@ -102,13 +92,12 @@ void SalesReturn::copySale(const QString& number) {
     const RowView sale = found.at(0);
     copiedSale_ = number;
     head().copyFrom(sale, {"DWBM", "DWMC"});
-    head().set("BMBM", sale.value("BMBM"));
-    departmentChanged();
+    setDepartment(sale.text("BMBM"));
     setHandler(sale.text("JBRBM"));
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
 
-    const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment_;
+    const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
     const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
     for (int i = 0; i < sold.count(); ++i)
         copyLine(sold.at(i), sameDepartment);
@@ -146,14 +135,10 @@ void SalesReturn::checkHeader() {
         throw CheckFailure("[本次现付]不能大于[应付]！", "XJS");
 }
 
-void SalesReturn::checkLine(const RowView& line, SaveMode) {
+void SalesReturn::checkLine(const RowView& line, SaveMode mode) {
     const bool inStock = line.text("CB") != "N";
     // Of several faults the last one is reported.
-    if (options.reviewed)
-        for (const auto& [field, caption] :
-             {std::pair("BZQK", "包装情况"), std::pair("ZLZK", "质量状况"), std::pair("YSJL", "验收结论")})
-            if (line.isEmpty(field))
-                throw missingInLine(line, field, caption);
+    SalesDocument::checkLine(line, mode);
     if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
         throw missingInLine(line, "YXQZ", "有效期至");
     if (line.text("CB") == "A" && line.isEmpty("SCPH"))
@@ -167,7 +152,7 @@ void SalesReturn::checkLine(const RowView& line, SaveMode) {
 }
 
 QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
-    StockMove move{stockDepartment_, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
     move.onHand = move.available = line.number("SL");
     move.value = line.number("XSCB");
@@ -178,8 +163,7 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
     return {move};
 }
 
-void SalesReturn::postAfterStock(Transaction& transaction, Posting posting) {
-    postToCustomer(transaction, posting, "YINFYE", MemberSale::Reverse);
-    for (int i = 0; i < codes.count(); ++i)
-        codes.at(i).set("SH", posting == Posting::Audit ? "T" : "F");
+void SalesReturn::book(const Booking& booking) {
+    SalesDocument::book(booking);
+    postToCustomer(booking, "YINFYE", MemberSale::Reverse);
 }

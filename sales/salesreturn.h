@@ -1,15 +1,14 @@
 #pragma once
 #include "sales/salesdocument.h"
 
-// Drugs that a customer brings back. They go on the shelf again at what they cost, and he gets his money or is
-// owed it.
+// Drugs that a customer brings back. They go on the shelf again at what they cost, and he gets his money or
+// is owed it.
 class SalesReturn : public SalesDocument {
 public:
-    SalesReturn() : SalesDocument("XTD") {}
+    SalesReturn() : SalesDocument("XTD", "YS") {}
 
-    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
-    bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
+    void book(const Booking& booking) override;
 
     // Brings back all that a sale had. Nothing ties the return to it but the insurance, which gives back what
     // it paid for that sale.
@@ -20,13 +19,13 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void takePaymentTerm(const RowView& customer) override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
 
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
-    QString summaryCode() const override { return options.atCounter ? "XTD_POS" : kind.code; }
     QList<StockMove> stockMoves(const RowView& line) const override;
-    void postAfterStock(Transaction& transaction, Posting posting) override;
 
 private:
     Row repeatedLine(const QString& drug, DrugEntry entry);

@@ -1,7 +1,7 @@
 #include "sales/salesreturnform.h"
 
-#include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
+#include "sales/officelayout.h"
 #include "sales/returnentry.h"
 
 namespace {
@@ -12,15 +12,14 @@ DocumentLayout describe() {
     layout.caption = "销售退货单";
     layout.columns = returnColumns();
     layout.footer << QList<FieldBox>{{.field = "XJS", .caption = "本次现付：", .name = "DBEdit_XF"},
-                                     {.field = "WJS", .caption = "未付：", .readOnly = true},
-                                     {.field = "ZDR", .caption = "制单人：", .readOnly = true},
-                                     {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+                                     {.field = "WJS", .caption = "未付：", .readOnly = true}} +
+                         authorBoxes();
     return layout;
 }
 
 } // namespace
 
-TFormXS_THD::TFormXS_THD(QWidget* parent) : OfficeForm(std::make_unique<SalesReturn>(), describe(), parent) {
+TFormXS_THD::TFormXS_THD(QWidget* parent) : SalesForm(std::make_unique<SalesReturn>(), describe(), parent) {
     commands()->add("tbCK", "edit-copy", "参考[&K]", [this] { copySale(); });
     refresh();
 }
@@ -33,16 +32,9 @@ void TFormXS_THD::enterCodes(const Row& line) {
     enterReturnedCodes(this, salesReturn(), line);
 }
 
-void TFormXS_THD::assignPayment() {
-    AssignSettlement(this, salesReturn().head(), salesReturn().settlement, salesReturn().methods());
-}
-
 void TFormXS_THD::copySale() {
-    if (!canEdit())
-        return;
-    perform({}, [this] {
+    edit([this] {
         copyChosenSale(this, salesReturn());
         grid()->focusCell("XS"); // often not all of it comes back
     });
-    refresh();
 }

@@ -1,16 +1,15 @@
 #pragma once
-#include "sales/officeform.h"
+#include "sales/salesform.h"
 #include "sales/salesreturn.h"
 
 // The sales return.
-class TFormXS_THD : public OfficeForm {
+class TFormXS_THD : public SalesForm {
 public:
     explicit TFormXS_THD(QWidget* parent = nullptr);
 
 protected:
     QStringList pickDrugs() override;
     void enterCodes(const Row& line) override;
-    void assignPayment() override;
 
 private:
     SalesReturn& salesReturn() { return static_cast<SalesReturn&>(document()); }

@@ -1,6 +1,7 @@
 #include "sales/salesslipform.h"
 
 #include "core/print/printing.h"
+#include "sales/officelayout.h"
 #include "sales/salepaymentform.h"
 #include "sales/saleprint.h"
 
@@ -16,15 +17,14 @@ DocumentLayout describe() {
     layout.columns << GridColumn{.field = "YXFL"};
     layout.footer << QList<FieldBox>{{.field = "SK", .caption = "收款：", .name = "DBEdit_SK"},
                                      {.field = "ZL", .caption = "找零：", .readOnly = true},
-                                     {.field = "WJS", .caption = "未收：", .readOnly = true},
-                                     {.field = "ZDR", .caption = "制单人：", .readOnly = true},
-                                     {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+                                     {.field = "WJS", .caption = "未收：", .readOnly = true}} +
+                         authorBoxes();
     return layout;
 }
 
 } // namespace
 
-TFormXS_XSD::TFormXS_XSD(QWidget* parent) : OfficeForm(std::make_unique<Sale>(), describe(), parent) {
+TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), describe(), parent) {
     byCategory_ = addSwitch("分类打印", "CheckBox_Class", "FL", false);
     lineTools()->addWidget(byCategory_);
     refresh();
@@ -37,7 +37,7 @@ void TFormXS_XSD::assignPayment() {
 
 bool TFormXS_XSD::printNow() {
     if (!byCategory_->isChecked())
-        return OfficeForm::printNow();
+        return SalesForm::printNow();
     printByCategory(this, GetDocumentPrintFormat(code()), report());
     return false;
 }

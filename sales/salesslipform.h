@@ -1,9 +1,9 @@
 #pragma once
-#include "sales/officeform.h"
 #include "sales/sale.h"
+#include "sales/salesform.h"
 
 // The sales slip, mostly for customers who buy wholesale and pay later.
-class TFormXS_XSD : public OfficeForm {
+class TFormXS_XSD : public SalesForm {
 public:
     explicit TFormXS_XSD(QWidget* parent = nullptr);
 

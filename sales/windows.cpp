@@ -1,7 +1,6 @@
 #include "sales/windows.h"
 
 #include "core/ui/windows.h"
-#include "sales/approvalcentre.h"
 #include "sales/salesreturnform.h"
 #include "sales/salesslipform.h"
 
@@ -13,6 +12,7 @@ void registerSalesWindows() {
                     .code = 2204,
                     .create = [](QWidget* parent) { return new TFormXS_XSD(parent); },
                     .documents = "XSD_ZB,销售出库单",
+                    .review = {"复核"},
                     .icon = "document-export",
                     .toolbar = "销售出库"});
     registerWindow({.key = "XS_THD",
@@ -21,10 +21,6 @@ void registerSalesWindows() {
                     .code = 2205,
                     .create = [](QWidget* parent) { return new TFormXS_THD(parent); },
                     .documents = "XTD_ZB,销售退货单",
+                    .review = {"验收"},
                     .icon = "edit-undo"});
-    registerWindow({.key = "SPZX",
-                    .caption = "审批中心(&P)",
-                    .menu = menu,
-                    .create = [](QWidget* parent) { return new ApprovalCentre(parent); },
-                    .icon = "document-edit"});
 }

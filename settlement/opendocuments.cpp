@@ -163,44 +163,39 @@ void checkSettled(const Dataset& lines, int position, double open) {
                            position);
 }
 
-void postSettlement(Transaction& transaction, Posting posting, const RowView& header, const Dataset& lines,
+void postSettlement(const Booking& booking, const RowView& header, const Dataset& lines,
                     const std::function<Balance(const RowView& line)>& balanceOfLine) {
-    const bool audit = posting == Posting::Audit;
+    const bool guarded = booking.isAudit() && !booking.isReceived;
     QList<SettledRows::Place> places;
-    QList<std::pair<Balance, double>> amounts;
+    QList<std::pair<QString, double>> amounts;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const Balance balance = balanceOfLine(line);
         if (isOpeningItem(line))
             places << SettledRows::Place{
-                "QCWLD_MX", openingItemKey(transaction.database(), header, line, balance, audit)};
+                "QCWLD_MX", openingItemKey(booking.database(), header, line, balance, booking.isAudit())};
         else
             places << SettledRows::Place{documentKind(line.text("DJLX")).header, {line.value("DJID")}};
-        amounts << std::pair(balance, (audit ? -1 : 1) * line.number("XJS"));
+        amounts << std::pair(balanceField(balance), -line.number("XJS"));
     }
 
-    SettledRows settled(transaction, places);
+    SettledRows settled(booking.transaction, places);
     for (int i = 0; i < lines.count(); ++i) {
         const Row row = settled.at(places[i]);
-        if (audit && (!row || (row.has("SH") && !row.flag("SH"))))
+        if (guarded && (!row || (row.has("SH") && !row.flag("SH"))))
             throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已不存在或未审核！", "XJS", i);
         if (!row) // its year may have been closed and cleared since
             continue;
-        if (audit)
+        if (guarded)
             checkSettled(lines, i, row.number("WJS"));
-        row.set("EJS", row.number("EJS") - amounts[i].second);
-        row.set("WJS", row.number("WJS") + amounts[i].second);
+        const double amount = booking.sign() * lines.at(i).number("XJS");
+        row.set("EJS", row.number("EJS") + amount);
+        row.set("WJS", row.number("WJS") - amount);
     }
-    settled.apply(transaction);
-    changeBalances(transaction, header, amounts);
+    settled.apply(booking.transaction);
+    bookBalances(booking, header, amounts);
 }
 
-void changeBalances(Transaction& transaction, const RowView& header,
-                    const QList<std::pair<Balance, double>>& amounts) {
-    Dataset partner = lockedRows(transaction, "BM_WLDW", {{header.value("DWBM")}});
-    if (partner.isEmpty())
-        throw Failure("往来单位[" + header.text("DWMC") + "]已不存在！");
-    for (const auto& [balance, amount] : amounts)
-        UpdatePartnerBalance(partner.at(0), namesOf(balance).field, amount);
-    partner.apply(transaction);
+QString balanceField(Balance balance) {
+    return namesOf(balance).field;
 }

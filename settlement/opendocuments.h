@@ -25,7 +25,7 @@ void checkSettled(const Dataset& lines, int position, double open);
 
 // Takes what the lines settle off the open documents and off the partner's balances; an unaudit gives it
 // back. The header names partner and department.
-void postSettlement(Transaction& transaction, Posting posting, const RowView& header, const Dataset& lines,
+void postSettlement(const Booking& booking, const RowView& header, const Dataset& lines,
                     const std::function<Balance(const RowView& line)>& balanceOfLine);
-void changeBalances(Transaction& transaction, const RowView& header,
-                    const QList<std::pair<Balance, double>>& amounts);
+// The field of BM_WLDW that holds its total.
+QString balanceField(Balance balance);

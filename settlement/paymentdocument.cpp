@@ -20,30 +20,27 @@ const PaymentKind paymentKind{
     "DFK"};
 
 PaymentDocument::PaymentDocument(const PaymentKind& kind)
-    : SettledDocument({.code = kind.code,
-                       .settles = true,
-                       .hasVoucher = true,
-                       .lineKey = "XJS",
-                       .linesName = {},
-                       .linesOffered = true},
-                      {0, 1}, "ZJE"),
-      is(kind), balances_{kind.parts[0].balance, kind.parts[1].balance} {}
+    : DepartmentDocument({.code = kind.code,
+                          .lines = Lines{.key = "XJS", .source = Lines::Offered},
+                          .hasVoucher = true,
+                          .settledByOthers = true}),
+      PaymentLines(*this, {0, 1}, "ZJE"), is(kind), balances_{kind.parts[0].balance, kind.parts[1].balance} {}
 
 // --- header
 
 void PaymentDocument::fillNewHeader(const Row& header) {
     header.set("BJ", advance_);
-    header.set("JSFSBM", FormDM->DefaultSettlementCode);
-    methodChanged();
+    takeUsualMethod();
 }
 
 void PaymentDocument::opened() {
-    SettledDocument::opened();
-    advance_ = head().text("BJ");
+    DepartmentDocument::opened();
+    if (!isNew())
+        advance_ = head().text("BJ");
 }
 
 void PaymentDocument::takePartner(const RowView& partner) {
-    SettledDocument::takePartner(partner);
+    DepartmentDocument::takePartner(partner);
     loadOpenDocuments();
 }
 
@@ -56,7 +53,7 @@ void PaymentDocument::fieldChanged(const QString& field) {
     }
     if (field == "ZJE" && settledTotal() > 0 && hasOtherRight("JETJ"))
         header.set("TJE", settledTotal() - header.number("ZJE"));
-    SettledDocument::fieldChanged(field);
+    DepartmentDocument::fieldChanged(field);
     if (field == "BJ") {
         advance_ = header.text("BJ");
         header.set("TJE", QVariant());
@@ -163,14 +160,12 @@ QString PaymentDocument::summaryDetail(const RowView&) const {
 
 // --- posting
 
-void PaymentDocument::postAfterStock(Transaction& transaction, Posting posting) {
-    if (isAdvance()) {
-        const double money = head().number("ZJE");
-        changeBalances(transaction, head(), {{is.advance, posting == Posting::Audit ? money : -money}});
-    } else {
-        postSettlement(transaction, posting, head(), lines,
+void PaymentDocument::book(const Booking& booking) {
+    if (isAdvance())
+        bookBalances(booking, head(), {{balanceField(is.advance), head().number("ZJE")}});
+    else
+        postSettlement(booking, head(), lines,
                        [this](const RowView& line) { return balanceOf(line.text("DJLX"), balances_); });
-    }
 }
 
 // What the unaudit has opened again is offered with everything else.

@@ -1,5 +1,6 @@
 #pragma once
-#include "documents/settleddocument.h"
+#include "documents/departmentdocument.h"
+#include "documents/paymentlines.h"
 #include "settlement/opendocuments.h"
 
 // Money taken from a partner or paid to him. Both are one document: what differs is whose debts it settles.
@@ -17,7 +18,7 @@ struct PaymentKind {
 };
 extern const PaymentKind receiptKind, paymentKind;
 
-class PaymentDocument : public SettledDocument {
+class PaymentDocument : public DepartmentDocument, public PaymentLines {
 public:
     explicit PaymentDocument(const PaymentKind& kind);
 
@@ -34,6 +35,7 @@ public:
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void recalculateTotals() override;
+    void book(const Booking& booking) override;
 
 protected:
     void fillNewHeader(const Row& header) override;
@@ -44,7 +46,6 @@ protected:
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
-    void postAfterStock(Transaction& transaction, Posting posting) override;
     void posted(Posting posting) override;
 
 private:

@@ -3,7 +3,6 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
-#include "masterdata/lookup/lists.h"
 
 #include <QCheckBox>
 #include <QLineEdit>
@@ -13,19 +12,8 @@ namespace {
 
 DocumentLayout describe(const PaymentKind& kind, const QString& name, const QString& caption) {
     DocumentLayout layout{.name = name, .caption = caption};
-    layout.header = {{{.field = "DWBM",
-                       .caption = "往来单位：",
-                       .name = "DBEdit_DW",
-                       .span = 3,
-                       .button = "btTS",
-                       .nameField = "DWMC"},
-                      {.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2}},
-                     {{.field = "RQ", .caption = "日期："},
-                      {.field = "BMBM",
-                       .caption = "部门：",
-                       .kind = FieldKind::Combo,
-                       .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")},
-                      {.field = "JBRBM", .caption = "经办人：", .kind = FieldKind::Combo}}};
+    layout.header = {{partnerBox("往来单位：", 3), remarkBox()},
+                     {{.field = "RQ", .caption = "日期："}, departmentBox(), handlerBox("经办人：")}};
     layout.columns = {{.field = "XH"},
                       {.field = "DJRQ", .caption = "开单日期"},
                       {.field = "DJID"},
@@ -50,17 +38,17 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
     layout.footer = {{{.field = "ZJE", .caption = "实" + kind.word + "金额："},
                       {.caption = kind.word + "款合计：", .widget = total},
                       {.field = "TJE", .caption = "调减："},
-                      {.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo}},
+                      methodBox()},
                      {{.field = "BJ", .caption = "本款是预" + kind.word + "款", .kind = FieldKind::Check},
-                      {.widget = anyDepartment},
-                      {.field = "ZDR", .caption = "制单人：", .readOnly = true},
-                      {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
+                      {.widget = anyDepartment}}};
+    layout.footer[1] << authorBoxes();
     layout.amountField = "ZJE";
     layout.partners = kind.partners;
     layout.balances = {"YUFYE", "YINSYE", "YINFYE", "YUSYE"};
     layout.posts = "结算岗";
     layout.firstCell = "XJS";
     layout.countField = "DJID";
+    layout.keys.insert({{331, {"ZJE"}}, {332, {"ZJE"}}});
     return layout;
 }
 
@@ -68,7 +56,7 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
 
 PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QString& caption,
                          QWidget* parent)
-    : DocumentForm(std::make_unique<PaymentDocument>(kind), describe(kind, name, caption), parent) {
+    : DepartmentForm(std::make_unique<PaymentDocument>(kind), describe(kind, name, caption), parent) {
     allocate_ = addLineTool("自动分配(&K)", "tbAuto", [this] { payment().allocate(); });
     reload_ = addLineTool("刷新(&R)", "tbRefresh", [this] { payment().loadOpenDocuments(); });
     history_ = findChild<QPushButton*>("btJSLC");
@@ -85,12 +73,11 @@ PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QSt
         });
         refresh();
     });
-    footerForm()->setChoices("JSFSBM", choicesOf(payment().methods()));
     refresh();
 }
 
 void PaymentForm::refresh() {
-    DocumentForm::refresh();
+    DepartmentForm::refresh();
     const bool isAdvance = payment().isAdvance(), isAudited = payment().isAudited();
     allocate_->setEnabled(canEdit() && !isAdvance);
     reload_->setEnabled(canEdit() && !isAdvance);
@@ -104,6 +91,5 @@ void PaymentForm::beginEntry() {
 }
 
 void PaymentForm::showCurrentLine() {
-    DocumentForm::showCurrentLine();
     total_->setText(FormatNumber(2, payment().settledTotal()));
 }

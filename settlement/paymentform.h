@@ -1,11 +1,11 @@
 #pragma once
-#include "documents/documentform.h"
+#include "documents/departmentform.h"
 #include "settlement/paymentdocument.h"
 
 class QCheckBox;
 
 // Receipt (TFormJS_SKD) and payment (TFormJS_FKD).
-class PaymentForm : public DocumentForm {
+class PaymentForm : public DepartmentForm {
 public:
     PaymentForm(const PaymentKind& kind, const QString& name, const QString& caption,
                 QWidget* parent = nullptr);

@@ -29,26 +29,25 @@ QString calculateAmount(const Row& line) {
 } // namespace
 
 SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
-    : Document({.code = kind.code,
-                .hasVoucher = !kind.isLoan(),
-                .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}}}),
+    : GoodsDocument({.code = kind.code,
+                     .lines = drugLines(),
+                     .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}},
+                     .hasVoucher = !kind.isLoan()},
+                    {}),
       is(kind) {}
 
 // --- header
 
 void SimpleStockDocument::fillNewHeader(const Row& header) {
-    if (is.isLoan()) {
+    if (is.isLoan())
         header.set("LX", loanType_);
-        return;
-    }
-    header.set("BMBM", FormDM->UserDeptCode);
-    departmentChanged();
-    setHandler(FormDM->UserCode);
+    else
+        handleMyself();
 }
 
 void SimpleStockDocument::opened() {
-    Document::opened();
-    if (is.isLoan())
+    GoodsDocument::opened();
+    if (is.isLoan() && !isNew())
         loanType_ = head().text("LX");
 }
 
@@ -58,8 +57,8 @@ void SimpleStockDocument::fillNewLine(const Row& line) {
 }
 
 void SimpleStockDocument::departmentChanged() {
-    Document::departmentChanged();
-    const Dataset storehouses = LoadStorehouseList(stockDepartment_);
+    GoodsDocument::departmentChanged();
+    const Dataset storehouses = LoadStorehouseList(stockDepartment());
     takeStorehouse(storehouses.count() == 1 ? storehouses.at(0)
                                             : storehouses.find({{"BM", head().text("CKBM")}}));
 }
@@ -70,16 +69,16 @@ void SimpleStockDocument::takeStorehouse(const RowView& storehouse) {
 }
 
 void SimpleStockDocument::fieldChanged(const QString& field) {
-    Document::fieldChanged(field);
+    GoodsDocument::fieldChanged(field);
     if (field == "CKBM")
-        takeStorehouse(LoadStorehouseList(stockDepartment_).find({{"BM", head().text("CKBM")}}));
+        takeStorehouse(LoadStorehouseList(stockDepartment()).find({{"BM", head().text("CKBM")}}));
     else if (field == "LX")
         loanType_ = head().text("LX");
 }
 
 // --- lines
 
-void SimpleStockDocument::requirePlace() const {
+void SimpleStockDocument::requireHeaderForDrugs() const {
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "CKBM", "仓库");
 }
@@ -89,44 +88,30 @@ double SimpleStockDocument::costOr(double cost, const QString& drug) const {
     return cost == 0 && (!is.leavesStock || FormDM->AllowNegativeStock) ? GetDrugPrice("JJ", drug) : cost;
 }
 
-bool SimpleStockDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
-    requirePlace();
-    const QString storehouse = head().text("CKBM");
-    DrugSearch search{.by = searchBy(entry)};
-    if (is.leavesStock) {
-        search.department = stockDepartment_;
-        search.storehouse = storehouse;
-        search.offer = DrugSearch::InStock;
-    }
-    const Dataset found = FindDrugs(text, search);
-    if (found.isEmpty())
-        throw Failure("无符合条件的药品！");
-    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
-    if (!drug)
-        return false;
+DrugSearch SimpleStockDocument::drugSearch() const {
+    if (!is.leavesStock)
+        return {};
+    return {.department = stockDepartment(), .storehouse = head().text("CKBM"), .offer = DrugSearch::InStock};
+}
 
-    Dataset batches;
-    const RowView batch = is.leavesStock ? chooseBatch(drug.text("BM"), batches, asker) : RowView();
+Dataset SimpleStockDocument::batchesAtHand(const RowView& line) const {
+    return batchesFor(line, {.storehouse = head().text("CKBM")});
+}
+
+void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     const Row line = lineFor(entry);
-    copyDrugToLine(line, drug);
+    describe(line, drug);
+    Dataset batches = is.leavesStock ? batchesAtHand(line) : Dataset();
+    offerBatches(batches, asker);
+    const RowView batch = batches.isEmpty() ? RowView() : batches.at(0);
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "HWBH"})
         if (line.has(field))
             line.set(field, batch ? batch.value(field) : QVariant());
     if (line.has("HWBH") && line.isEmpty("HWBH"))
-        line.set("HWBH", DefaultShelf(stockDepartment_, storehouse, drug.text("BM")));
+        line.set("HWBH", DefaultShelf(stockDepartment(), head().text("CKBM"), drug.text("BM")));
     line.set("SL", 1);
     line.set("DJ", costOr(batch ? batch.number("CBJJ") : 0, drug.text("BM")));
     cellChanged(line, "DJ");
-    return true;
-}
-
-// The one that expires first, unless the workstation lets its users choose.
-RowView SimpleStockDocument::chooseBatch(const QString& drug, Dataset& batches, Asker& asker) const {
-    batches = availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), drug);
-    if (batches.count() > 1 && FormDM->DefaultIni.flag("Public", "PH_Auto", false))
-        if (const RowView chosen = asker.pickBatch(batches))
-            return chosen;
-    return batches.current();
 }
 
 void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
@@ -146,7 +131,7 @@ Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& f
         return enterQuantity(line, text);
     if (field == "BSYY" && !text.isEmpty())
         return enterReason(text, asker);
-    return Document::enterCell(line, field, text, asker);
+    return GoodsDocument::enterCell(line, field, text, asker);
 }
 
 Document::Entry SimpleStockDocument::enterBatch(const Row& line, const QString& text) {
@@ -156,7 +141,7 @@ Document::Entry SimpleStockDocument::enterBatch(const Row& line, const QString& 
     if (is.code == otherInKind.code)
         return text;
     const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                                    {{stockDepartment_, head().text("CKBM"), line.text("YPBM"), text}});
+                                    {{stockDepartment(), head().text("CKBM"), line.text("YPBM"), text}});
     if (!stock.isEmpty()) {
         takeBatch(line, stock.at(0));
     } else {
@@ -188,39 +173,26 @@ Document::Entry SimpleStockDocument::enterQuantity(const Row& line, const QStrin
     const double quantity = text.toDouble();
     if (quantity <= 0) // a loss may be taken back by a negative one
         return is.isLoan() ? Entry() : Entry(text);
-    spreadOverBatches(line, quantity);
+    spreadOverBatches(line, quantity, batchesAtHand(line), line.text("SCPH"),
+                      [this](const Row& target, const BatchShare& share) {
+                          target.set("SL", share.quantity);
+                          if (share.batch) {
+                              takeBatch(target, share.batch);
+                          } else { // more than there is: the user has to name a batch
+                              target.set("SCPH", "");
+                              target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
+                          }
+                          calculateAmount(target);
+                      });
     return line.value("SL");
 }
 
-void SimpleStockDocument::enterScan(const QString& text, Asker& asker) {
-    const Row line = lines.current();
-    if (!is.isLoan() || !line || !IsPlusNumberInput(text))
-        return Document::enterScan(text, asker);
-    line.set("SL", text.mid(1)); // a loan stays with its batch
-    cellChanged(line, "SL");
-}
-
-// Earliest expiry first; each further batch gets a line like this one.
-void SimpleStockDocument::spreadOverBatches(const Row& line, double quantity) {
-    const Dataset batches =
-        availableBatches(*FormDM->MainConnection, stockDepartment_, head().text("CKBM"), line.text("YPBM"));
-    Row target = line;
-    for (const BatchShare& share :
-         allocateBatches(batches, quantity, line.text("SCPH"), FormDM->QtyDecimals)) {
-        if (!target)
-            target = appendCopy(line);
-        target.set("SL", share.quantity);
-        if (share.batch) {
-            takeBatch(target, share.batch);
-        } else { // more than there is: the user has to name a batch
-            target.set("SCPH", "");
-            target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
-        }
-        calculateAmount(target);
-        target = Row();
-    }
-    lines.setCurrent(line);
-    recalculateTotals();
+// A loan stays with its batch.
+void SimpleStockDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {
+    if (is.isLoan())
+        enterAsItIs(line, "SL", text);
+    else
+        GoodsDocument::enterScannedQuantity(line, text, asker);
 }
 
 void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
@@ -235,21 +207,17 @@ void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
     }
 }
 
-void SimpleStockDocument::addExpiredBatches() {
-    requirePlace();
+void SimpleStockDocument::addExpiredBatches(Asker& asker) {
+    requireHeaderForDrugs();
     const Dataset expired = FormDM->MainConnection->select(
         "select * from KC_KCDTB where BMBM = ? and CKBM = ? and KYSL > 0 and YXQZ < ? order by YPBM, SCPH",
-        {stockDepartment_, head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
-    QList<QVariantList> keys;
-    for (int i = 0; i < expired.count(); ++i)
-        keys << QVariantList{expired.at(i).text("YPBM")};
-    const Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", keys);
+        {stockDepartment(), head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
+    const Dataset drugs = drugsOf(expired);
     for (int i = 0; i < expired.count(); ++i) {
         const RowView drug = drugs.find({{"BM", expired.at(i).text("YPBM")}});
-        if (!drug)
+        const Row line = drug ? addLineOf(drug, asker) : Row();
+        if (!line)
             continue;
-        const Row line = lineFor(DrugEntry::Scanned);
-        copyDrugToLine(line, drug);
         takeBatch(line, expired.at(i));
         line.set("YXQX", expired.at(i).value("YXQX"));
         line.set("SL", expired.at(i).value("KYSL"));
@@ -292,7 +260,7 @@ QString SimpleStockDocument::summaryDetail(const RowView& firstLine) const {
 QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
     const RowView header = head();
     const double quantity = is.leavesStock ? -line.number("SL") : line.number("SL");
-    StockMove move{stockDepartment_, header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
+    StockMove move{stockDepartment(), header.text("CKBM"), header.text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
     move.available = quantity;
     if (!is.isLoan()) {

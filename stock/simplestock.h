@@ -1,5 +1,5 @@
 #pragma once
-#include "documents/document.h"
+#include "documents/goods/goodsdocument.h"
 
 // What tells the four simple stock documents apart: a storehouse, lines of drug, batch, quantity and price,
 // and one stock row moved by each line.
@@ -13,27 +13,28 @@ struct SimpleStockKind {
 };
 extern const SimpleStockKind lossKind, overageKind, otherInKind, otherOutKind;
 
-class SimpleStockDocument : public Document {
+class SimpleStockDocument : public GoodsDocument {
 public:
     explicit SimpleStockDocument(const SimpleStockKind& kind);
 
     const SimpleStockKind& is;
 
     void fieldChanged(const QString& field) override;
-    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
-    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker) override;
-    void enterScan(const QString& text, Asker& asker) override;
 
-    void requirePlace() const;
+    void requireHeaderForDrugs() const override;
     // One line for each batch of the storehouse that has expired.
-    void addExpiredBatches();
+    void addExpiredBatches(Asker& asker);
 
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void departmentChanged() override;
     void fillNewLine(const Row& line) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    DrugSearch drugSearch() const override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    void enterScannedQuantity(const Row& line, const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
@@ -42,11 +43,10 @@ protected:
 private:
     void takeStorehouse(const RowView& storehouse);
     void takeBatch(const Row& line, const RowView& stock); // with its dates, cost and shelf
-    RowView chooseBatch(const QString& drug, Dataset& batches, Asker& asker) const;
     Entry enterBatch(const Row& line, const QString& text);
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
-    void spreadOverBatches(const Row& line, double quantity);
+    Dataset batchesAtHand(const RowView& line) const;
     double costOr(double cost, const QString& drug) const;
 
     // New lines and documents begin with what the user chose last.

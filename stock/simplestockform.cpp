@@ -3,7 +3,6 @@
 #include "core/rules/context.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
-#include "masterdata/lookup/lists.h"
 
 #include <QPushButton>
 
@@ -16,32 +15,22 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
 
     DocumentLayout layout{.name = name, .caption = caption};
     const FieldBox day{.field = "RQ", .caption = "日期："};
-    const FieldBox department{.field = "BMBM",
-                              .caption = "部门：",
-                              .kind = FieldKind::Combo,
-                              .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")};
+    const FieldBox department = departmentBox(), employee = handlerBox(kind.employee + "：");
     const FieldBox storehouse{.field = "CKBM", .caption = "仓库：", .kind = FieldKind::Combo};
-    const FieldBox employee{.field = "JBRBM", .caption = kind.employee + "：", .kind = FieldKind::Combo};
-    const FieldBox remark{.field = "BZ", .caption = "备注：", .kind = FieldKind::Memo, .lines = 2};
     if (kind.isLoan()) {
         QList<Choice> types;
         for (const QString& type : kind.types)
             types << Choice{QString::number(types.size()), type};
-        const FieldBox partner{.field = "DWBM",
-                               .caption = "往来单位：",
-                               .name = "DBEdit_DW",
-                               .span = 2,
-                               .button = "btTS",
-                               .nameField = "DWMC"};
         const FieldBox type{.field = "LX",
                             .caption = kind.leavesStock ? "出库类型：" : "入库类型：",
                             .kind = FieldKind::Radio,
                             .name = "RadioGroup1",
                             .span = 2,
                             .choices = types};
-        layout.header = {{partner, type, remark}, {day, department, storehouse, employee}};
+        layout.header = {{partnerBox("往来单位："), type, remarkBox()},
+                         {day, department, storehouse, employee}};
     } else {
-        layout.header = {{day, department, remark}, {storehouse, employee}};
+        layout.header = {{day, department, remarkBox()}, {storehouse, employee}};
     }
 
     layout.columns = {{.field = "XH"},   {.field = "YPBM", .editable = true, .button = picker},
@@ -64,8 +53,7 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
         layout.columns << GridColumn{.field = "HWBH", .editable = !isLoss};
     layout.sums = {"SL", "JE"};
     layout.costColumns = "[DJ][JE]";
-    layout.footer = {{{.field = "ZDR", .caption = "制单人：", .readOnly = true},
-                      {.field = "SHR", .caption = "审核人：", .readOnly = true}}};
+    layout.footer = {authorBoxes()};
     layout.amountField = "ZJE";
     layout.partners = "GHS";
     layout.posts = "库管岗";
@@ -76,38 +64,41 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
 
 SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                                  QWidget* parent)
-    : DocumentForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
+    : GoodsForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
     if (kind.code == lossKind.code)
-        expired_ = addLineTool("提取已过期药品", "BitBtn1", [this] { stock().addExpiredBatches(); });
+        expired_ = addLineTool("提取已过期药品", "BitBtn1", [this] { stock().addExpiredBatches(asker()); });
     refresh();
 }
 
 void SimpleStockForm::refresh() {
-    DocumentForm::refresh();
+    GoodsForm::refresh();
     if (expired_)
         expired_->setEnabled(canEdit());
 }
 
+QStringList SimpleStockForm::pickDrugs() {
+    if (!stock().is.leavesStock)
+        return GoodsForm::pickDrugs();
+    return ChooseStockDrugs(this, {.department = stock().stockDepartment(),
+                                   .storehouse = stock().head().text("CKBM"),
+                                   .documentKind = stock().is.code});
+}
+
 void SimpleStockForm::lineButton(const Row& line, const QString& field) {
-    if (field == "YPBM") {
-        stock().requirePlace();
-        enterPickedDrugs(stock().is.leavesStock
-                             ? ChooseStockDrugs(this, {.department = stock().stockDepartment(),
-                                                       .storehouse = stock().head().text("CKBM"),
-                                                       .documentKind = stock().is.code})
-                             : ChooseDrugs(this));
-    } else if (field == "SCPH") {
+    if (field == "SCPH") {
         stock().requireDrug(line);
         if (line.text("CB") != "A")
             return;
         if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
                                            line.text("YPBM"), stock().is.code))
-            stock().enterCell(line, "SCPH", batch->batch, asker());
+            stock().enter(line, field, batch->batch, asker());
     } else if (field == "BSYY") {
         if (const auto reason = ChooseCode(this, "报损原因", "BM_BSYY")) {
             line.set("BSYY", reason->name);
             stock().cellChanged(line, "BSYY");
         }
+    } else {
+        GoodsForm::lineButton(line, field);
     }
 }
 

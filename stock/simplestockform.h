@@ -1,15 +1,16 @@
 #pragma once
-#include "documents/documentform.h"
+#include "documents/goods/goodsform.h"
 #include "stock/simplestock.h"
 
 // Loss (TFormKC_BSD), overage (TFormKC_BYD), other in (TFormKC_ORD) and other out (TFormKC_OCD).
-class SimpleStockForm : public DocumentForm {
+class SimpleStockForm : public GoodsForm {
 public:
     SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                     QWidget* parent = nullptr);
 
 protected:
     void refresh() override;
+    QStringList pickDrugs() override;
     void lineButton(const Row& line, const QString& field) override;
     void completeReport(Report& report) override;
 

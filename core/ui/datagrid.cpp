@@ -209,7 +209,8 @@ void DataGrid::countRows() {
     viewport()->update();
 }
 
-void DataGrid::setReadOnly(bool readOnly) {
+void DataGrid::setReadOnly(bool readOnly, const QStringList& stillOpen) {
+    stillOpen_ = stillOpen;
     if (readOnly)
         closeEditor();
     readOnly_ = readOnly;
@@ -419,8 +420,8 @@ void DataGrid::changeEvent(QEvent* event) {
 // --- moving
 
 bool DataGrid::canEdit(int column) const {
-    return !readOnly_ && column >= 0 && column < columns_.size() && columns_[column].is.editable &&
-           !columns_[column].hidden;
+    return column >= 0 && column < columns_.size() && columns_[column].is.editable &&
+           (!readOnly_ || stillOpen_.contains(columns_[column].is.field)) && !columns_[column].hidden;
 }
 
 bool DataGrid::anyEditable() const {

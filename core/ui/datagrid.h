@@ -67,7 +67,8 @@ public:
     std::function<QColor(const RowView& row, const QString& field)> textColour;
 
     // --- behaviour
-    void setReadOnly(bool readOnly); // the whole grid; titles are black then
+    // The whole grid, but for the fields that stay open; titles are black then.
+    void setReadOnly(bool readOnly, const QStringList& stillOpen = {});
     bool isReadOnly() const { return readOnly_; }
     void setSortable(bool sortable); // by a click on the title; preset for grids without editable columns
     void setMultiSelect(bool multiSelect); // Ctrl, Shift and Space select more rows
@@ -185,6 +186,7 @@ private:
     int rowHeight_ = 20;
     int titleHeight_ = 20;
     bool readOnly_ = false;
+    QStringList stillOpen_;
     std::optional<bool> sortable_;
     QString sortField_;
     bool descending_ = false;

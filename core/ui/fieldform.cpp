@@ -269,10 +269,10 @@ QString FieldForm::textOf(const Box& box) const {
 // --- what may be changed
 
 void FieldForm::updateLocks() {
-    const bool any = editable_ && rows_ && rows_->current();
     for (Box& box : boxes_) {
         if (box.is.widget)
             continue;
+        const bool any = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current();
         const bool open = any && !box.is.readOnly && !box.is.onlyPicked;
         if (box.open == open)
             continue;
@@ -293,7 +293,8 @@ void FieldForm::updateLocks() {
     }
 }
 
-void FieldForm::setEditable(bool editable) {
+void FieldForm::setEditable(bool editable, const QStringList& stillOpen) {
+    stillOpen_ = stillOpen;
     editable_ = editable;
     updateLocks();
 }

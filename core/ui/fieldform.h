@@ -32,7 +32,7 @@ struct FieldBox {
     bool freeText = false; // a Combo takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
     bool readOnly = false;
-    bool onlyPicked = false; // by the button, never typed
+    bool onlyPicked = false;   // by the button, never typed
     QWidget* widget = nullptr; // a control of the window's own; setEditable() leaves it alone
 };
 
@@ -49,7 +49,8 @@ public:
     std::function<void(const QString& field)> changed; // after it was stored, once
     std::function<void(const QString& field)> buttonPressed;
 
-    void setEditable(bool editable); // false for audited documents
+    // False for audited documents, which may have some fields that stay open.
+    void setEditable(bool editable, const QStringList& stillOpen = {});
     void setReadOnly(const QString& field, bool readOnly);
     void setChoices(const QString& field, const QList<Choice>& choices);
     QWidget* box(const QString& field) const;
@@ -96,6 +97,7 @@ private:
     Dataset* rows_;
     std::vector<Box> boxes_;
     bool editable_ = true;
+    QStringList stillOpen_;
 };
 
 // A read-only box keeps its text readable and takes the colour of the window.

@@ -107,7 +107,7 @@ void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& numbe
     if (!entry)
         return;
     auto* holder = dynamic_cast<DocumentHolder*>(openWindow(owner, *entry));
-    if (!holder)
+    if (!holder || !holder->mayDropDocument())
         return;
     holder->showDocument(number);
     if (action == DocumentAction::Open || holder->documentNumber().compare(number, Qt::CaseInsensitive) != 0)

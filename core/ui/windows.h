@@ -19,6 +19,11 @@ struct WindowEntry {
     // For windows of documents: texts by which documents are asked for, as "RKD_ZB,采购入库单". The created
     // widget must then be a DocumentHolder.
     QString documents;
+    // Its unaudited documents wait in the approval centre.
+    struct Review {
+        QString word;        // for what is done there, "复核"; empty: they don't
+        bool atCost = false; // only some users see their amounts
+    } review;
 
     QString icon;      // name in the icon theme
     QString toolbar;   // caption of its button in the toolbar; empty: it has none
@@ -31,6 +36,8 @@ public:
     virtual ~DocumentHolder() = default;
     virtual void showDocument(const QString& number) = 0;
     virtual QString documentNumber() const = 0;
+    // Before another one takes its place: asks the user when entries would be lost.
+    virtual bool mayDropDocument() { return true; }
     // As if the user had pressed the button; nothing when it is disabled.
     virtual void pressAudit() = 0;
     virtual void pressUnaudit() = 0;

@@ -4,7 +4,7 @@
 #include "ledger/books/vouchers.h"
 #include "masterdata/lookup/patterns.h"
 
-Document::Entry enterSummary(const QString& text, Asker& asker) {
+std::optional<QVariant> enterSummary(const QString& text, Asker& asker) {
     if (text.isEmpty())
         return text;
     const Dataset found = FormDM->MainConnection->select(
@@ -12,7 +12,7 @@ Document::Entry enterSummary(const QString& text, Asker& asker) {
     if (found.count() <= 1)
         return found.isEmpty() ? text : found.at(0).text("MC");
     const QString summary = asker.pickName("摘要", "BM_ZY", text);
-    return summary.isEmpty() ? Document::Entry() : Document::Entry(summary);
+    return summary.isEmpty() ? std::nullopt : std::optional<QVariant>(summary);
 }
 
 std::optional<Account> enterAccount(const QString& code, Asker& asker) {
@@ -20,7 +20,7 @@ std::optional<Account> enterAccount(const QString& code, Asker& asker) {
     return account ? account : asker.pickAccount();
 }
 
-Voucher::Voucher() : Document({.code = "JZPZ", .lineKey = "KMBM", .linesName = "记帐凭证明细"}) {}
+Voucher::Voucher() : Document({.code = "JZPZ", .lines = Lines{.key = "KMBM", .name = "记帐凭证明细"}}) {}
 
 void Voucher::fillNewHeader(const Row& header) {
     if (date_.isValid())
@@ -28,8 +28,8 @@ void Voucher::fillNewHeader(const Row& header) {
 }
 
 void Voucher::opened() {
-    Document::opened();
-    date_ = head().date("RQ");
+    if (!isNew())
+        date_ = head().date("RQ");
 }
 
 void Voucher::fieldChanged(const QString& field) {
@@ -106,7 +106,7 @@ void Voucher::completeHeader() {
         throw CheckFailure("借方和贷方金额合计不相等！", "JFJE", lines.count() - 1);
 }
 
-void Voucher::checkUnaudit(const RowView& storedHeader) const {
+void Voucher::checkUnaudit(Database&, const RowView& storedHeader) const {
     if (storedHeader.text("DJLX") != "SG")
         throw CheckFailure("该凭证是机制凭证,不能在此取消审核！", {});
 }

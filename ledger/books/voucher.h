@@ -3,7 +3,7 @@
 #include "masterdata/records/accounts.h"
 
 // A summary may be typed by its code or initials.
-Document::Entry enterSummary(const QString& text, Asker& asker);
+std::optional<QVariant> enterSummary(const QString& text, Asker& asker);
 // The account of this code, else one that the user picks.
 std::optional<Account> enterAccount(const QString& code, Asker& asker);
 
@@ -12,7 +12,6 @@ class Voucher : public Document {
 public:
     Voucher();
 
-    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;
     void fieldChanged(const QString& field) override;
     // With the partner, department or employee that the account is also kept by.
@@ -27,10 +26,11 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void fillNewLine(const Row& line) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     void completeHeader() override;
-    void checkUnaudit(const RowView& storedHeader) const override;
+    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
 
 private:
     double difference() const { return snapped(lines.sum("JFJE") - lines.sum("DFJE")); }

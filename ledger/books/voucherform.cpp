@@ -7,7 +7,6 @@
 
 #include <QBoxLayout>
 #include <QPushButton>
-#include <QSplitter>
 #include <QTreeWidget>
 
 namespace {
@@ -44,7 +43,12 @@ DocumentLayout layoutOfVouchers() {
                         {.field = "SHR", .caption = "审核人：", .readOnly = true}}},
             .firstCell = "ZY",
             .countField = "ZY",
-            .numberCaption = "凭证编号："};
+            .numberCaption = "凭证编号：",
+            .keys = {{2, {"RQ"}},
+                     {3, {"PZZ"}},
+                     {4, {"FJS"}},
+                     {411, {"ZY", KeyTarget::CellButton}},
+                     {412, {"KMBM", KeyTarget::CellButton}}}};
 }
 
 } // namespace
@@ -75,16 +79,7 @@ void TFormZW_Jzpz::lineButton(const Row& line, const QString& field) {
 }
 
 void TFormZW_Jzpz::runCommand(int command) {
-    static const QHash<int, QString> boxes = {{2, "RQ"}, {3, "PZZ"}, {4, "FJS"}};
-    if (command == 1)
-        DocumentForm::runCommand(101);
-    else if (boxes.contains(command))
-        headerForm()->focusBox(boxes[command]);
-    else if ((command == 411 || command == 412) && canEdit()) {
-        grid()->focusCell(command == 411 ? "ZY" : "KMBM");
-        grid()->pressButton();
-    } else
-        DocumentForm::runCommand(command);
+    DocumentForm::runCommand(command == 1 ? 101 : command); // vouchers have their own key for the number
 }
 
 void TFormZW_Jzpz::completeReport(Report& report) {
@@ -102,12 +97,7 @@ void TFormZW_Jzpz::addTemplateTree() {
     connect(templates_, &QTreeWidget::itemClicked, this, [this](const QTreeWidgetItem* item) {
         perform({}, [&] { templateClicked(item->data(0, codeRole).toString(), item->text(0)); });
     });
-    auto* halves = new QSplitter;
-    layout()->replaceWidget(grid(), halves);
-    halves->addWidget(templates_);
-    halves->addWidget(grid());
-    halves->setStretchFactor(1, 1);
-    halves->setSizes({180, 900});
+    placeBesideLines(templates_, Qt::LeftEdge, 180);
     listTemplates();
 }
 

@@ -19,7 +19,7 @@ struct Vouchers : RunOnBothDatabases {
         const Row line = voucher.lines.isEmpty() || !voucher.lines.current().isEmpty("KMBM")
                              ? voucher.appendLine()
                              : voucher.lines.current();
-        line.set("KMBM", voucher.enterCell(line, "KMBM", account, asker).value_or(QVariant()));
+        voucher.enter(line, "KMBM", account, asker);
         line.set("JFJE", debit);
         line.set("DFJE", credit);
         return line;
@@ -72,7 +72,7 @@ TEST_P(Vouchers, AnItemIsOneMoreLevelOfItsAccount) {
     line = add(voucher, "217", 0, 5);
     EXPECT_EQ(line.text("KMBM"), "2171001") << "no such code: picked";
     asker.account.clear();
-    EXPECT_FALSE(voucher.enterCell(line, "KMBM", "217", asker));
+    EXPECT_FALSE(voucher.enter(line, "KMBM", "217", asker));
     EXPECT_EQ(line.text("KMBM"), "2171001") << "not picked";
 }
 

@@ -251,8 +251,8 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     second.set("JE", 123.9);
     second.set("LSJ", 13);
     second.set("CKBM", "elsewhere");
-    receipt.completeImported(first);
-    receipt.completeImported(second);
+    receipt.completeImported(first, asker);
+    receipt.completeImported(second, asker);
     receipt.recalculateTotals();
     EXPECT_EQ(first.text("YPMC"), "阿莫西林胶囊");
     EXPECT_TRUE(first.flag("JG")) << "its packs have supervision codes";
@@ -271,7 +271,7 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     EXPECT_EQ(second.number("HJ"), 70);
     const Row unknown = receipt.appendLine();
     unknown.set("YPTM", "nowhere");
-    EXPECT_THROW(receipt.completeImported(unknown), Failure);
+    EXPECT_THROW(receipt.completeImported(unknown, asker), Failure);
 }
 
 // --- several workstations

@@ -20,7 +20,7 @@ struct ReceiptWindow : DocumentWindowTest {
 INSTANTIATE_ON_BOTH(ReceiptWindow);
 
 TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
-    Document& receipt = form->document();
+    GoodsDocument& receipt = form->document();
     auto* grid = form->findChild<DataGrid*>();
     FormDM->DefaultSupplierCode.clear();
     FormDM->DefaultSettlementCode.clear();
@@ -117,7 +117,7 @@ TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
 // What a large delivery may take.
 TEST_P(ReceiptWindow, FiveHundredLinesAreNoWait) {
     press(Qt::Key_A, Qt::AltModifier);
-    Document& receipt = form->document();
+    GoodsDocument& receipt = form->document();
     receipt.head().set("JSFSBM", "01");
     receipt.enterDrug("A1", DrugEntry::Picked, asker);
     receipt.lines.current().set("YXQZ", FormDM->BusinessDate.addYears(1));

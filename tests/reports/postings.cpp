@@ -9,7 +9,7 @@ namespace {
 
 struct Postings : DocumentTest {
     // Prices and quantities whose products don't end with a whole cent.
-    void post(SettledDocument& document, int number) {
+    void post(GoodsDocument& document, int number) {
         document.startNew();
         document.enterPartner("10002", false, asker);
         document.head().set("JSFSBM", "01");

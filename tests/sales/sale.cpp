@@ -20,10 +20,11 @@ struct Sales : DocumentTest {
         FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
     }
     void stock(const QString& drug, const QString& batch, double quantity, double cost, int daysLeft) {
-        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
-                     "values ('01', '0101', '中心仓', ?, ?, ?, ?, ?, ?, ?, ?)",
-                     {drug, batch, quantity, quantity, quantity * cost, cost, daysLeft > 0 ? 730 : 0,
-                      daysLeft > 0 ? QVariant(FormDM->BusinessDate.addDays(daysLeft)) : QVariant()});
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '中心仓', ?, ?, ?, ?, ?, ?, ?, ?)",
+            {drug, batch, quantity, quantity, quantity * cost, cost, daysLeft > 0 ? 730 : 0,
+             daysLeft > 0 ? QVariant(FormDM->BusinessDate.addDays(daysLeft)) : QVariant()});
     }
     RowView stockRow(const QString& drug, const QString& batch) { return DocumentTest::stock(drug, batch); }
     // "A1 B1 3" for each line.
@@ -62,11 +63,13 @@ TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
     EXPECT_EQ(stockRow("A1", "B1").number("KYSL"), 0);
     EXPECT_EQ(stockRow("A1", "B2").number("KCSL"), 0);
     EXPECT_EQ(stockRow("A1", "B2").number("KCJE"), 0);
-    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale.head().text("DWBM")}).toDouble(), 96);
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale.head().text("DWBM")}).toDouble(),
+              96);
     ASSERT_EQ(unaudit(sale), "");
     EXPECT_EQ(stockRow("A1", "B1").number("KCJE"), 24);
     EXPECT_EQ(stockRow("A1", "B2").number("KYSL"), 5);
-    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale.head().text("DWBM")}).toDouble(), 0);
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = ?", {sale.head().text("DWBM")}).toDouble(),
+              0);
 }
 
 TEST_P(Sales, TheCounterRaisesTheLineOfADrugScannedAgain) {
@@ -97,7 +100,8 @@ TEST_P(Sales, AMemberPaysHisPriceAndEarnsPoints) {
     EXPECT_EQ(audit(sale), "该会员卡号已挂失！");
     run->execute("update HY_CARD set STATE = '在用'");
     ASSERT_EQ(audit(sale), "");
-    const Dataset member = FormDM->MainConnection->select("select LJXF, LJJF, CARD_YE, YUSYE, YINSYE from BM_WLDW where BM = '30001'");
+    const Dataset member = FormDM->MainConnection->select(
+        "select LJXF, LJJF, CARD_YE, YUSYE, YINSYE from BM_WLDW where BM = '30001'");
     EXPECT_EQ(member.at(0).number("LJXF"), 18);
     EXPECT_EQ(member.at(0).number("LJJF"), 18);
     EXPECT_EQ(member.at(0).number("CARD_YE"), 32);
@@ -117,7 +121,8 @@ TEST_P(Sales, PromotionsFollowTheQuantity) {
     const struct {
         const char* typed;
         QStringList lines;
-    } cases[] = {{"+2", {"M1  2"}}, {"+3", {"M1  3", "M1  1"}}, {"+7", {"M1  7", "M1  2"}}, {"+2", {"M1  2"}}};
+    } cases[] = {
+        {"+2", {"M1  2"}}, {"+3", {"M1  3", "M1  1"}}, {"+7", {"M1  7", "M1  2"}}, {"+2", {"M1  2"}}};
     for (const auto& [typed, expected] : cases) {
         sale.enterScan(typed, asker);
         EXPECT_EQ(linesOf(sale), expected) << typed;
@@ -137,18 +142,17 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
     sale.enterScan("6901", asker);
     sale.check(SaveMode::BeforeAudit);
     run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
-    EXPECT_EQ(refusalOf([&] { sale.prepare(Posting::Audit, asker); }), "当前行的药品已经停售！");
+    EXPECT_EQ(refusalOf([&] { sale.ask(Posting::Audit, asker); }), "当前行的药品已经停售！");
     run->execute("update KC_KCDTB set ZT = 0, KYSL = 0 where SCPH = 'B1'");
-    EXPECT_EQ(refusalOf([&] { sale.prepare(Posting::Audit, asker); }),
+    EXPECT_EQ(refusalOf([&] { sale.ask(Posting::Audit, asker); }),
               "落单后，当前行药品的可用库存数量(0)将为负数！");
     run->execute("update KC_KCDTB set KYSL = 1, CBJJ = 20 where SCPH = 'B1'");
     FormDM->WarnBelowCost = true;
     asker.yes = false;
-    EXPECT_FALSE(sale.prepare(Posting::Audit, asker));
+    EXPECT_FALSE(sale.ask(Posting::Audit, asker));
     EXPECT_EQ(asker.questions, QStringList{"当前行药品的售价低于成本均价，您确信要落单吗？"});
     sale.lines.at(0).set("DJ_ZDJ", 12.5);
-    EXPECT_EQ(refusalOf([&] { sale.prepare(Posting::Audit, asker); }),
-              "当前行药品的售价低于最低售价(12.5)！");
+    EXPECT_EQ(refusalOf([&] { sale.ask(Posting::Audit, asker); }), "当前行药品的售价低于最低售价(12.5)！");
 }
 
 TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
@@ -177,8 +181,7 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     EXPECT_EQ(sale.settlement.at(0).number("JSJE"), 2);
     EXPECT_EQ(sale.head().number("WJS"), 4);
     EXPECT_EQ(refusalOf([&] { sale.remove(); }), "该单已有手机或医保付款，不能删除！");
-    EXPECT_EQ(refusalOf([&] { sale.enterField("SK", "1", asker); }),
-              "该单已有手机或医保付款，请在前台完成收款！");
+    EXPECT_EQ(refusalOf([&] { sale.enter("SK", "1", asker); }), "该单已有手机或医保付款，请在前台完成收款！");
 
     sale.head().set("JSFSBM", FormDM->DefaultSettlementCode);
     sale.fieldChanged("JSFSBM");

@@ -1,6 +1,7 @@
+#include "sales/windows.h"
 #include "core/ui/datagrid.h"
+#include "documents/approvalcentre.h"
 #include "masterdata/dialogs.h"
-#include "sales/approvalcentre.h"
 #include "sales/consumption.h"
 #include "sales/salesreturnform.h"
 #include "sales/salesslipform.h"
@@ -60,7 +61,7 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     press(Qt::Key_F9);
     ASSERT_EQ(lastSaid(), "审核通过成功！");
     EXPECT_EQ(slip->document().head().number("WJS"), 16);
-    EXPECT_EQ(slip->document().settlement.count(), 1);
+    EXPECT_EQ(static_cast<SalesDocument&>(slip->document()).settlement.count(), 1);
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 7);
     answer = [](QDialog&) { FAIL() << "nothing can be chosen any more"; };
     slip->findChild<DataGrid*>()->focusCell("SCPH");
@@ -125,6 +126,8 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     slip->pressAudit();
     EXPECT_FALSE(slip->document().isAudited());
 
+    if (!windowEntry("XS_XSD"))
+        registerSalesWindows();
     ApprovalCentre centre;
     auto* waiting = centre.findChild<DataGrid*>();
     EXPECT_EQ(waiting->footerText("LX"), "合计(记录:1)");

@@ -11,8 +11,7 @@ namespace {
 
 struct Payments : DocumentTest {
     // Goods that came from the partner or went to him, paid for in part.
-    void fill(SettledDocument& document, double price, const QString& method, const QString& paid,
-              double now) {
+    void fill(GoodsDocument& document, double price, const QString& method, const QString& paid, double now) {
         document.startNew();
         document.enterPartner("10002", false, asker);
         document.head().set("JSFSBM", method);

@@ -12,8 +12,9 @@ struct StockPosting : DocumentTest {
     }
     static QString post(const QList<StockMove>& moves) {
         return refusalOf([&] {
-            FormDM->MainConnection->write(
-                [&](Transaction& transaction) { postStock(transaction, moves, "审核通过"); });
+            FormDM->MainConnection->write([&](Transaction& transaction) {
+                postStock({transaction, Posting::Audit}, moves, "审核通过");
+            });
         });
     }
 };

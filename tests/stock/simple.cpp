@@ -81,7 +81,7 @@ TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     addStock("A2", "NONE", 3, 1);
     SimpleStockDocument loss(lossKind);
     open(loss);
-    loss.addExpiredBatches();
+    loss.addExpiredBatches(asker);
     ASSERT_EQ(loss.lines.count(), 1);
     EXPECT_EQ(loss.lines.at(0).text("SCPH"), "OLD");
     EXPECT_EQ(loss.lines.at(0).text("BSYY"), "过期");

@@ -21,10 +21,7 @@ void DocumentTest::SetUp() {
 
 void DocumentTest::type(Document& document, const Row& line, const QString& field, const QString& text) {
     ScriptedAsker asker;
-    if (const Document::Entry entry = document.enterCell(line, field, text, asker)) {
-        line.set(field, *entry);
-        document.cellChanged(line, field);
-    }
+    document.enterRead(line, field, text, asker);
 }
 
 QString DocumentTest::audit(Document& document) {

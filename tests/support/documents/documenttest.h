@@ -1,5 +1,5 @@
 #pragma once
-#include "documents/document.h"
+#include "documents/goods/goodsdocument.h"
 #include "tests/support/run.h"
 #include "tests/support/worker.h"
 

@@ -1,4 +1,4 @@
-#include "documents/lineplaces.h"
+#include "documents/goods/lineplaces.h"
 
 #include "core/rules/context.h"
 #include "masterdata/lookup/places.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "core/data/database.h"
+#include "documents/booking.h"
 
 // What one line of a document does to one batch in one storehouse. The amounts are added; those of an audit
 // come back negated when it is undone.
@@ -31,13 +31,9 @@ struct StockMove {
     QString question; // "，您确信要调拨吗？" ends what is asked
 
     StockMove reversed() const;
+    StockMove unguarded() const; // the same amounts, whatever the row says
 };
 
-class StockRefusal : public Failure {
-public:
-    StockRefusal(QString text, int line) : Failure(std::move(text)), line(line) {}
-    const int line;
-};
 struct StockQuestion {
     QString text;
     int line;
@@ -47,22 +43,7 @@ struct StockQuestion {
 void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& action);
 
 // The first step of a posting: goes through all moves without storing or locking anything. What would be
-// refused is a StockRefusal now; the answer is what the user must be asked first.
+// refused is a LineRefusal now; the answer is what the user must be asked first.
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action);
 // The last step: moves all rows, in this order, in the transaction.
-void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action);
-
-// --- batches for a quantity that leaves the stock
-
-// What lies in a storehouse of one drug, earliest expiry first, undated batches before all others; an empty
-// storehouse is any of the department.
-Dataset availableBatches(Database& database, const QString& department, const QString& storehouse,
-                         const QString& drug);
-
-struct BatchShare {
-    RowView batch; // none: more is asked for than there is
-    double quantity = 0;
-};
-// Spreads a quantity over batches in their order. The preferred batch alone serves when it has enough.
-QList<BatchShare> allocateBatches(const Dataset& batches, double quantity, const QString& preferredBatch,
-                                  int quantityDecimals);
+void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action);

@@ -1,4 +1,4 @@
-#include "documents/stockposting.h"
+#include "documents/goods/stockposting.h"
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
@@ -56,14 +56,20 @@ private:
 
 } // namespace
 
-StockMove StockMove::reversed() const {
+StockMove StockMove::unguarded() const {
     StockMove move = *this;
-    for (double* amount : {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed})
-        *amount = -*amount;
-    move.warnDays = 0;
-    move.refusesStopped = false;
+    move.guarded = move.refusesStopped = false;
     move.loss = Loss::Allowed;
     move.lowestPrice = move.price;
+    move.warnDays = 0;
+    return move;
+}
+
+StockMove StockMove::reversed() const {
+    StockMove move = unguarded();
+    move.guarded = guarded; // what came in may have been sold since
+    for (double* amount : {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed})
+        *amount = -*amount;
     return move;
 }
 
@@ -71,11 +77,11 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
     for (const auto& [field, value] : move.copied)
         stock.set(field, value);
     if (move.refusesStopped && stock.integer("ZT") == 1)
-        throw StockRefusal("当前行的药品已经停售！", move.line);
+        throw LineRefusal("当前行的药品已经停售！", move.line);
     if (move.price < move.lowestPrice)
-        throw StockRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
+        throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
     if (move.loss == StockMove::Loss::Refused && move.price < stock.number("CBJJ"))
-        throw StockRefusal("当前行药品的售价低于成本均价！", move.line);
+        throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
 
     const double before = stock.number("KYSL");
     stock.set("KCSL", stock.number("KCSL") + move.onHand);
@@ -87,12 +93,11 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
     if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
         const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
         if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
-            throw StockRefusal(refusal, move.line);
+            throw LineRefusal(refusal, move.line);
         stock.set("CBJJ", cost);
     }
     if (move.guarded && !FormDM->AllowNegativeStock && stock.number("KYSL") < 0)
-        throw StockRefusal(action + move.refusal + shortest(before) + ")将为负数！",
-                           move.line);
+        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
 }
 
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
@@ -116,43 +121,15 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     return questions;
 }
 
-void postStock(Transaction& transaction, const QList<StockMove>& moves, const QString& action) {
+void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action) {
     QHash<QString, const StockMove*> first;
     for (const StockMove& move : moves)
         if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
-    Dataset rows = lockedRows(transaction, "KC_KCDTB", keysOf(moves),
+    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves),
                               [&](const Row& row) { begin(row, *first.value(keyText(keyOf(row)))); });
     StockRows stock(rows);
     for (const StockMove& move : moves)
-        PostBatchStockLine(stock.of(move), move, action);
-    rows.apply(transaction);
-}
-
-Dataset availableBatches(Database& database, const QString& department, const QString& storehouse,
-                         const QString& drug) {
-    QString sql = "select * from KC_KCDTB where BMBM = ? and YPBM = ? and KYSL > 0 and CKBM <> ''";
-    QVariantList values{department, drug};
-    if (!storehouse.isEmpty()) {
-        sql += " and CKBM = ?";
-        values << storehouse;
-    }
-    return database.select(sql + " order by YXQZ nulls first, SCPH", values, "KC_KCDTB");
-}
-
-QList<BatchShare> allocateBatches(const Dataset& batches, double quantity, const QString& preferredBatch,
-                                  int quantityDecimals) {
-    const RowView preferred = batches.find({{"SCPH", preferredBatch}});
-    if (preferred && preferred.number("KYSL") >= quantity)
-        return {{preferred, quantity}};
-    QList<BatchShare> shares;
-    for (int i = 0; i < batches.count() && quantity > 0; ++i) {
-        const double share = std::min(quantity, batches.at(i).number("KYSL"));
-        shares << BatchShare{batches.at(i), share};
-        // Rounded each time, or a residue of the subtraction would ask for one more batch.
-        quantity = RoundDecimals(quantityDecimals, quantity - share);
-    }
-    if (quantity > 0)
-        shares << BatchShare{{}, quantity};
-    return shares;
+        PostBatchStockLine(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
+    rows.apply(booking.transaction);
 }

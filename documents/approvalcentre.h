@@ -5,8 +5,8 @@
 
 class DataGrid;
 
-// Documents that somebody has to look the goods over for. While the account set demands that, they are
-// audited nowhere else.
+// Documents that somebody has to look over, of every window that is entered with a review. While the account
+// set demands that, they are audited nowhere else.
 class ApprovalCentre : public QWidget {
 public:
     explicit ApprovalCentre(QWidget* parent = nullptr);
@@ -18,3 +18,5 @@ private:
     Dataset waiting_;
     DataGrid* grid_;
 };
+
+void registerApprovalCentre();

@@ -1,0 +1,107 @@
+#include "documents/approvalcentre.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "documents/documentform.h"
+
+namespace {
+
+// The unaudited documents of one window that the user may open; "" when he may open none.
+QString waitingIn(const WindowEntry& entry) {
+    const QStringList names = entry.documents.split(',');
+    const TableInfo& table = *Catalogue::instance().table(names.first());
+    if (!documentRefusal(table.name, "See").isEmpty())
+        return {};
+    const bool isTransfer = table.column(u"DCBMBM"); // its partner is the department that gets the goods
+    const QString amount = entry.review.atCost && FormDM->HideCost() ? "nullif(ZJE, ZJE)"
+                           : table.column(u"ZHJ")                    ? "ZHJ"
+                                                                     : "ZJE";
+    return QString(
+               "select '%1' as WINDOWKEY, '%2' as LX, ID, RQ, %3 as DWMC, %4 as BMMC, JBRMC, ZSL, %5 as ZHJ, "
+               "ZDR, BZ from %6 where SH = 'F'")
+               .arg(entry.key, table.title.chopped(2), isTransfer ? "DRBMMC" : "DWMC",
+                    isTransfer ? "DCBMMC" : "BMMC", amount, table.name) +
+           DeptRightCondition(isTransfer ? "DCBMBM" : "BMBM", " and ");
+}
+
+Dataset waitingDocuments() {
+    QStringList kinds;
+    for (const WindowEntry& entry : windowEntries())
+        if (!entry.review.word.isEmpty())
+            kinds << waitingIn(entry);
+    kinds.removeAll("");
+    if (kinds.isEmpty())
+        return {};
+    const bool seesAll = hasOtherRight("SEE_ALL_DJ");
+    return FormDM->MainConnection->select("select * from (" + kinds.join(" union all ") + ") W " +
+                                              (seesAll ? "" : "where ZDR = ? ") + "order by RQ, ID",
+                                          seesAll ? QVariantList() : QVariantList{FormDM->UserName},
+                                          "XSD_ZB");
+}
+
+} // namespace
+
+ApprovalCentre::ApprovalCentre(QWidget* parent) : QWidget(parent) {
+    setObjectName("TFormSPZX");
+    setWindowTitle("审批中心");
+    setAttribute(Qt::WA_DeleteOnClose);
+    auto* commands = new CommandBar(this);
+    commands->add("tbReview", "document-edit", "审批[&O]", [this] { review(); });
+    commands->add("tbRefresh", "view-refresh", "刷新[&H]", [this] { refresh(); });
+    commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+    grid_ = new DataGrid(&waiting_, {{.field = "LX", .caption = "单据类型", .width = 110},
+                                     {.field = "ID", .caption = "单据编号", .width = 140},
+                                     {.field = "RQ", .caption = "单据日期", .width = 100},
+                                     {.field = "BMMC", .caption = "部门", .width = 140},
+                                     {.field = "DWMC", .caption = "往来单位/调入部门", .width = 220},
+                                     {.field = "JBRMC", .caption = "经办人", .width = 80},
+                                     {.field = "ZSL", .caption = "总数量", .width = 80},
+                                     {.field = "ZHJ", .caption = "总合计", .width = 90},
+                                     {.field = "ZDR", .caption = "制单人", .width = 80},
+                                     {.field = "BZ", .caption = "备注", .width = 200}});
+    grid_->setObjectName("DBGridEh1");
+    grid_->setFooter("LX", {});
+    grid_->activated = [this](Row, const QString&) { review(); };
+    auto* column = new QVBoxLayout(this);
+    column->addWidget(commands);
+    column->addWidget(grid_, 1);
+    refresh();
+}
+
+void ApprovalCentre::refresh() {
+    attempt(this, {}, [this] {
+        const Dataset before = waiting_;
+        waiting_ = waitingDocuments();
+        if (const RowView was = before.current(); was && !waiting_.isEmpty())
+            if (const Row row = waiting_.find({{"LX", was.text("LX")}, {"ID", was.text("ID")}}))
+                waiting_.setCurrent(row);
+    });
+}
+
+void ApprovalCentre::review() {
+    const RowView document = waiting_.current();
+    if (!document)
+        return;
+    const WindowEntry& entry = *windowEntry(document.text("WINDOWKEY"));
+    auto* form = static_cast<DocumentForm*>(entry.create(window()));
+    form->setWindowFlag(Qt::Window);
+    form->setWindowModality(Qt::ApplicationModal);
+    connect(form, &QObject::destroyed, this, [this] { refresh(); });
+    form->review(document.text("ID"), entry.review.word);
+    if (form->document().isOpen())
+        form->showMaximized();
+    else
+        form->deleteLater();
+}
+
+void registerApprovalCentre() {
+    registerWindow({.key = "SPZX",
+                    .caption = "审批中心(&P)",
+                    .menu = "销售管理(&S)",
+                    .code = 2299,
+                    .create = [](QWidget* parent) { return new ApprovalCentre(parent); },
+                    .icon = "document-edit"});
+}

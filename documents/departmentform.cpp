@@ -1,0 +1,159 @@
+#include "documents/departmentform.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rounding.h"
+#include "documents/dialogs/dialogs.h"
+#include "documents/paymentlines.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/lists.h"
+
+#include <QBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+
+FieldBox partnerBox(const QString& caption, int span) {
+    return {.field = "DWBM",
+            .caption = caption,
+            .name = "DBEdit_DW",
+            .span = span,
+            .button = "btTS",
+            .nameField = "DWMC"};
+}
+
+FieldBox departmentBox(const QString& caption, const QString& field) {
+    return {.field = field,
+            .caption = caption,
+            .kind = FieldKind::Combo,
+            .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")};
+}
+
+FieldBox handlerBox(const QString& caption) {
+    return {.field = "JBRBM", .caption = caption, .kind = FieldKind::Combo};
+}
+
+FieldBox remarkBox(int lines) {
+    return {.field = "BZ",
+            .caption = "备注：",
+            .kind = lines > 1 ? FieldKind::Memo : FieldKind::Usual,
+            .lines = lines};
+}
+
+FieldBox invoiceKindBox() {
+    QList<Choice> kinds;
+    for (const QString& kind : InvoiceKindList())
+        kinds << Choice{QString::number(kinds.size()), kind};
+    return {.field = "PJLX",
+            .caption = "票据类型：",
+            .kind = FieldKind::Combo,
+            .name = "ComboBox_PJLX",
+            .choices = kinds};
+}
+
+FieldBox methodBox() {
+    return {.field = "JSFSBM", .caption = "结算方式：", .kind = FieldKind::Combo};
+}
+
+FieldBox assignmentButton() {
+    auto* button = new QPushButton("结算金额分配(&F)");
+    button->setObjectName("btAssignJE");
+    return {.widget = button};
+}
+
+QList<FieldBox> authorBoxes() {
+    return {{.field = "ZDR", .caption = "制单人：", .readOnly = true},
+            {.field = "SHR", .caption = "审核人：", .readOnly = true}};
+}
+
+DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
+                               QWidget* parent)
+    : DocumentForm(std::move(document), layout, parent) {
+    prepare();
+}
+
+DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
+                               QWidget* parent, NotArranged)
+    : DocumentForm(std::move(document), layout, parent, NotArranged()) {
+    prepare();
+}
+
+void DepartmentForm::prepare() {
+    balances_ = new QLabel(this);
+    balances_->setObjectName("Label_YE");
+    balances_->setContentsMargins(0, 0, 12, 0);
+    lineToolsMiddle()->addWidget(balances_);
+    if (FieldForm* form = formOf("JSFSBM"); form && payment())
+        form->setChoices("JSFSBM", choicesOf(payment()->methods()));
+    assign_ = footerForm()->findChild<QPushButton*>("btAssignJE");
+    if (!assign_)
+        return;
+    assign_->setEnabled(false);
+    connect(assign_, &QPushButton::clicked, this, [this] {
+        perform({}, [this] { assignPayment(); });
+        refresh();
+        focusAudit();
+    });
+}
+
+PaymentLines* DepartmentForm::payment() {
+    return dynamic_cast<PaymentLines*>(&document());
+}
+
+void DepartmentForm::assignPayment() {
+    AssignSettlement(this, document().head(), payment()->settlement, payment()->methods());
+}
+
+void DepartmentForm::headerButton(const QString& field) {
+    if (field != "DWBM")
+        return;
+    if (const auto partner = ChoosePartner(this, described().partners))
+        ours().enterPartner(partner->code, false, asker());
+}
+
+void DepartmentForm::review(const QString& number, const QString& word) {
+    if (assign_)
+        assign_->hide();
+    DocumentForm::review(number, word);
+}
+
+void DepartmentForm::refresh() {
+    DocumentForm::refresh();
+    if (assign_)
+        assign_->setEnabled(payment()->method() && payment()->method().integer("LX") == 9);
+    loadDepartmentLists();
+    showBalances();
+}
+
+void DepartmentForm::loadDepartmentLists() {
+    const QString department = ours().isOpen() ? ours().department() : listsOf_;
+    if (department == listsOf_)
+        return;
+    listsOf_ = department;
+    if (headerForm()->box("JBRBM"))
+        headerForm()->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, described().posts)));
+    if (headerForm()->box("CKBM"))
+        headerForm()->setChoices("CKBM", choicesOf(LoadStorehouseList(ours().stockDepartment())));
+}
+
+// Read again for another partner and after a posting.
+void DepartmentForm::showBalances() {
+    static const QHash<QString, QString> captions = {{"YUFYE", "预付余额"},  {"YINSYE", "应收余额"},
+                                                     {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"},
+                                                     {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
+    const RowView header = document().head();
+    const QString shown =
+        header && !described().balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
+    if (shown == balancesOf_)
+        return;
+    balancesOf_ = shown;
+    QStringList texts;
+    if (header) {
+        const Dataset found = FormDM->MainConnection->select("select " + described().balances.join(", ") +
+                                                                 " from BM_WLDW where BM = ?",
+                                                             {header.value("DWBM")}, "BM_WLDW");
+        for (const QString& field : described().balances)
+            if (!found.isEmpty() && found.at(0).number(field) != 0)
+                texts << captions[field] + "：" + FormatNumber(2, found.at(0).number(field));
+    }
+    balances_->setText(texts.join("　"));
+}

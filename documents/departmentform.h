@@ -1,0 +1,45 @@
+#pragma once
+#include "documents/departmentdocument.h"
+#include "documents/documentform.h"
+
+class PaymentLines;
+class QLabel;
+
+// The boxes that most headers and footers have.
+FieldBox partnerBox(const QString& caption, int span = 2);
+FieldBox departmentBox(const QString& caption = "部门：", const QString& field = "BMBM");
+FieldBox handlerBox(const QString& caption);
+FieldBox remarkBox(int lines = 2);
+FieldBox invoiceKindBox();
+FieldBox methodBox();
+FieldBox assignmentButton();   // spreads what is paid over several accounts
+QList<FieldBox> authorBoxes(); // who made it and who audited it
+
+// The window of a department's document: it offers that department's staff and storehouses, the partners and
+// the settlement methods, and shows the partner's balances.
+class DepartmentForm : public DocumentForm {
+public:
+    DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
+                   QWidget* parent);
+    void review(const QString& number, const QString& word) override;
+
+protected:
+    DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
+                   QWidget* parent, NotArranged);
+
+    void refresh() override;
+    void headerButton(const QString& field) override;
+    virtual void assignPayment(); // to several accounts
+
+private:
+    DepartmentDocument& ours() { return static_cast<DepartmentDocument&>(document()); }
+    PaymentLines* payment();
+    void prepare();
+    void loadDepartmentLists();
+    void showBalances();
+
+    QLabel* balances_;
+    QPushButton* assign_ = nullptr;
+    QString balancesOf_;
+    QString listsOf_; // the department whose staff and storehouses are offered
+};

@@ -1,0 +1,348 @@
+#include "documents/goods/goodsdocument.h"
+
+#include "core/net/bridge.h"
+#include "core/rules/context.h"
+#include "core/rules/texts.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/supervision.h"
+
+DrugSearch::By searchBy(DrugEntry entry) {
+    switch (entry) {
+    case DrugEntry::Picked:
+        return DrugSearch::Code;
+    case DrugEntry::Typed:
+        return DrugSearch::Text;
+    case DrugEntry::Scanned:
+        return DrugSearch::BarCode;
+    case DrugEntry::SupervisionCode:
+        return DrugSearch::SupervisionCode;
+    }
+    Q_UNREACHABLE();
+}
+
+Document::Lines drugLines() {
+    return {.key = "YPBM", .name = "药品明细"};
+}
+
+QList<Document::Total> tradeTotals() {
+    return {{"ZSL", "SL", "总数量"},  {"ZJS", "JS", "总件数"}, {"ZSS", "SS", "总散数"},
+            {"ZJE", "JE", "总金额"},  {"ZSE", "SE", "总税额"}, {"ZHJ", "HJ", "总合计"},
+            {"ZZK", "ZKJE", "总折扣"}};
+}
+
+GoodsDocument::GoodsDocument(Kind kind, Goods goods)
+    : DepartmentDocument(std::move(kind), goods.department), goods(goods) {
+    if (goods.codes.isEmpty())
+        return;
+    codes = Dataset::ofTable("JG_JGDTB");
+    addPart(codes, "CODE", goods.codes);
+}
+
+// --- header
+
+void GoodsDocument::opened() {
+    DepartmentDocument::opened();
+    readDepartment();
+}
+
+void GoodsDocument::departmentChanged() {
+    DepartmentDocument::departmentChanged();
+    readDepartment();
+    if (lines.has("CKBM"))
+        places_.moveAll(lines);
+    for (int i = 0; i < codes.count(); ++i)
+        codes.at(i).set("BMBM", department());
+}
+
+void GoodsDocument::readDepartment() {
+    places_.setDepartment(stockDepartment());
+}
+
+// --- lines
+
+// Where the quality rules hold, somebody fills in what he finds.
+void GoodsDocument::fillNewLine(const Row& line) {
+    if (!goods.findings.isEmpty() && !FormDM->GspCheck)
+        passLine(line);
+}
+
+void GoodsDocument::passLine(const Row& line) const {
+    for (const QString& field : {QString("BZQK"), QString("ZLZK"), goods.findings + "JL"})
+        line.set(field, "合格");
+    line.set(goods.findings + "RQ", FormDM->BusinessDate);
+}
+
+void GoodsDocument::removeLine(const Row& line) {
+    if (!isAudited() && line && !codes.isEmpty())
+        DeleteLineSupervisionCodes(lines, line, codes);
+    Document::removeLine(line);
+}
+
+void GoodsDocument::requireDrug(const RowView& line) const {
+    if (line.isEmpty("YPBM"))
+        throw CheckFailure("请先填写[药品编码]！", "YPBM", lines.positionOf(line));
+}
+
+Document::Entry GoodsDocument::enterCell(const Row& line, const QString& field, const QString& text,
+                                         Asker& asker) {
+    if (field == "YXQZ")
+        return line.integer("YXQX") > 0 ? Entry(text) : Entry();
+    if (field == "JS")
+        return line.number("MJSL") > 0 ? Entry(text) : Entry();
+    if (field == "CKBM") {
+        requireDrug(line);
+        return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
+    }
+    if (field != "YPBM")
+        return text;
+    if (text.isEmpty())
+        return {};
+    lines.setCurrent(line);
+    const bool entered = !goods.codes.isEmpty() && IsSupervisionCode(text)
+                             ? enterSupervisionCode(text, DrugEntry::Typed, asker)
+                             : enterDrug(text, DrugEntry::Typed, asker);
+    return entered ? Entry(line.text("YPBM")) : Entry();
+}
+
+// --- drugs
+
+static bool replacesCurrent(DrugEntry entry) {
+    return entry == DrugEntry::Picked || entry == DrugEntry::Typed;
+}
+
+// The codes of a line are those of its drug.
+static void requireReplaceable(const RowView& line, DrugEntry entry) {
+    if (replacesCurrent(entry) && line && line.has("UID") && !line.isEmpty("UID"))
+        throw Failure("该行已输入有[电子监管码]，不能再修改[药品编码]！");
+}
+
+bool GoodsDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker) {
+    requireReplaceable(lines.current(), entry);
+    const Dataset found = findDrug(text, searchBy(entry), asker);
+    if (found.isEmpty())
+        return false;
+    takeDrug(found.at(0), entry, asker);
+    return true;
+}
+
+Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& asker) {
+    requireHeaderForDrugs();
+    DrugSearch search = drugSearch();
+    search.by = by;
+    Dataset found = FindDrugs(text, search);
+    if (found.isEmpty()) {
+        if (!goods.offersNewDrugs)
+            throw Failure("无符合条件的药品！");
+        const QString added = asker.confirm("无符合条件的药品,您打算现在添加吗?")
+                                  ? asker.addDrug(by == DrugSearch::BarCode ? text : QString())
+                                  : QString();
+        return added.isEmpty() ? Dataset() : findDrug(added, DrugSearch::Code, asker);
+    }
+    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+    if (!drug || !admits(drug, asker))
+        return {};
+    found.setFilter([id = drug.id()](const RowView& row) { return row.id() == id; });
+    return found;
+}
+
+void GoodsDocument::describe(const Row& line, const RowView& drug) const {
+    static const QList<std::pair<const char*, const char*>> fields = {
+        {"YPBM", "BM"},   {"YPTM", "TM"},    {"YPMC", "MC"},   {"YPGG", "GG"},   {"JXMC", "JXMC"},
+        {"CDMC", "CDMC"}, {"SCCJ", "SCCJ"},  {"PZWH", "PZWH"}, {"YXQX", "YXQX"}, {"JLDW", "JLDW"},
+        {"MJSL", "MJSL"}, {"JG", "JG_FLAG"}, {"CB", "CB_FLAG"}};
+    for (const auto& [field, source] : fields)
+        if (line.has(field))
+            line.set(field, drug.value(source));
+}
+
+Row GoodsDocument::lineFor(DrugEntry entry) {
+    const Row line = lines.current();
+    return line && (replacesCurrent(entry) || line.isEmpty("YPBM")) ? line : appendLine();
+}
+
+Row GoodsDocument::addLineOf(const RowView& drug, Asker& asker) {
+    if (!admits(drug, asker))
+        return {};
+    const Row line = lineFor(DrugEntry::Scanned);
+    describe(line, drug);
+    return line;
+}
+
+Dataset GoodsDocument::drugsOf(const Dataset& rows) const {
+    QList<QVariantList> keys;
+    for (int i = 0; i < rows.count(); ++i)
+        keys << QVariantList{rows.at(i).text("YPBM")};
+    return keyedRows(*FormDM->MainConnection, "BM_YP", keys);
+}
+
+void GoodsDocument::completeImported(const Row& line, Asker& asker) {
+    const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
+    const Dataset found = FormDM->MainConnection->select(
+        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
+        {line.text("YP" + key)}, "BM_YP");
+    if (found.isEmpty())
+        throw Failure("[药品资料]中没有该药品！");
+    const RowView drug = found.at(0);
+    if (!admits(drug, asker))
+        throw Failure("已取消！");
+    // What the workbook says stays; everything else is as on a line that the drug was entered on.
+    Dataset made = Dataset::ofTable(lines.table());
+    const Row blank = made.append(), described = made.append();
+    fillNewLine(described);
+    describe(described, drug);
+    for (const Column& column : made.columns())
+        if (line.value(column.name) == blank.value(column.name))
+            line.set(column.name, described.value(column.name));
+    takeImported(line, drug);
+}
+
+// --- the bar-code box
+
+void GoodsDocument::enterScan(const QString& text, Asker& asker) {
+    const Row line = lines.current();
+    if (IsPlusNumberInput(text)) {
+        if (line)
+            enterScannedQuantity(line, text.mid(1), asker);
+    } else if (IsDecimalInput(text) && mayTypePrice()) {
+        if (line)
+            enter(line, "DJ", text, asker);
+    } else if (!goods.codes.isEmpty() && IsSupervisionCode(text)) {
+        enterSupervisionCode(text, DrugEntry::Scanned, asker);
+    } else if (!enterOtherScan(text, asker)) {
+        enterDrug(text, DrugEntry::Scanned, asker);
+    }
+}
+
+// Unless goods are sold, their price is what they cost.
+bool GoodsDocument::mayTypePrice() const {
+    return lines.has("DJ") && !FormDM->HideCost();
+}
+
+void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {
+    if (line.has(goods.quantity))
+        enter(line, goods.quantity, text, asker);
+}
+
+// --- supervision codes
+
+bool GoodsDocument::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) {
+    requireReplaceable(lines.current(), entry);
+    if (codes.find({{"CODE", code}}))
+        throw Failure("该电子监管码重复(已扫过)！");
+    return takeCode(code, entry, asker);
+}
+
+bool GoodsDocument::takeCode(const QString& code, DrugEntry, Asker& asker) {
+    if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
+        return false;
+    AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "1");
+    takePlatformBatch(code, "PurchaseWareHouseIn");
+    return true;
+}
+
+void GoodsDocument::takePlatformBatch(const QString& code, const QString& dataType) {
+    const std::optional<BridgeBatch> batch = askPlatform(code, dataType);
+    if (!batch)
+        return;
+    const Row line = lines.current();
+    line.set("SCPH", batch->batch);
+    line.set("SCRQ", batch->produced);
+    line.set("YXQZ", batch->expires);
+    codes.find({{"CODE", code}}).set("SCPH", batch->batch);
+}
+
+std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const QString& dataType) {
+    return BridgeGetBatchInfo(code, dataType);
+}
+
+// --- batches
+
+Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice) const {
+    const QString drug = line.text("YPBM");
+    const Dataset all = availableBatches(*FormDM->MainConnection, stockDepartment(), choice.storehouse, drug);
+    Dataset left = all;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView other = lines.at(i);
+        if (other == line || other.text("YPBM") != drug)
+            continue;
+        if (const RowView stock = batchOfLine(left, other))
+            Row(&left, stock.id()).set("KYSL", stock.number("KYSL") - other.number("SL"));
+    }
+    const auto isWanted = [batch = choice.batch](const RowView& row) {
+        return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
+    };
+    left.setFilter([isWanted, saleable = choice.saleable](const RowView& row) {
+        return isWanted(row) && row.number("KYSL") > 0 &&
+               !(saleable && (row.integer("ZT") == 1 || isExpired(row)));
+    });
+    if (!left.isEmpty())
+        return left;
+    left = all;
+    left.setFilter(isWanted);
+    return left;
+}
+
+void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Dataset& batches,
+                                      const QString& preferred,
+                                      const std::function<void(const Row&, const BatchShare&)>& take) {
+    bool isFirst = true;
+    for (const BatchShare& share : allocateBatches(batches, quantity, preferred, FormDM->QtyDecimals))
+        take(std::exchange(isFirst, false) ? line : appendCopy(line), share);
+    lines.setCurrent(line);
+}
+
+// --- checks and posting
+
+void GoodsDocument::checkLine(const RowView& line, SaveMode) {
+    if (!underReview || goods.findings.isEmpty())
+        return;
+    const QString verdict = goods.findings == "YS" ? "验收结论" : "复核结论";
+    for (const auto& [field, caption] : QList<std::pair<QString, QString>>{
+             {"BZQK", "包装情况"}, {"ZLZK", "质量状况"}, {goods.findings + "JL", verdict}})
+        if (line.isEmpty(field))
+            throw missingInLine(line, field, caption);
+}
+
+QString GoodsDocument::summaryDetail(const RowView& firstLine) const {
+    return firstLine.text("YPMC");
+}
+
+QList<StockMove> GoodsDocument::allStockMoves(Posting posting) const {
+    QList<StockMove> moves = headerMoves();
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView line = lines.at(i);
+        if (!goods.postsUnmanaged && line.has("CB") && line.text("CB") == "N")
+            continue;
+        for (StockMove& move : stockMoves(line)) {
+            move.line = i;
+            moves << move;
+        }
+    }
+    if (posting == Posting::Unaudit)
+        for (StockMove& move : moves)
+            move = move.reversed();
+    return moves;
+}
+
+bool GoodsDocument::ask(Posting posting, Asker& asker) {
+    QList<StockQuestion> questions;
+    try {
+        questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting));
+    } catch (const LineRefusal& refusal) {
+        requirePostable(posting); // the goods may be gone because another workstation has just posted this
+        goToLine(refusal.line);
+        throw;
+    }
+    for (const StockQuestion& question : std::as_const(questions)) {
+        goToLine(question.line);
+        if (!asker.confirm(question.text))
+            return false;
+    }
+    return true;
+}
+
+void GoodsDocument::book(const Booking& booking) {
+    postStock(booking, allStockMoves(booking.posting), actionName(booking.posting));
+    for (int i = 0; i < codes.count(); ++i)
+        codes.at(i).set("SH", booking.isAudit() ? "T" : "F");
+}

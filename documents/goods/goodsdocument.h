@@ -1,0 +1,124 @@
+#pragma once
+#include "documents/departmentdocument.h"
+#include "documents/goods/batches.h"
+#include "documents/goods/lineplaces.h"
+#include "documents/goods/stockposting.h"
+
+struct BridgeBatch;
+
+// How a drug got into the document: it decides what is looked for and which line takes the drug.
+enum class DrugEntry {
+    Picked,          // a code from the picker, into the current line
+    Typed,           // a text in the code cell, into the current line
+    Scanned,         // a text from the bar-code box, into a line of its own
+    SupervisionCode, // the drug that a supervision code stands on, likewise
+};
+DrugSearch::By searchBy(DrugEntry entry);
+
+Document::Lines drugLines();
+QList<Document::Total> tradeTotals(); // of what is bought or sold
+
+// A document whose lines are drugs, often of a batch and in a place, and whose posting moves the stock.
+class GoodsDocument : public DepartmentDocument {
+public:
+    struct Goods {
+        QString department = "BMBM"; // the field that says whose stock it uses
+        QString quantity = "SL";     // the field that users type into
+        QString codes = {};          // DJLX of its supervision codes; empty: it carries none
+        // Somebody looks each line over: "FH" when goods go out, "YS" when they come back. The fields of his
+        // findings begin so.
+        QString findings = {};
+        bool offersNewDrugs = false; // one that isn't found can be added on the spot
+        bool postsUnmanaged = false; // also drugs that no stock is kept of move a stock row
+    };
+
+    const Goods goods;
+    Dataset codes;
+    bool underReview = false; // opened by the approval centre: the findings must be filled in
+
+    const LinePlaces& places() const { return places_; }
+
+    // --- the ways of a drug onto a line. Each passes admits() and describe().
+
+    // Refuses while the header lacks what a drug needs, such as its department.
+    virtual void requireHeaderForDrugs() const {}
+    // Finds a drug and puts it on a line. False when the user cancelled.
+    bool enterDrug(const QString& text, DrugEntry entry, Asker& asker);
+    // The same for the supervision code on a pack, which often names the batch too.
+    bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker);
+    // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
+    void enterScan(const QString& text, Asker& asker);
+    // Gives a line from a workbook what that doesn't say. Refused when it names no drug.
+    void completeImported(const Row& line, Asker& asker);
+
+    void requireDrug(const RowView& line) const;
+    void removeLine(const Row& line) override;
+    void passLine(const Row& line) const; // all findings are "合格"
+
+    // Says what the stock would refuse, and asks about goods that expire soon or sell at a loss.
+    bool ask(Posting posting, Asker& asker) override;
+    void book(const Booking& booking) override;
+
+protected:
+    GoodsDocument(Kind kind, Goods goods);
+
+    void opened() override;
+    void departmentChanged() override;
+    void fillNewLine(const Row& line) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void checkLine(const RowView& line, SaveMode mode) override; // the findings
+    QString summaryDetail(const RowView& firstLine) const override;
+    // What the kind keeps in memory of its department, for every document and after every change.
+    virtual void readDepartment();
+
+    // --- drugs
+    virtual DrugSearch drugSearch() const { return {}; } // which of them are offered
+    // Whether the document may have this drug. A Failure says why not; false: the user gave up.
+    virtual bool admits(const RowView& /*drug*/, Asker&) { return true; }
+    virtual void describe(const Row& line, const RowView& drug) const; // what a line shows of its drug
+    // Puts an admitted drug on lineFor(entry) and gives it quantity, batch and price.
+    virtual void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) = 0;
+    // An imported line is described: batch, place and amounts follow from what it has.
+    virtual void takeImported(const Row& /*line*/, const RowView& /*drug*/) {}
+    // The one drug that a text means, once it is admitted; no row when the user cancelled.
+    Dataset findDrug(const QString& text, DrugSearch::By by, Asker& asker);
+    Row lineFor(DrugEntry entry);
+    // For copies and generators: a new line that describes the drug. None when the user gave up.
+    Row addLineOf(const RowView& drug, Asker& asker);
+    Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM
+
+    // --- the bar-code box
+    virtual bool mayTypePrice() const;
+    virtual void enterScannedQuantity(const Row& line, const QString& text, Asker& asker);
+    // Texts that mean something else in this kind of document.
+    virtual bool enterOtherScan(const QString&, Asker&) { return false; }
+
+    // --- supervision codes. Unless the kind says otherwise, they come in with goods that were bought.
+    virtual bool takeCode(const QString& code, DrugEntry entry, Asker& asker);
+    // What the supervision platform knows of the pack that was scanned for the current line.
+    void takePlatformBatch(const QString& code, const QString& dataType);
+    virtual std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
+
+    // --- batches
+    struct BatchChoice {
+        QString storehouse = {}; // empty: any of the department
+        QString batch = {};      // empty: any
+        bool saleable = false;   // neither stopped nor expired
+    };
+    // What the other lines leave of the stock of a line's drug. When that is nothing, all of it: the posting
+    // then says what is wrong.
+    Dataset batchesFor(const RowView& line, const BatchChoice& choice) const;
+    // The line gets the first share of a quantity, and each further one a line like it.
+    void spreadOverBatches(const Row& line, double quantity, const Dataset& batches, const QString& preferred,
+                           const std::function<void(const Row& line, const BatchShare& share)>& take);
+
+    // --- what the audit does to the stock: first because of the header, then of each line from the last on
+    virtual QList<StockMove> headerMoves() const { return {}; }
+    virtual QList<StockMove> stockMoves(const RowView& /*line*/) const { return {}; }
+    virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
+
+    LinePlaces places_; // where lines name their own storehouses
+
+private:
+    QList<StockMove> allStockMoves(Posting posting) const;
+};

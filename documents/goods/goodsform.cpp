@@ -1,0 +1,201 @@
+#include "documents/goods/goodsform.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "documents/dialogs/dialogs.h"
+
+#include <QBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+// Keeps the Enter key to itself: scan follows scan, without a hand on the mouse.
+class ScanBox : public QLineEdit {
+public:
+    using QLineEdit::QLineEdit;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        QLineEdit::keyPressEvent(event);
+        if (isEnter(*event))
+            event->accept();
+    }
+};
+
+} // namespace
+
+GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent)
+    : DepartmentForm(std::move(document), layout, parent) {
+    prepare();
+}
+
+GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent,
+                     NotArranged)
+    : DepartmentForm(std::move(document), layout, parent, NotArranged()) {
+    prepare();
+}
+
+void GoodsForm::prepare() {
+    drugName_ = new QLabel(this);
+    drugName_->setObjectName("Label_YPMC");
+    drugName_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long name widens no window
+    lineToolsMiddle()->insertWidget(0, drugName_, 1);
+    grid()->setToolTip("双击－显示药品图例（片） 、库存数量");
+    grid()->activated = [this](Row, const QString&) { showPictures(); };
+    if (described().scans)
+        buildScanBox();
+}
+
+void GoodsForm::buildScanBox() {
+    scanBox_ = new ScanBox(this);
+    scanBox_->setObjectName("Edit_Codebar");
+    scanBox_->setMaximumWidth(180);
+    scanBox_->setEnabled(false);
+    connect(scanBox_, &QLineEdit::returnPressed, this, &GoodsForm::enterScan);
+    lineTools()->insertWidget(0, new QLabel("药品条码：", this));
+    lineTools()->insertWidget(1, scanBox_);
+    // The Tab key passes it just before the lines.
+    setTabOrder(grid(), scanBox_);
+    setTabOrder(scanBox_, grid());
+}
+
+// --- what is shown
+
+void GoodsForm::refresh() {
+    DepartmentForm::refresh();
+    if (scanBox_)
+        scanBox_->setEnabled(canEdit());
+    if (findings_)
+        findings_->setEditable(mayAudit());
+}
+
+void GoodsForm::showCurrentLine() {
+    const RowView line = document().lines.current();
+    drugName_->setText(line ? line.text("YPMC") : QString());
+}
+
+void GoodsForm::showPictures() {
+    if (const RowView line = document().lines.current())
+        ShowDrugPictures(this, line.text("YPBM"), document().stockDepartment());
+}
+
+// --- what the user enters
+
+void GoodsForm::enterScan() {
+    const QString text = scanBox_->text().trimmed();
+    if (text.isEmpty())
+        return leaveScanBox();
+    edit([&] { document().enterScan(text, asker()); });
+    scanBox_->clear();
+}
+
+void GoodsForm::leaveScanBox() {
+    focusNextChild();
+}
+
+void GoodsForm::lineButton(const Row& line, const QString& field) {
+    if (field == "YPBM") {
+        document().requireHeaderForDrugs();
+        enterPickedDrugs(pickDrugs());
+    } else if (field == "CKBM") {
+        document().requireDrug(line);
+        if (const auto storehouse = ChooseStorehouse(this, document().stockDepartment()))
+            document().enter(line, field, storehouse->code, asker());
+    }
+}
+
+QStringList GoodsForm::pickDrugs() {
+    return ChooseDrugs(this);
+}
+
+void GoodsForm::enterPickedDrugs(const QStringList& drugs) {
+    for (qsizetype i = 0; i < drugs.size(); ++i) {
+        if (const RowView line = document().lines.current(); i > 0 && line && !line.isEmpty("YPBM"))
+            document().appendLine();
+        // A refused drug keeps none of the others out.
+        perform({}, [&] { document().enterDrug(drugs[i], DrugEntry::Picked, asker()); });
+    }
+}
+
+void GoodsForm::importLines(const QList<ImportField>& fields) {
+    edit([&] {
+        document().requireHeaderForDrugs();
+        const auto complete = [this](const Row& line) { document().completeImported(line, asker()); };
+        if (ImportData(this, document().kind.code, fields, document().lines, complete) == 0)
+            return;
+        document().tidyLines();
+        document().recalculateTotals();
+    });
+}
+
+void GoodsForm::enterDiscount() {
+    const auto typed =
+        InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, document().head().number("ZDZK")));
+    if (!typed)
+        return;
+    bool isNumber = false;
+    const double discount = typed->toDouble(&isNumber);
+    edit([&] { document().enter("ZDZK", ShortestNumber(isNumber ? RoundMoney(discount) : 100), asker()); });
+}
+
+void GoodsForm::runCommand(int command) {
+    if (command == 301 && scanBox_ && canEdit())
+        scanBox_->setFocus();
+    else if (command == 404)
+        showPictures();
+    else if (command == 409 && document().isOpen())
+        SearchInDocument(this, document().lines);
+    else
+        DepartmentForm::runCommand(command);
+}
+
+// --- the approval centre
+
+void GoodsForm::review(const QString& number, const QString& word) {
+    document().underReview = true;
+    if (!document().goods.findings.isEmpty())
+        addFindings(word);
+    DepartmentForm::review(number, word);
+}
+
+void GoodsForm::addFindings(const QString& word) {
+    const QString check = document().goods.findings;
+    const auto verdictBox = [](const QString& field, const QString& caption) {
+        return FieldBox{.field = field,
+                        .caption = caption,
+                        .kind = FieldKind::Combo,
+                        .choices = choicesOf(QStringList{"合格", "不合格"})};
+    };
+    auto* allPassed = new QPushButton("全部合格");
+    allPassed->setObjectName("btAllPassed");
+    Dataset& lines = document().lines;
+    findings_ = new FieldForm(&lines,
+                              {{verdictBox("BZQK", "包装情况："),
+                                verdictBox("ZLZK", "质量状况："),
+                                verdictBox(check + "JL", word + "结论："),
+                                {.field = check + "R2",
+                                 .caption = word + "人二：",
+                                 .button = "btSign",
+                                 .buttonText = "签字",
+                                 .pickedOnly = true},
+                                {.widget = allPassed}}},
+                              this);
+    placeBelowLines(findings_);
+    findings_->changed = [&lines, check](const QString& field) {
+        if (field == check + "JL")
+            lines.current().set(check + "RQ", FormDM->BusinessDate);
+    };
+    findings_->buttonPressed = [this, &lines, check, word](const QString&) {
+        if (const auto signer = SignOff(this, document().stockDepartment(), word + "岗"))
+            lines.current().set(check + "R2", signer->name);
+    };
+    connect(allPassed, &QPushButton::clicked, this, [this, &lines] {
+        for (int i = 0; i < lines.count() && mayAudit(); ++i)
+            document().passLine(lines.at(i));
+    });
+}

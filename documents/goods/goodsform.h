@@ -1,0 +1,40 @@
+#pragma once
+#include "documents/departmentform.h"
+#include "documents/goods/goodsdocument.h"
+
+// The window of a document with drugs: bar-code box, pickers, pictures, and the findings of a review.
+class GoodsForm : public DepartmentForm {
+public:
+    GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent);
+    GoodsDocument& document() { return static_cast<GoodsDocument&>(DocumentForm::document()); }
+    void review(const QString& number, const QString& word) override;
+
+protected:
+    GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent,
+              NotArranged);
+
+    void refresh() override;
+    void showCurrentLine() override;
+    void lineButton(const Row& line, const QString& field) override; // of drug and storehouse
+    void runCommand(int command) override;
+    virtual QStringList pickDrugs();
+    virtual void leaveScanBox(); // by the Enter key, when all drugs are scanned
+
+    QLineEdit* scanBox() { return scanBox_; } // none when the layout has none
+    QLabel* drugName() { return drugName_; }
+    void enterDiscount(); // of the whole document
+    // Adds the lines of a workbook, by the kept mapping of the document's kind.
+    void importLines(const QList<ImportField>& fields);
+
+private:
+    void prepare();
+    void buildScanBox();
+    void enterScan();
+    void enterPickedDrugs(const QStringList& drugs); // into the current line and new ones
+    void showPictures();
+    void addFindings(const QString& word);
+
+    QLineEdit* scanBox_ = nullptr;
+    QLabel* drugName_;
+    FieldForm* findings_ = nullptr; // only for a review
+};

@@ -1,0 +1,81 @@
+#include "documents/paymentlines.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "masterdata/lookup/lists.h"
+
+PaymentLines::PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid)
+    : settlement(Dataset::ofTable(document.kind.code + "_JS")), document_(document), paid_(paid),
+      methods_(LoadSettlementMethods(methodKinds)) {
+    document.addPart(settlement, "XH");
+    document.followFields([this](const QString& field) { follow(field); });
+}
+
+RowView PaymentLines::method() const {
+    return document_.isOpen() ? methods_.find({{"BM", document_.head().text("JSFSBM")}}) : RowView();
+}
+
+void PaymentLines::takeUsualMethod() {
+    document_.head().set("JSFSBM", FormDM->DefaultSettlementCode);
+    methodChanged();
+}
+
+void PaymentLines::takeUsualInvoiceKind() {
+    const int usual = FormDM->DefaultIni.integer(document_.kind.code, "PJLX", 0);
+    document_.head().set("PJLX", QString::number(InvoiceKindList().value(usual).isEmpty() ? 0 : usual));
+}
+
+bool PaymentLines::enterMethodCode(const QString& text, Asker& asker) {
+    if (text.size() > 2 || !methods_.find({{"BM", text}}))
+        return false;
+    document_.enter("JSFSBM", text, asker);
+    return true;
+}
+
+void PaymentLines::follow(const QString& field) {
+    if (field == "JSFSBM")
+        methodChanged();
+    else if (field == paid_)
+        paidNowChanged();
+    else if (field == "TJE")
+        openAmountChanged();
+    else if (field == "PJLX")
+        FormDM->DefaultIni.set(document_.kind.code, "PJLX", document_.head().integer("PJLX"));
+}
+
+void PaymentLines::openAmountChanged() {
+    const Row header = document_.head();
+    header.set("YJS", header.number("ZHJ") - header.number("TJE"));
+    header.set("WJS", header.number("YJS") - header.number("XJS"));
+    header.set("EJS", header.number("XJS"));
+}
+
+void PaymentLines::paidNowChanged() {
+    for (int i = 0; i < settlement.count(); ++i) {
+        settlement.at(i).set("JSJE", QVariant());
+        settlement.at(i).set("PH", "");
+    }
+    if (!settlement.isEmpty())
+        settlement.at(0).set("JSJE", document_.head().number(paid_));
+    openAmountChanged();
+}
+
+void PaymentLines::methodChanged() {
+    const RowView chosen = method();
+    document_.head().set("JSFSMC", chosen ? chosen.text("MC") : QString());
+    settlement.removeAll();
+    if (!chosen)
+        return;
+    const bool severalAccounts = chosen.integer("LX") == 9;
+    for (int i = 0; i < methods_.count(); ++i) {
+        const RowView method = methods_.at(i);
+        if (severalAccounts ? method.integer("LX") == 9 : !(method == chosen))
+            continue;
+        const Row row = settlement.append();
+        row.copyFrom(method, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
+        row.set("ID", document_.number());
+        row.set("XH", settlement.count());
+    }
+    if (!settlement.isEmpty())
+        settlement.at(0).set("JSJE", document_.head().number(paid_));
+}

@@ -1,0 +1,35 @@
+#pragma once
+#include "documents/document.h"
+
+// How a document's amount is paid: now, in part or later, by one method (JSFSBM) or spread over several
+// accounts. A kind has them by deriving from this class besides its Document; they follow the header by
+// themselves.
+class PaymentLines {
+public:
+    Dataset settlement;
+
+    const Dataset& methods() const { return methods_; }
+    RowView method() const;
+
+protected:
+    // What is paid now stands in the field `paid` of the header.
+    PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid = "XJS");
+    ~PaymentLines() = default;
+
+    // For a new header: the workstation's method, and the kind of invoice that the document before had.
+    void takeUsualMethod();
+    void takeUsualInvoiceKind();
+    // For the bar-code box. False when the text is no method's code.
+    bool enterMethodCode(const QString& text, Asker& asker);
+
+    virtual void methodChanged();
+    void paidNowChanged();
+    virtual void openAmountChanged(); // after the total or what is paid of it
+
+private:
+    void follow(const QString& field);
+
+    Document& document_;
+    const QString paid_;
+    const Dataset methods_;
+};
