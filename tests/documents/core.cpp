@@ -1,0 +1,105 @@
+#include "core/ui/dialogs.h"
+#include "documents/documentform.h"
+#include "tests/support/documents/windowtest.h"
+#include "tests/support/refusal.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+struct DocumentCore : DocumentWindowTest {
+    // Lines of any text, which stay open with the remark once it is audited.
+    static Document::Kind order() {
+        return {
+            .code = "DHD", .lines = Document::Lines{.key = "YPBM"}, .openWhenAudited = {{"BZ"}, {"KCSL"}}};
+    }
+    static DocumentLayout layout() {
+        return {.header = {{{.field = "BZ"}, {.field = "HTH"}}},
+                .columns = {{.field = "YPBM", .editable = true}}};
+    }
+};
+INSTANTIATE_ON_BOTH(DocumentCore);
+
+TEST_P(DocumentCore, LinesAreNumberedWithinTheirGroup) {
+    Document writeOff(
+        {.code = "HXD", .lines = Document::Lines{.key = "DJID", .order = "POS, XH", .group = "POS"}});
+    writeOff.startNew();
+    for (const auto& [list, number] : {std::pair(1, "a"), {1, ""}, {1, "b"}, {2, "c"}}) {
+        const Row line = writeOff.appendLine();
+        line.set("POS", list);
+        line.set("DJID", number);
+    }
+    ASSERT_EQ(audit(writeOff), "");
+    EXPECT_EQ(run->value("select XH from HXD_MX where DJID = 'b'").toInt(), 2);
+    EXPECT_EQ(run->value("select XH from HXD_MX where DJID = 'c'").toInt(), 1);
+    ASSERT_EQ(unaudit(writeOff), "");
+    writeOff.remove();
+    EXPECT_EQ(run->value("select count(*) from HXD_MX").toInt(), 0);
+}
+
+TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
+    Document document(order());
+    document.startNew();
+    document.enter(document.lines.current(), "YPBM", " A1 ", asker);
+    ASSERT_EQ(audit(document), "");
+    run->execute("update DHD_ZB set PZH = 'V1'");
+    run->execute("update DHD_MX set YDSL = 4");
+
+    document.enter("BZ", "急", asker);
+    document.enter(document.lines.at(0), "KCSL", "7", asker);
+    document.head().set("HTH", "not open");
+    EXPECT_TRUE(document.hasUnsavedChanges());
+    document.save(SaveMode::Button);
+    EXPECT_FALSE(document.hasUnsavedChanges());
+    EXPECT_EQ(run->value("select BZ || PZH || HTH from DHD_ZB").toString(), "急V1");
+    EXPECT_EQ(run->value("select KCSL + YDSL from DHD_MX where YPBM = 'A1'").toInt(), 11);
+
+    run->execute("update DHD_ZB set SH = 'F'");
+    document.enter("BZ", "缓", asker);
+    EXPECT_EQ(refusalOf([&] { document.save(SaveMode::Button); }),
+              "该单已被其他用户审核、取消审核或删除，请重新打开！");
+}
+
+TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {
+    auto* form = new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr);
+    show(form);
+    for (int i = 0; i < 2; ++i)
+        press(Qt::Key_A, Qt::AltModifier);
+    EXPECT_EQ(lastSaid(), "") << "nothing was entered";
+    enter("A1");
+    press(Qt::Key_S, Qt::AltModifier);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("A2");
+
+    auto* number = form->findChild<QLineEdit*>("Edit_ID");
+    const QString shown = number->text();
+    for (const std::function<void()>& leave : std::initializer_list<std::function<void()>>{
+             [] { press(Qt::Key_A, Qt::AltModifier); }, [] { press(Qt::Key_Up, Qt::ControlModifier); },
+             [&] { QTest::keyClick(number, Qt::Key_Backspace); }}) {
+        leave();
+        EXPECT_EQ(lastSaid(), "数据还没有保存，您确信要放弃吗？");
+        EXPECT_EQ(number->text(), shown);
+        ASSERT_TRUE(form->document().lines.find({{"YPBM", "A2"}}));
+    }
+}
+
+TEST_P(DocumentCore, AHeaderAloneIsEnteredAndAuditedInADialog) {
+    show(new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr));
+    DocumentForm form(std::make_unique<Document>(Document::Kind{.code = "ZZD"}),
+                      {.header = {{{.field = "JE"}}}, .firstCell = "JE"}, nullptr);
+    dialogHook = [&](QDialog& dialog) {
+        QApplication::setActiveWindow(&dialog);
+        enter("12");
+        dialog.reject();
+        EXPECT_TRUE(dialog.isVisible()) << "he didn't want to lose the amount";
+        form.pressAudit();
+        dialog.reject();
+        EXPECT_FALSE(dialog.isVisible());
+    };
+    showInDialog(nullptr, form);
+    dialogHook = nullptr;
+    EXPECT_EQ(run->value("select JE from ZZD_ZB where SH = 'T'").toInt(), 12);
+}
+
+} // namespace
