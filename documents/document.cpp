@@ -102,6 +102,12 @@ void Document::load(const Dataset& stored) {
     opened();
 }
 
+void Document::reload() {
+    Dataset stored;
+    stored.open(*FormDM->MainConnection, header.table(), "ID = ?", {number()});
+    stored.isEmpty() ? close() : load(stored);
+}
+
 void Document::startNew() {
     close();
     begin(NextDocumentNumber(kind.code));
@@ -392,8 +398,6 @@ bool Document::learnOutcome() {
 // --- posting
 
 void Document::checkUnaudit(Database&, const RowView& storedHeader) const {
-    if (kind.hasVoucher && !storedHeader.isEmpty("PZH"))
-        throw CheckFailure("该单已记帐，取消审核前，请先反记帐(编制)！", {});
     if (kind.settledByOthers && storedHeader.number("EJS") != storedHeader.number("XJS"))
         throw CheckFailure("该单已有其它相关结算记录，不能取消审核！", {});
 }
@@ -402,8 +406,11 @@ void Document::checkStored(Database& database, const Dataset& storedHeader, Post
     const bool audit = posting == Posting::Audit;
     if (storedHeader.isEmpty() || storedHeader.at(0).flag("SH") == audit)
         throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
-    if (!audit)
-        checkUnaudit(database, storedHeader.at(0));
+    if (audit)
+        return;
+    if (kind.hasVoucher && !storedHeader.at(0).isEmpty("PZH"))
+        throw CheckFailure("该单已记帐，取消审核前，请先反记帐(编制)！", {});
+    checkUnaudit(database, storedHeader.at(0));
 }
 
 void Document::requirePostable(Posting posting) const {

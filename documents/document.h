@@ -106,7 +106,7 @@ public:
     void remove();
 
     // The steps of a posting, for those who do something in between, such as taking money.
-    void check(SaveMode mode);
+    virtual void check(SaveMode mode);
     // Every question to the user, with no transaction open; what would be refused is best said now.
     virtual bool ask(Posting, Asker&) { return true; }
     void write(Posting posting); // one transaction: stores what has changed, books, marks the header
@@ -146,6 +146,7 @@ protected:
     // Once all lines are right: the document's summary names the first of them.
     virtual void completeHeader();
     virtual QString summaryDetail(const RowView& /*firstLine*/) const { return {}; }
+    // Besides the voucher, which always has to be withdrawn first.
     virtual void checkUnaudit(Database& database, const RowView& storedHeader) const;
     virtual void beforeRemoval(Database&) const {} // in its transaction: refuses it, or deletes more
     virtual void posted(Posting) {}                // once everything is stored
@@ -154,6 +155,7 @@ protected:
     [[nodiscard]] QString sumLines();
     // "当前行的[caption]还没有填写呢！"
     CheckFailure missingInLine(const RowView& line, const QString& field, const QString& caption) const;
+    void reload(); // as it is stored now
     void goToLine(int position);
     // Refuses when another workstation has posted or deleted the document, or a guard of the unaudit holds.
     void requirePostable(Posting posting) const;

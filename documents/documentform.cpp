@@ -100,7 +100,7 @@ QLayout* DocumentForm::buildCommands() {
     });
     commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
     commands_->add("tbDelete", "edit-delete", "删除[&D]", [this] { removeDocument(); });
-    if (grid_)
+    if (grid_ && layout_.exports)
         commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
     if (layout_.prints)
         commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
@@ -174,8 +174,8 @@ void DocumentForm::placeBesideLines(QWidget* panel, Qt::Edge edge, int width) {
     halves->setSizes(sizes);
 }
 
-void DocumentForm::placeBelowLines(QWidget* panel) {
-    static_cast<QBoxLayout*>(layout())->insertWidget(layout()->count() - 1, panel);
+void DocumentForm::placeBelowLines(QWidget* panel, int stretch) {
+    static_cast<QBoxLayout*>(layout())->insertWidget(layout()->count() - 1, panel, stretch);
 }
 
 QLayout* DocumentForm::buildBottom() {
@@ -429,7 +429,13 @@ void DocumentForm::pressUnaudit() {
 }
 
 void DocumentForm::post(Posting posting) {
-    if (!finishEntry(this) || lacksRight(posting == Posting::Audit ? "OK" : "Not OK"))
+    const QString right = posting == Posting::Audit ? "OK" : "Not OK";
+    if (!finishEntry(this))
+        return;
+    if (posting == Posting::Audit && layout_.savesBeforeRight && !document_->rightRefusal(right).isEmpty() &&
+        !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeAudit); }))
+        return;
+    if (lacksRight(right))
         return;
     const QString action = actionText(posting);
     bool posted = false;

@@ -40,10 +40,11 @@ struct DocumentLayout {
     QString countField = "YPMC"; // the number of lines stands below it
     QString numberCaption = "单号：";
     QHash<int, KeyTarget> keys = usualKeys();
-    bool prints = true;
-    bool scans = true;     // goods have a bar-code box
-    bool reviewed = false; // where the quality rules hold, it is audited in the approval centre alone
-    bool logged = false;   // opening and closing the window go into the operation log
+    bool prints = true, exports = true;
+    bool savesBeforeRight = false; // somebody who may not audit it saves it by that button
+    bool scans = true;             // goods have a bar-code box
+    bool reviewed = false;         // where the quality rules hold, it is audited in the approval centre alone
+    bool logged = false;           // opening and closing the window go into the operation log
 };
 
 // The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
@@ -79,6 +80,7 @@ protected:
     virtual void lineButton(const Row&, const QString& /*field*/) {}
     virtual void runCommand(int command); // of a hot key
     virtual void beginEntry();            // of a new document
+    virtual void focusOn(const CheckFailure& failure);
     virtual void completeReport(Report&) {}
     virtual bool printNow(); // false when it was only shown
     virtual QString exportTitle() const;
@@ -112,7 +114,7 @@ protected:
     QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
     void addCustomizing(); // the commands for columns and hot keys
     void placeBesideLines(QWidget* panel, Qt::Edge edge, int width);
-    void placeBelowLines(QWidget* panel);
+    void placeBelowLines(QWidget* panel, int stretch = 0);
 
     void closeEvent(QCloseEvent* event) override;
 
@@ -137,7 +139,6 @@ private:
     void addLine();
     void deleteLine();
     void goTo(const KeyTarget& target);
-    void focusOn(const CheckFailure& failure);
 
     std::unique_ptr<Document> document_;
     WindowAsker asker_{this};

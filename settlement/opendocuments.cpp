@@ -59,6 +59,13 @@ QVariantList openingItemKey(Database& database, const RowView& header, const Row
     return found.isEmpty() ? QVariantList() : QVariantList{found.at(0).value("ID"), found.at(0).value("XH")};
 }
 
+// Asked once the row is locked: whoever unaudits an opening document locks its items, too.
+bool isAudited(Database& database, const RowView& settled) {
+    return settled.has("SH")
+               ? settled.flag("SH")
+               : database.value("select SH from QCWLD_ZB where ID = ?", {settled.value("ID")}) == "T";
+}
+
 // The rows whose open amounts some lines change, locked table by table.
 class SettledRows {
 public:
@@ -128,6 +135,8 @@ Dataset openDocuments(const OpenDocumentRequest& request) {
     }
     for (int i = 0; i < all.count(); ++i) // sales know their minute, which nobody wants to read on a receipt
         all.at(i).set("DJRQ", all.at(i).date("DJRQ"));
+    if (request.negativeOnly)
+        all.setFilter([](const RowView& row) { return row.number("WJS") < 0; });
     return all;
 }
 
@@ -163,6 +172,15 @@ void checkSettled(const Dataset& lines, int position, double open) {
                            position);
 }
 
+CheckFailure missingDocument(const RowView& line, int position, const QString& field) {
+    return CheckFailure("当前行的单据[" + line.text("DJID") + "]已不存在或未审核！", field, position);
+}
+
+void moveAmount(const Row& row, const char* open, const char* done, double amount) {
+    row.set(open, row.number(open) - amount);
+    row.set(done, row.number(done) + amount);
+}
+
 void postSettlement(const Booking& booking, const RowView& header, const Dataset& lines,
                     const std::function<Balance(const RowView& line)>& balanceOfLine) {
     const bool guarded = booking.isAudit() && !booking.isReceived;
@@ -182,15 +200,14 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
     SettledRows settled(booking.transaction, places);
     for (int i = 0; i < lines.count(); ++i) {
         const Row row = settled.at(places[i]);
-        if (guarded && (!row || (row.has("SH") && !row.flag("SH"))))
-            throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已不存在或未审核！", "XJS", i);
-        if (!row) // its year may have been closed and cleared since
+        if (!row && !guarded) // its year may have been closed and cleared since
             continue;
+        // The balances hold nothing of an unaudited document, so nothing can be given back to it either.
+        if (!row || (!booking.isReceived && !isAudited(booking.database(), row)))
+            throw missingDocument(lines.at(i), i, "XJS");
         if (guarded)
             checkSettled(lines, i, row.number("WJS"));
-        const double amount = booking.sign() * lines.at(i).number("XJS");
-        row.set("EJS", row.number("EJS") + amount);
-        row.set("WJS", row.number("WJS") - amount);
+        moveAmount(row, "WJS", "EJS", booking.sign() * lines.at(i).number("XJS"));
     }
     settled.apply(booking.transaction);
     bookBalances(booking, header, amounts);

@@ -10,6 +10,7 @@ struct OpenDocumentRequest {
     QString department; // empty: any
     QDate day;          // of the document that settles them
     QList<Balance> balances;
+    bool negativeOnly = false;
 };
 // The audited documents and then the opening items that are open, as lines of a settling document.
 Dataset openDocuments(const OpenDocumentRequest& request);
@@ -22,6 +23,11 @@ void allocateMoney(Dataset& lines, double money);
 
 // Refuses a line that settles more than is open.
 void checkSettled(const Dataset& lines, int position, double open);
+
+// The refusal of a line that names a document which is gone or unaudited.
+CheckFailure missingDocument(const RowView& line, int position, const QString& field);
+// From what is open of a row to what is done; a negative amount goes back.
+void moveAmount(const Row& row, const char* open, const char* done, double amount);
 
 // Takes what the lines settle off the open documents and off the partner's balances; an unaudit gives it
 // back. The header names partner and department.

@@ -145,6 +145,8 @@ void PaymentDocument::checkHeader() {
     const double reduction = snapped(settledTotal() - header.number("ZJE"));
     if (reduction < -0.01)
         throw CheckFailure(money + "不能大于" + total + "！", "ZJE");
+    if (settledTotal() >= 0 && header.number("ZJE") < 0)
+        throw CheckFailure("[调减]不能大于" + total + "！", "TJE");
     if (reduction > 0.01 && !hasOtherRight("JETJ"))
         throw CheckFailure(money + "不能小于" + total + "！", "ZJE");
     header.set("TJE", reduction);

@@ -8,24 +8,28 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+QList<GridColumn> settlingColumns() {
+    return {{.field = "XH"},
+            {.field = "DJRQ", .caption = "开单日期"},
+            {.field = "DJID"},
+            {.field = "ZY", .width = 280},
+            {.field = "YJS", .caption = "应结算金额"},
+            {.field = "EJS", .caption = "已结算金额"},
+            {.field = "WJS", .caption = "未结算金额"},
+            {.field = "XJS", .editable = true},
+            {.field = "JBRMC"},
+            {.field = "ZDR"},
+            {.field = "SHR"},
+            {.field = "BZ", .width = 280}};
+}
+
 namespace {
 
 DocumentLayout describe(const PaymentKind& kind, const QString& name, const QString& caption) {
     DocumentLayout layout{.name = name, .caption = caption};
     layout.header = {{partnerBox("往来单位：", 3), remarkBox()},
                      {{.field = "RQ", .caption = "日期："}, departmentBox(), handlerBox("经办人：")}};
-    layout.columns = {{.field = "XH"},
-                      {.field = "DJRQ", .caption = "开单日期"},
-                      {.field = "DJID"},
-                      {.field = "ZY", .width = 280},
-                      {.field = "YJS", .caption = "应结算金额"},
-                      {.field = "EJS", .caption = "已结算金额"},
-                      {.field = "WJS", .caption = "未结算金额"},
-                      {.field = "XJS", .editable = true},
-                      {.field = "JBRMC"},
-                      {.field = "ZDR"},
-                      {.field = "SHR"},
-                      {.field = "BZ", .width = 280}};
+    layout.columns = settlingColumns();
     layout.sums = {"XJS"};
 
     auto* total = new QLineEdit;

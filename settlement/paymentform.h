@@ -4,6 +4,9 @@
 
 class QCheckBox;
 
+// Of lines that settle open documents.
+QList<GridColumn> settlingColumns();
+
 // Receipt (TFormJS_SKD) and payment (TFormJS_FKD).
 class PaymentForm : public DepartmentForm {
 public:

@@ -1,24 +1,44 @@
 #include "settlement/windows.h"
 
+#include "core/rules/documentkinds.h"
 #include "core/ui/windows.h"
+#include "settlement/accountforms.h"
 #include "settlement/paymentform.h"
+#include "settlement/writeoffform.h"
+
+static void showTransfer(QWidget* owner, const QString& number) {
+    TFormJS_ZZD form;
+    showInDialog(owner, form, number);
+}
 
 void registerSettlementWindows() {
-    struct Entry {
-        const PaymentKind& kind;
-        QString key, caption, mnemonic, icon;
-        int code;
+    const QString menu = "结算管理(&J)";
+    const auto enter = [&](int code, const QString& kind, const QString& mnemonic, const QString& icon,
+                           const std::function<QWidget*(QWidget*)>& create) {
+        const DocumentKind& names = documentKind(kind);
+        registerWindow({.key = "JS_" + kind,
+                        .caption = names.title + "(&" + mnemonic + ")",
+                        .menu = menu,
+                        .code = code,
+                        .create = create,
+                        .documents = names.header + "," + names.title,
+                        .icon = icon});
     };
-    for (const Entry& entry : std::initializer_list<Entry>{
-             {receiptKind, "JS_SKD", "收款单", "(&S)", "view-categories-incomes", 5101},
-             {paymentKind, "JS_FKD", "付款单", "(&F)", "view-categories-expenditures", 5102}})
-        registerWindow(
-            {.key = entry.key,
-             .caption = entry.caption + entry.mnemonic,
-             .menu = "结算管理(&J)",
-             .code = entry.code,
-             .create = [kind = &entry.kind, name = "TForm" + entry.key, caption = entry.caption](
-                           QWidget* parent) { return new PaymentForm(*kind, name, caption, parent); },
-             .documents = entry.kind.code + "_ZB," + entry.caption,
-             .icon = entry.icon});
+    const QString in = "view-categories-incomes", out = "view-categories-expenditures";
+    enter(5101, "SKD", "S", in,
+          [](QWidget* parent) { return new PaymentForm(receiptKind, "TFormJS_SKD", "收款单", parent); });
+    enter(5102, "FKD", "F", out,
+          [](QWidget* parent) { return new PaymentForm(paymentKind, "TFormJS_FKD", "付款单", parent); });
+    enter(5103, "HXD", "H", "view-financial-list", [](QWidget* parent) { return new TFormJS_HXD(parent); });
+    enter(5104, "SRD", "R", in, [](QWidget* parent) { return new AccountForm(incomeKind, parent); });
+    enter(5105, "ZCD", "C", out, [](QWidget* parent) { return new AccountForm(expenseKind, parent); });
+    registerWindow({.key = "JS_ZZD",
+                    .caption = "转帐单(&Z)",
+                    .menu = menu,
+                    .code = 5106,
+                    .run = [](QWidget* owner) { showTransfer(owner, {}); },
+                    .icon = "view-bank"});
+    registerDocumentDialog("ZZD_ZB,转帐单,取现、存款、转帐单", showTransfer);
+    enter(5107, "FSD", "D", out, [](QWidget* parent) { return new AccountForm(prepaidKind, parent); });
+    enter(5108, "TXD", "T", "view-calendar-month", [](QWidget* parent) { return new TFormJS_TXD(parent); });
 }

@@ -40,7 +40,11 @@ struct Page {
     bool inWords = false;
     const char* signature = ""; // by hand, of the other side or of who answers for it
     const char* fields = ""; // further ones above the lines; "name=caption" for those that the window answers
+    const char* columns = ""; // of lines that aren't drugs, each as "name:millimetres"
 };
+
+constexpr char settledColumns[] = "XH:8 DJID:36 DJRQ:20 ZY:62 YJS:20 WJS:20 XJS:20";
+constexpr char accountColumns[] = "XH:8 KMQC:80 JE:24 BZ:80";
 
 const Page pages[] = {
     {"DHD", true, true, "供货方确认", ""},
@@ -57,8 +61,14 @@ const Page pages[] = {
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
-    {"SKD", false, true, "付款人签字", "ZJE TJE"},
-    {"FKD", false, true, "收款人签字", "ZJE TJE"},
+    {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
+    {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
+    {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS:20 DJID:36 DJRQ:20 ZY:56 YJS:20 WJS:20 XJS:24"},
+    {"SRD", false, true, "付款人签字", "ZJE XJS", accountColumns},
+    {"ZCD", false, true, "收款人签字", "ZJE XJS", accountColumns},
+    {"ZZD", false, true, "负责人签字"},
+    {"FSD", false, true, "负责人签字", "", "XH:8 KMQC:80 DTX:24 BZ:80"},
+    {"TXD", false, true, "负责人签字", "KMQC", "XH:8 DJID:36 DJRQ:20 KMQC:60 DTX:22 WTX:22 XTX:24"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 
@@ -90,8 +100,12 @@ bool isForReaders(const Column& column) {
            column.type != FieldType::Blob && column.width != 1;
 }
 
-QList<PrintedColumn> columnsOf(const TableInfo& lines, int most) {
+QList<PrintedColumn> columnsOf(const TableInfo& lines, const Page& page, int most) {
     QList<PrintedColumn> columns;
+    for (const QString& named : QString(page.columns).split(' ', Qt::SkipEmptyParts))
+        columns.append({lines.column(named.section(':', 0, 0)), named.section(':', 1).toInt()});
+    if (!columns.isEmpty())
+        return columns;
     if (lines.column(u"YPMC") && !lines.name.isEmpty()) {
         const bool withTax = lines.column(u"HJ") && lines.column(u"DJ_HS");
         const bool isPriceList = lines.column(u"LSJ_OLD"), isAcceptance = lines.column(u"HGSL");
@@ -198,22 +212,26 @@ QString form(const TableInfo& record) {
     return html + "</table>\n";
 }
 
+const QString amountInWords = "金额大写：{{DXJE}}&nbsp;&nbsp;&nbsp;（￥{{XXJE}}）";
+
 QString linesTable(const Tables& tables, const Page& page, int most) {
     const QString amount = tables.lines->column(u"HJ") ? "HJ" : "JE";
     QHash<QString, QString> totals;
     for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}})
         if (tables.header && tables.header->column(total))
             totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
-    for (const char* side : {"JFJE", "DFJE", "XJS"})
+    for (const char* side : {"JFJE", "DFJE", "XJS", "DTX", "XTX"})
         totals[side] = QString(" total=\"SUM.") + side + '"';
+    if (tables.lines->column(u"POS")) // each of the two lists has the whole amount
+        totals.remove("XJS");
     if (page.subtotals)
         totals[amount].prepend(" subtotal=\"CurrentXJ\"");
 
     QString html = "<lines>\n";
-    for (const PrintedColumn& printed : columnsOf(*tables.lines, most))
+    for (const PrintedColumn& printed : columnsOf(*tables.lines, page, most))
         html += "  " + columnTag(*printed.column, printed.width, totals.value(printed.column->name));
     if (page.inWords)
-        html += "  {{#DXJE}}<row>金额大写：{{DXJE}}&nbsp;&nbsp;&nbsp;（￥{{XXJE}}）</row>{{/DXJE}}\n";
+        html += "  {{#DXJE}}<row>" + amountInWords + "</row>{{/DXJE}}\n";
     return html + "</lines>\n";
 }
 
@@ -252,6 +270,8 @@ td, th { vertical-align: middle }
                 headerRows(*tables.header, page, tables.lines) + "</table>\n";
     html += tables.lines ? linesTable(tables, page, mostColumns) : form(*tables.header);
     html += "{{#LastPage}}\n";
+    if (page.inWords && !tables.lines)
+        html += "<p class=\"remark\">" + amountInWords + "</p>\n";
     if (tables.header && tables.header->column(u"BZ"))
         html += "{{#SQL_ZB.BZ}}<p class=\"remark\">备注：{{SQL_ZB.BZ}}</p>{{/SQL_ZB.BZ}}\n";
     if (isDocument)

@@ -1,6 +1,7 @@
 #include "ledger/books/vouchers.h"
 
 #include "core/rules/context.h"
+#include "masterdata/lookup/accountlist.h"
 #include "masterdata/lookup/patterns.h"
 
 VoucherNumbers::VoucherNumbers(VoucherWriter writer, const QDate& date)
@@ -69,11 +70,7 @@ void setAccount(const Row& line, const Account& account, const CodeName& item) {
         if (path.size() < 3)
             path << path.last() + item.code;
     }
-    line.set("KM1BM", path.value(0));
-    line.set("KM2BM", path.value(1));
-    line.set("KM3BM", path.value(2));
-    line.set("KMBM", path.last());
-    line.set("KMQC", name);
+    writeAccount(line, {.path = path, .fullName = name});
 }
 
 std::optional<Period> accountingPeriod() {

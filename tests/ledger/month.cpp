@@ -8,7 +8,11 @@
 #include "purchase/demonstration.h"
 #include "sales/sale.h"
 #include "sales/salesreturn.h"
+#include "settlement/accountdocument.h"
+#include "settlement/amortisation.h"
+#include "settlement/moneytransfer.h"
 #include "settlement/paymentdocument.h"
+#include "settlement/writeoff.h"
 #include "stock/simplestock.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -244,6 +248,42 @@ protected:
         return isPosted(payment);
     }
 
+    // One of each kind that moves money without goods; an expense stays open, with and without a partner.
+    void moveOtherMoney() {
+        const auto post = [this](Document& document, const QList<std::pair<QString, QString>>& fields) {
+            for (const auto& [field, text] : fields)
+                document.enter(field, text, asker);
+            EXPECT_TRUE(isPosted(document)) << document.kind.code.toStdString();
+        };
+        for (const auto& [kind, account, partner] : {std::tuple(&incomeKind, "5301", "10001"),
+                                                     {&expenseKind, "5502", "10001"},
+                                                     {&expenseKind, "5502", ""},
+                                                     {&prepaidKind, "1301", ""}}) {
+            AccountDocument document(*kind);
+            document.startNew();
+            document.enter(document.lines.current(), "KMBM", account, asker);
+            document.enter(document.lines.current(), kind->amount, "120.5", asker);
+            if (kind->open) {
+                document.enter("DWBM", partner, asker);
+                document.enter("XJS", "20", asker);
+            }
+            post(document, {{"BMBM", "01"}, {"JBRBM", "0001"}});
+        }
+        Amortisation month;
+        month.startNew();
+        month.enter(month.lines.at(0), "XTX", "10", asker);
+        post(month, {{"KMBM", "5502"}});
+        MoneyTransfer transfer;
+        transfer.startNew();
+        post(transfer, {{"ZC_KMBM", "1001"}, {"ZR_KMBM", "1002"}, {"JE", "300"}});
+        WriteOff writeOff;
+        writeOff.startNew();
+        writeOff.enter("LX", "2", asker);
+        writeOff.enterPartner("10001", false, asker);
+        writeOff.AutoAllocateWriteOff(1);
+        post(writeOff, {});
+    }
+
     // Makes vouchers of everything up to a day; answers what went wrong.
     QString make(const QDate& day) {
         VoucherNumbers numbers(VoucherWriter::Generator, day);
@@ -286,6 +326,7 @@ TEST_P(Month, WhateverWasPostedTheBooksBalance) {
     const Period year{first, QDate(today.year(), 12, 31)};
     correctStock(lossKind);
     correctStock(overageKind);
+    moveOtherMoney();
     int sold = 0, paid = 0;
     for (int i = 0; i < 40; ++i) {
         sold += sell();

@@ -1,7 +1,9 @@
 #include "core/rules/rounding.h"
 #include "purchase/goodsreceipt.h"
 #include "sales/sale.h"
+#include "settlement/accountdocument.h"
 #include "settlement/paymentdocument.h"
+#include "settlement/writeoff.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -59,6 +61,10 @@ std::unique_ptr<Document> documentOf(const QString& kind) {
         return std::make_unique<GoodsReceipt>();
     if (kind == "XSD")
         return std::make_unique<Sale>();
+    if (kind == "SRD" || kind == "ZCD")
+        return std::make_unique<AccountDocument>(kind == "SRD" ? incomeKind : expenseKind);
+    if (kind == "HXD")
+        return std::make_unique<WriteOff>();
     return std::make_unique<PaymentDocument>(kind == "SKD" ? receiptKind : paymentKind);
 }
 
@@ -69,10 +75,11 @@ TEST_P(Payments, BalancesAreTheOpenAmounts) {
     auto below = [&](int limit) { return int(random() % unsigned(limit)); };
     QList<std::pair<QString, QString>> documents;
     QMap<QString, int> audits, unaudits;
-    for (int step = 0; step < 200; ++step) {
-        const QStringList kinds{"RKD", "XSD", "SKD", "FKD"};
-        if (!documents.isEmpty() && below(3) == 0) { // refused for what is settled
-            const auto [kind, number] = documents[below(int(documents.size()))];
+    for (int step = 0; step < 400; ++step) {
+        const QStringList kinds{"RKD", "XSD", "SKD", "FKD", "SRD", "ZCD", "HXD"};
+        if (!documents.isEmpty() && below(3) == 0) { // often a recent one: refused for what is settled
+            const auto [kind, number] =
+                documents[documents.size() - 1 - below(std::min(below(2) ? 3 : 100, int(documents.size())))];
             const auto document = documentOf(kind);
             document->open(number);
             if (!document->isAudited())
@@ -80,13 +87,26 @@ TEST_P(Payments, BalancesAreTheOpenAmounts) {
             else if (unaudit(*document).isEmpty())
                 ++unaudits[kind];
         } else {
-            const QString kind = kinds[below(4)];
+            const QString kind = kinds[below(7)];
             const auto document = documentOf(kind);
             const double price = 10 + below(5000) / 100.0;
             if (kind == "RKD") {
                 fill(static_cast<GoodsReceipt&>(*document), price, "01", "XJS", below(10));
             } else if (kind == "XSD") {
                 fill(static_cast<Sale&>(*document), price, below(3) ? "01" : "03", "SK", below(10));
+            } else if (kind == "SRD" || kind == "ZCD") {
+                document->startNew();
+                document->enter("DWBM", "10002", asker);
+                document->enter("JSFSBM", "01", asker);
+                type(*document, document->lines.current(), "KMBM", kind == "SRD" ? "5301" : "5502");
+                type(*document, document->lines.current(), "JE", QString::number(price));
+                enter(*document, "XJS", below(10));
+            } else if (kind == "HXD") {
+                document->startNew();
+                document->enter("DWBM", "10002", asker);
+                document->enter("LX", QString::number(below(3)), asker);
+                for (const int list : {1, 2, 1})
+                    static_cast<WriteOff&>(*document).AutoAllocateWriteOff(list);
             } else {
                 auto& payment = static_cast<PaymentDocument&>(*document);
                 begin(payment, below(4) == 0);
@@ -108,7 +128,7 @@ TEST_P(Payments, BalancesAreTheOpenAmounts) {
         ASSERT_EQ(balance("YUFYE"), open(Balance::AdvancePaid)) << step;
     }
     EXPECT_LT(balance("CARD_YE"), 1000);
-    for (const char* kind : {"RKD", "XSD", "SKD", "FKD"}) {
+    for (const char* kind : {"RKD", "XSD", "SKD", "FKD", "SRD", "ZCD", "HXD"}) {
         EXPECT_GT(audits[kind], 10) << kind;
         EXPECT_GT(unaudits[kind], 0) << kind;
     }
@@ -271,6 +291,28 @@ TEST_P(Payments, OpeningItemsStandForEarlierYears) {
     EXPECT_EQ(run->value("select sum(WJS) from QCWLD_MX").toDouble(), 0) << "also of other departments";
     EXPECT_EQ(balance("YINSYE"), 0);
     EXPECT_EQ(balance("YUFYE"), 0);
+}
+
+TEST_P(Payments, NothingIsGivenBackToAnOpeningDocumentThatIsNotAudited) {
+    run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', ?, 'T')", {FormDM->BusinessDate});
+    run->execute("insert into QCWLD_MX (ID, XH, DJID, DWBM, BMBM, KXLX, YJS, WJS) "
+                 "values ('Q1', 1, 'Q1', '10002', '01', '应收账款', 50, 50)");
+    PaymentDocument receipt(receiptKind);
+    begin(receipt);
+    enter(receipt, "ZJE", 20);
+    receipt.allocate();
+    ASSERT_EQ(audit(receipt), "");
+    run->execute("update QCWLD_ZB set SH = 'F'");
+    EXPECT_EQ(unaudit(receipt), "当前行的单据[Q1]已不存在或未审核！");
+    run->execute("delete from QCWLD_MX");
+    EXPECT_EQ(unaudit(receipt), "") << "what is gone is passed over";
+}
+
+TEST_P(Payments, NoMoreIsWrittenDownThanIsSettled) {
+    PaymentDocument receipt(receiptKind);
+    begin(receipt);
+    enter(receipt, "TJE", 10);
+    EXPECT_EQ(audit(receipt), "[调减]不能大于[收款合计]！");
 }
 
 } // namespace

@@ -1,0 +1,95 @@
+#include "settlement/amortisation.h"
+
+#include "core/rules/context.h"
+#include "documents/lockedrows.h"
+#include "settlement/opendocuments.h"
+
+Amortisation::Amortisation()
+    : DepartmentDocument({.code = "TXD",
+                          .lines = Lines{.key = "XTX", .source = Lines::Offered},
+                          .totals = {{"ZJE", "XTX", "\"本次摊销金额\"合计"}},
+                          .hasVoucher = true}) {}
+
+Document::Entry Amortisation::enterField(const QString& field, const QString& text, Asker& asker) {
+    return field == "KMBM" ? accounts.enter(head(), text)
+                           : DepartmentDocument::enterField(field, text, asker);
+}
+
+void Amortisation::departmentChanged() {
+    DepartmentDocument::departmentChanged();
+    LoadAmortisableLines();
+}
+
+void Amortisation::LoadAmortisableLines() {
+    const Dataset prepaid = FormDM->MainConnection->select(
+        "select Z.ID as DJID, Z.RQ as DJRQ, Z.ZY, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC, M.DTX, M.ETX, "
+        "M.WTX, "
+        "M.BZ, Z.JBRMC, Z.ZDR, Z.SHR from FSD_ZB Z join FSD_MX M on M.ID = Z.ID "
+        "where Z.SH = 'T' and Z.BMBM = ? and M.WTX > 0 order by Z.RQ, Z.ID, M.XH",
+        {department()}, "TXD_MX");
+    lines.removeAll();
+    for (int i = 0; i < prepaid.count(); ++i)
+        appendLine().copyFrom(prepaid.at(i));
+    goToLine(0);
+    recalculateTotals();
+}
+
+bool Amortisation::isEmptyLine(const RowView& line, SaveMode mode) const {
+    return mode == SaveMode::BeforeAudit && line.number("XTX") == 0;
+}
+
+void Amortisation::checkHeader() {
+    requireFilled(head(), "KMBM", "摊销帐户");
+    requireFilled(head(), "BMBM", "部门");
+    requireFilled(head(), "JBRBM", "经办人");
+}
+
+void Amortisation::checkLine(const RowView& line, SaveMode mode) {
+    if (mode == SaveMode::BeforeAudit)
+        checkAmount(lines.positionOf(line), line);
+}
+
+// A negative amount takes back what was amortised too much.
+void Amortisation::checkAmount(int position, const RowView& prepaid) const {
+    const double amount = lines.at(position).number("XTX");
+    if (amount > prepaid.number("WTX"))
+        throw CheckFailure("当前行的[本次摊销金额]大于[未摊销金额]！", "XTX", position);
+    if (-amount > prepaid.number("ETX"))
+        throw CheckFailure("当前行冲回的[本次摊销金额]大于[已摊销金额]！", "XTX", position);
+}
+
+QString Amortisation::summaryDetail(const RowView& firstLine) const {
+    return firstLine && firstLine.number("XTX") != 0 ? firstLine.text("KMQC") : QString();
+}
+
+void Amortisation::book(const Booking& booking) {
+    QList<QVariantList> numbers;
+    for (int i = 0; i < lines.count(); ++i)
+        numbers << QVariantList{lines.at(i).value("DJID")};
+    // Their unaudit locks these headers too.
+    const Dataset incurred = lockedRows(booking.transaction, "FSD_ZB", numbers);
+    Dataset prepaid = Dataset::ofTable("FSD_MX");
+    for (int i = 0; i < incurred.count(); ++i)
+        if (incurred.at(i).flag("SH"))
+            prepaid.addStored(lockedLines(booking.transaction, "FSD_MX", incurred.at(i).text("ID")));
+
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const Row row = prepaid.find({{"ID", line.text("DJID")}, {"KMBM", line.text("KMBM")}});
+        if (!row && booking.isReceived)
+            continue;
+        if (!row)
+            throw missingDocument(line, i, "XTX");
+        if (booking.isAudit() && !booking.isReceived)
+            checkAmount(i, row);
+        moveAmount(row, "WTX", "ETX", booking.sign() * line.number("XTX"));
+    }
+    prepaid.apply(booking.transaction);
+}
+
+Dataset amortisationsOf(const RowView& prepaidLine) {
+    return FormDM->MainConnection->select(
+        "select Z.ID, Z.RQ, M.XTX, Z.JBRMC, Z.BZ from TXD_ZB Z join TXD_MX M on M.ID = Z.ID "
+        "where Z.SH = 'T' and M.DJID = ? and M.KMBM = ? order by Z.RQ, Z.ID",
+        {prepaidLine.text("ID"), prepaidLine.text("KMBM")}, "TXD_ZB");
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include "documents/departmentdocument.h"
+#include "settlement/offeredaccounts.h"
+
+// Charges parts of a department's prepaid expenses to one expense account.
+class Amortisation : public DepartmentDocument {
+public:
+    Amortisation();
+
+    const OfferedAccounts accounts{{.names = {"营业费用", "管理费用", "财务费用"}}};
+
+    void cellChanged(const Row&, const QString&) override { recalculateTotals(); }
+    void book(const Booking& booking) override;
+
+protected:
+    void fillNewHeader(const Row&) override { handleMyself(); }
+    void departmentChanged() override;
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    bool isEmptyLine(const RowView& line, SaveMode mode) const override;
+    void checkHeader() override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    QString summaryDetail(const RowView& firstLine) const override;
+
+private:
+    void LoadAmortisableLines();
+    void checkAmount(int position, const RowView& prepaid) const;
+};
+
+// The audited amortisations of one line of an incurred prepaid expense.
+Dataset amortisationsOf(const RowView& prepaidLine);

@@ -1,0 +1,17 @@
+#pragma once
+#include "documents/departmentdocument.h"
+#include "settlement/offeredaccounts.h"
+
+// Money moved between the pharmacy's own cash and bank accounts. Only its voucher books it.
+class MoneyTransfer : public DepartmentDocument {
+public:
+    MoneyTransfer() : DepartmentDocument({.code = "ZZD", .hasVoucher = true}) {}
+
+    const OfferedAccounts accounts{{.names = {"现金", "银行存款"}}};
+
+protected:
+    void fillNewHeader(const Row&) override { handleMyself(); }
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    void checkHeader() override;
+    QString summaryDetail(const RowView&) const override;
+};
