@@ -1,25 +1,18 @@
-#include "benchmark/comparisons.h"
-
+// How many times as long as the bare SQL for the same rows the engine takes.
 #include "benchmark/bare.h"
+#include "benchmark/measurement.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/ui/periodbar.h"
+#include "demonstration/acting.h"
 #include "purchase/goodsreceipt.h"
 #include "reports/documentreports.h"
 #include "sales/salepayment.h"
 
-#include <QElapsedTimer>
-
 namespace {
 
-struct Agreeing : Asker {
-    bool confirm(const QString&) override { return true; }
-    RowView pickDrug(const Dataset& found) override { return found.at(0); }
-    RowView pickPartner(const Dataset& found) override { return found.at(0); }
-    RowView pickBatch(const Dataset& found) override { return found.at(0); }
-    std::optional<CodeName> pickStorehouse(const QString&) override { return {}; }
-    QString pickName(const QString&, const QString&, const QString&) override { return {}; }
-    QString addDrug(const QString&) override { return {}; }
+struct Comparison {
+    double engine, bare; // milliseconds
 };
 
 QStringList bestStockedDrugs(int count) {
@@ -103,7 +96,7 @@ public:
     }
 
 private:
-    Agreeing asker_;
+    AgreeingAsker asker_;
     QStringList drugs_;
     QString supplier_;
     Dataset first_;
@@ -133,24 +126,10 @@ void auditByHand(Bare& bare, const GoodsReceipt& receipt) {
     bare.commit();
 }
 
-} // namespace
-
-double median(QList<double> values) {
-    std::sort(values.begin(), values.end());
-    return values.at(values.size() / 2);
-}
-
-double milliseconds(const std::function<void()>& act) {
-    QElapsedTimer timer;
-    timer.start();
-    act();
-    return double(timer.nsecsElapsed()) / 1e6;
-}
-
 Comparison compareSales(const AccountSet& set) {
     const QStringList drugs = bestStockedDrugs(500);
     Bare bare(set);
-    Agreeing asker;
+    AgreeingAsker asker;
     Sale sale;
     sale.options.atCounter = true;
     int round = 0;
@@ -199,3 +178,18 @@ Comparison compareSummaries(const AccountSet& set) {
                      {today.addYears(-4), today.addDays(1)});
         });
 }
+
+void printRatio(const char* name, const Comparison& times, double limit) {
+    print(name, times.engine / times.bare, limit, "times",
+          QString("%1 ms, bare %2 ms").arg(times.engine, 0, 'f', 1).arg(times.bare, 0, 'f', 1));
+}
+
+void measure(const AccountSet& set) {
+    printRatio("sales summary over a million lines", compareSummaries(set), 1.3);
+    printRatio("counter sale of 5 lines, saved and posted", compareSales(set), 2);
+    printRatio("audit of a goods receipt of 500 lines", compareReceipts(set), 2);
+}
+
+const Measurement measurement("comparisons", measure);
+
+} // namespace

@@ -1,5 +1,5 @@
 // Measures what people in a pharmacy wait for, on the account set that bench_data made.
-#include "benchmark/comparisons.h"
+#include "benchmark/measurement.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/ui/look.h"
@@ -10,7 +10,6 @@
 #include "session/program.h"
 #include "shell/mainform.h"
 
-#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QProcess>
 #include <QTest>
@@ -22,18 +21,6 @@ namespace {
 void openLargeSet() {
     openAccountSet(accountSets().constFirst());
     logInAsAdministrator();
-}
-
-void print(const char* name, double measured, double limit, const char* unit, const QString& note = {}) {
-    const bool isServer = FormDM->MainConnection->engine() == Database::Engine::Postgres;
-    std::printf("%-46s %-10s %8.2f %-5s %6g %-5s %-5s  %s\n", name, isServer ? "PostgreSQL" : "SQLite",
-                measured, unit, limit, unit, measured <= limit ? "ok" : "above", qPrintable(note));
-    std::fflush(stdout);
-}
-
-void print(const char* name, const Comparison& times, double limit) {
-    print(name, times.engine / times.bare, limit, "times",
-          QString("%1 ms, bare %2 ms").arg(times.engine, 0, 'f', 1).arg(times.bare, 0, 'f', 1));
 }
 
 // From the Enter of a scan until the drug is on the screen.
@@ -131,16 +118,21 @@ int runToReport(const QString& folder) {
     return QApplication::exec();
 }
 
-int measure(const QString& folder) {
-    TFormDM context(folder);
-    openLargeSet();
-    const AccountSet set = accountSets().constFirst();
+const Measurement basics("basics", [](const AccountSet&) {
     print("start to login window", startToLogin() / 1000, 1, "s");
     print("Ledgerwell with 100,000 stock rows open", answerOf("report"), 250, "MB");
     print("scan to shown line at the counter", scanAtTheCounter(), 30, "ms");
-    print("sales summary over a million lines", compareSummaries(set), 1.3);
-    print("counter sale of 5 lines, saved and posted", compareSales(set), 2);
-    print("audit of a goods receipt of 500 lines", compareReceipts(set), 2);
+});
+
+int measure(const QString& folder, const QStringList& names) {
+    for (const QString& name : names)
+        if (!Measurement::all().contains(name))
+            throw Failure("There is no measurement \"" + name + "\".");
+    TFormDM context(folder);
+    openLargeSet();
+    for (const auto& [name, run] : Measurement::all())
+        if (names.isEmpty() || names.contains(name))
+            run(accountSets().constFirst());
     return 0;
 }
 
@@ -152,14 +144,14 @@ int main(int argc, char** argv) try {
     registerAreas();
     const QStringList words = program.arguments();
     if (words.size() < 2) {
-        std::fprintf(stderr,
-                     "Usage: bench_measure FOLDER\nwith the account set that bench_data made there.\n");
+        std::fprintf(stderr, "Usage: bench_measure FOLDER [MEASUREMENT...]\nwith the account set that "
+                             "bench_data made there.\n");
         return 2;
     }
     const QString folder = QDir(words[1]).absolutePath(), part = words.value(2);
     return part == "login"    ? runToLogin(program, folder)
            : part == "report" ? runToReport(folder)
-                              : measure(folder);
+                              : measure(folder, words.mid(2));
 } catch (const Failure& failure) {
     std::fprintf(stderr, "%s\n", failure.what());
     return 1;

@@ -2,6 +2,7 @@
 
 #include "core/ui/windows.h"
 #include "counter/windows.h"
+#include "demonstration/demonstration.h"
 #include "documents/approvalcentre.h"
 #include "gsp/approvals/approvalwindows.h"
 #include "gsp/windows.h"
@@ -12,6 +13,7 @@
 #include "purchase/windows.h"
 #include "reports/windows.h"
 #include "sales/windows.h"
+#include "session/program.h"
 #include "settlement/windows.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
@@ -52,4 +54,5 @@ void registerAreas() {
     registerGspWindows();
     registerSystemWindows();
     registerTillFunctions();
+    populateDemonstration = makeDemonstration;
 }

@@ -1,8 +1,6 @@
 #include "purchase/windows.h"
 
-#include "core/rules/accountsets.h"
 #include "core/ui/windows.h"
-#include "purchase/demonstration.h"
 #include "purchase/goodsreceiptform.h"
 
 void registerPurchaseWindows() {
@@ -13,5 +11,4 @@ void registerPurchaseWindows() {
                     .create = [](QWidget* parent) { return new TFormCG_RKD(parent); },
                     .documents = "RKD_ZB,采购入库单",
                     .icon = "document-import"});
-    addDemonstrationStep(postDemonstrationReceipts);
 }

@@ -5,6 +5,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "session/connecting.h"
+#include "session/program.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -108,7 +109,7 @@ void TFormZT_New::make() {
     NewAccountSet wanted{.companyName = name_->text().trimmed(),
                          .type = type_->currentIndex(),
                          .administratorPassword = password_->text(),
-                         .demonstration = demonstration_->isChecked()};
+                         .populate = demonstration_->isChecked() ? populateDemonstration : nullptr};
     if (!onServer_->isChecked()) {
         finish(wanted);
         return;

@@ -45,11 +45,12 @@ QString drawPassword() {
 }
 
 // ./run asks for it, so that the first start needs no answers.
-void makeDemonstration() {
+void makeFirstAccountSet() {
     const QString password = drawPassword();
     std::printf("Making the demonstration pharmacy ...\n");
     std::fflush(stdout);
-    createAccountSet({.companyName = "康宁大药房", .administratorPassword = password, .demonstration = true});
+    createAccountSet(
+        {.companyName = "康宁大药房", .administratorPassword = password, .populate = populateDemonstration});
     rememberLogin("admin", accountSets().constFirst().id);
     std::printf("\n    Login: admin    Password: %s\n\n", qPrintable(password));
     std::fflush(stdout);
@@ -90,7 +91,7 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
     QApplication::setWindowIcon(productIcon());
     TFormDM context(folder);
     if (qEnvironmentVariableIsSet("LEDGERWELL_DEMO") && accountSets().isEmpty())
-        makeDemonstration();
+        makeFirstAccountSet();
     {
         TFormLogin login(suffix);
         if (login.exec() != QDialog::Accepted)
@@ -102,6 +103,8 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
 }
 
 } // namespace
+
+std::function<void()> populateDemonstration;
 
 bool Program::notify(QObject* receiver, QEvent* event) {
     try {

@@ -20,6 +20,9 @@ struct ProductInfo {
 };
 ProductInfo productInfo();
 
+// Fills a new account set with the demonstration pharmacy. The programs supply it, for it needs all areas.
+extern std::function<void()> populateDemonstration;
+
 // Where settings, account sets, templates and pictures lie.
 QString dataFolder();
 

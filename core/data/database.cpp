@@ -290,6 +290,8 @@ int Database::execute(const QString& sql, const QVariantList& values) {
 }
 
 QDateTime Database::now() {
+    if (stoppedClock_.isValid())
+        return stoppedClock_;
     return engine_ == Engine::Sqlite ? QDateTime::currentDateTime()
                                      : value(QStringLiteral("select localtimestamp(0)")).toDateTime();
 }

@@ -44,6 +44,9 @@ public:
     int execute(const QString& sql, const QVariantList& values = {});
 
     QDateTime now();
+    // Makes now() answer this moment, so that business of the past can be entered; with an invalid one the
+    // clock runs again. Answers what was set before.
+    QDateTime stopClock(const QDateTime& moment) { return std::exchange(stoppedClock_, moment); }
 
     QStringList tableNames();
     QStringList columnNames(const QString& table);
@@ -69,6 +72,7 @@ private:
     QSqlDatabase connection_;
     QHash<QString, std::shared_ptr<QSqlQuery>> prepared_;
     std::vector<std::shared_ptr<QSqlQuery>> broken_; // PostgreSQL frees none within a failed transaction
+    QDateTime stoppedClock_;
     bool inTransaction_ = false;
     bool failed_ = false; // a statement of the running transaction
 };

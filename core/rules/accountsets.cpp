@@ -5,16 +5,9 @@
 #include "core/rules/login.h"
 #include "core/rules/passwords.h"
 
-static void openResources() {
-    Q_INIT_RESOURCE(demo);
-}
+#include <QScopeGuard>
 
 namespace {
-
-std::vector<std::function<void()>>& demonstrationSteps() {
-    static std::vector<std::function<void()>> steps;
-    return steps;
-}
 
 // A list that was lost finds its files again. The number in a file's name is the set's own, which stands in
 // its document numbers.
@@ -54,26 +47,9 @@ std::unique_ptr<Database> registry() try {
                       .arg(FormDM->DataFolder));
 }
 
-// "@today+30" and "@now-2" stand for days counted from the making of the account set.
-QString resolveDay(const QString& text) {
-    static const QRegularExpression form("^@(today|now)([+-]\\d+)?$");
-    const auto match = form.match(text);
-    if (!match.hasMatch())
-        return text;
-    const QDateTime moment = QDateTime::currentDateTime().addDays(match.captured(2).toInt());
-    return moment.toString(match.captured(1) == "now" ? "yyyy-MM-dd HH:mm:ss" : "yyyy-MM-dd");
-}
-
 void fill(Database& database, const NewAccountSet& wanted) {
     Catalogue::instance().create(database);
     database.write([&](Transaction&) {
-        if (wanted.demonstration) {
-            openResources();
-            QFile rows(":/demo/rows.tsv");
-            if (!rows.open(QIODevice::ReadOnly))
-                throw Failure("演示数据不存在！");
-            insertRows(database, rows.readAll(), Existing::Change, resolveDay);
-        }
         database.execute(
             "update GG_XTBL set DWMC = ?, DWJC = ?, AdminPassword = ?",
             {wanted.companyName, wanted.companyName, hashPassword(wanted.administratorPassword)});
@@ -177,14 +153,11 @@ AccountSet createAccountSet(const NewAccountSet& wanted) {
         joined = true;
         set.name = *name;
     }
-    if (wanted.demonstration && !joined) {
+    if (wanted.populate && !joined) {
         openAccountSet(set);
+        const QScopeGuard close([] { FormDM->MainConnection.reset(); });
         logInAsAdministrator();
-        for (const auto& step : demonstrationSteps())
-            step();
-        FormDM->MainConnection.reset();
-        if (FormDM->DefaultIni.text("Public", "JSFS").isEmpty())
-            FormDM->DefaultIni.set("Public", "JSFS", "01"); // most of its bills are paid in cash
+        wanted.populate();
     }
     registry()->execute(
         "insert into GG_ZT (ID, MC, IsDefault, ZTType, DBType, DBFile, DBServer, DBName, DBUser, DBPassword) "
@@ -193,10 +166,6 @@ AccountSet createAccountSet(const NewAccountSet& wanted) {
          set.server.host.isEmpty() ? QString() : QString("%1,%2").arg(set.server.host).arg(set.server.port),
          set.server.database, set.server.user, sealSecret(set.server.password, FormDM->DataFolder)});
     return set;
-}
-
-void addDemonstrationStep(std::function<void()> step) {
-    demonstrationSteps().push_back(std::move(step));
 }
 
 void openAccountSet(const AccountSet& set) {

@@ -22,14 +22,12 @@ struct NewAccountSet {
     Database::Engine engine = Database::Engine::Sqlite;
     ServerAddress server;
     QString administratorPassword;
-    bool demonstration = false;
+    // Adds to the starting rows, while the new set is open and the administrator logged in.
+    std::function<void()> populate = {};
 };
 // Makes the database and lists it. A server's database that holds an account set already is only listed, once
 // the administrator's password is right: that is how further workstations join.
 AccountSet createAccountSet(const NewAccountSet& wanted);
-
-// What other rooms add to a new demonstration pharmacy, in their order: its stock comes from real receipts.
-void addDemonstrationStep(std::function<void()> step);
 
 // Makes the set the one the program works on; the former stays when this fails.
 void openAccountSet(const AccountSet& set);

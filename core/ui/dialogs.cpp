@@ -90,15 +90,3 @@ void ShowLongMessage(QWidget* owner, const QString& caption, const QString& labe
     dialog.resize(560, 380);
     dialog.exec();
 }
-
-void ShowPagerState(const PagerButtons& buttons, QLabel* label, int pageSize, int page, int pages,
-                    int records) {
-    label->setText(QString("第%1页 共%2页 记录总数：%3").arg(page).arg(pages).arg(records));
-    label->setVisible(pageSize > 0);
-    const bool back = pageSize > 0 && pages > 1 && page > 1;
-    const bool on = pageSize > 0 && pages > 1 && page < pages;
-    buttons.first->setEnabled(back);
-    buttons.prior->setEnabled(back);
-    buttons.next->setEnabled(on);
-    buttons.last->setEnabled(on);
-}

@@ -4,10 +4,8 @@
 #include <functional>
 #include <optional>
 
-class QAbstractButton;
 class QBoxLayout;
 class QDialog;
-class QLabel;
 class QPushButton;
 class QWidget;
 
@@ -32,14 +30,3 @@ QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text
                        const std::function<void()>& run);
 // The buttons "确定" and "取消" that end a dialog.
 QWidget* okAndCancel(QDialog* dialog, const std::function<void()>& ok);
-
-// "第2页 共9页 记录总数：812", and the four buttons as far as they lead anywhere. A page size of 0 shows all
-// rows at once.
-struct PagerButtons {
-    QAbstractButton* first;
-    QAbstractButton* prior;
-    QAbstractButton* next;
-    QAbstractButton* last;
-};
-void ShowPagerState(const PagerButtons& buttons, QLabel* label, int pageSize, int page, int pages,
-                    int records);

@@ -21,7 +21,7 @@ static QVariant addDocument(QWidget* owner) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         id = transaction.database().value(
             "insert into GSP_DOC (DocName, Author, CreateTime, Content) values (?, ?, ?, ?) returning ID",
-            {QFileInfo(path).fileName(), FormDM->UserName, QDateTime::currentDateTime(), content});
+            {QFileInfo(path).fileName(), FormDM->UserName, transaction.database().now(), content});
     });
     return id;
 }

@@ -1,7 +1,6 @@
 #include "masterdata/records/recordlist.h"
 
 #include "core/data/catalogue.h"
-#include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
@@ -9,23 +8,13 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
+#include "core/ui/pager.h"
+#include "core/ui/searchrow.h"
 #include "masterdata/lookup/search.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QComboBox>
-#include <QCoreApplication>
 #include <QKeyEvent>
-#include <QLabel>
-#include <QLineEdit>
-#include <QSpinBox>
-#include <QToolButton>
-
-namespace {
-
-constexpr int usualPage = 200;
-
-} // namespace
 
 RecordList::RecordList(RecordListKind kind, QWidget* parent)
     : QWidget(parent), kind_(std::move(kind)), commands_(new CommandBar(this)) {
@@ -37,9 +26,12 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
     auto* list = new QWidget;
     auto* column = new QVBoxLayout(list);
     column->setContentsMargins(0, 0, 0, 0);
-    column->addLayout(makeSearch());
+    column->addWidget(makeSearch());
     column->addWidget(makeGrid(), 1);
-    column->addLayout(makePager());
+    search_->list = grid_;
+    pager_ = new Pager(kind_.name, kind_.pageCap);
+    pager_->turned = [this](int page) { goToPage(page); };
+    column->addWidget(pager_);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
     if (kind_.groups) {
@@ -50,7 +42,7 @@ RecordList::RecordList(RecordListKind kind, QWidget* parent)
 
     goToPage(1);
     LoadGridLayout(grid_, kind_.name);
-    text_->setFocus();
+    search_->setFocus();
 }
 
 void RecordList::makeRecordCommands() {
@@ -106,41 +98,19 @@ void RecordList::makeListCommands() {
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 }
 
-QLayout* RecordList::makeSearch() {
-    field_ = new QComboBox;
-    field_->setObjectName("ComboBox_FilterItems");
-    field_->setFocusPolicy(Qt::ClickFocus);
-    field_->addItem("全部");
+QWidget* RecordList::makeSearch() {
+    QStringList fields{"全部"};
     for (const Choice& choice : kind_.search)
-        field_->addItem(choice.text, choice.value);
-    connect(field_, &QComboBox::activated, this, &RecordList::showFirstPage);
-
-    text_ = new QLineEdit;
-    text_->setObjectName("Edit_FilterContent");
-    text_->setClearButtonEnabled(true);
-    text_->setPlaceholderText(FormDM->ForcePage ? "按回车键查找" : "查找");
-    text_->setMaximumWidth(320);
-    connect(text_, &QLineEdit::returnPressed, this, &RecordList::showFirstPage);
-    typing_.setSingleShot(true);
-    typing_.setInterval(120);
-    connect(&typing_, &QTimer::timeout, this, &RecordList::showFirstPage);
-    connect(text_, &QLineEdit::textChanged, this, [this] {
-        if (!FormDM->ForcePage)
-            typing_.start();
-    });
-
-    auto* row = new QHBoxLayout;
-    row->addWidget(new QLabel("查找："));
-    row->addWidget(field_);
-    row->addWidget(text_, 1);
+        fields << choice.text;
+    search_ = new SearchRow(fields);
+    search_->changed = [this] { goToPage(1); };
     if (Catalogue::instance().column(kind_.table, u"QY_FLAG")) {
         withDisabled_ = new QCheckBox("包括已停用");
         withDisabled_->setObjectName("CheckBox_QY");
         connect(withDisabled_, &QCheckBox::clicked, this, &RecordList::showFirstPage);
-        row->addWidget(withDisabled_);
+        search_->addWidget(withDisabled_);
     }
-    row->addStretch();
-    return row;
+    return search_;
 }
 
 QWidget* RecordList::makeGrid() {
@@ -156,49 +126,6 @@ QWidget* RecordList::makeGrid() {
     return grid_;
 }
 
-QLayout* RecordList::makePager() {
-    const auto button = [this](const char* text, const char* name, std::function<int()> page) {
-        auto* button = new QToolButton;
-        button->setText(text);
-        button->setObjectName(name);
-        button->setAutoRaise(true);
-        connect(button, &QToolButton::clicked, this,
-                [this, page = std::move(page)] { attempt(this, {}, [&] { goToPage(page()); }); });
-        return button;
-    };
-    first_ = button("首页", "tbFirst", [] { return 1; });
-    prior_ = button("上页", "tbPrior", [this] { return page_ - 1; });
-    next_ = button("下页", "tbNext", [this] { return page_ + 1; });
-    last_ = button("尾页", "tbLast", [this] { return pages_; });
-
-    pageSize_ = new QSpinBox;
-    pageSize_->setObjectName("Edit_PageSize");
-    pageSize_->setRange(0, 100000);
-    pageSize_->setButtonSymbols(QSpinBox::NoButtons);
-    pageSize_->setToolTip("值为[0]时不分页");
-    const int cap = FormDM->ForcePage && !kind_.pageCap.isEmpty()
-                        ? FormDM->MainConnection->value("select " + kind_.pageCap + " from GG_XTBL").toInt()
-                        : 0;
-    const int size = std::max(0, FormDM->DefaultIni.integer(kind_.name, "PageSize", usualPage));
-    pageSize_->setValue(cap > 0 && (size == 0 || size > cap) ? cap : size);
-    if (cap > 0)
-        pageSize_->setRange(1, cap);
-    connect(pageSize_, &QSpinBox::editingFinished, this, &RecordList::showFirstPage);
-    state_ = new QLabel;
-    state_->setObjectName("lbPageTotal");
-
-    auto* row = new QHBoxLayout;
-    row->addWidget(new QLabel("每页显示行数："));
-    for (QWidget* widget : std::initializer_list<QWidget*>{pageSize_, first_, prior_, next_, last_, state_})
-        row->addWidget(widget);
-    row->addStretch();
-    return row;
-}
-
-RecordList::~RecordList() {
-    FormDM->DefaultIni.set(kind_.name, "PageSize", pageSize_->value());
-}
-
 // --- what is shown
 
 Condition RecordList::condition() const {
@@ -211,13 +138,13 @@ Condition RecordList::condition() const {
         all += {"QY_FLAG = 'T'", {}};
     QStringList columns;
     for (const Choice& choice : kind_.search)
-        if (field_->currentIndex() == 0 || field_->currentData().toString() == choice.value)
+        if (search_->field() == "全部" || search_->field() == choice.text)
             columns << choice.value;
-    all += anyContains(columns, text_->text().trimmed());
+    all += anyContains(columns, search_->text());
     return all;
 }
 
-Dataset RecordList::read(const Condition& condition, int limit, int offset) const {
+PagedQuery RecordList::query() const {
     const TableInfo* info = Catalogue::instance().table(kind_.table);
     QStringList columns = {kind_.key};
     for (const GridColumn& column : kind_.columns)
@@ -225,13 +152,7 @@ Dataset RecordList::read(const Condition& condition, int limit, int offset) cons
             columns << column.field;
     if (withDisabled_ && !columns.contains("QY_FLAG"))
         columns << "QY_FLAG";
-    QString sql = "select " + columns.join(", ") + " from " + kind_.table;
-    if (!condition.sql.isEmpty())
-        sql += " where " + condition.sql;
-    sql += " order by " + kind_.key;
-    if (limit > 0)
-        sql += QString(" limit %1 offset %2").arg(limit).arg(offset);
-    return FormDM->MainConnection->select(sql, condition.values, kind_.table);
+    return {kind_.table, condition(), kind_.key, columns.join(", ")};
 }
 
 void RecordList::showFirstPage() {
@@ -239,52 +160,26 @@ void RecordList::showFirstPage() {
 }
 
 void RecordList::goToPage(int page) {
-    typing_.stop();
+    search_->searched();
     const WaitCursor cursor;
-    const Condition where = condition();
-    const int size = pageSize_->value();
-    const auto count = [&] {
-        return FormDM->MainConnection
-            ->value("select count(*) from " + kind_.table +
-                        (where.sql.isEmpty() ? QString() : " where " + where.sql),
-                    where.values)
-            .toInt();
-    };
-    // A first page that isn't full needs no second look at all rows.
-    Dataset rows = read(where, size, 0);
-    const int records = size == 0 || rows.count() < size ? rows.count() : count();
-    pages_ = size == 0 ? 1 : std::max(1, (records + size - 1) / size);
-    page_ = std::clamp(page, 1, pages_);
-    if (page_ > 1)
-        rows = read(where, size, (page_ - 1) * size);
+    Dataset rows = pager_->OpenPagedQuery(query(), page);
     const QString key = currentKey();
     if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
         rows.setCurrent(same);
     else if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
     rows_ = rows;
-    ShowPagerState({first_, prior_, next_, last_}, state_, size, page_, pages_, records);
 }
 
 void RecordList::search(const QString& text) {
-    text_->setText(text);
+    search_->setText(text);
     goToPage(1);
 }
 
 void RecordList::refresh(const QString& key) {
     if (tree_)
         tree_->refresh(); // the records may be its groups, as departments are
-    if (key.isEmpty() || pageSize_->value() == 0) {
-        goToPage(page_);
-    } else {
-        Condition before = condition();
-        before += {kind_.key + " < ?", {key}};
-        const int position =
-            FormDM->MainConnection
-                ->value("select count(*) from " + kind_.table + " where " + before.sql, before.values)
-                .toInt();
-        goToPage(position / pageSize_->value() + 1);
-    }
+    goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(), key));
     if (const RowView row = std::as_const(rows_).find({{kind_.key, key}}); !key.isEmpty() && row)
         rows_.setCurrent(row);
 }
@@ -302,9 +197,9 @@ void RecordList::run(const std::function<QString()>& command) {
 
 // Exports and prints hold what was searched, not only the page in sight.
 void RecordList::withAllRows(const std::function<void(const DataGrid&)>& use) {
-    if (pages_ == 1)
+    if (pager_->pages() == 1)
         return use(*grid_);
-    Dataset all = read(condition(), 0, 0);
+    Dataset all = Pager::allRows(query());
     DataGrid grid;
     grid.setDataset(&all);
     grid.setColumns(grid_->columns());
@@ -312,13 +207,10 @@ void RecordList::withAllRows(const std::function<void(const DataGrid&)>& use) {
 }
 
 void RecordList::keyPressEvent(QKeyEvent* event) {
-    static const QList<int> moves = {Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown};
     if (event->key() == Qt::Key_Escape)
         closeWindow(this);
     else if (event->key() == Qt::Key_F1)
-        text_->setFocus();
-    else if (text_->hasFocus() && moves.contains(event->key()))
-        QCoreApplication::sendEvent(grid_, event); // so that the search box can keep the keyboard
+        search_->setFocus();
     else
         QWidget::keyPressEvent(event);
 }

@@ -3,12 +3,10 @@
 #include "masterdata/pickers/grouptree.h"
 
 class CommandBar;
+class Pager;
 class QCheckBox;
-class QComboBox;
-class QLabel;
-class QLineEdit;
-class QSpinBox;
-class QToolButton;
+class SearchRow;
+struct PagedQuery;
 
 // What else can be done with the current record.
 struct RecordCommand {
@@ -43,7 +41,6 @@ class RecordList : public QWidget {
     Q_OBJECT
 public:
     explicit RecordList(RecordListKind kind, QWidget* parent = nullptr);
-    ~RecordList() override;
 
     CommandBar* commands() const { return commands_; }
     DataGrid* grid() const { return grid_; }
@@ -59,12 +56,11 @@ protected:
 private:
     void makeRecordCommands();
     void makeListCommands();
-    QLayout* makeSearch();
+    QWidget* makeSearch();
     QWidget* makeGrid();
-    QLayout* makePager();
 
     Condition condition() const;
-    Dataset read(const Condition& condition, int limit, int offset) const;
+    PagedQuery query() const;
     void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
     QString currentKey() const; // "" without a row
@@ -73,16 +69,11 @@ private:
 
     const RecordListKind kind_;
     Dataset rows_;
-    int page_ = 1, pages_ = 1;
 
     CommandBar* commands_;
     GroupTree* tree_ = nullptr;
-    QComboBox* field_;
-    QLineEdit* text_;
+    SearchRow* search_;
     QCheckBox* withDisabled_ = nullptr;
-    QTimer typing_;
     DataGrid* grid_;
-    QSpinBox* pageSize_;
-    QToolButton *first_, *prior_, *next_, *last_;
-    QLabel* state_;
+    Pager* pager_;
 };

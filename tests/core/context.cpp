@@ -99,11 +99,14 @@ TEST_P(Rights, LoginChecksThePasswordAndTheFlag) {
 struct AccountSets : OnBothDatabases {};
 INSTANTIATE_ON_BOTH(AccountSets);
 
-TEST_P(AccountSets, ADemonstrationPharmacyCanBeMadeAndOpened) {
+TEST_P(AccountSets, CanBeMadeWithDataAndOpened) {
     QTemporaryDir folder;
     TFormDM context(folder.path());
     EXPECT_TRUE(accountSets().isEmpty());
-    NewAccountSet wanted{"仁和药房", 1, GetParam(), {}, "pw", true};
+    NewAccountSet wanted{"仁和药房", 1, GetParam(), {}, "pw", [] {
+                             FormDM->MainConnection->execute("insert into BM_YP (BM, MC) values ('A1', ?)",
+                                                             {FormDM->UserName});
+                         }};
     std::optional<TestAccountSet> server;
     if (GetParam() == Database::Engine::Postgres) {
         server.emplace(GetParam());
@@ -116,9 +119,7 @@ TEST_P(AccountSets, ADemonstrationPharmacyCanBeMadeAndOpened) {
     EXPECT_THROW(logIn("admin", ""), Failure);
     logIn("admin", "pw");
     EXPECT_EQ(FormDM->CompanyName, "仁和药房");
-    EXPECT_GE(FormDM->MainConnection->value("select count(*) from BM_YP").toInt(), 50);
-    EXPECT_EQ(FormDM->MainConnection->value("select count(*) from BM_YP where MC = '' or JP = ''").toInt(),
-              0);
+    EXPECT_EQ(FormDM->MainConnection->value("select MC from BM_YP where BM = 'A1'").toString(), "管理员");
 
     if (GetParam() == Database::Engine::Postgres) { // a further workstation joins
         QTemporaryDir second;

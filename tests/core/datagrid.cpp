@@ -3,7 +3,6 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "tests/core/program.h"
-#include "tests/support/timing.h"
 
 #include <QAbstractItemView>
 #include <QCalendarWidget>
@@ -271,35 +270,6 @@ TEST_F(Grid, ItsRowsMayDieFirst) {
     QTest::keyClick(&grid, Qt::Key_Down);
     grid.repaint();
     EXPECT_EQ(grid.dataset(), nullptr);
-}
-
-TEST_F(Grid, StaysQuickWithManyRows) {
-    grid.setFooter("YPMC", {"SL", "DJ"});
-    const auto fill = [this](int rows) {
-        Dataset many = Dataset::ofTable("RKD_MX");
-        for (int i = 0; i < rows; ++i) {
-            const Row row = many.append();
-            row.set("XH", i + 1);
-            row.set("YPMC", "阿莫西林胶囊");
-            row.set("SL", 1);
-        }
-        lines = many;
-        lines.setCurrent(lines.at(0));
-    };
-    fill(500);
-    const auto typeQuantity = [&] {
-        grid.focusCell("SL");
-        type("3");
-        grid.repaint();
-    };
-    EXPECT_LT(fastest(typeQuantity, [this] { lines.current().set("SL", 1); }), 50);
-
-    fill(100000);
-    const auto turnPage = [&] {
-        QTest::keyClick(&grid, Qt::Key_PageDown);
-        grid.repaint();
-    };
-    EXPECT_LT(fastest(turnPage), 30);
 }
 
 } // namespace

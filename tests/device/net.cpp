@@ -1,143 +1,73 @@
 #include "core/net/bridge.h"
 #include "core/net/http.h"
 #include "core/rules/context.h"
+#include "standins/net/server.h"
 #include "tests/support/refusal.h"
-#include "tests/support/timing.h"
 
 #include <gtest/gtest.h>
 
-#include <QCoreApplication>
 #include <QJsonDocument>
-#include <QSemaphore>
-#include <QTcpServer>
-#include <QTcpSocket>
-#include <QTemporaryDir>
-#include <QThread>
-
-#include <atomic>
 
 namespace {
 
 using namespace std::chrono_literals;
 
-// Answers each request by what the test says, in a thread of its own since callers wait.
-class Server {
-public:
-    using Answer = std::function<QByteArray(const QByteArray& request)>;
-
-    Server(const QHostAddress& address, quint16 port, Answer answer)
-        : thread_(QThread::create([=, this] {
-              QTcpServer server;
-              if (server.listen(address, port))
-                  port_ = server.serverPort();
-              started_.release();
-              while (!stopped_) {
-                  if (!server.waitForNewConnection(20))
-                      continue;
-                  const std::unique_ptr<QTcpSocket> socket(server.nextPendingConnection());
-                  QByteArray request;
-                  while (!isWhole(request) && socket->waitForReadyRead(1000))
-                      request += socket->readAll();
-                  const QByteArray reply = answer(request);
-                  for (const char byte : reply) {
-                      socket->write(&byte, 1);
-                      if (reply.startsWith("slowly"))
-                          QThread::msleep(50);
-                      if (stopped_)
-                          return;
-                  }
-                  while (reply.isEmpty() && !stopped_)
-                      QThread::msleep(10);
-                  socket->disconnectFromHost();
-                  if (socket->state() != QAbstractSocket::UnconnectedState)
-                      socket->waitForDisconnected(1000);
-              }
-          })) {
-        thread_->start();
-        started_.acquire();
-        EXPECT_NE(port_, 0);
+struct Http : testing::Test {
+    void answer(const QByteArray& path, const StandinReply& reply) {
+        server.answer(path, [reply](const StandinRequest&) { return reply; });
     }
-    ~Server() {
-        stopped_ = true;
-        thread_->wait();
-    }
-    QNetworkRequest request(const QString& path) const {
-        return QNetworkRequest(QUrl(QString("http://127.0.0.1:%1%2").arg(port_).arg(path)));
-    }
-
-private:
-    static bool isWhole(const QByteArray& request) {
-        const qsizetype body = request.indexOf("\r\n\r\n") + 4;
-        static const QRegularExpression length("Content-Length: (\\d+)",
-                                               QRegularExpression::CaseInsensitiveOption);
-        return body > 3 && request.size() - body >= length.match(request).captured(1).toInt();
-    }
-
-    std::atomic<bool> stopped_ = false;
-    QSemaphore started_;
-    quint16 port_ = 0;
-    std::unique_ptr<QThread> thread_;
+    QNetworkRequest request(const QString& path) const { return QNetworkRequest(server.url(path)); }
+    StandinServer server;
 };
 
-// The server hangs up after each answer and says so, or a redirected client would ask on a dying line.
-QByteArray answerWith(const QByteArray& status, const QByteArray& body = {}) {
-    return "HTTP/1.1 " + status + "\r\nConnection: close\r\nContent-Length: " +
-           QByteArray::number(body.size()) + "\r\n\r\n" + body;
-}
-
-QByteArray ok(const QByteArray& body) {
-    return answerWith("200 OK", body);
-}
-
-TEST(Http, AnswersOrFailsInTime) {
-    const Server server(QHostAddress::LocalHost, 0, [](const QByteArray& request) -> QByteArray {
-        if (request.startsWith("GET /drops"))
-            return "slowly, but never done, one byte after the other, as a broken line does";
-        if (request.startsWith("GET /moved"))
-            return answerWith("302 Found\r\nLocation: /there");
-        if (request.startsWith("GET /circle"))
-            return answerWith("302 Found\r\nLocation: /circle");
-        if (request.startsWith("GET /error"))
-            return answerWith("500 Error");
-        return ok(request.left(request.indexOf(" HTTP")) + '|' +
-                  request.mid(request.indexOf("\r\n\r\n") + 4));
+TEST_F(Http, AnswersOrFails) {
+    server.answer("/echo", [](const StandinRequest& asked) {
+        return StandinReply{asked.method + '|' + asked.query + '|' + asked.body};
     });
-    EXPECT_EQ(httpGet(server.request("/a?b=c")), "GET /a?b=c|");
-    EXPECT_EQ(httpGet(server.request("/moved")), "GET /there|");
-    EXPECT_THROW(httpGet(server.request("/circle")), Failure);
-    QNetworkRequest post = server.request("/a");
+    answer("/moved", {.status = 302, .location = "/echo?there"});
+    answer("/circle", {.status = 302, .location = "/circle"});
+    answer("/error", {.status = 500});
+    EXPECT_EQ(httpGet(request("/echo?b=c")), "GET|b=c|");
+    EXPECT_EQ(httpGet(request("/moved")), "GET|there|");
+    EXPECT_THROW(httpGet(request("/circle")), Failure);
+    QNetworkRequest post = request("/echo");
     post.setHeader(QNetworkRequest::ContentTypeHeader, "text/plain");
-    EXPECT_EQ(httpPost(post, "药品"), "POST /a|药品");
+    const QByteArray inManyPackets = QByteArray("药品").repeated(100'000);
+    EXPECT_TRUE(httpPost(post, inManyPackets) == "POST||" + inManyPackets);
+    httpPost(post, "id=1&text=%D2%A9+a%2Bb");
+    EXPECT_EQ(server.requests().last().field("text"), "\xD2\xA9 a+b");
 
-    const QString error = refusalOf([&] { httpGet(server.request("/error?PASSWORD=secret")); });
+    const QString error = refusalOf([&] { httpGet(request("/error?PASSWORD=secret")); });
     EXPECT_TRUE(error.contains("500") && !error.contains("secret")) << error.toStdString();
     EXPECT_THROW(httpGet(QNetworkRequest(QUrl("http://127.0.0.1:1/"))), Failure);
-    EXPECT_LT(fastest([&] { EXPECT_THROW(httpGet(server.request("/drops"), 300ms), Failure); }), 1000);
 }
 
-TEST(Http, SilenceEndsWithTheTimeOut) {
-    const Server server(QHostAddress::LocalHost, 0, [](const QByteArray&) { return QByteArray(); });
-    EXPECT_LT(fastest([&] { EXPECT_THROW(httpGet(server.request("/"), 300ms), Failure); }), 1000);
+// The dripping answer would be whole after some seconds, if each byte began the wait anew.
+TEST_F(Http, SilenceAndDrippingEndWithTheTimeOut) {
+    for (const auto pace : {StandinReply::Never, StandinReply::ByteByByte}) {
+        answer("/", {.pace = pace});
+        EXPECT_EQ(refusalOf([&] { httpGet(request("/"), 300ms); }), "服务器[127.0.0.1]没有应答！");
+    }
 }
 
 struct Bridge : testing::Test {
-    // The port is fixed; an address of its own keeps parallel runs apart.
-    const QHostAddress address{0x7F000000u | (quint32(QCoreApplication::applicationPid()) & 0xFFFFFF)};
+    const QHostAddress address = StandinServer::addressOfThisProcess();
     QTemporaryDir folder;
     TFormDM context{folder.path()};
-    QByteArray requests, reply;
-    std::unique_ptr<Server> server;
+    std::optional<StandinServer> server{std::in_place, address, StandinService::ports()};
+    Dataset bills{{{"RQ", FieldType::Text, 15, {}, {}},
+                   {"LX", FieldType::Text, 15, {}, {}},
+                   {"ID", FieldType::Text, 30, {}, {}},
+                   {"InoutId", FieldType::Text, 30, {}, {}},
+                   {"EntName", FieldType::Text, 50, {}, {}},
+                   {"EntId", FieldType::Text, 50, {}, {}}}};
 
     void SetUp() override {
         context.DrugCodeServerAddr = address.toString();
         context.DrugCodeInterfaceType = "2";
-        server = std::make_unique<Server>(address, 9118, [this](const QByteArray& request) {
-            requests = request;
-            return ok(reply);
-        });
     }
-    QJsonObject sent() const {
-        return QJsonDocument::fromJson(requests.mid(requests.indexOf("\r\n\r\n") + 4)).object();
+    void reply(const QByteArray& body) {
+        server->answer("/webService/Download", [body](const StandinRequest&) { return StandinReply{body}; });
     }
 };
 
@@ -160,7 +90,7 @@ TEST_F(Bridge, TellsTheBatchOfACode) {
     for (const char* answer : {R"({"code":0,"message":{"scph":"B1","scrq":"2026-05-17","yxqz":"20280516"}})",
                                R"({"code":"0","message":"{\"scph\":\"B1\",\"scrq\":\"2026/05/17 00:00:00\",)"
                                R"(\"yxqz\":\"2028-05-16\"}"})"}) {
-        reply = answer;
+        reply(answer);
         const std::optional<BridgeBatch> batch =
             BridgeGetBatchInfo("81234567890123456789", "SalesWareHouseOut");
         ASSERT_TRUE(batch);
@@ -168,41 +98,61 @@ TEST_F(Bridge, TellsTheBatchOfACode) {
         EXPECT_EQ(batch->produced, QDate(2026, 5, 17));
         EXPECT_EQ(batch->expires, QDate(2028, 5, 16));
     }
-    EXPECT_TRUE(requests.startsWith("POST /webService/Download "));
-    EXPECT_EQ(sent(), QJsonObject({{"action", "Get_YPXX"},
-                                   {"SoftType", "2"},
-                                   {"drugCode", "81234567890123456789"},
-                                   {"dataType", "SalesWareHouseOut"}}));
+    EXPECT_EQ(server->requests().last().method, "POST");
+    EXPECT_EQ(server->requests().last().json(), QJsonObject({{"action", "Get_YPXX"},
+                                                             {"SoftType", "2"},
+                                                             {"drugCode", "81234567890123456789"},
+                                                             {"dataType", "SalesWareHouseOut"}}));
 }
 
 TEST_F(Bridge, RefusalsAndSilenceAreToldApart) {
     const auto ask = [] { BridgeGetBatchInfo("8", "PurchaseWareHouseIn"); };
-    reply = R"({"code":3,"message":"没有该码"})";
+    reply(R"({"code":3,"message":"没有该码"})");
     EXPECT_EQ(refusalOf(ask), "没有该码");
-    reply = "<html>";
+    reply("<html>");
     EXPECT_TRUE(refusalOf(ask).contains("无法识别"));
     server.reset();
     EXPECT_EQ(refusalOf(ask), "网络不通或<<中国药品电子监管网数据交换平台>>未启动！");
 }
 
 TEST_F(Bridge, ListsUpstreamBillsAndTheirCodes) {
-    Dataset bills({{"RQ", FieldType::Text, 15, {}, {}},
-                   {"LX", FieldType::Text, 15, {}, {}},
-                   {"ID", FieldType::Text, 30, {}, {}},
-                   {"InoutId", FieldType::Text, 30, {}, {}},
-                   {"EntName", FieldType::Text, 50, {}, {}},
-                   {"EntId", FieldType::Text, 50, {}, {}}});
-    reply = R"({"code":0,"message":[{"billType":"201","billId":77,"storeInOutDate":"2026-05-17",)"
-            R"("entStoreInoutId":"CK1","entSendName":"某公司","refEntId":"E9"}]})";
+    reply(R"({"code":0,"message":[{"billType":"201","billId":77,"storeInOutDate":"2026-05-17",)"
+          R"("entStoreInoutId":"CK1","entSendName":"某公司","refEntId":"E9"}]})");
     BridgeGetUpstreamBills(QDate(2026, 5, 1), QDate(2026, 5, 31), "E9", bills);
     ASSERT_EQ(bills.count(), 1);
     EXPECT_EQ(bills.at(0).text("ID"), "77");
     EXPECT_EQ(bills.at(0).text("EntName"), "某公司");
 
-    reply = R"({"code":0,"message":[{"code":"8123","prodName":"阿莫西林"}]})";
+    reply(R"({"code":0,"message":[{"code":"8123","prodName":"阿莫西林"}]})");
     const QJsonArray codes = BridgeGetBillCodes("201", "77", "E9");
     ASSERT_EQ(codes.size(), 1);
     EXPECT_EQ(codes[0]["prodName"].toString(), "阿莫西林");
+}
+
+TEST_F(Bridge, TheStandInLeadsFromABillToItsCodesAndTheirBatch) {
+    const QDate today = QDate::currentDate();
+    BridgeGetUpstreamBills(today.addDays(-7), today, "E9", bills);
+    BridgeGetUpstreamBills(today.addDays(-7), today.addDays(1), "E10001", bills);
+    ASSERT_EQ(bills.count(), 1);
+    const RowView bill = bills.at(0);
+    const QJsonArray codes = BridgeGetBillCodes(bill.text("LX"), bill.text("ID"), bill.text("EntId"));
+    const QString code = codes[0]["code"].toString();
+    EXPECT_TRUE(IsSupervisionCode(code));
+    const BridgeBatch batch = BridgeGetBatchInfo(code, "PurchaseWareHouseIn").value();
+    EXPECT_EQ(batch.batch, codes[0]["produceBatchNo"].toString());
+    EXPECT_GT(batch.expires, today);
+    EXPECT_EQ(refusalOf([] { BridgeGetBatchInfo("8", "PurchaseWareHouseIn"); }), "没有该监管码的信息！");
+}
+
+TEST_F(Bridge, TheStandInKeepsUploadsUntilItIsToldToRefuse) {
+    EXPECT_TRUE(UploadAccepted(BridgeUpload(BridgeBaseUrl(), {{"bill", "1"}}).code));
+    QFile refusal(server->folder().filePath("refusal.txt")), kept(server->folder().filePath("bridge.txt"));
+    ASSERT_TRUE(refusal.open(QIODevice::WriteOnly) && refusal.write("证书过期\n") && refusal.flush());
+    const BridgeReply refused = BridgeUpload(BridgeBaseUrl(), {{"bill", "2"}});
+    EXPECT_FALSE(UploadAccepted(refused.code));
+    EXPECT_EQ(refused.message, "证书过期");
+    ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
+    EXPECT_EQ(kept.readAll(), "{\"bill\":\"1\"}\n");
 }
 
 } // namespace

@@ -2,10 +2,10 @@
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/rounding.h"
+#include "demonstration/demonstration.h"
 #include "ledger/books/balances.h"
 #include "ledger/books/vouchergenerator.h"
 #include "ledger/books/voucherrules.h"
-#include "purchase/demonstration.h"
 #include "sales/sale.h"
 #include "sales/salesreturn.h"
 #include "settlement/accountdocument.h"
@@ -31,13 +31,11 @@ protected:
         if (IsSkipped())
             return;
         context.emplace(folder.path());
-        static const bool once = (addDemonstrationStep(postDemonstrationReceipts), true);
-        ASSERT_TRUE(once);
         openAccountSet(createAccountSet({.companyName = "测试",
                                          .engine = GetParam(),
                                          .server = testServer(database),
                                          .administratorPassword = "secret",
-                                         .demonstration = true}));
+                                         .populate = makeDemonstrationBase}));
         logInAsAdministrator();
         FormDM->DefaultSettlementCode = "01";
     }

@@ -261,6 +261,25 @@ TEST_F(DrugWindow, PagesFollowTheRecord) {
     EXPECT_EQ(FormDM->DefaultIni.integer("TFormZL_YP", "PageSize", 0), 2);
 }
 
+TEST_F(DrugWindow, ForcedPagesAreCappedAndWaitForEnter) {
+    run.execute("update GG_XTBL set ForcePage = 'T', PageSize1 = 3");
+    FormDM->LoadOptions();
+    for (const auto& [remembered, rows] : {std::pair{2, "13"}, {50, "134"}, {0, "134"}}) {
+        list.reset();
+        FormDM->DefaultIni.set("TFormZL_YP", "PageSize", remembered);
+        list.reset(static_cast<RecordList*>(drugList(nullptr)));
+        EXPECT_EQ(shown(), rows) << remembered;
+    }
+    show(*list);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+    EXPECT_EQ(list->current().text("BM"), "0103");
+    QTest::keyClicks(QApplication::focusWidget(), "y5");
+    QTest::qWait(250);
+    EXPECT_EQ(shown(), "134");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(shown(), "5");
+}
+
 TEST_F(DrugWindow, EditsInADialogAndGoesToTheRecord) {
     dialogHook = [this](QDialog& dialog) {
         auto* name = dialog.findChild<QLineEdit*>("MC");

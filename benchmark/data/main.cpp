@@ -1,5 +1,5 @@
 // Makes the large account set that measurements run on.
-#include "benchmark/largeset.h"
+#include "benchmark/data/largeset.h"
 #include "core/rules/context.h"
 
 #include <QCoreApplication>

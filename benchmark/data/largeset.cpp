@@ -1,9 +1,10 @@
-#include "benchmark/largeset.h"
+#include "benchmark/data/largeset.h"
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/texts.h"
+#include "demonstration/base/base.h"
 
 namespace {
 
@@ -310,7 +311,7 @@ void Generator::storeStock() {
 } // namespace
 
 AccountSet makeLargeAccountSet(NewAccountSet wanted) {
-    wanted.demonstration = true;
+    wanted.populate = [] { addBaseRows(FormDM->BusinessDate); };
     const AccountSet set = createAccountSet(wanted);
     openAccountSet(set);
     logInAsAdministrator();

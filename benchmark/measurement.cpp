@@ -1,0 +1,58 @@
+#include "benchmark/measurement.h"
+
+#include "core/rules/context.h"
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+
+#include <cstdio>
+
+namespace {
+
+std::multimap<QString, Measurement::Run>& measurements() {
+    static std::multimap<QString, Measurement::Run> measurements;
+    return measurements;
+}
+
+} // namespace
+
+Measurement::Measurement(const QString& name, Run run) {
+    measurements().emplace(name, std::move(run));
+}
+
+const std::multimap<QString, Measurement::Run>& Measurement::all() {
+    return measurements();
+}
+
+void print(const char* name, double measured, double limit, const char* unit, const QString& note) {
+    const bool isServer = FormDM->MainConnection->engine() == Database::Engine::Postgres;
+    std::printf("%-46s %-10s %8.2f %-5s %6g %-5s %-5s  %s\n", name, isServer ? "PostgreSQL" : "SQLite",
+                measured, unit, limit, unit, measured <= limit ? "ok" : "above", qPrintable(note));
+    std::fflush(stdout);
+}
+
+double milliseconds(const std::function<void()>& act) {
+    QElapsedTimer timer;
+    timer.start();
+    act();
+    return double(timer.nsecsElapsed()) / 1e6;
+}
+
+double median(QList<double> values) {
+    std::sort(values.begin(), values.end());
+    return values.at(values.size() / 2);
+}
+
+double usualWait(int rounds, const std::function<void()>& act, const std::function<void()>& between) {
+    QList<double> waits;
+    for (int round = 0; round < rounds; ++round) {
+        if (round > 0 && between)
+            between();
+        QCoreApplication::processEvents();
+        waits << milliseconds([&] {
+            act();
+            QCoreApplication::processEvents();
+        });
+    }
+    return median(waits);
+}

@@ -1,0 +1,77 @@
+#include "core/ui/searchrow.h"
+
+#include "core/rules/context.h"
+#include "core/ui/messages.h"
+
+#include <QComboBox>
+#include <QCoreApplication>
+#include <QKeyEvent>
+
+SearchRow::SearchRow(const QStringList& fields, const QString& caption)
+    : waitsForEnter([] { return FormDM->ForcePage; }), field_(new QComboBox), text_(new QLineEdit),
+      row_(new QHBoxLayout(this)) {
+    field_->setObjectName("ComboBox_FilterItems");
+    field_->setFocusPolicy(Qt::ClickFocus);
+    field_->addItems(fields);
+    connect(field_, &QComboBox::activated, this, [this] {
+        if (newFieldEmptiesText)
+            setText({});
+        report();
+    });
+
+    text_->setObjectName("Edit_FilterContent");
+    text_->setClearButtonEnabled(true);
+    text_->setMaximumWidth(320);
+    connect(text_, &QLineEdit::returnPressed, this, &SearchRow::report);
+    typing_.setSingleShot(true);
+    typing_.setInterval(120);
+    connect(&typing_, &QTimer::timeout, this, &SearchRow::report);
+    connect(text_, &QLineEdit::textChanged, this, [this] {
+        if (!waitsForEnter())
+            typing_.start();
+    });
+
+    row_->setContentsMargins(0, 0, 0, 0);
+    row_->addWidget(new QLabel(caption));
+    row_->addWidget(field_);
+    row_->addWidget(text_, 1);
+    row_->addStretch();
+    setFocusProxy(text_);
+    searched();
+}
+
+QString SearchRow::field() const {
+    return field_->currentText();
+}
+
+QString SearchRow::text() const {
+    return text_->text().trimmed();
+}
+
+void SearchRow::setText(const QString& text) {
+    text_->setText(text);
+    typing_.stop();
+}
+
+void SearchRow::addWidget(QWidget* widget) {
+    row_->insertWidget(row_->count() - 1, widget);
+}
+
+void SearchRow::searched() {
+    typing_.stop();
+    text_->setPlaceholderText(waitsForEnter() ? "按回车键查找" : "查找");
+}
+
+void SearchRow::report() {
+    typing_.stop();
+    if (changed)
+        attempt(this, {}, changed);
+}
+
+void SearchRow::keyPressEvent(QKeyEvent* event) {
+    static const QList<int> moves = {Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown};
+    if (list && text_->hasFocus() && moves.contains(event->key()))
+        QCoreApplication::sendEvent(list, event);
+    else
+        QWidget::keyPressEvent(event);
+}

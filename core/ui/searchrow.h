@@ -1,0 +1,42 @@
+#pragma once
+#include <QTimer>
+#include <QWidget>
+
+#include <functional>
+
+class QComboBox;
+class QHBoxLayout;
+class QLineEdit;
+
+// "查找：[全部 ▾] [text]" above a list. The focus that it is given goes to the text.
+class SearchRow : public QWidget {
+public:
+    // The fields are captions; the first is chosen.
+    explicit SearchRow(const QStringList& fields, const QString& caption = "查找：");
+
+    QString field() const;
+    QString text() const;              // without blanks around it
+    void setText(const QString& text); // fires nothing
+    void addWidget(QWidget* widget);   // behind the text
+    // The list calls it whenever it has read its rows, so that keys typed before don't search again.
+    void searched();
+
+    // The user asks for a search; a Failure is shown to him.
+    std::function<void()> changed;
+    // Else a pause in typing searches too. Preset: while the account set forces pages.
+    std::function<bool()> waitsForEnter;
+    bool newFieldEmptiesText = false;
+    // Gets the keys that go up and down, so that the text can keep the keyboard.
+    QWidget* list = nullptr;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    void report();
+
+    QComboBox* field_;
+    QLineEdit* text_;
+    QHBoxLayout* row_;
+    QTimer typing_;
+};

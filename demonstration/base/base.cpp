@@ -1,0 +1,71 @@
+#include "demonstration/base/base.h"
+
+#include "demonstration/acting.h"
+#include "purchase/goodsreceipt.h"
+
+namespace {
+
+// The columns of receipts.tsv.
+enum Cell {
+    Receipt,
+    DaysAgo,
+    Supplier,
+    Department,
+    Storehouse,
+    Drug,
+    Batch,
+    Produced,
+    Expires,
+    Quantity,
+    Price
+};
+
+QByteArray contentOf(const QString& name) {
+    QFile file(":/demonstration/" + name);
+    if (!file.open(QIODevice::ReadOnly))
+        throw Failure("演示数据不存在！");
+    return file.readAll();
+}
+
+QMap<int, QList<QStringList>> linesByReceipt() {
+    QMap<int, QList<QStringList>> receipts;
+    for (const QString& text : QString::fromUtf8(contentOf("receipts.tsv")).split('\n', Qt::SkipEmptyParts))
+        if (text[0].isDigit()) {
+            const QStringList cells = text.split('\t');
+            receipts[cells[Receipt].toInt()] << cells;
+        }
+    return receipts;
+}
+
+void receive(const QList<QStringList>& lines, const QDate& today) {
+    GoodsReceipt receipt;
+    receipt.startNew();
+    enterHeader(receipt, {{"DWBM", lines[0][Supplier]},
+                          {"BMBM", lines[0][Department]},
+                          {"JBRBM", administrator},
+                          {"JSFSBM", "02"}});
+    for (const QStringList& cells : lines) {
+        Typed typed{{"CKBM", cells[Storehouse]}};
+        if (!cells[Batch].isEmpty())
+            typed.append({"SCPH", cells[Batch]});
+        if (!cells[Produced].isEmpty())
+            typed.append({"SCRQ", today.addDays(-cells[Produced].toInt())});
+        if (!cells[Expires].isEmpty())
+            typed.append({"YXQZ", today.addDays(cells[Expires].toInt())});
+        enterLine(receipt, cells[Drug], typed + Typed{{"SL", cells[Quantity]}, {"DJ", cells[Price]}});
+    }
+    audit(receipt);
+}
+
+} // namespace
+
+void addBaseRows(const QDate& today) {
+    addRows(contentOf("rows.tsv"), today);
+}
+
+void tellBase(Story& story) {
+    const QDate today = story.today();
+    story.atFirst([today] { addBaseRows(today); });
+    for (const QList<QStringList>& lines : linesByReceipt())
+        story.daysAgo(lines[0][DaysAgo].toInt(), "08:00", administrator, [=] { receive(lines, today); });
+}
