@@ -4,6 +4,7 @@
 #include "counter/windows.h"
 #include "demonstration/demonstration.h"
 #include "documents/approvalcentre.h"
+#include "exchange/windows.h"
 #include "gsp/approvals/approvalwindows.h"
 #include "gsp/windows.h"
 #include "ledger/windows.h"
@@ -52,6 +53,7 @@ void registerAreas() {
     registerLedgerWindows();
     registerApprovalWindows();
     registerGspWindows();
+    registerExchangeWindows();
     registerSystemWindows();
     registerTillFunctions();
     populateDemonstration = makeDemonstration;

@@ -331,6 +331,8 @@ void ReportForm::showDetail() {
 void ReportForm::run() {
     const WaitCursor wait;
     const ReportRequest asked = request();
+    if (!is_.needs.isEmpty() && asked.value(is_.needs).isEmpty())
+        return;
     Dataset rows = is_.rows(asked);
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
@@ -397,7 +399,9 @@ void ReportForm::print() {
                      .paper = is_.paper,
                      .landscape = is_.landscape,
                      .titleAlign = is_.titleAlign};
-    if (period_) {
+    if (is_.header) {
+        table.pageHeader = is_.header(asked_);
+    } else if (period_) {
         const auto [from, to] = periodTexts(asked_.period, is_.periodWithTimes);
         table.pageHeader = is_.periodCaption + from + "至" + to;
     }

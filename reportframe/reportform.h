@@ -54,6 +54,7 @@ struct ReportDefinition {
     // --- what can be asked
     QString period = {}; // at the beginning, as "本月"; without one no period is asked for
     QList<QList<ReportFilter>> filters = {};
+    QString needs = {}; // a filter without whose value there is nothing to look for
     std::optional<ReportTree> tree = {};
     // After the user has changed a filter, by its field. Nothing is read again before "汇总".
     std::function<void(ReportForm& form, const QString& field)> changed = {};
@@ -85,10 +86,11 @@ struct ReportDefinition {
     std::function<void(ReportForm& form, const RowView& row)> activated = {};
 
     // --- how it is printed without a format, and exported
-    std::function<QString(const ReportRequest& asked)> title = {}; // without it, the caption
-    QString periodCaption = "日期范围:";                           // in the page's header
-    QString footer = "制表日期：";                                 // and in its footer, before the date
-    bool periodWithTimes = false;                                  // "2026-05-31 23:59:59"
+    std::function<QString(const ReportRequest& asked)> title = {};  // without it, the caption
+    std::function<QString(const ReportRequest& asked)> header = {}; // of each page; without it, the period
+    QString periodCaption = "日期范围:";                            // in the page's header
+    QString footer = "制表日期：";                                  // and in its footer, before the date
+    bool periodWithTimes = false;                                   // "2026-05-31 23:59:59"
     bool landscape = false;
     int paper = 9;
     int titleAlign = 0;

@@ -1,10 +1,11 @@
 // Takes the place of the insurance centre's component: a card pays seven tenths of every sale.
 // "<function>.xml" beside it is answered instead, and refusal.txt is the reason to refuse. The requests are
-// kept in calls.txt.
+// kept in calls.txt, the settlements in settled.txt; a trade is uncertain while open.txt is there.
 #include "standins/standin.h"
 
 #include <cmath>
 #include <cstdlib>
+#include <ctime>
 
 namespace {
 
@@ -21,6 +22,44 @@ std::string element(const std::string& name, const std::string& value) {
     return "<" + name + ">" + value + "</" + name + ">";
 }
 
+std::string now() {
+    char text[20];
+    const std::time_t time = std::time(nullptr);
+    return {text, std::strftime(text, sizeof text, "%F %T", std::localtime(&time))};
+}
+
+std::string valueOf(const std::string& request, const std::string& name) {
+    const size_t begin = request.find("<" + name + ">") + name.size() + 2;
+    return request.substr(begin, request.find('<', begin) - begin);
+}
+
+// The settlements of the period, each on a line and then their total, or only that.
+void writeList(const std::string& request, bool inDetail) {
+    std::ofstream list(valueOf(request, "outputfile"));
+    std::istringstream settled(contentOf("settled.txt"));
+    int count = 0;
+    double totals = 0, byCards = 0, total, byCard;
+    for (std::string day, time; settled >> total >> byCard >> day >> time;) {
+        if (day < valueOf(request, "begindate") || day > valueOf(request, "enddate"))
+            continue;
+        ++count, totals += total, byCards += byCard;
+        if (inDetail)
+            list << "800001\t420100001\t\xd5\xc5\xc8\xfd\t11\tV1\t" << total << "\t0\t0\t0\t" << byCard
+                 << '\t' << total - byCard << '\t' << day << ' ' << time << "\r\n";
+    }
+    if (inDetail)
+        list << '\t' << count << "\t\t\t\t" << totals << "\t0\t0\t0\t" << byCards << '\t' << totals - byCards
+             << "\r\n";
+    else // "职工" in GBK
+        list << "1\t\xd6\xb0\xb9\xa4\t" << count << '\t' << totals << "\t0\t0\t" << byCards << "\t0\r\n";
+}
+
+int ended(int result) {
+    if (result == 0)
+        std::remove(inFolder("open.txt").c_str());
+    return result;
+}
+
 std::string cardReply() {
     // "张三" in GBK
     return element("aac001", "420100001") + element("aac003", "\xd5\xc5\xc8\xfd") +
@@ -31,6 +70,7 @@ std::string cardReply() {
 std::string settlementReply(const std::string& request) {
     const double total = std::atof(request.c_str() + request.find("<hisfyze>") + 9);
     const double byCard = std::round(total * 70) / 100;
+    std::ofstream(inFolder("settled.txt"), std::ios::app) << total << ' ' << byCard << ' ' << now() << '\n';
     std::string reply = element("akc190", "V1") + element("yka103", "S1");
     for (const char* name : {"ykb302", "ykb305", "ykb308", "ykb102", "ykb105", "ykb108", "ykb111", "ykb001"})
         reply += element(name, "0");
@@ -60,19 +100,26 @@ EXPORT int yh_interface_call(const char* function, const char* input, const char
     *sequence = "B1";
     *validation = "C1";
     *reply = output.c_str();
-    return answer(name + " " + request, message);
+    if (answer(name + " " + request, message) != 0)
+        return -1;
+    if (name == "46" || name == "Q99A")
+        writeList(request, name == "46");
+    else if (name != "03" && name != "48") // a settlement is taken back
+        std::ofstream(inFolder("open.txt"))
+            << element("row", element("yke014", *sequence) + element("yke015", "S1"));
+    return 0;
 }
 
 EXPORT int yh_interface_confirm(const char* sequence, const char* validation, const char** message) {
-    return answer(std::string("confirm ") + sequence + " " + validation, message);
+    return ended(answer(std::string("confirm ") + sequence + " " + validation, message));
 }
 EXPORT int yh_interface_cancel(const char* sequence, const char** message) {
-    return answer(std::string("cancel ") + sequence, message);
+    return ended(answer(std::string("cancel ") + sequence, message));
 }
 EXPORT int yh_interface_getuncertaintytrade(const char* day, const char** reply, const char** message) {
     output = contentOf("uncertain.xml");
     if (output.empty())
-        output = "<output></output>";
+        output = element("output", contentOf("open.txt"));
     *reply = output.c_str();
     return answer(std::string("uncertain ") + day, message);
 }

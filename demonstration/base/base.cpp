@@ -1,6 +1,7 @@
 #include "demonstration/base/base.h"
 
 #include "demonstration/acting.h"
+#include "masterdata/lookup/supervision.h"
 #include "purchase/goodsreceipt.h"
 
 namespace {
@@ -17,7 +18,8 @@ enum Cell {
     Produced,
     Expires,
     Quantity,
-    Price
+    Price,
+    Codes // what the supervision codes of its packs begin with
 };
 
 QByteArray contentOf(const QString& name) {
@@ -52,7 +54,11 @@ void receive(const QList<QStringList>& lines, const QDate& today) {
             typed.append({"SCRQ", today.addDays(-cells[Produced].toInt())});
         if (!cells[Expires].isEmpty())
             typed.append({"YXQZ", today.addDays(cells[Expires].toInt())});
-        enterLine(receipt, cells[Drug], typed + Typed{{"SL", cells[Quantity]}, {"DJ", cells[Price]}});
+        const Row line =
+            enterLine(receipt, cells[Drug], typed + Typed{{"SL", cells[Quantity]}, {"DJ", cells[Price]}});
+        for (int pack = 1; cells.size() > Codes && pack <= line.integer("SL"); ++pack)
+            AppendSupervisionCode(receipt.head(), line, receipt.codes, "RKD",
+                                  cells[Codes] + QString::number(pack).rightJustified(11, u'0'), "1");
     }
     audit(receipt);
 }

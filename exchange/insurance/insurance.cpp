@@ -17,8 +17,7 @@ bool isConfigured() {
 }
 
 InsuranceComponent& component() {
-    if (!isConfigured())
-        throw Failure("请在[系统维护-帐套选项-其它]中设置[医保接口类型]！");
+    InsuranceAvailable();
     if (!openComponent) {
         openComponent = std::make_unique<InsuranceComponent>();
         qAddPostRoutine(CloseInsurance);
@@ -38,6 +37,14 @@ QString elements(std::initializer_list<Element> list) {
 
 QString request(const QString& content) {
     return "<?xml version=\"1.0\" encoding=\"GBK\" standalone=\"yes\" ?><input>" + content + "</input>";
+}
+
+// What an earlier query left must not pass for the answer to this one.
+QString freshFile(const QString& name) {
+    const QString path = FormDM->DataFolder + "/" + name;
+    if (QFile::exists(path) && !QFile::remove(path))
+        throw Failure("不能删除文件[" + path + "]！");
+    return path;
 }
 
 QString textOf(const RowView& row, const char* field) {
@@ -111,6 +118,11 @@ QString saleLine(const RowView& header, const RowView& line) {
 }
 
 } // namespace
+
+void InsuranceAvailable() {
+    if (!isConfigured())
+        throw Failure("请在[系统维护-帐套选项-其它]中设置[医保接口类型]！");
+}
 
 void InitInsurance() {
     if (isConfigured())
@@ -215,7 +227,7 @@ QList<UncertainTrade> GetUncertainTrades(const QString& day) {
 }
 
 QString QueryDetailToFile(const QString& from, const QString& to, const QString& personCode) {
-    const QString file = FormDM->DataFolder + "/46.txt";
+    const QString file = freshFile("46.txt");
     component().call("46", request(elements({{"begindate", from},
                                              {"enddate", to},
                                              {"yab003", component().subCentre()},
@@ -225,7 +237,7 @@ QString QueryDetailToFile(const QString& from, const QString& to, const QString&
 }
 
 QString QuerySummaryToFile(const QString& from, const QString& to) {
-    const QString file = FormDM->DataFolder + "/Q99A.txt";
+    const QString file = freshFile("Q99A.txt");
     component().call("Q99A", request(elements({{"begindate", from},
                                                {"enddate", to},
                                                {"yab003", component().subCentre()},

@@ -125,10 +125,16 @@ void DrugRecord::sideChanged(const QString& table, const Row& row, const QString
 }
 
 void DrugRecord::store(Transaction& transaction) {
-    // The insurance catalogue finds its drug by this.
-    if (insuranceCodeTyped_ && !head().isEmpty("YBBM"))
-        transaction.database().execute("update YB_YPXX set YdCode = ? where YbCode = ?",
-                                       {head().text("BM"), head().text("YBBM")});
+    // The insurance catalogue and the drug name each other, and nobody else.
+    if (!insuranceCodeTyped_)
+        return;
+    Database& database = transaction.database();
+    const QString drug = head().text("BM"), code = head().text("YBBM");
+    database.execute("update YB_YPXX set YdCode = '' where YdCode = ?", {drug});
+    if (code.isEmpty())
+        return;
+    database.execute("update YB_YPXX set YdCode = ? where YbCode = ?", {drug, code});
+    database.execute("update BM_YP set YBBM = '' where YBBM = ? and BM <> ?", {code, drug});
 }
 
 // --- partners

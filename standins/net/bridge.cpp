@@ -68,19 +68,13 @@ StandinReply codesOfBill(const QJsonObject& asked) {
     return codes.isEmpty() ? reply(1, "没有该单据！") : reply(0, codes);
 }
 
-std::optional<QString> refusal(const StandinRequest& request) {
-    QFile file(request.folder.filePath("refusal.txt"));
-    if (!file.open(QIODevice::ReadOnly))
-        return {};
-    return QString::fromUtf8(file.readAll()).trimmed();
-}
-
 StandinReply download(const StandinRequest& request) {
     static const QHash<QString, StandinReply (*)(const QJsonObject&)> actions = {
+        {"Get_Hello", [](const QJsonObject&) { return reply(0, "连接成功！"); }},
         {"Get_YPXX", batchOfCode},
         {"Get_UperEntChkOutList", billsOfEnterprise},
         {"Get_ChkOutPhysicInfo", codesOfBill}};
-    if (const auto text = refusal(request))
+    if (const auto text = request.refusal())
         return reply(1, *text);
     const QJsonObject asked = request.json();
     const auto action = actions.value(asked["action"].toString());
@@ -89,7 +83,7 @@ StandinReply download(const StandinRequest& request) {
 
 // Here 0 is the refusal.
 StandinReply upload(const StandinRequest& request) {
-    if (const auto text = refusal(request))
+    if (const auto text = request.refusal())
         return reply(0, *text);
     request.keep("bridge.txt", QJsonDocument(request.json()).toJson(QJsonDocument::Compact));
     return reply(1, "上传成功");

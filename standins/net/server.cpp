@@ -72,6 +72,13 @@ QByteArray StandinRequest::field(const QByteArray& name) const {
     return {};
 }
 
+std::optional<QString> StandinRequest::refusal() const {
+    QFile file(folder.filePath("refusal.txt"));
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    return QString::fromUtf8(file.readAll()).trimmed();
+}
+
 void StandinRequest::keep(const QString& file, const QByteArray& line) const {
     QFile kept(folder.filePath(file));
     if (!kept.open(QIODevice::Append) || kept.write(line + '\n') < 0 || !kept.flush())

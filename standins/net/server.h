@@ -19,6 +19,7 @@ struct StandinRequest {
     QJsonObject json() const;
     // The bytes of a field of the query or of a posted form, in whatever encoding the client used.
     QByteArray field(const QByteArray& name) const;
+    std::optional<QString> refusal() const; // the text of a refusal.txt in the folder
     // Adds a line to a file in the folder.
     void keep(const QString& file, const QByteArray& line) const;
 };

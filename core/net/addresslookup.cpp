@@ -1,0 +1,35 @@
+#include "core/net/addresslookup.h"
+
+#include "core/net/http.h"
+#include "core/rules/context.h"
+
+namespace {
+
+QString QueryIpService(const QString& service, const QString& name) {
+    QNetworkRequest request(QUrl::fromEncoded(
+        QUrl(service).toEncoded() +
+        "?method=GetString&action=GetServerInternetIP&userId=" + QUrl::toPercentEncoding(name)));
+    request.setHeader(QNetworkRequest::UserAgentHeader,
+                      "Mozilla/5.0 (compatible; MSIE 9.0; Windows NT 6.1; Win64; x64; Trident/5.0)");
+    try {
+        return QString::fromUtf8(httpGet(request, std::chrono::seconds(5))).trimmed();
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+} // namespace
+
+QString ResolveServerAddress(const QString& server) {
+    const QString given = server.trimmed().toLower();
+    const QString service = FormDM->DefaultIni.text("Public", "IpServiceUrl");
+    if (service.isEmpty() || (!given.contains(".org") && !given.contains(".top")))
+        return server.trimmed();
+    const QString name = given.section(',', 0, 0);
+    const QString address = QueryIpService(service, name);
+    // Whatever else comes back is somebody's error page.
+    static const QRegularExpression host("^[0-9A-Za-z][0-9A-Za-z.:-]{0,252}$");
+    if (!host.match(address).hasMatch())
+        throw Failure("地址查询服务没有给出[" + name + "]的地址！");
+    return address + given.mid(name.size());
+}
