@@ -14,16 +14,6 @@
 
 namespace {
 
-ReportForm* showReport(QWidget* owner, ReportDefinition definition) {
-    auto* form = new ReportForm(std::move(definition), owner);
-    form->setWindowFlag(Qt::Window);
-    form->setWindowModality(Qt::ApplicationModal);
-    QObject::connect(new QShortcut(Qt::Key_Escape, form), &QShortcut::activated, form,
-                     [form] { closeWindow(form); });
-    form->showMaximized();
-    return form;
-}
-
 QString captionOfUser(const QString& title) {
     return title + "-" + FormDM->UserName;
 }

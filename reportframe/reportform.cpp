@@ -7,6 +7,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
+#include "core/ui/datebox.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
@@ -20,6 +21,7 @@
 #include <QBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QShortcut>
 #include <QSplitter>
 
 #include <cmath>
@@ -37,7 +39,8 @@ QString nameOf(const Choice& choice) {
 } // namespace
 
 ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
-    : QWidget(parent), is_(std::move(definition)), rows_(emptyRows(is_.columns)) {
+    : QWidget(parent), is_(std::move(definition)),
+      rows_(is_.firstRows ? is_.firstRows() : emptyRows(is_.columns)) {
     setObjectName(is_.name);
     setWindowTitle(is_.caption);
     setAttribute(Qt::WA_DeleteOnClose);
@@ -78,6 +81,8 @@ void ReportForm::makeCommands() {
     commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     if (!is_.printCode.isEmpty())
         commands_->add("tbPrintFormat", "document-edit", "格式[&G]", [this] {
+            if (is_.printDocuments)
+                return DesignPrintFormat(this, "DJ", is_.printCode);
             Report seen = report();
             seen.lines = shownTable(*grid_); // a new format begins with these columns
             if (seen.lines.isEmpty())
@@ -99,6 +104,12 @@ QList<QList<FieldBox>> ReportForm::describeFilters() {
         const QDate today = FormDM->BusinessDate;
         period_->setPeriod(ApplyPeriod(is_.period, today, {today, today}));
         lines << QList<FieldBox>{{.caption = "日期范围：", .span = 2, .widget = period_}};
+    } else if (!is_.closingDate.isEmpty()) {
+        closingDate_ = new DateBox;
+        closingDate_->setObjectName("DateTimePicker1");
+        closingDate_->setDate(FormDM->BusinessDate);
+        closingDate_->setMaximumWidth(140);
+        lines << QList<FieldBox>{{.caption = is_.closingDate, .widget = closingDate_}};
     }
     for (qsizetype line = 0; line < is_.filters.size(); ++line) {
         if (line == lines.size())
@@ -189,6 +200,8 @@ void ReportForm::chooseRecord(const QString& field) {
 
 ReportRequest ReportForm::request() const {
     ReportRequest request{.period = period_ ? period_->period() : Period(), .conditions = conditions_};
+    if (closingDate_)
+        request.period = {QDate(closingDate_->date().year(), 1, 1), closingDate_->date()};
     const RowView row = filters_.current();
     for (const Column& column : filters_.columns())
         request.values.insert(column.name, row.text(column.name));
@@ -333,6 +346,8 @@ void ReportForm::run() {
     const ReportRequest asked = request();
     if (!is_.needs.isEmpty() && asked.value(is_.needs).isEmpty())
         return;
+    if (closingDate_ && CheckFilled(this, closingDate_->text(), QString(is_.closingDate).remove("：")))
+        return;
     Dataset rows = is_.rows(asked);
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
@@ -375,7 +390,7 @@ Report ReportForm::report() const {
         if (name == "起始日期" && period_)
             return period.from;
         if (name == "截止日期")
-            return period_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate);
+            return period_ || closingDate_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate);
         if (name == "部门" || name == "仓库")
             return asked_.names.value(name == "部门" ? "BMBM" : "CKBM");
         return {};
@@ -386,6 +401,8 @@ Report ReportForm::report() const {
 void ReportForm::print() {
     if (!wasRun_)
         return;
+    if (is_.printDocuments)
+        return is_.printDocuments(*this);
     const PrintFormat format = is_.printCode.isEmpty() ? PrintFormat() : LoadPrintFormat(is_.printCode);
     if (!format.file.isEmpty()) {
         if (printReport(this, format, report()))
@@ -404,6 +421,8 @@ void ReportForm::print() {
     } else if (period_) {
         const auto [from, to] = periodTexts(asked_.period, is_.periodWithTimes);
         table.pageHeader = is_.periodCaption + from + "至" + to;
+    } else if (closingDate_) {
+        table.pageHeader = is_.closingDate + asked_.period.to.toString(Qt::ISODate);
     }
     PrintDataSet(this, shownTable(*grid_), table);
 }
@@ -411,6 +430,16 @@ void ReportForm::print() {
 void ReportForm::exportRows() {
     if (wasRun_)
         ExportToExcel(this, *grid_, title());
+}
+
+ReportForm* showReport(QWidget* owner, ReportDefinition definition) {
+    auto* form = new ReportForm(std::move(definition), owner);
+    form->setWindowFlag(Qt::Window);
+    form->setWindowModality(Qt::ApplicationModal);
+    QObject::connect(new QShortcut(Qt::Key_Escape, form), &QShortcut::activated, form,
+                     [form] { closeWindow(form); });
+    form->showMaximized();
+    return form;
 }
 
 // --- for reports that make their rows themselves

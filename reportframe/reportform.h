@@ -53,6 +53,8 @@ struct ReportDefinition {
 
     // --- what can be asked
     QString period = {}; // at the beginning, as "本月"; without one no period is asked for
+    // The caption of a single date in its place, "截止日期：". The period is then its year up to that day.
+    QString closingDate = {};
     QList<QList<ReportFilter>> filters = {};
     QString needs = {}; // a filter without whose value there is nothing to look for
     std::optional<ReportTree> tree = {};
@@ -63,8 +65,9 @@ struct ReportDefinition {
     QList<GridColumn> columns = {};
     // A Failure says what is missing and leaves the rows as they were.
     std::function<Dataset(const ReportRequest& asked)> rows = {};
-    QString costColumns = {}; // further ones, "[DHJE][DHSE]"
-    bool ownLayout = false;   // each user sets the columns for himself
+    std::function<Dataset()> firstRows = {}; // shown until the first run
+    QString costColumns = {};                // further ones, "[DHJE][DHSE]"
+    bool ownLayout = false;                  // each user sets the columns for himself
     int frozenColumns = 0;
     bool sortable = false;   // by a click on a title: not for rows with a total or a running balance
     QString countField = {}; // a last line with the number of rows below this field …
@@ -84,6 +87,9 @@ struct ReportDefinition {
     QList<ReportCommand> rowCommands = {}; // with the current row, in the grid's menu
     QString hint = {};                     // what a double click does
     std::function<void(ReportForm& form, const RowView& row)> activated = {};
+
+    // A report that lists documents may print these instead of itself; printCode is then their kind.
+    std::function<void(ReportForm& form)> printDocuments = {};
 
     // --- how it is printed without a format, and exported
     std::function<QString(const ReportRequest& asked)> title = {};  // without it, the caption
@@ -149,11 +155,15 @@ private:
     class CommandBar* commands_;
     FieldForm* boxes_ = nullptr;
     PeriodBar* period_ = nullptr;
+    class DateBox* closingDate_ = nullptr;
     PlaceTree* tree_ = nullptr;
     class QComboBox* searchField_ = nullptr;
     class QLineEdit* searchText_ = nullptr;
     DataGrid* grid_;
 };
+
+// Over a dialog or the till, where there are no tabs. The report frees itself when it is closed.
+ReportForm* showReport(QWidget* owner, ReportDefinition definition);
 
 // --- for reports that make their rows themselves
 

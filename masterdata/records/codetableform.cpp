@@ -29,7 +29,8 @@ CodeTableForm::CodeTableForm(std::unique_ptr<CodeRows> rows, const QList<GridCol
         return rows_->enter(row, field, text);
     };
     grid_->changed = [this](Row row, const QString& field) { rows_->changed(row, field); };
-    grid_->pastEnd = [this] { add(); };
+    if (!rows_->is.fixed)
+        grid_->pastEnd = [this] { add(); };
 
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
@@ -54,11 +55,14 @@ void CodeTableForm::makeCommands() {
     commands_->addIcon("tbNext", "go-next", "下行", [this] { step(1); });
     commands_->addIcon("tbLast", "go-last", "尾行", [this] { step(2); });
     commands_->addSeparator();
-    commands_->add("tbAdd", "list-add", "增加[&A]", [this] { add(); });
-    commands_->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    if (!rows_->is.fixed) {
+        commands_->add("tbAdd", "list-add", "增加[&A]", [this] { add(); });
+        commands_->add("tbDelete", "list-remove", "删除[&D]", [this] { remove(); });
+    }
     commands_->add("tbSave", "document-save", "保存[&S]", [this] { save(); });
     commands_->addSeparator();
-    commands_->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
+    if (rows_->is.imports && !rows_->is.fixed)
+        commands_->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
     commands_->add("tbExport", "document-export", "导出[&O]",
                    [this] { ExportToExcel(this, *grid_, rows_->is.title); });
     commands_->add("tbPrint", "document-print", "打印[&P]",
@@ -184,6 +188,8 @@ void CodeTableForm::step(int direction) {
 void CodeTableForm::add() {
     const Row row = rows_->append();
     rows_->rows.setCurrent(row);
+    if (!row.has("MC"))
+        return grid_->focusCell(grid_->columns().first().field);
     grid_->focusCell(row.isEmpty(rows_->is.key) ? rows_->is.key : "MC");
 }
 
@@ -217,8 +223,8 @@ void CodeTableForm::import() {
 }
 
 bool CodeTableForm::mayClose() {
-    return grid_->finishEntry() &&
-           (!rows_->rows.hasChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+    return grid_->finishEntry() && (!rows_->rows.hasChanges() || rows_->is.closingQuestion.isEmpty() ||
+                                    Confirm(this, rows_->is.closingQuestion));
 }
 
 void CodeTableForm::closeEvent(QCloseEvent* event) {
@@ -230,4 +236,30 @@ void CodeTableForm::keyPressEvent(QKeyEvent* event) {
         closeWindow(this);
     else
         QWidget::keyPressEvent(event);
+}
+
+CodeTableDialog::CodeTableDialog(QWidget* owner, std::unique_ptr<CodeRows> rows,
+                                 const QList<GridColumn>& columns, const QString& key)
+    : QDialog(owner), form(new CodeTableForm(std::move(rows), columns, key)) {
+    setObjectName(key);
+    setWindowTitle(form->windowTitle());
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(form);
+    form->installEventFilter(this);
+    form->grid()->setFocus();
+    resize(std::max(720, form->grid()->sizeHint().width() + 40), 500);
+}
+
+void CodeTableDialog::reject() {
+    if (form->mayClose())
+        QDialog::reject();
+}
+
+bool CodeTableDialog::eventFilter(QObject* watched, QEvent* event) {
+    if (watched != form || event->type() != QEvent::Close)
+        return QDialog::eventFilter(watched, event);
+    event->ignore();
+    reject();
+    return true;
 }

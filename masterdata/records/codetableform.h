@@ -2,6 +2,8 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/records/codetables.h"
 
+#include <QDialog>
+
 class CommandBar;
 class QTabBar;
 class QTreeWidget;
@@ -50,4 +52,17 @@ private:
     int root_ = 0;
     QTreeWidget* tree_ = nullptr;
     QTreeWidgetItem* place_ = nullptr;
+};
+
+// The same for a table that is kept from within another window; shown by runDialog().
+class CodeTableDialog : public QDialog {
+public:
+    CodeTableDialog(QWidget* owner, std::unique_ptr<CodeRows> rows, const QList<GridColumn>& columns,
+                    const QString& key);
+    void reject() override;
+
+    CodeTableForm* const form;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
 };

@@ -20,7 +20,8 @@ void CodeRows::open(const CodeNode& parent) {
         tests << field + " = ?";
         values << value;
     }
-    rows.open(*FormDM->MainConnection, is.table, tests.join(" and "), values, is.key);
+    rows.open(*FormDM->MainConnection, is.table, tests.join(" and "), values,
+              is.order.isEmpty() ? is.key : is.order);
     removed_ = rows;
     removed_.close();
     if (!rows.isEmpty())
