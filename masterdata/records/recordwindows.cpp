@@ -9,12 +9,12 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/pickers/fingerprint.h"
 #include "masterdata/pickers/picker.h"
 #include "masterdata/records/masterrecords.h"
 #include "masterdata/records/recordform.h"
 
 std::function<void(QWidget*, const QString&)> showRights;
-std::function<QString(QWidget*)> registerFingerprint;
 
 QList<RecordGroup> groupsOf(const QString& table, const QString& column, const QString& where) {
     QList<RecordGroup> groups;
@@ -176,13 +176,12 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
             throw Failure("两次输入的密码不一致！");
         record.setPassword(*password);
     });
-    if (registerFingerprint)
-        form.addCommand("btFingerprint", "注册指纹(&F)…", [&] {
-            if (const QString print = registerFingerprint(&form); !print.isEmpty()) {
-                record.head().set("Fingerprint", print);
-                record.changed("Fingerprint");
-            }
-        });
+    form.addCommand("btFingerprint", "注册指纹(&F)…", [&] {
+        if (const QString print = RegisterFingerprint(&form); !print.isEmpty()) {
+            record.head().set("Fingerprint", print);
+            record.changed("Fingerprint");
+        }
+    });
     return runDialog(form);
 }
 

@@ -7,8 +7,6 @@ QWidget* drugList(QWidget* parent); // TFormZL_YP
 extern std::function<void(QWidget* owner, const QString& drug)> showDrugSplit;
 // Supplied by the program's shell: the rights of an employee.
 extern std::function<void(QWidget* owner, const QString& employee)> showRights;
-// Supplied by the area of members: a fingerprint as employees sign with, "" without one.
-extern std::function<QString(QWidget* owner)> registerFingerprint;
 void showAssembly(QWidget* owner, const QString& drug); // TFormYPAssemble
 
 QWidget* partnerList(QWidget* parent);

@@ -1,0 +1,11 @@
+#pragma once
+#include <QString>
+
+class QWidget;
+
+// Signing with a finger, on the reader that [Public] Fingerprint names. Both tell the user what went wrong.
+
+// A template for the employee's record; "" when none was taken.
+QString RegisterFingerprint(QWidget* owner);
+// Whether the finger on the reader is that of the stored template. Never, without a reader.
+bool VerifyFingerprint(QWidget* owner, const QString& stored);
