@@ -11,7 +11,7 @@ public:
     explicit SheetCollector(const ReadProgress& progress) : progress_(progress) {}
 
     void expect(qint64 bytes); // before so much is read
-    void beginSheet(const QString& name) { sheets_.append({name, {}}); }
+    void beginSheet(const QString& name);
     void store(int row, int column, const QVariant& value);
     void progress(double part) const; // 0 to 1
     QList<ExcelSheet> sheets() const { return sheets_; }
@@ -20,8 +20,11 @@ private:
     const ReadProgress& progress_;
     QList<ExcelSheet> sheets_;
     qint64 bytes_ = 0;
+    qint64 rows_ = 0;
     qint64 cells_ = 0;
 };
+
+void refuseAbove(qint64 limit, qint64 amount);
 
 QVariant numberCell(double number);
 QVariant momentCell(double serial, bool countsFrom1904);

@@ -5,10 +5,19 @@
 
 #include <cmath>
 
-void SheetCollector::expect(qint64 bytes) {
-    bytes_ += bytes;
-    if (bytes < 0 || bytes_ > 500'000'000)
+void refuseAbove(qint64 limit, qint64 amount) {
+    if (amount < 0 || amount > limit) // a size from a file may have overflowed
         throw Failure("内容过大。");
+}
+
+void SheetCollector::expect(qint64 bytes) {
+    refuseAbove(500'000'000 - bytes_, bytes);
+    bytes_ += bytes;
+}
+
+void SheetCollector::beginSheet(const QString& name) {
+    sheets_.append({name, {}});
+    refuseAbove(1000, sheets_.size());
 }
 
 void SheetCollector::store(int row, int column, const QVariant& value) {
@@ -17,14 +26,18 @@ void SheetCollector::store(int row, int column, const QVariant& value) {
     // Formatted but empty cells often reach to the sheet's end.
     if (!value.isValid())
         return;
+    if (value.typeId() == QMetaType::QString)
+        refuseAbove(100'000, value.toString().size());
     QList<QVariantList>& rows = sheets_.last().rows;
-    if (rows.size() <= row)
+    if (rows.size() <= row) {
+        rows_ += row + 1 - rows.size();
+        refuseAbove(3'000'000, rows_);
         rows.resize(row + 1);
+    }
     QVariantList& cells = rows[row];
     if (cells.size() <= column) {
         cells_ += column + 1 - cells.size();
-        if (cells_ > 10'000'000)
-            throw Failure("内容过大。");
+        refuseAbove(10'000'000, cells_);
         cells.resize(column + 1);
     }
     cells[column] = value;
@@ -63,6 +76,7 @@ bool isDateFormat(int id, QString code) {
     static const QRegularExpression literal(R"("[^"]*"|\\.|_.|\*.|\[(?!(h+|m+|s+)\])[^\]]*\])",
                                             QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression letters("[ymdhs]", QRegularExpression::CaseInsensitiveOption);
+    code.truncate(255); // no real one is longer, and each style asks again
     return code.remove(literal).contains(letters);
 }
 

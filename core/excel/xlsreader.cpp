@@ -55,9 +55,10 @@ public:
                 fatSectors.append(more.u32(4 * i));
             sector = more.u32(4 * perSector);
         }
-        for (const quint32 fatSector : fatSectors)
-            if (fatSector < firstMark)
-                append(fat_, sectorAt(fatSector));
+        fatSectors.removeIf([](quint32 fatSector) { return fatSector >= firstMark; });
+        refuseAbove(file_.size(), fatSectors.size() * sectorSize_); // the list may name one sector throughout
+        for (const quint32 fatSector : std::as_const(fatSectors))
+            append(fat_, sectorAt(fatSector));
     }
 
     QByteArray stream(const QStringList& names) const {

@@ -60,15 +60,17 @@ private:
 };
 
 // Control characters are written as _x000D_.
-QString unescaped(QString text) {
-    static const QRegularExpression escape("_x([0-9A-Fa-f]{4})_");
-    if (!text.contains(u"_x"))
-        return text;
-    QRegularExpressionMatch match;
-    for (qsizetype from = 0; (match = escape.match(text, from)).hasMatch(); from = match.capturedStart() + 1)
-        text.replace(match.capturedStart(), match.capturedLength(),
-                     QChar(match.captured(1).toUShort(nullptr, 16)));
-    return text;
+QString unescaped(QStringView text) {
+    const auto isDigit = [](QChar c) { return c.unicode() < 128 && std::isxdigit(c.unicode()); };
+    QString plain;
+    plain.reserve(text.size());
+    while (!text.isEmpty()) {
+        const bool isEscape = text.size() >= 7 && text[0] == u'_' && text[1] == u'x' && text[6] == u'_' &&
+                              std::all_of(text.begin() + 2, text.begin() + 6, isDigit);
+        plain += isEscape ? QChar(text.mid(2, 4).toUShort(nullptr, 16)) : text[0];
+        text = text.mid(isEscape ? 7 : 1);
+    }
+    return plain;
 }
 
 // The text of an element that may be split into runs; phonetic hints don't belong to it.

@@ -18,6 +18,37 @@ std::string escaped(QString text) {
     return text.toHtmlEscaped().replace('\'', "&#39;").toStdString();
 }
 
+Failure fault(const QString& reason) {
+    return Failure("打印格式有错误：" + reason);
+}
+
+// Before the parser sees the text, for it takes stack for each level. Finds the tags just as the parser does.
+std::string withSoundSections(const QByteArray& text) {
+    constexpr int deepest = 32;
+    QByteArrayList open;
+    for (qsizetype at = 0; (at = text.indexOf("{{", at)) >= 0;) {
+        const QByteArray close = text.mid(at, 3) == "{{{" ? "}}}" : "}}";
+        const qsizetype begin = at + close.size(), end = text.indexOf(close, begin);
+        if (end < 0)
+            break;
+        at = end + close.size();
+        const QByteArray tag = text.mid(begin, end - begin).trimmed();
+        if (tag.startsWith('=')) // other marks would hide the sections from this check
+            throw fault("字段只能写在 {{ 与 }} 之间！");
+        if (close == "}}}")
+            continue;
+        if (tag.startsWith('/') && !open.isEmpty())
+            open.removeLast();
+        else if (tag.startsWith('#') || tag.startsWith('^'))
+            open << tag.left(1) + tag.mid(1).trimmed();
+        if (open.size() > deepest)
+            throw fault(QString("嵌套不能超过%1层！").arg(deepest));
+        if (open.count("#SQL_MX") > 1)
+            throw fault("{{#SQL_MX}} 之中不能再有 {{#SQL_MX}}！");
+    }
+    return text.toStdString();
+}
+
 class Context : public kainjow::mustache::basic_context<std::string> {
 public:
     Context(const PageValues& values, QStringList& unknown) : values_(values), unknown_(unknown) {
@@ -62,10 +93,9 @@ private:
 } // namespace
 
 Mustache::Mustache(const QString& text)
-    : parsed_(new Parsed{kainjow::mustache::mustache(text.toStdString())}) {
+    : parsed_(new Parsed{kainjow::mustache::mustache(withSoundSections(text.toUtf8()))}) {
     if (!parsed_->tree.is_valid())
-        throw Failure(QStringLiteral("打印格式有错误：") +
-                      QString::fromStdString(parsed_->tree.error_message()));
+        throw fault(QString::fromStdString(parsed_->tree.error_message()));
     // The context escapes, so that {{{ }}} can't get around it.
     parsed_->tree.set_custom_escape([](const std::string& value) { return value; });
 }

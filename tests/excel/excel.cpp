@@ -3,6 +3,7 @@
 #include "core/excel/excelwriter.h"
 #include "core/excel/ziparchive.h"
 #include "tests/excel/files.h"
+#include "tests/support/refusal.h"
 
 #include <QTemporaryDir>
 
@@ -94,21 +95,21 @@ TEST_F(Excel, AFileThatCannotBeWrittenIsAFailure) {
 }
 
 TEST_F(Excel, ReadsWhatOtherProgramsWrite) {
-    const QString file =
-        zip(workbook("<row r='2'><c r='B2' t='s'><v>1</v></c><c t='inlineStr'><is><t>丁</t></is></c>"
-                     "<c r='XFD2' s='1'/></row>"
-                     "<row><c s='1'><v>46159</v></c><c s='2'><v>46159</v></c>"
-                     "<c s='3'><v>46159.354224537</v></c><c t='str'><f>A1</f><v>a_x000D_b</v></c>"
-                     "<c><v>6901234567892</v></c><c t='b'><v>1</v></c></row>"
-                     "<row r='1048576'/>"));
+    const QString file = zip(workbook(
+        "<row r='2'><c r='B2' t='s'><v>1</v></c><c t='inlineStr'><is><t>丁</t></is></c>"
+        "<c r='XFD2' s='1'/></row>"
+        "<row><c s='1'><v>46159</v></c><c s='2'><v>46159</v></c>"
+        "<c s='3'><v>46159.354224537</v></c><c t='str'><f>A1</f><v>a_x000D_b_x005F_x0041__x_x00G1_</v></c>"
+        "<c><v>6901234567892</v></c><c t='b'><v>1</v></c></row>"
+        "<row r='1048576'/>"));
     const QList<ExcelSheet> sheets = readExcel(file);
     ASSERT_EQ(sheets.size(), 1);
     EXPECT_EQ(sheets[0].name, "药品");
     const QList<QVariantList> expected{{},
                                        {{}, "乙丙", "丁"},
                                        {QDate(2026, 5, 17), 46159LL,
-                                        QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5)), "a\rb",
-                                        6901234567892LL, true}};
+                                        QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5)),
+                                        "a\rb_x0041__x_x00G1_", 6901234567892LL, true}};
     EXPECT_EQ(sheets[0].rows, expected);
     EXPECT_EQ(sheets[0].rows[2][4].toString(), "6901234567892");
 }
@@ -179,6 +180,30 @@ TEST_F(Excel, DamagedFilesAreFailures) {
 
     EXPECT_THROW(readExcel(path("missing.xls")), Failure);
     EXPECT_THROW(readExcel(write("a.xls", "<html></html>")), Failure);
+}
+
+TEST_F(Excel, SmallFilesThatWouldExhaustMemoryOrTimeAreRefused) {
+    const auto expectRefusal = [](const char* name, const QString& file) {
+        const QString refusal = refusalOf([&] { readExcel(file); });
+        EXPECT_TRUE(refusal.endsWith("内容过大。")) << name << ": " << refusal.toStdString();
+    };
+    const auto listed = [](int times, const QByteArray& rows) {
+        Parts parts = workbook(rows);
+        const QByteArray sheet = "<sheet name='药品' r:id='r1'/>";
+        parts[0].second.replace(sheet, sheet.repeated(times));
+        return parts;
+    };
+    expectRefusal("rows", zip(listed(20, "<row r='1048576'><c><v>1</v></c></row>")));
+    expectRefusal("sheets", zip(listed(2000, "")));
+    expectRefusal("text", zip(workbook("<row><c t='str'><v>" + QByteArray("_x0041_").repeated(200'000) +
+                                       "</v></c></row>")));
+
+    // Sectors of 64 KB. The header's list of allocation sectors names sector 0 throughout.
+    QByteArray old(9 << 16, '\0');
+    old.replace(0, 8, QByteArray::fromHex("d0cf11e0a1b11ae1"));
+    old[30] = 16;
+    old.replace(68, 4, QByteArray(4, '\xff'));
+    expectRefusal("allocation table", write("a.xls", old));
 }
 
 TEST_F(Excel, NoDamageToTheOldFormatCrashes) {

@@ -5,6 +5,7 @@
 #include "core/print/tableprint.h"
 #include "core/rules/login.h"
 #include "tests/print/painted.h"
+#include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -212,6 +213,26 @@ TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
                                      {"a.svg", "<html/>"}})
         EXPECT_THROW(layOut({file, text, true, 7, 1}, report), Failure) << file << text;
     EXPECT_EQ(layOut({"A.HTML", "<p>x</p>", true, 7, 1}, report)->count(), 1);
+}
+
+TEST_F(PagesTest, SectionsThatWouldExhaustTheProgramAreRefused) {
+    const auto nested = [](int depth, const QString& begin, const QString& end) {
+        return begin.repeated(depth) + "x" + end.repeated(depth);
+    };
+    const auto refusal = [](const QString& text) {
+        return refusalOf([&] { layOut({"a.html", text, true, 7, 1}, reportOf({1, 2})); });
+    };
+    for (const QString& text : {
+             nested(2, "{{#SQL_MX}}", "{{/SQL_MX}}"),
+             nested(2, "{{ # SQL_MX }}{{#XH}}", "{{/XH}}{{/SQL_MX}}"),
+             "{{=[ ]=}}" + nested(2, "[#SQL_MX]", "[/SQL_MX]"),
+             nested(100, "{{^ManyPages}}{{{/ManyPages}}}", "{{/ManyPages}}"),
+             nested(50'000, "{{#LastPage}}", "{{/LastPage}}"),
+         })
+        ASSERT_TRUE(refusal(text).startsWith("打印格式有错误：")) << text.left(60).toStdString();
+    EXPECT_EQ(refusal(nested(1, "{{#SQL_MX}}", "{{/SQL_MX}}").repeated(50) +
+                      nested(8, "{{#LastPage}}", "{{/LastPage}}")),
+              "");
 }
 
 // Each document can be printed before anybody has designed a page for it.
