@@ -249,14 +249,24 @@ const char* tableOf(const Option& option) {
     return option.kind == LedgerAccount ? "BM_KM" : "BM_WLDW";
 }
 
+QString integerRefusal(const Option& option, const QString& value) {
+    if (value.isEmpty() && !*option.preset)
+        return {};
+    bool valid = false;
+    const int number = value.toInt(&valid);
+    if (!valid)
+        return QString("[%1]不是合法的整数！").arg(option.caption);
+    const Key key(option);
+    const SettingRange range = settingRange(key.section(), key.name);
+    if (!key.inFile() || range.holds(number))
+        return {};
+    return QString("[%1]只能是%2到%3！").arg(option.caption).arg(range.least).arg(range.most);
+}
+
 QString refusalOf(const Option& option, const QString& value) {
     switch (option.kind) {
-    case Integer: {
-        bool valid = value.isEmpty() && !*option.preset;
-        if (!valid)
-            value.toInt(&valid);
-        return valid ? QString() : QString("[%1]不是合法的整数！").arg(option.caption);
-    }
+    case Integer:
+        return integerRefusal(option, value);
     case Decimal:
         return CheckDecimalText(value, option.caption);
     case Places:
@@ -358,6 +368,9 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
 QString TFormZT_Option::read(const Option& option) {
     const Key key(option);
     if (key.inFile()) {
+        if (option.kind == Integer || option.kind == Places) // the number that is in force
+            return QString::number(
+                FormDM->DefaultIni.integer(key.section(), key.name, QString(option.preset).toInt()));
         const QString value = FormDM->DefaultIni.text(key.section(), key.name, option.preset);
         if (option.kind == Check)
             return value.isEmpty() || value == "0" ? "F" : "T";

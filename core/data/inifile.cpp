@@ -5,8 +5,38 @@
 #include <QFile>
 #include <QSaveFile>
 
+#include <limits>
+
 #define SI_NO_CONVERSION // the text stays UTF-8
 #include <SimpleIni.h>
+
+SettingRange settingRange(const QString& section, const QString& key) {
+    static const SettingRange dayOfMonth{1, 31}, days{0, 3660}, pixels{0, 16384};
+    // "*" is any section: windows and print formats have one each.
+    static const struct {
+        QString section, key;
+        SettingRange range;
+    } ranges[] = {
+        {"Public", "JD", {0, 4}},
+        {"Public", "Birthdy_Alert_Days", days},
+        {"Public", "Certificates_Alert_Days", days},
+        {"GSP", "GenerateDHD_Days", days},
+        {"GSP", "RepairPlan_Alert_Days", dayOfMonth},
+        {"GSP", "Repair_Alert_Days", dayOfMonth},
+        {"GSP", "CheckPlan_Alert_Days", dayOfMonth},
+        {"GSP", "Check_Alert_Days", dayOfMonth},
+        {"*", "width", pixels},
+        {"*", "height", pixels},
+        {"*", "PageSize", {0, 100000}},
+        {"*", "AllRows", {0, 999}},
+        {"*", "AllCopies", {0, 99}},
+    };
+    for (const auto& entry : ranges)
+        if (entry.key.compare(key, Qt::CaseInsensitive) == 0 &&
+            (entry.section == u"*" || entry.section.compare(section, Qt::CaseInsensitive) == 0))
+            return entry.range;
+    return {0, std::numeric_limits<int>::max()};
+}
 
 struct IniFile::Store {
     CSimpleIniA ini{true, false, false};
@@ -45,7 +75,7 @@ QString IniFile::text(const QString& section, const QString& key, const QString&
 int IniFile::integer(const QString& section, const QString& key, int fallback) const {
     bool ok = false;
     const int value = text(section, key).trimmed().toInt(&ok);
-    return ok ? value : fallback;
+    return ok && settingRange(section, key).holds(value) ? value : fallback;
 }
 
 bool IniFile::flag(const QString& section, const QString& key, bool fallback) const {

@@ -3,6 +3,13 @@
 
 #include <memory>
 
+// The whole numbers that a key of a settings file may hold.
+struct SettingRange {
+    int least, most;
+    bool holds(int value) const { return value >= least && value <= most; }
+};
+SettingRange settingRange(const QString& section, const QString& key);
+
 // A settings file: sections with keys, UTF-8. What is set is written at once.
 class IniFile {
 public:
@@ -10,6 +17,7 @@ public:
     ~IniFile();
 
     QString text(const QString& section, const QString& key, const QString& fallback = {}) const;
+    // The fallback also for a number outside the key's range: people edit these files by hand.
     int integer(const QString& section, const QString& key, int fallback) const;
     bool flag(const QString& section, const QString& key, bool fallback) const;
     void set(const QString& section, const QString& key, const QString& value);

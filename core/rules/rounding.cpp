@@ -46,7 +46,7 @@ double RoundDecimals(int decimals, double value) {
 
 QString rangeRefusal(const QString& caption, double value) {
     const QString text = ShortestNumber(value);
-    if (text.size() <= (text.contains('.') ? 12 : 10))
+    if (std::isfinite(value) && text.size() <= (text.contains('.') ? 12 : 10))
         return {};
     return QString("[%1]的值[%2]超出允许范围！").arg(caption, text);
 }

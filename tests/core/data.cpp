@@ -186,6 +186,26 @@ TEST(DatasetInMemory, SortFilterAndFindKeepRowsApart) {
     EXPECT_EQ(rows.sum("SL"), 5);
 }
 
+TEST(Settings, ANumberOutsideItsRangeReadsAsTheDefault) {
+    QTemporaryDir folder;
+    IniFile ini(folder.filePath("Default.ini"));
+    for (const auto& [section, key, text, expected] : {
+             std::tuple("Public", "JD", "4", 4),
+             {"Public", "JD", "0", 0},
+             {"Public", "JD", "400", 2},
+             {"public", "jd", "5", 2},
+             {"Public", "JD", "-1", 2},
+             {"Public", "JD", "3.5", 2},
+             {"GSP", "Repair_Alert_Days", "0", 2},
+             {"RKD", "AllCopies", "100000", 2},
+             {"Other", "JD", "400", 400},
+             {"Other", "Count", "-1", 2},
+         }) {
+        ini.set(section, key, text);
+        EXPECT_EQ(ini.integer(section, key, 2), expected) << key << "=" << text;
+    }
+}
+
 TEST(Settings, TwoProgramsShareAFile) {
     QTemporaryDir folder;
     const QString path = folder.filePath("Default.ini");

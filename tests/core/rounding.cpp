@@ -26,6 +26,8 @@ TEST(Rounding, ValuesTooLongForTheirPlaceAreRefused) {
     EXPECT_EQ(rangeRefusal("金额", 9999999999), "");
     EXPECT_EQ(rangeRefusal("金额", 999999999.99), "");
     EXPECT_EQ(rangeRefusal("金额", 10000000000), "[金额]的值[10000000000]超出允许范围！");
+    EXPECT_NE(rangeRefusal("金额", std::nan("")), "");
+    EXPECT_NE(rangeRefusal("金额", HUGE_VAL), "");
     EXPECT_EQ(rangeRefusal("金额", -999999999.99), "[金额]的值[-999999999.99]超出允许范围！");
 }
 
