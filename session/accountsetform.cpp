@@ -76,7 +76,9 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     form->addRow("数据库：", database_);
     form->addRow("用户名：", user_);
     form->addRow("用户密码：", serverPassword_);
-    form->addRow({}, hint("数据库不存在时自动创建；其中已有帐套时直接加入，请填写该帐套的管理员密码。"));
+    form->addRow(
+        {},
+        hint("数据库不存在时自动创建；其中已有帐套时直接加入(名称和类型不变)，请填写该帐套的管理员密码。"));
     const int behind = form->rowCount();
     const auto showServer = [form, first, behind](bool visible) {
         for (int row = first; row < behind; ++row)
@@ -128,9 +130,14 @@ void TFormZT_New::make() {
 }
 
 void TFormZT_New::finish(const NewAccountSet& wanted) {
+    const auto replaces = [this](const AccountSet& listed) {
+        return Confirm(this, QString("本机已登记了数据库同名的帐套[%1]，服务器为[%2:%3]。\n"
+                                     "替换该登记吗(是-替换；否-另外登记)?")
+                                 .arg(listed.name, listed.server.host, QString::number(listed.server.port)));
+    };
     if (attempt(this, "新建帐套失败！", [&] {
             const WaitCursor cursor;
-            made_ = createAccountSet(wanted);
+            made_ = createAccountSet(wanted, replaces);
         }))
         accept();
 }

@@ -19,6 +19,13 @@
 #include <QShowEvent>
 #include <QTimer>
 
+static QString withAdvice(const QString& failure, const AccountSet& set) {
+    if (set.passwordLost)
+        return "密钥文件[secret.key]已丢失或损坏，保存的密码不能再用！\n"
+               "请在登录时用“新建帐套”再次加入该帐套，重新输入服务器的密码。";
+    return failure + "\n\n如果服务器的地址或密码已更改，请在登录时用“新建帐套”再次加入该帐套。";
+}
+
 TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent) {
     const QString title = productInfo().title + suffix;
     setWindowTitle(title + " " + ProgramVersion);
@@ -179,7 +186,7 @@ void TFormLogin::logIn() {
     setConnecting(true);
     attempt_ = tryServer(set.server, this, [this, set](const QString& failure) {
         setConnecting(false);
-        if (!WarnIf(this, !failure.isEmpty(), failure))
+        if (!WarnIf(this, !failure.isEmpty(), withAdvice(failure, set)))
             enter(set);
         password_->setFocus();
     });

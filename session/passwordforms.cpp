@@ -8,6 +8,7 @@
 #include "session/banner.h"
 
 #include <QCloseEvent>
+#include <QCoreApplication>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -52,13 +53,25 @@ TFormLockScreen::TFormLockScreen(QWidget* parent) : QDialog(parent, Qt::Dialog |
 }
 
 void TFormLockScreen::unlock() {
-    bool right = false;
-    if (!attempt(this, {}, [&] { right = VerifyEmployeePassword(FormDM->UserCode, password_->text()); }))
+    bool right = false, disabled = false;
+    if (!attempt(this, {}, [&] {
+            right = VerifyEmployeePassword(FormDM->UserCode, password_->text());
+            disabled = !right && !mayLogIn(FormDM->UserCode);
+        }))
         return;
     password_->clear();
     password_->setFocus();
-    if (!WarnIf(this, !right, "密码错误，请重新输入！"))
+    if (disabled)
+        offerToEnd();
+    else if (!WarnIf(this, !right, "密码错误，请重新输入！"))
         accept();
+}
+
+// The windows behind aren't asked to close: one that refused would be hers to work in again.
+void TFormLockScreen::offerToEnd() {
+    if (Confirm(this, QString("操作员[%1]已被停用，不能解锁！\n退出程序吗？没有保存的数据将会丢失。")
+                          .arg(FormDM->UserName)))
+        QCoreApplication::exit();
 }
 
 void TFormLockScreen::closeEvent(QCloseEvent* event) {

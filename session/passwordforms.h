@@ -16,6 +16,7 @@ protected:
 
 private:
     void unlock();
+    void offerToEnd();
     QLineEdit* password_;
 };
 

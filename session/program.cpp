@@ -19,10 +19,18 @@
 
 namespace {
 
+// Its owner's alone: it holds password hashes and the illnesses of members. One that is there already stays
+// as it was set up.
+bool makeFolder(const QString& path) {
+    QDir().mkpath(QFileInfo(path).path());
+    return QDir().mkdir(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner) ||
+           QFileInfo(path).isDir();
+}
+
 bool canWriteTo(const QString& folder) {
     QTemporaryFile file(folder + "/try");
     // A full disk lets a file be made, but nothing be written.
-    return QDir().mkpath(folder) && file.open() && file.write("x") == 1 && file.flush();
+    return makeFolder(folder) && file.open() && file.write("x") == 1 && file.flush();
 }
 
 void reportLater(const QString& text) {

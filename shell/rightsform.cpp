@@ -21,6 +21,7 @@ namespace {
 
 constexpr int keyRole = Qt::UserRole;
 constexpr const char* columns[] = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
+constexpr char holderGone[] = "该员工或权限组已被删除！";
 
 struct DocumentRight {
     const char* key;
@@ -223,7 +224,7 @@ void TFormSetupQX::makePages() {
 QPushButton* TFormSetupQX::makeButton(const QString& text, const std::function<void()>& run) {
     auto* button = new QPushButton(text);
     button->setAutoDefault(false);
-    connect(button, &QPushButton::clicked, this, run);
+    connect(button, &QPushButton::clicked, this, [this, run] { attempt(this, {}, run); });
     return button;
 }
 
@@ -273,6 +274,7 @@ void TFormSetupQX::tickAll(Qt::CheckState state) {
 void TFormSetupQX::listHolders(const QString& table, const QString& code) {
     const QSignalBlocker blocker(holders_);
     holders_->clear();
+    showHolder({});
     QTreeWidgetItem* chosen = nullptr;
     for (const auto& [caption, from, sql] :
          {std::tuple("员工", "BM_YG",
@@ -290,7 +292,6 @@ void TFormSetupQX::listHolders(const QString& table, const QString& code) {
         }
     }
     holders_->expandAll();
-    table_.clear();
     holders_->setCurrentItem(chosen);
     choose(chosen);
 }
@@ -299,25 +300,35 @@ void TFormSetupQX::choose(QTreeWidgetItem* holder) {
     const QStringList key = holder ? holder->data(0, keyRole).toStringList() : QStringList();
     if (key == QStringList{table_, code_})
         return;
-    if (!mayLeave()) {
-        // The list has moved on already; back to whose changes still wait.
-        for (QTreeWidgetItemIterator item(holders_); *item; ++item)
-            if ((*item)->data(0, keyRole).toStringList() == QStringList{table_, code_})
-                QTimer::singleShot(0, this, [this, back = *item] { holders_->setCurrentItem(back); });
-        return;
+    // The list has moved on already, and marks the clicked one only after this.
+    if (!mayLeave() || !attempt(this, {}, [&] { showHolder(key); }))
+        QTimer::singleShot(0, this, &TFormSetupQX::markShownHolder);
+}
+
+void TFormSetupQX::markShownHolder() {
+    QTreeWidgetItemIterator item(holders_);
+    while (*item && (*item)->data(0, keyRole).toStringList() != QStringList{table_, code_})
+        ++item;
+    holders_->clearSelection();
+    holders_->setCurrentItem(*item);
+}
+
+// Reads before it changes anything: the pages must never show the rights of one under the name of another.
+void TFormSetupQX::showHolder(const QStringList& key) {
+    QStringList texts = {"", "", "", ""};
+    if (!key.isEmpty()) {
+        const Dataset rows = FormDM->MainConnection->select(
+            "select QX_CD, QX_DJ, QX_BM, QX_QT from " + key[0] + " where BM = ?", {key[1]});
+        if (rows.isEmpty())
+            throw Failure(holderGone);
+        for (int i = 0; i < texts.size(); ++i)
+            texts[i] = rows.at(0).text(columns[i]);
     }
     table_ = key.value(0);
     code_ = key.value(1);
     pages_->setEnabled(!key.isEmpty());
     deleteGroup_->setEnabled(table_ == "GG_QXZ");
     takeFromGroup_->setEnabled(table_ == "BM_YG");
-    QStringList texts = {"", "", "", ""};
-    if (!key.isEmpty()) {
-        const Dataset rows = FormDM->MainConnection->select(
-            "select QX_CD, QX_DJ, QX_BM, QX_QT from " + table_ + " where BM = ?", {code_});
-        for (int i = 0; i < texts.size() && !rows.isEmpty(); ++i)
-            texts[i] = rows.at(0).text(columns[i]);
-    }
     showRights(texts);
     opened_ = rights();
 }
@@ -351,9 +362,11 @@ bool TFormSetupQX::save() {
         return false;
     const QStringList texts = rights();
     const bool saved = attempt(this, "保存失败！", [&] {
-        FormDM->MainConnection->execute("update " + table_ +
-                                            " set QX_CD = ?, QX_DJ = ?, QX_BM = ?, QX_QT = ? where BM = ?",
-                                        {texts[0], texts[1], texts[2], texts[3], code_});
+        const int stored = FormDM->MainConnection->execute(
+            "update " + table_ + " set QX_CD = ?, QX_DJ = ?, QX_BM = ?, QX_QT = ? where BM = ?",
+            {texts[0], texts[1], texts[2], texts[3], code_});
+        if (stored == 0)
+            throw Failure(holderGone);
         if (table_ == "BM_YG" && code_ == FormDM->UserCode)
             becomeUser(code_); // one's own rights hold at once
     });

@@ -25,6 +25,8 @@ private:
 
     void listHolders(const QString& table, const QString& code);
     void choose(QTreeWidgetItem* holder);
+    void showHolder(const QStringList& key); // table and code; empty: nobody
+    void markShownHolder();
     void showRights(const QStringList& texts);
     QStringList rights() const; // as the pages show them, in the order of the columns
     bool save();

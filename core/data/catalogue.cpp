@@ -152,7 +152,7 @@ void Catalogue::createTable(Database& database, const TableInfo& table) const {
     database.execute(QStringLiteral("create table %1 (%2)").arg(table.name, joined(parts)));
 }
 
-void Catalogue::create(Database& database) const {
+void Catalogue::create(Database& database, const std::function<void()>& fill) const {
     if (database.engine() == Database::Engine::Postgres) {
         database.execute(QStringLiteral("create extension if not exists citext"));
         database.execute(
@@ -167,6 +167,8 @@ void Catalogue::create(Database& database) const {
         addRows(database, false);
         addIndexes(database);
         describe(database);
+        if (fill)
+            fill();
     });
 }
 

@@ -36,8 +36,8 @@ public:
     // The column of this name where all tables agree on its type.
     const Column* usual(QAnyStringView name) const;
 
-    // Gives an empty database all tables and starting rows.
-    void create(Database& database) const;
+    // Gives an empty database all tables and starting rows, in one transaction with what `fill` adds.
+    void create(Database& database, const std::function<void()>& fill = {}) const;
     // Adds the tables, columns, indexes and starting rows that an older account set lacks. Takes nothing
     // away.
     void upgrade(Database& database) const;

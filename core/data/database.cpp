@@ -165,21 +165,33 @@ void Database::reopen() {
     broken_.clear();
     prepared_.clear();
     connection_.close();
+    lineLost_ = false;
     try {
         open();
     } catch (const DatabaseFailure& failure) {
+        lineLost_ = true;
         throw DatabaseFailure(failure.kind, QStringLiteral("重连数据库发生错误：\n") + failure.text());
     }
 }
 
+// Never within a transaction: what is left of it would be stored without what went before.
+void Database::mendLine() {
+    if (lineLost_ && !inTransaction_)
+        reopen();
+}
+
 void Database::runDirect(const QString& sql) {
+    mendLine();
     QSqlQuery query(connection_);
-    if (!query.exec(sql))
-        fail(engine_, query.lastError());
+    if (query.exec(sql))
+        return;
+    lineLost_ = kindOf(engine_, query.lastError()) == DatabaseFailure::ConnectionLost;
+    fail(engine_, query.lastError());
 }
 
 QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
     for (bool again : {true, false}) {
+        mendLine();
         std::shared_ptr<QSqlQuery>& query = prepared_[sql];
         bool done = bool(query);
         if (!query) {
@@ -202,11 +214,10 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
         if (!inTransaction_)
             broken_.clear();
         failed_ = inTransaction_;
-        const bool lost = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
+        lineLost_ = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
         // Reading may simply be repeated on a new line; anything else could then happen twice.
-        if (!lost || inTransaction_ || !again || !sql.startsWith(u"select", Qt::CaseInsensitive))
+        if (!lineLost_ || inTransaction_ || !again || !sql.startsWith(u"select", Qt::CaseInsensitive))
             fail(engine_, error);
-        reopen();
     }
     Q_UNREACHABLE();
 }
@@ -342,12 +353,12 @@ Transaction::Transaction(Database& database) : database_(database) {
         throw Failure(QStringLiteral("上一个事务还没有结束！"));
     const QString begin = database.engine_ == Database::Engine::Sqlite ? QStringLiteral("begin immediate")
                                                                        : QStringLiteral("begin");
+    database.mendLine(); // outside the try, or a server that stays away would be waited for twice
     try {
         database.runDirect(begin);
     } catch (const DatabaseFailure& failure) {
         if (failure.kind != DatabaseFailure::ConnectionLost)
             throw;
-        database.reopen();
         database.runDirect(begin);
     }
     database.inTransaction_ = true;

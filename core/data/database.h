@@ -40,7 +40,8 @@ public:
     Dataset selectMany(const QString& sql, const QVariantList& values = {}, const QString& table = {});
     // The first value of the first row; invalid without a row.
     QVariant value(const QString& sql, const QVariantList& values = {});
-    // Answers the number of rows touched.
+    // Answers the number of rows touched. A statement that meets a broken line fails, for it may have
+    // arrived; the next one opens a new line.
     int execute(const QString& sql, const QVariantList& values = {});
 
     QDateTime now();
@@ -65,6 +66,7 @@ private:
     Database(Engine engine, QSqlDatabase connection);
     void open();
     void reopen();
+    void mendLine();
     QSqlQuery& run(const QString& sql, const QVariantList& values);
     void runDirect(const QString& sql);
 
@@ -73,6 +75,7 @@ private:
     QHash<QString, std::shared_ptr<QSqlQuery>> prepared_;
     std::vector<std::shared_ptr<QSqlQuery>> broken_; // PostgreSQL frees none within a failed transaction
     QDateTime stoppedClock_;
+    bool lineLost_ = false;
     bool inTransaction_ = false;
     bool failed_ = false; // a statement of the running transaction
 };

@@ -9,6 +9,27 @@
 
 namespace {
 
+// Name and type as the account set itself has them. An older one doesn't know its type.
+void readIdentity(AccountSet& set, Database& database) {
+    const Dataset options = database.select("select * from GG_XTBL", {}, "GG_XTBL");
+    if (options.isEmpty())
+        throw Failure("帐套选项表中没有数据！");
+    set.name = options.at(0).text("DWMC");
+    if (options.has("ZTType") && !options.at(0).isEmpty("ZTType"))
+        set.type = options.at(0).integer("ZTType");
+}
+
+// In the place of the entry with its number, if there is one.
+void enter(Database& registry, const AccountSet& set) {
+    const QString password = sealSecret(set.server.password, FormDM->DataFolder);
+    registry.execute(
+        "insert or replace into GG_ZT (ID, MC, IsDefault, ZTType, DBType, DBFile, DBServer, DBName, DBUser, "
+        "DBPassword) values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+        {set.id, set.name, set.isDefault, set.type, int(set.engine), set.file,
+         set.server.host.isEmpty() ? QString() : QString("%1,%2").arg(set.server.host).arg(set.server.port),
+         set.server.database, set.server.user, password});
+}
+
 // A list that was lost finds its files again. The number in a file's name is the set's own, which stands in
 // its document numbers.
 void listPresentFiles(Database& registry) {
@@ -17,16 +38,13 @@ void listPresentFiles(Database& registry) {
         const auto match = form.match(file);
         if (!match.hasMatch())
             continue;
-        QString name = file;
+        AccountSet set{.id = match.captured(1).toInt(), .name = file, .file = file};
         try {
-            name = Database::openFile(FormDM->DataFolder + "/" + file)
-                       ->value("select DWMC from GG_XTBL")
-                       .toString();
+            readIdentity(set, *set.connect());
         } catch (const Failure&) {
             // Its login will tell what is wrong with it.
         }
-        registry.execute("insert into GG_ZT (ID, MC, DBFile) values (?, ?, ?)",
-                         {match.captured(1).toInt(), name, file});
+        enter(registry, set);
     }
 }
 
@@ -48,11 +66,10 @@ std::unique_ptr<Database> registry() try {
 }
 
 void fill(Database& database, const NewAccountSet& wanted) {
-    Catalogue::instance().create(database);
-    database.write([&](Transaction&) {
-        database.execute(
-            "update GG_XTBL set DWMC = ?, DWJC = ?, AdminPassword = ?",
-            {wanted.companyName, wanted.companyName, hashPassword(wanted.administratorPassword)});
+    Catalogue::instance().create(database, [&] {
+        database.execute("update GG_XTBL set DWMC = ?, DWJC = ?, ZTType = ?, AdminPassword = ?",
+                         {wanted.companyName, wanted.companyName, wanted.type,
+                          hashPassword(wanted.administratorPassword)});
         const QDate today = QDate::currentDate();
         database.execute("update GG_XTBL set QYND = ?, QYYF = ?, DQYF = ?",
                          {today.year(), today.month(), today.month()});
@@ -91,18 +108,39 @@ void createOnServer(const ServerAddress& address) {
                     " template template0 encoding 'UTF8' lc_collate 'C' lc_ctype 'C'");
 }
 
-// Answers the name of the account set that the database holds already; fills one that holds none.
-std::optional<QString> joinOrMake(const NewAccountSet& wanted) {
+// Answers whether the database holds an account set already; fills one that holds none.
+bool joinOrMake(AccountSet& set, const NewAccountSet& wanted) {
     createOnServer(wanted.server);
     const auto database = Database::openServer(wanted.server);
     if (!database->tableNames().contains("gg_xtbl", Qt::CaseInsensitive)) {
         fill(*database, wanted);
-        return {};
+        return false;
     }
     if (!passwordMatches(wanted.administratorPassword,
                          database->value("select AdminPassword from GG_XTBL").toString()))
         throw Failure("该数据库中已有帐套，而管理员密码不正确！");
-    return database->value("select DWMC from GG_XTBL").toString();
+    readIdentity(set, *database);
+    return true;
+}
+
+// The number stands in this workstation's document numbers, so it goes on with the entry.
+void takePlace(AccountSet& set, const QList<AccountSet>& present,
+               const std::function<bool(const AccountSet&)>& replaces) {
+    for (const AccountSet& listed : present)
+        if (listed.engine == set.engine && listed.server.database == set.server.database &&
+            replaces(listed)) {
+            set.id = listed.id;
+            set.isDefault = listed.isDefault;
+            return;
+        }
+}
+
+// An older account set learns its type from the first workstation that opens it.
+int typeOf(Database& database, const AccountSet& listed) {
+    const QString ask = "select ZTType from GG_XTBL";
+    if (database.value(ask).isNull())
+        database.execute("update GG_XTBL set ZTType = ? where ZTType is null", {listed.type});
+    return database.value(ask).toInt();
 }
 
 } // namespace
@@ -131,11 +169,13 @@ QList<AccountSet> accountSets() {
                            {row.text("DBServer").section(',', 0, 0),
                             onServer ? row.text("DBServer").section(',', 1).toInt() : 0, row.text("DBName"),
                             row.text("DBUser"), openSecret(row.text("DBPassword"), FormDM->DataFolder)}};
+        sets.last().passwordLost = !row.isEmpty("DBPassword") && sets.last().server.password.isEmpty();
     }
     return sets;
 }
 
-AccountSet createAccountSet(const NewAccountSet& wanted) {
+AccountSet createAccountSet(const NewAccountSet& wanted,
+                            const std::function<bool(const AccountSet&)>& replaces) {
     const QList<AccountSet> present = accountSets();
     AccountSet set;
     for (const AccountSet& other : present)
@@ -149,9 +189,10 @@ AccountSet createAccountSet(const NewAccountSet& wanted) {
     bool joined = false;
     if (set.engine == Database::Engine::Sqlite) {
         set.file = makeFile(set.id, wanted);
-    } else if (const auto name = joinOrMake(wanted)) {
-        joined = true;
-        set.name = *name;
+    } else {
+        joined = joinOrMake(set, wanted);
+        if (replaces)
+            takePlace(set, present, replaces);
     }
     if (wanted.populate && !joined) {
         openAccountSet(set);
@@ -159,12 +200,7 @@ AccountSet createAccountSet(const NewAccountSet& wanted) {
         logInAsAdministrator();
         wanted.populate();
     }
-    registry()->execute(
-        "insert into GG_ZT (ID, MC, IsDefault, ZTType, DBType, DBFile, DBServer, DBName, DBUser, DBPassword) "
-        "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-        {set.id, set.name, set.isDefault, set.type, int(set.engine), set.file,
-         set.server.host.isEmpty() ? QString() : QString("%1,%2").arg(set.server.host).arg(set.server.port),
-         set.server.database, set.server.user, sealSecret(set.server.password, FormDM->DataFolder)});
+    enter(*registry(), set);
     return set;
 }
 
@@ -174,10 +210,11 @@ void openAccountSet(const AccountSet& set) {
         throw Failure("当前软件版本过低！\n为了保证数据的一致性，请您升级到最新版本。");
     if (!Catalogue::instance().isCurrent(*database))
         Catalogue::instance().upgrade(*database);
+    const int type = typeOf(*database, set);
     FormDM->MainConnection = std::move(database);
     FormDM->AccountSetId = set.id;
     FormDM->AccountSetName = set.name;
-    FormDM->AccountSetType = set.type;
+    FormDM->AccountSetType = type;
     FormDM->NumberingStation = QString::number(int(set.engine)) + QString::number(set.id % 10);
 }
 

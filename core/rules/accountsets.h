@@ -10,6 +10,7 @@ struct AccountSet {
     Database::Engine engine = Database::Engine::Sqlite;
     QString file; // within the data folder
     ServerAddress server;
+    bool passwordLost = false; // the server's: the key that sealed it is gone
 
     std::unique_ptr<Database> connect() const;
 };
@@ -26,8 +27,10 @@ struct NewAccountSet {
     std::function<void()> populate = {};
 };
 // Makes the database and lists it. A server's database that holds an account set already is only listed, once
-// the administrator's password is right: that is how further workstations join.
-AccountSet createAccountSet(const NewAccountSet& wanted);
+// the administrator's password is right: that is how further workstations join. `replaces` is asked about
+// each listed set whose database has the same name: its server may have got another address or password.
+AccountSet createAccountSet(const NewAccountSet& wanted,
+                            const std::function<bool(const AccountSet& listed)>& replaces = {});
 
 // Makes the set the one the program works on; the former stays when this fails.
 void openAccountSet(const AccountSet& set);

@@ -23,12 +23,24 @@ bool VerifyEmployeePassword(const QString& employeeCode, const QString& password
     return hash.isValid() && passwordMatches(password, hash.toString());
 }
 
+void checkNewPassword(const QString& employeeCode, const QString& password) {
+    if (employeeCode == administratorCode && password.isEmpty())
+        throw Failure("管理员的密码不能为空！");
+}
+
 void ChangeEmployeePassword(const QString& employeeCode, const QString& password) {
+    checkNewPassword(employeeCode, password);
     const QString hash = hashPassword(password);
     if (employeeCode == administratorCode)
         FormDM->MainConnection->execute("update GG_XTBL set AdminPassword = ? where ID = 1", {hash});
     else
         FormDM->MainConnection->execute("update BM_YG set MM = ? where BM = ?", {hash, employeeCode});
+}
+
+bool mayLogIn(const QString& employeeCode) {
+    return employeeCode == administratorCode ||
+           FormDM->MainConnection->value("select 1 from BM_YG where BM = ? and QY_FLAG = 'T'", {employeeCode})
+               .isValid();
 }
 
 void logIn(const QString& loginName, const QString& password) {

@@ -6,7 +6,12 @@ class RowView;
 // The one comparison for login, sign-off, lock screen and shift handover. The administrator's password lies
 // with the options of the account set.
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password);
+// Refuses what he may not have: the administrator can't be without a password.
+void checkNewPassword(const QString& employeeCode, const QString& password);
 void ChangeEmployeePassword(const QString& employeeCode, const QString& password);
+
+// False once he has been disabled or deleted.
+bool mayLogIn(const QString& employeeCode);
 
 // Makes the employee the user of the open account set and loads the options. A wrong name or password is a
 // Failure that doesn't say which of them it was.

@@ -3,6 +3,7 @@
 
 #include <QCryptographicHash>
 #include <QFile>
+#include <QFileInfo>
 #include <QTemporaryFile>
 
 #include <sodium.h>
@@ -31,6 +32,9 @@ QByteArray readOrMakeKey(const QString& folder) {
     QByteArray key = readKey(folder);
     if (!key.isEmpty())
         return key;
+    // A damaged key opens nothing any more. One that is only unreadable may still serve its owner.
+    if (const QFileInfo old(keyPath(folder)); old.exists() && old.size() != crypto_secretbox_KEYBYTES)
+        QFile::remove(keyPath(folder));
     key.resize(crypto_secretbox_KEYBYTES);
     randombytes_buf(key.data(), key.size());
     // Temporary files belong to their owner alone, and renaming never replaces the key that another program

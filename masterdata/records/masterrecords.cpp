@@ -14,6 +14,10 @@ void clear(const Row& row, std::initializer_list<const char*> fields) {
         row.set(field, QVariant());
 }
 
+QString rightsRefusal() {
+    return menuRefusal("SetupQX", "权限设置");
+}
+
 bool exists(const QString& sql, const QVariantList& values) {
     return FormDM->MainConnection->value(sql, values).isValid();
 }
@@ -208,9 +212,19 @@ void StaffRecord::opened() {
 
 void StaffRecord::copied() {
     clear(head(), {"ID", "DLMC", "MM", "Fingerprint", "CSJE"});
+    if (!rightsRefusal().isEmpty())
+        clear(head(), {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"});
+}
+
+void StaffRecord::checkMaySetCredentials() const {
+    const bool isOwn = !head().isNew() && head().text("BM") == FormDM->UserCode;
+    if (const QString refusal = rightsRefusal(); !isOwn && !refusal.isEmpty())
+        throw Failure(refusal);
 }
 
 void StaffRecord::setPassword(const QString& password) {
+    checkMaySetCredentials();
+    checkNewPassword(head().text("BM"), password);
     password_ = password;
     Record::changed("MM");
 }

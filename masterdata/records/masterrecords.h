@@ -37,6 +37,8 @@ protected:
 class StaffRecord : public Record {
 public:
     StaffRecord();
+    // Who sets the password or the fingerprint of another can act as he does.
+    void checkMaySetCredentials() const;
     void setPassword(const QString& password); // stored with the record; an empty one takes it away
 
 protected:

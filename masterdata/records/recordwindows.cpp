@@ -165,6 +165,7 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
         }
     };
     form.addCommand("btPassword", "设置密码(&P)…", [&] {
+        record.checkMaySetCredentials();
         const auto password =
             InputValue(&form, "设置密码", "新密码(不填写则清除密码)：", {}, InputMode::Masked);
         if (!password)
@@ -177,6 +178,7 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
         record.setPassword(*password);
     });
     form.addCommand("btFingerprint", "注册指纹(&F)…", [&] {
+        record.checkMaySetCredentials();
         if (const QString print = RegisterFingerprint(&form); !print.isEmpty()) {
             record.head().set("Fingerprint", print);
             record.changed("Fingerprint");

@@ -78,6 +78,7 @@ TEST_P(Rights, AnEmployeeHasWhatHisTextsName) {
 
 TEST_P(Rights, LoginChecksThePasswordAndTheFlag) {
     ChangeEmployeePassword("0000", "s3cret");
+    EXPECT_THROW(ChangeEmployeePassword("0000", ""), Failure);
     run->becomeEmployee("0001");
     ChangeEmployeePassword("0001", "mine");
     EXPECT_THROW(logIn("admin", "mine"), Failure);
@@ -133,6 +134,33 @@ TEST_P(AccountSets, CanBeMadeWithDataAndOpened) {
         Database::openServer(server->server())
             ->execute("drop database " + wanted.server.database + " with (force)");
     }
+}
+
+TEST_P(AccountSets, AStoreIsOneOnEveryWorkstation) {
+    QTemporaryDir folder;
+    TFormDM context(folder.path());
+    const bool onServer = GetParam() == Database::Engine::Postgres;
+    NewAccountSet wanted{"二分店", 1, GetParam(), onServer ? testServer("core_store") : ServerAddress(),
+                         "pw"};
+    createAccountSet(wanted);
+    const auto listAnew = [&] {
+        QFile::remove(folder.filePath("zt.db"));
+        wanted.type = 0;
+        return onServer ? createAccountSet(wanted) : accountSets().constFirst();
+    };
+    AccountSet set = listAnew();
+    EXPECT_EQ(set.type, 1);
+    set.type = 0; // a workstation that joined when only the lists knew it
+    openAccountSet(set);
+    ASSERT_EQ(FormDM->AccountSetType, 1);
+
+    // An account set of that time learns it from the first who opens it.
+    FormDM->MainConnection->execute("alter table GG_XTBL drop column ZTType");
+    FormDM->MainConnection->execute("update GG_XTBL set SchemaMark = ''");
+    EXPECT_EQ(listAnew().name, "二分店");
+    set.type = 1;
+    openAccountSet(set);
+    EXPECT_EQ(listAnew().type, 1);
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "core/rules/accountsets.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "counter/countersaleform.h"
@@ -89,6 +90,36 @@ TEST_P(LostServer, DuringACommitTheSaleIsFinishedOnceAfterwards) {
             EXPECT_EQ(stored("select count(*) from XSD_ZB"), sales) << "none is left behind";
             EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 10 - sales);
         }
+}
+
+TEST_P(LostServer, AStatementThatMetABrokenLineIsNotRepeatedButTheNextOneArrives) {
+    const auto sell = [&] { run->execute("update KC_KCDTB set KYSL = KYSL - 1 where YPBM = 'M1'"); };
+    const auto restart = [&] {
+        run->set.connect()->value("select count(pg_terminate_backend(pid, 5000)) from pg_stat_activity "
+                                  "where datname = current_database() and pid <> pg_backend_pid()");
+    };
+    restart();
+    EXPECT_THROW(sell(), DatabaseFailure);
+    sell();
+
+    restart();
+    line.breakNow();
+    for (int tries = 0; tries < 2; ++tries)
+        EXPECT_THROW(sell(), DatabaseFailure);
+    line.mend();
+    sell();
+    EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
+}
+
+TEST_P(LostServer, AnInterruptedMakingLeavesNoAccountSetWithoutItsPassword) {
+    FormDM->MainConnection = run->set.connect(); // the line takes one at a time
+    NewAccountSet wanted{"新药房", 0, GetParam(), testServer("faults_interrupted"), "pw"};
+    wanted.server.host = "127.0.0.1";
+    wanted.server.port = line.port();
+    line.breakAtCommit(1, true);
+    EXPECT_THROW(createAccountSet(wanted), DatabaseFailure);
+    line.mend();
+    EXPECT_EQ(createAccountSet(wanted).name, "新药房");
 }
 
 } // namespace

@@ -179,10 +179,44 @@ TEST_P(Records, PasswordsAreStoredAsHashesAndTheAdministratorsBelongsToHim) {
     administrator.open("0000");
     administrator.setPassword("new");
     administrator.save();
+    EXPECT_EQ(refusalOf([&] { administrator.setPassword(""); }), "管理员的密码不能为空！");
+    administrator.save();
     EXPECT_TRUE(VerifyEmployeePassword("0000", "new"));
     EXPECT_EQ(refusalOf([&] { administrator.remove(); }), "不能删除或停用管理员！");
     becomeUser(code);
     EXPECT_EQ(refusalOf([&] { administrator.open("0000"); }), "只有管理员才能修改管理员的资料！");
+}
+
+TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
+    run->becomeEmployee("0001", "'SetupQX'", "'RKD6'", "'01'", "'SEE_CB'");
+    ChangeEmployeePassword("0001", "his");
+    const auto rightsOfACopy = [&](const QString& name) {
+        StaffRecord copy;
+        copy.open("0001");
+        copy.copy();
+        copy.head().set("MC", name);
+        copy.save();
+        return run->value("select QX_CD || QX_DJ || QX_BM || QX_QT from BM_YG where MC = ?", {name})
+            .toString();
+    };
+    const auto setPassword = [](const QString& code, const QString& password) {
+        return refusalOf([&] {
+            StaffRecord employee;
+            employee.open(code);
+            employee.setPassword(password);
+            employee.save();
+        });
+    };
+    run->becomeEmployee("0100", "'ZL_YG'");
+    EXPECT_TRUE(setPassword("0001", "").contains("[权限设置]"));
+    EXPECT_TRUE(VerifyEmployeePassword("0001", "his"));
+    EXPECT_EQ(setPassword("0100", "own"), "");
+    EXPECT_EQ(rightsOfACopy("甲"), "'-'");
+
+    run->becomeEmployee("0200", "'ZL_YG','SetupQX'");
+    EXPECT_EQ(setPassword("0001", "given"), "");
+    EXPECT_TRUE(VerifyEmployeePassword("0001", "given"));
+    EXPECT_EQ(rightsOfACopy("乙"), "'SetupQX''RKD6''01''SEE_CB'");
 }
 
 TEST_P(Records, PlacesHaveCodesBelowThatOfTheirDepartment) {

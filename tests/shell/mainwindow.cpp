@@ -115,6 +115,9 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
         EXPECT_EQ(boxes.size(), 1);
         EXPECT_EQ(FormDM->CompanyAddress, "") << "all or nothing";
         type(form, "GG_TB_XS 数量", "3");
+        type(form, "[Public] Birthdy_Alert_Days", "-5");
+        save(form);
+        EXPECT_EQ(boxes.last(), "[会员生日提前提醒天数]只能是0到3660！");
         type(form, "[Public] Birthdy_Alert_Days", "5");
         // Meanwhile somebody else changes another option.
         Database::openFile(path("set0.db"))->execute("update GG_XTBL set DH = '123'");
@@ -158,6 +161,33 @@ TEST_F(MainWindow, RightsKeepWhatNoPageOffers) {
     tillFunction(find<QTreeWidget>(form, "menus"), "前台销售")->setCheckState(0, Qt::Unchecked);
     click(form, "btSave");
     EXPECT_EQ(stored("QX_CD"), "'-'") << "an empty text would open every menu";
+}
+
+TEST_F(MainWindow, RightsAreSavedForWhoeverIsMarked) {
+    Database& database = *FormDM->MainConnection;
+    const auto menusOf = [&](const QString& code) {
+        return database.value("select QX_CD from BM_YG where BM = ?", {code}).toString();
+    };
+    database.execute("insert into BM_YG (BM, MC, BMBM, QX_CD) values ('0002', '王芳', '01', ?)", {"'-'"});
+    TFormSetupQX form;
+    auto& holders = find<QTreeWidget>(form, "holders");
+    QTreeWidgetItem *first = holders.topLevelItem(0)->child(0), *second = holders.topLevelItem(0)->child(1);
+
+    database.execute("alter table BM_YG rename to AWAY");
+    EXPECT_NO_THROW(holders.setCurrentItem(second));
+    database.execute("alter table AWAY rename to BM_YG");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(boxes.size(), 1);
+    EXPECT_EQ(holders.selectedItems(), QList{first});
+    tillFunction(find<QTreeWidget>(form, "menus"), "前台退货")->setCheckState(0, Qt::Checked);
+    click(form, "btSave");
+    EXPECT_TRUE(menusOf("0001").contains("'QT_TH'"));
+    EXPECT_EQ(menusOf("0002"), "'-'");
+
+    holders.setCurrentItem(second);
+    database.execute("delete from BM_YG where BM = '0002'");
+    click(form, "btSave");
+    EXPECT_TRUE(boxes.last().startsWith("保存失败！"));
 }
 
 } // namespace

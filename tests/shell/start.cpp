@@ -2,8 +2,10 @@
 #include "pos/launcher.h"
 #include "session/accountsetform.h"
 #include "session/loginform.h"
+#include "session/passwordforms.h"
 #include "shell/mainform.h"
 #include "tests/shell/program.h"
+#include "tests/support/accountset.h"
 
 #include <QComboBox>
 #include <QLockFile>
@@ -11,6 +13,8 @@
 #include <QSpinBox>
 #include <QTcpServer>
 #include <QTimer>
+
+#include <filesystem>
 
 namespace {
 
@@ -20,6 +24,16 @@ void logIn(TFormLogin& login, const QString& user, const QString& password) {
     type(login, "ComboBox_CZY", user);
     type(login, "Edit_MM", password);
     click(login, "BitBtn_OK");
+}
+
+void enterServer(TFormZT_New& form, const QString& database) {
+    const ServerAddress server = testServer(database);
+    find<QRadioButton>(form, "RadioButton_Server").setChecked(true);
+    type(form, "Edit_Server", server.host);
+    find<QSpinBox>(form, "SpinEdit_Port").setValue(server.port);
+    type(form, "Edit_Database", server.database);
+    type(form, "Edit_User", server.user);
+    type(form, "Edit_Password", server.password);
 }
 
 TEST_F(Start, TheTillLogsInOpensItsLauncherAndLeaves) {
@@ -168,14 +182,8 @@ TEST_F(Start, WithoutAnAccountSetTheLoginMakesOne) {
         Script user({
             in<TFormZT_New>([&](TFormZT_New& form) {
                 type(form, "Edit_DWMC", name);
-                if (onServer) {
-                    find<QRadioButton>(form, "RadioButton_Server").setChecked(true);
-                    type(form, "Edit_Server", qEnvironmentVariable("PGHOST"));
-                    find<QSpinBox>(form, "SpinEdit_Port").setValue(qEnvironmentVariableIntValue("PGPORT"));
-                    type(form, "Edit_Database", "shell_start");
-                    type(form, "Edit_User", qEnvironmentVariable("PGUSER"));
-                    type(form, "Edit_Password", qEnvironmentVariable("PGPASSWORD"));
-                }
+                if (onServer)
+                    enterServer(form, "shell_start");
                 type(form, "Edit_MM1", "first");
                 type(form, "Edit_MM2", "other");
                 confirm(form);
@@ -202,6 +210,80 @@ TEST_F(Start, WithoutAnAccountSetTheLoginMakesOne) {
         EXPECT_EQ(start(true, "新药房"), "新药房");
         EXPECT_EQ(start(true, "第二台电脑"), "新药房") << "another workstation joins";
     }
+}
+
+TEST_F(Start, TheDataFolderThatItMakesIsItsOwnersAlone) {
+    const QString made = path("below/data");
+    qputenv("LEDGERWELL_DATA", made.toUtf8());
+    Script user({in<TFormZT_New>([](TFormZT_New& form) { form.reject(); }),
+                 in<TFormLogin>([](TFormLogin& login) { login.reject(); })});
+    EXPECT_EQ(runProgram("后台", {}, [] { FAIL(); }), 0);
+    EXPECT_EQ(std::filesystem::status(made.toStdString()).permissions(), std::filesystem::perms::owner_all);
+}
+
+TEST_F(Start, ADisabledOperatorCanOnlyEndTheLockedProgram) {
+    Script user({
+        in<TFormLogin>([](TFormLogin& login) { logIn(login, "li", "secret"); }),
+        in<TFormPosMain>([](TFormPosMain& launcher) {
+            QTimer::singleShot(0, &launcher, [&] { TFormLockScreen(&launcher).exec(); });
+        }),
+        in<TFormLockScreen>([&](TFormLockScreen& lock) {
+            Database::openFile(path("set0.db"))->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
+            for (const auto button : {QMessageBox::No, QMessageBox::Yes}) {
+                answer = button;
+                type(lock, "Edit_MM", "secret");
+                click(lock, "BitBtn_OK");
+                EXPECT_TRUE(boxes.last().contains("[李梅]已被停用"));
+                EXPECT_TRUE(lock.isVisible());
+            }
+        }),
+    });
+    EXPECT_EQ(runProgram("前台", {}, [] { TFormPosMain().exec(); }), 0);
+    EXPECT_EQ(log().last(), "退出[前台]");
+    // Once a program has ended, only the application's own loop lets dialogs wait again.
+    QTimer::singleShot(0, qApp, [] { QCoreApplication::exit(); });
+    QApplication::exec();
+}
+
+TEST_F(Start, JoiningAgainMendsTheEntryOfAServer) {
+    if (!qEnvironmentVariableIsSet("PGHOST"))
+        GTEST_SKIP() << "needs a PostgreSQL server: run it through ./test";
+    const TestAccountSet shared(Database::Engine::Postgres);
+    shared.connect()->execute("update GG_XTBL set AdminPassword = ?", {hashPassword("secret")});
+    TFormDM context(folder.path());
+    const auto join = [&] {
+        TFormZT_New form(nullptr);
+        type(form, "Edit_DWMC", "药房");
+        enterServer(form, shared.server().database);
+        type(form, "Edit_MM1", "secret");
+        type(form, "Edit_MM2", "secret");
+        boxes.clear();
+        confirm(form);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return form.isEnabled(); }, 10000));
+        EXPECT_EQ(form.result(), QDialog::Accepted) << boxes.join("; ").toStdString();
+    };
+    join();
+    EXPECT_EQ(boxes, QStringList());
+
+    QFile::resize(path("secret.key"), 0);
+    TFormLogin login({});
+    find<QComboBox>(login, "ComboBox_ZT").setCurrentIndex(1);
+    logIn(login, "admin", "secret");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !boxes.isEmpty(); }, 10000));
+    EXPECT_TRUE(boxes[0].contains("重新输入服务器的密码")) << boxes[0].toStdString();
+
+    Database::openFile(path("zt.db"))
+        ->execute("update GG_ZT set DBServer = 'gone,5432', IsDefault = 'T' where ID = 1");
+    join();
+    ASSERT_EQ(accountSets().size(), 2);
+    const AccountSet mended = accountSets().last();
+    EXPECT_EQ(mended.id, 1) << "it stands in the document numbers";
+    EXPECT_TRUE(mended.isDefault);
+    EXPECT_NO_THROW(mended.connect());
+
+    answer = QMessageBox::No; // two servers may well call their databases the same
+    join();
+    EXPECT_EQ(accountSets().size(), 3);
 }
 
 } // namespace
