@@ -93,6 +93,9 @@ void addRows(const QByteArray& lines, const QDate& today) {
     };
     FormDM->MainConnection->write([&](Transaction& transaction) {
         insertRows(transaction.database(), lines, Existing::Change, resolveDay);
+        // No password may stand in the rows, and no employee be without one.
+        transaction.database().execute(
+            "update BM_YG set MM = (select AdminPassword from GG_XTBL) where MM = '' and BM <> '0000'");
     });
 }
 

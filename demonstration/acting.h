@@ -25,7 +25,8 @@ Row enterLine(GoodsDocument& document, const QString& drug, const Typed& cells =
 void audit(Document& document);
 
 // --- master data
-// Inserts or changes rows written as in base/rows.tsv; "@today-30" counts from the given day.
+// Inserts or changes rows written as in base/rows.tsv; "@today-30" counts from the given day. Staff begin
+// with the administrator's password.
 void addRows(const QByteArray& lines, const QDate& today);
 // Gives a group of rights ("店长") and its employees more keys in QX_CD, QX_DJ or QX_QT.
 void grantToGroup(const QString& group, const QString& column, const QStringList& keys);

@@ -89,6 +89,7 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     form->addRow("确认密码：", repeated_);
     form->addRow({}, hint("管理员以“admin”登录，请牢记密码。"));
     form->addRow({}, demonstration_);
+    form->addRow({}, hint("演示员工的初始密码与管理员相同。"));
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(18, 16, 18, 12);

@@ -60,7 +60,9 @@ void makeFirstAccountSet() {
     createAccountSet(
         {.companyName = "康宁大药房", .administratorPassword = password, .populate = populateDemonstration});
     rememberLogin("admin", accountSets().constFirst().id);
-    std::printf("\n    Login: admin    Password: %s\n\n", qPrintable(password));
+    std::printf("\n    Login: admin    Password: %s\n\n"
+                "The demonstration's staff, such as zhoumy, begin with the same.\n\n",
+                qPrintable(password));
     std::fflush(stdout);
 }
 

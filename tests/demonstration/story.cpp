@@ -1,4 +1,5 @@
 #include "demonstration/story.h"
+#include "core/rules/login.h"
 #include "core/rules/rights.h"
 #include "demonstration/acting.h"
 #include "demonstration/demonstration.h"
@@ -23,6 +24,14 @@ TEST_P(Demonstration, TheBaseIsMasterDataAndReceipts) {
     EXPECT_EQ(count("XSD_ZB"), 0);
     EXPECT_GT(count("KC_KCDTB where KCSL > 0 and YXQZ < ?", {FormDM->BusinessDate}), 0)
         << "received in time, expired since";
+}
+
+TEST_P(Demonstration, ItsStaffBeginWithTheAdministratorsPassword) {
+    ChangeEmployeePassword("0000", "first");
+    makeDemonstrationBase();
+    EXPECT_EQ(count("BM_YG where BM <> '0000' and MM = ''"), 0);
+    EXPECT_THROW(logIn("zhoumy", ""), Failure);
+    EXPECT_NO_THROW(logIn("zhoumy", "first"));
 }
 
 // Today, and on the days that leave a story the least room.

@@ -268,9 +268,12 @@ TEST_F(Start, JoiningAgainMendsTheEntryOfAServer) {
     QFile::resize(path("secret.key"), 0);
     TFormLogin login({});
     find<QComboBox>(login, "ComboBox_ZT").setCurrentIndex(1);
+    const QByteArray password = qgetenv("PGPASSWORD");
+    qunsetenv("PGPASSWORD"); // the driver would fall back on it
     logIn(login, "admin", "secret");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !boxes.isEmpty(); }, 10000));
-    EXPECT_TRUE(boxes[0].contains("重新输入服务器的密码")) << boxes[0].toStdString();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !boxes.isEmpty(); }, 10000));
+    qputenv("PGPASSWORD", password);
+    EXPECT_TRUE(boxes.value(0).contains("重新输入服务器的密码")) << boxes.value(0).toStdString();
 
     Database::openFile(path("zt.db"))
         ->execute("update GG_ZT set DBServer = 'gone,5432', IsDefault = 'T' where ID = 1");
