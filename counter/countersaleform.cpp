@@ -147,15 +147,14 @@ void TFormXS_XSD_POS::finishSale() {
     if (!canEdit())
         return;
     bool posted = false;
-    perform("落单失败！", [&] {
+    performSave("落单失败！", [&] {
         const WaitCursor wait;
         posted = checkOut(sale(), asker(), [this] {
             const NormalCursor arrow;
+            numberBox()->setText(sale().number()); // as it has just been stored
             return takePayment();
         });
     });
-    numberBox()->setText(sale().number());
-    refresh();
     if (posted)
         afterPosting();
 }

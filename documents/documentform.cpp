@@ -276,9 +276,12 @@ bool DocumentForm::perform(const QString& failurePrefix, const std::function<voi
 
 bool DocumentForm::performSave(const QString& failurePrefix, const std::function<void()>& action) {
     const QString wanted = document_->number();
-    const bool done = perform(failurePrefix, action);
+    const bool done = perform(failurePrefix, [&] {
+        // Before a refusal is shown: the document may have been stored under another number.
+        const QScopeGuard show([this] { number_->setText(document_->number()); });
+        action();
+    });
     const QString number = document_->number();
-    number_->setText(number);
     refresh();
     if (!number.isEmpty() && number != wanted)
         MsgBox(this, QString("单号[%1]已被使用，本单已改用单号[%2]！").arg(wanted, number), "提示：",

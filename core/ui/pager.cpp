@@ -30,7 +30,7 @@ Pager::Pager(const QString& window, const QString& cap, int usualSize) : window_
     const int most = FormDM->ForcePage && !cap.isEmpty()
                          ? FormDM->MainConnection->value("select " + cap + " from GG_XTBL").toInt()
                          : 0;
-    const int size = std::max(0, FormDM->DefaultIni.integer(window, "PageSize", usualSize));
+    const int size = FormDM->DefaultIni.integer(window, "PageSize", usualSize);
     size_ = new QSpinBox;
     size_->setObjectName("Edit_PageSize");
     size_->setRange(most > 0 ? 1 : 0, most > 0 ? most : 100000);

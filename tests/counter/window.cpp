@@ -116,6 +116,29 @@ TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
     EXPECT_EQ(lastSaid(), "有欠款，不能销售！");
 }
 
+TEST_P(Counter, ASaleWhoseNumberAnotherTillTookShowsItsNewOneAtOnce) {
+    const QString taken = text("Edit_ID");
+    enter("6901");
+    run->execute("insert into XSD_ZB (ID) values (?)", {taken});
+    cash = "100";
+    QStringList shown, said;
+    dialogHook = [&](QDialog& dialog) {
+        shown << text("Edit_ID");
+        run->execute("update KC_KCDTB set ZT = 1 where YPBM = 'A1'");
+        pay(dialog);
+    };
+    messageBoxHook = [&](const QString& message, QMessageBox::StandardButtons) {
+        shown << text("Edit_ID");
+        said << message;
+        return QMessageBox::Ok;
+    };
+    command(Qt::Key_F12);
+    const QString number = run->value("select ID from XSD_ZB where ID <> ?", {taken}).toString();
+    EXPECT_EQ(stored("SH", number), "F");
+    EXPECT_EQ(shown, QStringList(3, number)) << "while he pays, at the refusal and at the notice";
+    EXPECT_TRUE(said.last().contains("本单已改用单号[" + number + "]"));
+}
+
 // The till went down while the payment program was collecting.
 TEST_P(Counter, MoneyFromAPhoneIsFoundAgain) {
     enter("6901");
