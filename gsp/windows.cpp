@@ -1,6 +1,7 @@
 #include "gsp/windows.h"
 
 #include "core/ui/windows.h"
+#include "gsp/maintenance/maintenance.h"
 #include "gsp/registers/climateform.h"
 #include "gsp/registers/registers.h"
 
@@ -69,6 +70,13 @@ void registerGspWindows() {
     enter(sold, 9172, "XSTHJL", "销售退回记录", drugSaleReturns);
     enter(sold, 9173, "HMHJLFFZJXSDJB", "含特殊药品复方制剂销售登记表", restrictedSales);
     enter(sold, 9174, "QHDJJL", "缺货登记记录", shortages);
+    const QString care = "GSP养护管理";
+    enter(care, 9191, "YHJH", "药品养护计划", maintenancePlans);
+    enter(care, 9192, "YHJL", "药品养护记录", maintenanceRecords);
+    enter(care, 9193, "JCJH", "陈列药品检查计划", displayCheckPlans);
+    enter(care, 9194, "JCJL", "陈列药品检查记录", displayCheckRecords);
+    enter(care, 9195, "ZDYHPZ", "重点养护品种", keyVarieties);
+    enter(care, 9196, "JXQYPGZJL", "近效期药品跟踪记录", expiryTracking);
     const QString transport = "GSP运输管理";
     enter(transport, 9181, "CYDW", "承运单位管理", carriers);
     enter(transport, 9182, "SJXX", "司机信息管理", drivers);

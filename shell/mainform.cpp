@@ -2,6 +2,7 @@
 
 #include "core/data/failure.h"
 #include "core/rules/context.h"
+#include "core/rules/qualityreminders.h"
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
 #include "session/loginform.h"
@@ -278,23 +279,10 @@ void TFormMain::closeEvent(QCloseEvent* event) {
 
 // Days of the month on which quality work is due; the questions come only when their windows exist.
 void TFormMain::remindOfQualityWork() {
-    struct Reminder {
-        const char *flag, *day;
-        int preset;
-        const char *key, *question;
-    };
-    static constexpr Reminder reminders[] = {
-        {"ExecuteRepairPlan", "RepairPlan_Alert_Days", 1, "GSP_YHJH",
-         "今天该制作养护计划了，您打算现在开始制作吗?"},
-        {"ExecuteRepair", "Repair_Alert_Days", 15, "GSP_YHJL", "今天该做药品养护了，您打算现在开始养护吗?"},
-        {"ExecuteCheckPlan", "CheckPlan_Alert_Days", 1, "GSP_JCJH",
-         "今天该制作陈列药品检查计划了，您打算现在开始制作吗?"},
-        {"ExecuteCheck", "Check_Alert_Days", 15, "GSP_JCJL", "今天该做陈列药品检查了，您打算现在开始检查吗?"},
-    };
-    for (const Reminder& reminder : reminders)
-        if (windowEntry(reminder.key) && mayOpen(reminder.key) &&
+    for (const QualityReminder& reminder : qualityReminders)
+        if (windowEntry(reminder.window) && mayOpen(reminder.window) &&
             FormDM->DefaultIni.flag("GSP", reminder.flag, false) &&
             FormDM->DefaultIni.integer("GSP", reminder.day, reminder.preset) == FormDM->BusinessDate.day() &&
             Confirm(this, reminder.question))
-            open(reminder.key);
+            open(reminder.window);
 }

@@ -69,6 +69,8 @@ const Page pages[] = {
     {"ZZD", false, true, "负责人签字"},
     {"FSD", false, true, "负责人签字", "", "XH:8 KMQC:80 DTX:24 BZ:80"},
     {"TXD", false, true, "负责人签字", "KMQC", "XH:8 DJID:36 DJRQ:20 KMQC:60 DTX:22 WTX:22 XTX:24"},
+    {"YPYHJH", false, false, "", "JHSM"},
+    {"YPJCJH", false, false, "", "JHSM"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 

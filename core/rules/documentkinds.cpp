@@ -47,6 +47,8 @@ const DocumentKind& documentKind(const QString& code) {
                  {"TSTZD", "GSP_TSTZD", "TSTZD", "药品停售通知单"},
                  {"JTTZD", "GSP_JTTZD", "JTTZD", "药品解除停售通知单"},
                  {"YPYSD", "GSP_YSD", "YPYSD", "药品运输单"},
+                 {"YHJH", "GSP_YHJH_ZB", "YHJH", "药品养护计划"},
+                 {"JCJH", "GSP_JCJH_ZB", "JCJH", "陈列药品检查计划"},
              })
             kinds.insert(kind.code, kind);
         return kinds;

@@ -8,14 +8,13 @@
 #include <QPushButton>
 
 void NoticeForm::makeCommands() {
-    const QString code = record_.kind.notice.code;
     auto* commands = new QHBoxLayout;
     approve_ = addButton(commands, "btOK", "审核通过(&T)", [this] { approve(true); });
     withdraw_ = addButton(commands, "btNotOK", "取消审核(&Q)", [this] { approve(false); });
     addButton(commands, "btPrint", "打印(&P)", [this] { print(); });
-    addButton(commands, "btFormat", "格式(&F)", [this, code] {
+    addButton(commands, "btFormat", "格式(&F)", [this] {
         const Report report = this->report();
-        DesignPrintFormat(this, "GSP", code, &report);
+        DesignPrintFormat(this, "GSP", formatCode(), &report);
     });
     buttons_->insertLayout(0, commands);
     showRecord();
@@ -29,22 +28,34 @@ void NoticeForm::showRecord() {
 
 void NoticeForm::approve(bool approved) {
     const QString action = approved ? "审核通过" : "取消审核";
-    if (LacksDocumentRight(this, record_.kind.notice.code, approved ? "OK" : "Not OK") ||
-        !perform(action + "失败！", [&] { record_.approve(approved); }))
+    if (!mayDo(approved ? "OK" : "Not OK") || !perform(action + "失败！", [&] { record_.approve(approved); }))
         return;
     showRecord();
-    MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+    const auto& remark = record_.kind.notice.remark;
+    MsgBox(this, action + "成功！" + (approved && remark ? remark(record_.head()) : QString()), "提示：",
+           QMessageBox::Information);
 }
 
 Report NoticeForm::report() {
-    return {.title = record_.kind.caption, .header = record_.rows};
+    const QString& title = record_.kind.notice.title;
+    return {.title = title.isEmpty() ? record_.kind.caption : title,
+            .header = record_.rows,
+            .lines = record_.lines};
+}
+
+QString NoticeForm::formatCode() const {
+    const Notice& notice = record_.kind.notice;
+    return notice.report.isEmpty() ? notice.code : notice.report;
+}
+
+bool NoticeForm::mayDo(const QString& action) {
+    return !record_.kind.notice.needsRights || !LacksDocumentRight(this, record_.kind.notice.code, action);
 }
 
 void NoticeForm::print() {
-    if (LacksDocumentRight(this, record_.kind.notice.code, "Print") ||
-        (!record_.isApproved() && !perform("保存失败！", [this] { record_.save(); })))
+    if (!mayDo("Print") || (!record_.isApproved() && !perform("保存失败！", [this] { record_.save(); })))
         return;
-    if (printReport(this, LoadGspPrintFormat(record_.kind.notice.code), report()))
+    if (printReport(this, LoadGspPrintFormat(formatCode()), report()))
         MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
 }
 

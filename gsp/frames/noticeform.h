@@ -21,6 +21,8 @@ private:
     void approve(bool approved);
     void print();
     Report report();
+    QString formatCode() const;
+    bool mayDo(const QString& action);
 
     QPushButton *approve_ = nullptr, *withdraw_ = nullptr;
 };

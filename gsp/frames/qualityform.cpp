@@ -220,8 +220,11 @@ void QualityForm::fillOffers() {
         for (FieldForm* boxes : boxes_)
             boxes->setChoices(link, record_.parents());
     for (const FieldOffer& offer : record_.kind.offers)
-        for (FieldForm* boxes : boxes_)
+        for (FieldForm* boxes : boxes_) {
             boxes->setChoices(offer.field, choicesOf(offer.texts(record_.head())));
+            if (record_.kind.isFixed)
+                boxes->setReadOnly(offer.field, record_.kind.isFixed(record_.head(), offer.field));
+        }
 }
 
 bool QualityForm::finishEntries() {

@@ -23,6 +23,7 @@ protected:
     // Stores what is being typed first. A fault in the record takes the user to its box.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     virtual void showRecord();
+    virtual bool finishEntries();
 
     QualityRecord record_;
     class QHBoxLayout* buttons_ = nullptr;
@@ -43,7 +44,6 @@ private:
     void sign();
     void changed(const QString& field);
     void fillOffers();
-    bool finishEntries();
     void focusBox(const QString& field);
 
     void browse(int step);

@@ -114,7 +114,8 @@ void QualityList::makeRecordCommands(CommandBar* commands) {
 
 void QualityList::makeListCommands(CommandBar* commands) {
     commands->add("tbDC", "document-export", "导出[&O]", [this] { exportRows(); });
-    commands->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+    if (kind_.prints)
+        commands->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     if (!kind_.report.isEmpty())
         commands->add("tbPrintFormat", "document-properties", "格式[&G]",
                       [this] { designRegister(this, printed()); });
@@ -195,19 +196,26 @@ const QualityList::Filter* QualityList::missingFilter() const {
     return nullptr;
 }
 
+Condition QualityList::departments(const QString& column) const {
+    if (!department_)
+        return {};
+    if (department_->value() == "%")
+        return {DeptRightCondition(column, {}).trimmed(), {}};
+    return {column + " like ? escape '!'", {beginningWith(department_->value())}}; // with those below it
+}
+
 Condition QualityList::condition() const {
     Condition all{kind_.where, {}};
     if (period_)
         all += period_->condition(kind_.date);
-    if (department_ && department_->value() == "%")
-        all += {DeptRightCondition(kind_.department, {}).trimmed(), {}};
-    else if (department_) // with those below it
-        all += {kind_.department + " like ? escape '!'", {beginningWith(department_->value())}};
+    all += departments(kind_.department);
     if (tree_)
         all += tree_->condition();
     for (const Filter& filter : filters_)
         if (const QString value = filter.value(); value.isEmpty())
             continue;
+        else if (filter.is.condition)
+            all += filter.is.condition(value, departments("BMBM"));
         else if (filter.is.whole)
             all += {filter.is.column + " = ?", {value}};
         else
@@ -336,6 +344,10 @@ void QualityList::remove() {
 }
 
 void QualityList::run(const QualityCommand& command) {
+    if (command.runForDepartment) {
+        command.runForDepartment(this, department_->value());
+        return searchAgain({});
+    }
     const Row record = rows_.current();
     if (!record)
         return;

@@ -32,6 +32,8 @@ struct QualityFilter {
     // The code of a record that a typed text means; without a text the user picks one.
     std::function<std::optional<CodeName>(QWidget* owner, const QString& text)> lookUp = {};
     bool sideBySide = false; // the choices are all in view, and each searches at once
+    // In the place of the column. It is told which departments are searched, as a condition on BMBM.
+    std::function<Condition(const QString& value, Condition departments)> condition = {};
 };
 
 // Records that belong to those of the list, in a page below it.
@@ -46,6 +48,7 @@ struct QualityCommand {
     QString name, icon;
     std::function<QString(const RowView& record)> text;
     std::function<void(QWidget* owner, const RowView& record)> run;
+    std::function<void(QWidget* owner, const QString& department)> runForDepartment = {}; // needs no record
 };
 
 // A register of quality records: what its list shows, how it is searched and what can be done from it. Most
@@ -85,6 +88,7 @@ struct QualityListKind {
     std::function<void(const RowView& record)> remove = {};
     QString editText = "编辑[&M]";
     QList<QualityCommand> commands = {};
+    bool prints = true;
 };
 
 // The list of a register. It stays empty until the user searches: presets and conditions only prepare that.
@@ -114,6 +118,7 @@ private:
     void currentChanged();
 
     const Filter* missingFilter() const;
+    Condition departments(const QString& column) const;
     Condition condition() const;
     Dataset read(const Condition& where) const;
     void searchAgain(const QVariant& key); // and go to this record; without a key to the last one

@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/search.h"
@@ -61,12 +62,26 @@ QList<RecordBox> QualityRecordKind::allBoxes() const {
     return all;
 }
 
+Dataset linesWithDrugs(Dataset rows) {
+    for (int i = rows.count() - 1; i >= 0; --i)
+        if (rows.at(i).isEmpty("YPBM"))
+            rows.remove(rows.at(i));
+    if (rows.isEmpty())
+        throw CheckFailure("还没有填写药品明细呢！");
+    return rows;
+}
+
 QualityRecord::QualityRecord(const QualityRecordKind& kind) : kind(kind) {}
 
 void QualityRecord::create(const QVariant& parent) {
     Dataset fresh = Dataset::ofTable(kind.table);
     fresh.append();
     take(fresh);
+    beganNew_ = true;
+    if (!kind.notice.lines.isEmpty()) {
+        lines = Dataset::ofTable(kind.notice.lines);
+        lines.setCurrent(lines.append());
+    }
     const Row record = head();
     for (const RecordBox& box : kind.allBoxes())
         if (const FieldType type = rows.column(box.field).type; box.readOnly)
@@ -87,25 +102,70 @@ void QualityRecord::create(const QVariant& parent) {
         record.set("ID", NextDocumentNumber(kind.notice.code));
     if (kind.begin)
         kind.begin(record);
+    openedLines_ = lines;
     opened_ = rows;
 }
 
 void QualityRecord::openNumber(const QString& number) {
-    if (RecordExists(kind.table, "ID", number))
+    if (RecordExists(kind.table, "ID", number)) {
+        const QString allowed =
+            rows.has(kind.department) ? DeptRightCondition(kind.department, "and") : QString();
+        if (!FormDM->MainConnection
+                 ->value("select 1 from " + kind.table + " where ID = ? " + allowed, {number})
+                 .isValid())
+            throw Failure("您没有该单据所属部门的权限！");
         return open(number);
+    }
     create();
     head().set("ID", number);
     opened_ = rows;
 }
 
 void QualityRecord::open(const QVariant& id) {
-    Dataset found;
-    found.open(*FormDM->MainConnection, kind.table, "ID = ?", {id});
-    if (found.isEmpty())
+    const Stored found = read(*FormDM->MainConnection, id);
+    if (found.record.isEmpty())
         throw Failure("该记录已被删除！");
-    take(found);
+    stored_ = found;
+    beganNew_ = false;
+    take(found.record);
     showParent();
+    lines = found.lines;
+    if (!lines.isEmpty())
+        lines.setCurrent(lines.at(0));
     opened_ = rows;
+    openedLines_ = lines;
+}
+
+QualityRecord::Stored QualityRecord::read(Database& database, const QVariant& id) const {
+    Stored found;
+    found.record.open(database, kind.table, "ID = ?", {id});
+    if (!kind.notice.lines.isEmpty())
+        found.lines.open(database, kind.notice.lines, "ID = ?", {id}, "XH");
+    return found;
+}
+
+void QualityRecord::checkStored(Database& database) const {
+    if (head().isNew())
+        return;
+    const QVariant id = head().stored("ID");
+    database.value("select 1 from " + kind.table + " where ID = ?" + database.forUpdate(), {id});
+    const Stored now = read(database, id);
+    if (!now.record.sameRows(stored_.record) || !now.lines.sameRows(stored_.lines))
+        throw Failure("该记录已被其他用户修改、审核或删除，请重新打开！");
+}
+
+void QualityRecord::store(const std::function<void(Transaction&)>& work) {
+    Stored written;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.protect(rows);
+        transaction.protect(lines);
+        checkStored(transaction.database());
+        work(transaction);
+        written = read(transaction.database(), head().value("ID"));
+    });
+    stored_ = written;
+    opened_ = rows;
+    openedLines_ = lines;
 }
 
 // What is shown of the parent stands beside the record's own columns and isn't stored with them.
@@ -152,6 +212,10 @@ void QualityRecord::changed(const QString& field) {
         head().set(kind.departmentName, LookupName("BM_BM", head().text(field)));
         if (!kind.parent.link.isEmpty())
             head().set(kind.parent.link, {}); // it was another department's
+        if (!kind.notice.lines.isEmpty()) {
+            lines.removeAll();
+            lines.setCurrent(lines.append());
+        }
     }
     if (field == kind.department || field == kind.parent.link)
         showParent();
@@ -232,8 +296,7 @@ void QualityRecord::save() {
 }
 
 void QualityRecord::write() {
-    FormDM->MainConnection->write([this](Transaction& transaction) {
-        transaction.protect(rows);
+    store([this](Transaction& transaction) {
         if (rows.has("CZY"))
             head().set("CZY", FormDM->UserName);
         if (kind.complete)
@@ -241,26 +304,44 @@ void QualityRecord::write() {
         if (head().isNew() && !kind.notice.code.isEmpty())
             SaveDocumentNumber(transaction, kind.notice.code, head().text("ID"));
         rows.apply(transaction);
+        if (!kind.notice.lines.isEmpty())
+            writeLines(transaction);
     });
-    opened_ = rows;
+}
+
+void QualityRecord::writeLines(Transaction& transaction) {
+    const Dataset filled = linesWithDrugs(lines);
+    Dataset numbered = Dataset::ofTable(kind.notice.lines);
+    for (int i = 0; i < filled.count(); ++i) {
+        const Row line = numbered.append();
+        line.copyFrom(filled.at(i));
+        line.set("ID", head().value("ID"));
+        line.set("XH", i + 1);
+    }
+    transaction.database().execute("delete from " + kind.notice.lines + " where ID = ?",
+                                   {head().value("ID")});
+    numbered.apply(transaction);
+    numbered.setCurrent(numbered.at(0));
+    lines = numbered;
 }
 
 void QualityRecord::approve(bool approved) {
     if (approved)
         save();
-    FormDM->MainConnection->write([&](Transaction& transaction) {
-        transaction.protect(rows);
+    store([&](Transaction& transaction) {
         head().set("SH", approved);
         head().set("SHR", FormDM->UserName);
-        rows.apply(transaction); // refused when somebody else has approved or withdrawn it meanwhile
+        rows.apply(transaction);
         if (kind.notice.post)
             kind.notice.post(transaction, head(), approved);
     });
-    opened_ = rows;
 }
 
 void QualityRecord::remove(const QualityRecordKind& kind, const RowView& record) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         transaction.database().execute("delete from " + kind.table + " where ID = ?", {record.value("ID")});
+        if (!kind.notice.lines.isEmpty())
+            transaction.database().execute("delete from " + kind.notice.lines + " where ID = ?",
+                                           {record.value("ID")});
     });
 }

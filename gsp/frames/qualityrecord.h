@@ -49,6 +49,10 @@ struct Notice {
     QString code = {}; // of its numbers, rights and print formats: "TSTZD"
     // What else follows from the approval, or from its withdrawal.
     std::function<void(Transaction&, const RowView& record, bool approved)> post = {};
+    std::function<QString(const RowView& record)> remark = {}; // what the approver should know afterwards
+    QString lines = {};              // table of its drugs, which belong to the stock of its department
+    QString report = {}, title = {}; // of its prints, where they differ from code and caption
+    bool needsRights = true;
 };
 
 // The record of another register that this one belongs to, as a repair to its machine. It decides about the
@@ -100,8 +104,13 @@ struct QualityRecordKind {
     std::function<void(const Row& record)> complete = {};                      // before it is stored
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
 
+    std::function<bool(const RowView& record, const QString& field)> isFixed = {}; // of the boxes with offers
+
     QList<RecordBox> allBoxes() const;
 };
+
+// Without the rows that name no drug, which no list would show. Refused when none is left.
+Dataset linesWithDrugs(Dataset rows);
 
 // One record while somebody works on it.
 class QualityRecord {
@@ -109,11 +118,13 @@ public:
     explicit QualityRecord(const QualityRecordKind& kind);
 
     const QualityRecordKind& kind;
-    Dataset rows; // the record alone
+    Dataset rows;  // the record alone
+    Dataset lines; // of a notice that has some
 
     Row head() { return rows.current(); }
     RowView head() const { return rows.current(); }
-    bool isChanged() const { return !rows.sameRows(opened_); } // since it was opened or saved
+    bool isChanged() const { return !rows.sameRows(opened_) || !lines.sameRows(openedLines_); }
+    bool beganNew() const { return beganNew_; }
 
     void create(const QVariant& parent = {});
     void open(const QVariant& id);
@@ -135,6 +146,16 @@ private:
     QString captionOf(const QString& field) const;
     void check() const;
     void write();
+    void writeLines(Transaction& transaction);
 
-    Dataset opened_;
+    struct Stored {
+        Dataset record, lines;
+    };
+    Stored read(Database& database, const QVariant& id) const;
+    void checkStored(Database& database) const;
+    void store(const std::function<void(Transaction&)>& work);
+
+    Dataset opened_, openedLines_; // as last opened or saved
+    Stored stored_;                // what the database held then
+    bool beganNew_ = true;
 };

@@ -9,10 +9,12 @@ namespace {
 
 enum State { Saleable = 0, Stopped = 1 };
 
+const QString noReservation = "not (coalesce(CKBM,'') = '' and coalesce(CKMC,'') = '预定')";
+
 Dataset batches(const RowView& notice, const QString& which, const QVariant& value) {
     return FormDM->MainConnection->select("select SCPH, SCRQ, YXQZ, DWMC as GHQY, KCSL as SL from KC_KCDTB "
                                           "where BMBM = ? and YPBM = ? and " +
-                                              which + " order by YXQZ, SCPH",
+                                              noReservation + " and " + which + " order by YXQZ, SCPH",
                                           {OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), value},
                                           "KC_KCDTB");
 }
@@ -33,15 +35,16 @@ Offer batchNumbers(State state) {
     };
 }
 
-// The first batch is proposed with the drug; another one is chosen or typed.
+// The first batch is proposed with the drug and with the department; another one is chosen or typed.
 auto batchFollows(State state) {
     return [state](const Row& notice, const QString& field) {
-        if (field != "YPBM" && field != "SCPH")
+        const bool proposes = field == "YPBM" || (field == "BMBM" && !notice.isEmpty("YPBM"));
+        if (!proposes && field != "SCPH")
             return;
         const Dataset found =
-            field == "YPBM" ? batchesIn(notice, state) : batches(notice, "SCPH = ?", notice.text("SCPH"));
+            proposes ? batchesIn(notice, state) : batches(notice, "SCPH = ?", notice.text("SCPH"));
         const QStringList details = {"SCRQ", "YXQZ", "GHQY", "SL"};
-        if (field == "YPBM")
+        if (proposes)
             notice.set("SCPH", found.isEmpty() ? QVariant() : found.at(0).value("SCPH"));
         for (const QString& detail : details)
             notice.set(detail, found.isEmpty() ? QVariant() : found.at(0).value(detail));
@@ -80,6 +83,10 @@ void postResumption(Transaction& transaction, const RowView& notice, bool isAppr
     setBatch(transaction.database(), notice, isApproved ? Saleable : Stopped);
 }
 
+QString missingStock(const RowView& notice) {
+    return batches(notice, "SCPH = ?", notice.text("SCPH")).isEmpty() ? "该部门目前没有该批号的库存。" : "";
+}
+
 QualityRecordKind noticeOf(const QString& code, const QString& name, const QString& caption,
                            const QString& drug, State from,
                            void (*post)(Transaction&, const RowView&, bool)) {
@@ -98,7 +105,7 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
         .required = {"BMBM", "YPBM"},
         .offers = {{"SCPH", batchNumbers(from)}},
         .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"}, .inStock = true},
-        .notice = {code, post},
+        .notice = {code, post, missingStock},
         .lockedDay = "RQ",
         .begin =
             [](const Row& notice) {
@@ -113,6 +120,8 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
                     throw CheckFailure("还没有选择[生产批号]呢！", "SCPH");
             },
         .changed = batchFollows(from),
+        .isFixed = [](const RowView& notice,
+                      const QString& field) { return field == "SCPH" && notice.text("CB") != "A"; },
     };
 }
 

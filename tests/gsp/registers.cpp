@@ -89,6 +89,8 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
         for (auto* box : dialog.findChildren<QComboBox*>())
             if (box->currentIndex() < 0 && !box->isEditable())
                 box->setCurrentIndex(0);
+        if (dialog.findChild<QPushButton*>("btGetData"))
+            click(dialog, "btGetData");
         click(dialog, "btSave");
     };
     for (const WindowEntry& entry : windowEntries()) {

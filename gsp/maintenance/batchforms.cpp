@@ -1,0 +1,116 @@
+#include "gsp/maintenance/batchforms.h"
+
+#include "core/rules/context.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
+#include "core/ui/messages.h"
+#include "masterdata/lookup/lists.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+
+static constexpr QSize usualSize(1180, 640);
+
+void PlanForm::addLines(const BatchKind& kind) {
+    lines_ = new BatchGrid(kind, record_.lines, [this] { return record_.head().text("BMBM"); });
+    auto* column = static_cast<QVBoxLayout*>(layout());
+    column->setStretch(1, 0);
+    column->insertWidget(1, lines_, 1);
+    resize(usualSize);
+    showRecord();
+}
+
+void PlanForm::showRecord() {
+    NoticeForm::showRecord();
+    lines_->showState(record_.beganNew(), record_.isLocked());
+}
+
+bool PlanForm::finishEntries() {
+    return NoticeForm::finishEntries() && lines_->finishEntry();
+}
+
+BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset* list)
+    : QDialog(owner), kind_(kind), list_(list), head_(Dataset::ofTable("GSP_" + kind.code)), rows_(head_) {
+    setObjectName("TFormGSP_" + kind.code + "_Add");
+    setWindowTitle(kind.caption + (list ? "－编辑" : "－新增"));
+    head_.setCurrent(head_.append());
+    boxes_ =
+        new FieldForm(&head_, {{FieldBox{.field = "BMBM",
+                                         .caption = "部门：",
+                                         .kind = FieldKind::Combo,
+                                         .name = "DBLookupComboboxEh_BM",
+                                         .choices = choicesOf(LoadDepartmentList({.withSections = false}))},
+                                FieldBox{.field = "RQ",
+                                         .caption = head_.column("RQ").caption + "：",
+                                         .readOnly = !kind.tracksExpiry && FormDM->DocDateLocked()}}});
+    grid_ = new BatchGrid(kind, rows_, [this] { return head_.current().text("BMBM"); });
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    if (list) {
+        prior_ = addButton(buttons, "btPrior", "上移(&U)", [this] { browse(-1); });
+        next_ = addButton(buttons, "btNext", "下移(&D)", [this] { browse(1); });
+    }
+    addButton(buttons, "btSave", "保存(&S)", [this] { save(); });
+    addButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(boxes_);
+    layout->addWidget(grid_, 1);
+    layout->addLayout(buttons);
+    grid_->showState(!list, false);
+    load(list ? list->current() : Row());
+    resize(usualSize);
+    EnterAsTab(this);
+    grid_->setFocus();
+}
+
+void BatchRecordForm::load(const RowView& listed) {
+    if (listed) {
+        Dataset found;
+        found.open(*FormDM->MainConnection, rows_.table(), "ID = ?", {listed.value("ID")});
+        if (found.isEmpty())
+            throw Failure("该记录已被删除！");
+        rows_ = found;
+        head_.current().copyFrom(found.at(0), {"BMBM", "RQ"});
+        prior_->setEnabled(list_->positionOf(listed) > 0);
+        next_->setEnabled(list_->positionOf(listed) < list_->count() - 1);
+    } else {
+        rows_.append();
+        head_.current().set("BMBM", FormDM->UserDeptCode);
+        head_.current().set("RQ", FormDM->BusinessDate);
+    }
+    rows_.setCurrent(rows_.at(0));
+    openedHead_ = head_;
+    openedRows_ = rows_;
+}
+
+void BatchRecordForm::browse(int step) {
+    if (!mayLeave())
+        return;
+    const Row other = list_->at(list_->positionOf(list_->current()) + step);
+    load(other);
+    list_->setCurrent(other);
+}
+
+bool BatchRecordForm::mayLeave() {
+    return boxes_->finishEntry() && grid_->finishEntry() &&
+           ((rows_.sameRows(openedRows_) && head_.sameRows(openedHead_)) ||
+            Confirm(this, "数据还没有保存，您确信要退出吗？"));
+}
+
+void BatchRecordForm::reject() {
+    if (mayLeave())
+        QDialog::reject();
+}
+
+void BatchRecordForm::save() {
+    const RowView head = head_.current();
+    if (!boxes_->finishEntry() || !grid_->finishEntry() ||
+        !attemptChecked(
+            this, "保存失败！",
+            [&] { saveBatchRecord(rows_, head.text("BMBM"), head.date("RQ"), kind_.person); },
+            [this](const CheckFailure& fault) { boxes_->focusBox(fault.field); }))
+        return;
+    openedHead_ = head_;
+    openedRows_ = rows_;
+    MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+}

@@ -1,0 +1,43 @@
+#pragma once
+#include "gsp/frames/noticeform.h"
+#include "gsp/maintenance/batchgrid.h"
+
+// A plan is a notice with batch rows.
+class PlanForm : public NoticeForm {
+public:
+    template <class... List>
+    PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKind& lines, List&... list)
+        : NoticeForm(owner, plan, list...) {
+        addLines(lines);
+    }
+    ~PlanForm() override { delete lines_; } // before the rows that it shows
+
+private:
+    void addLines(const BatchKind& kind);
+    void showRecord() override;
+    bool finishEntries() override;
+
+    BatchGrid* lines_ = nullptr;
+};
+
+// The rows of a record are entered together, and each stands for itself afterwards.
+class BatchRecordForm : public QDialog {
+public:
+    BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset* list = nullptr);
+    ~BatchRecordForm() override { delete grid_; }
+    void reject() override;
+
+private:
+    void load(const RowView& listed); // none: a new entry
+    void browse(int step);
+    bool mayLeave();
+    void save();
+
+    const BatchKind& kind_;
+    Dataset* list_;
+    Dataset head_, rows_; // the department and day of all rows
+    Dataset openedHead_, openedRows_;
+    FieldForm* boxes_ = nullptr;
+    BatchGrid* grid_ = nullptr;
+    QPushButton *prior_ = nullptr, *next_ = nullptr;
+};

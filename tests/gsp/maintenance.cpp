@@ -1,0 +1,93 @@
+#include "gsp/maintenance/maintenance.h"
+#include "gsp/maintenance/batchrows.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Maintenance : RunOnBothDatabases {
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_YP (BM, MC, YXQX, JXQX, BYFS) values ('1', '甲', 730, 31, '重点养护')");
+        const QDate today = FormDM->MainConnection->now().date();
+        const auto add = [&](const char* storehouse, const char* batch, const QVariant& expiry, int age) {
+            run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, RKRQ, KCSL) values ('01', ?, "
+                         "'1', ?, ?, ?, 5)",
+                         {storehouse, batch, expiry, today.addDays(-age)});
+        };
+        add("1", "none", QVariant(), 0);
+        add("1", "past", today.addDays(-1), 91);
+        add("1", "0", today, 90);
+        add("1", "30", today.addDays(30), 0);
+        add("2", "30", today.addDays(30), 0);
+        add("1", "31", today.addDays(31), 0);
+    }
+    static std::string batches(const Dataset& rows) {
+        QStringList all;
+        for (int i = 0; i < rows.count(); ++i)
+            all << rows.at(i).text("SCPH");
+        return all.join(' ').toStdString();
+    }
+    static void fill(QualityRecord& plan) {
+        plan.create();
+        plan.head().set("BMBM", "01");
+        BatchRows(plan.lines, "01").generate({.expiresWithin = 30});
+    }
+    static int count(const QString& table) {
+        return FormDM->MainConnection->value("select count(*) from " + table).toInt();
+    }
+};
+INSTANTIATE_ON_BOTH(Maintenance);
+
+TEST_P(Maintenance, GeneratorsCountWholeDays) {
+    const std::pair<BatchFilter, const char*> cases[] = {
+        {{}, "none past 0 30 30 31"},       {{.expiresWithin = 30}, "0 30 30"},
+        {{.storedLongerThan = 90}, "past"}, {{.nearExpiry = true}, "0 30 30 31"},
+        {{.splitOnly = true}, ""},
+    };
+    for (const auto& [filter, expected] : cases) {
+        Dataset rows = Dataset::ofTable("GSP_YHJL");
+        BatchRows(rows, "01").generate(filter);
+        EXPECT_EQ(batches(rows), expected);
+    }
+}
+
+TEST_P(Maintenance, ARecordTakesEachStockRowOfAPlanOnce) {
+    QualityRecord plan(displayCheckPlan);
+    fill(plan);
+    plan.approve(true);
+    Dataset rows = Dataset::ofTable("GSP_JCJL");
+    rows.append();
+    EXPECT_THROW(saveBatchRecord(rows, "01", FormDM->BusinessDate, "JCR"), CheckFailure);
+    BatchRows(rows, "01").addPlan("GSP_JCJH_MX", plan.head().text("ID"));
+    saveBatchRecord(rows, "01", FormDM->BusinessDate, "JCR");
+    EXPECT_EQ(batches(rows), "0 30 30");
+    EXPECT_EQ(count("GSP_JCJL where coalesce(HJWS,'') = ''"), 3);
+}
+
+TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
+    QualityRecord first(maintenancePlan), second(maintenancePlan);
+    fill(first);
+    fill(second);
+    first.save();
+    second.save();
+    EXPECT_EQ(count("GSP_YHJH_ZB"), 2);
+    second.open(first.head().value("ID"));
+    second.approve(true);
+    first.lines.remove(first.lines.at(0));
+    EXPECT_THROW(first.save(), Failure);
+    EXPECT_EQ(first.lines.count(), 2);
+    EXPECT_EQ(count("GSP_YHJH_MX"), 6);
+    QualityRecord::remove(maintenancePlan, second.head());
+    EXPECT_EQ(count("GSP_YHJH_MX"), 3);
+}
+
+TEST_P(Maintenance, AKeyVarietyOfADepartmentBelowIsNotGeneratedAgain) {
+    for (const char* department : {"0101", "01", "02", "02"})
+        generateKeyVarieties(department);
+    EXPECT_EQ(count("GSP_ZDYHPZ"), 2);
+    EXPECT_EQ(count("GSP_ZDYHPZ where BMBM = '01'"), 0);
+}
+
+} // namespace
