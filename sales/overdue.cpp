@@ -33,7 +33,7 @@ bool AcceptOverdue(QWidget* owner, const CodeName& customer) {
     QDialog dialog(owner);
     dialog.setObjectName("TFormCX_CQWFKJL");
     dialog.setWindowTitle("客户超期未付款记录-" + customer.name);
-    auto* grid = new DataGrid(&rows, {{.field = "RQ", .caption = "单据日期", .width = 84},
+    auto* grid = new DataGrid(&rows, {{.field = "RQ", .caption = "单据日期", .width = 100},
                                       {.field = "LX", .caption = "单据类型", .width = 110},
                                       {.field = "ID", .caption = "单据编号"},
                                       {.field = "ZY", .caption = "摘要"},

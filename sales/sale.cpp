@@ -122,6 +122,8 @@ void Sale::fieldChanged(const QString& field) {
     SalesDocument::fieldChanged(field);
     if (field == "SK")
         receivedChanged();
+    else if (field == "FS")
+        enforceLimits();
 }
 
 void Sale::methodChanged() {
@@ -320,16 +322,49 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
            (left > 0 ? "本次最多允许购买" + ShortestNumber(left) + unit + "。" : "本日已不能再购买该药品。");
 }
 
-void Sale::lineChanged(const Row& line) {
-    const QString drug = line.text("YPBM");
-    applyPromotions(drug);
-    const QString refusal = purchaseLimitRefusal(line);
-    if (!refusal.isEmpty()) {
-        line.set("XS", QVariant());
-        refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-        CalcSalesLinePackages("XS", line, rules_, doses());
-        applyPromotions(drug);
+Row Sale::lastLineOverLimit() {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row line = lines.at(i);
+            line.number("SL") > 0 && !isPricedByPromotion(line) && !purchaseLimitRefusal(line).isEmpty())
+            return line;
+    return {};
+}
+
+void Sale::emptyQuantity(const Row& line) {
+    line.set("XS", QVariant());
+    refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+    CalcSalesLinePackages("XS", line, rules_, doses());
+    applyPromotions(line.text("YPBM"));
+}
+
+void Sale::enforceLimits() {
+    QString refusal;
+    for (int left = lines.count(); left > 0; --left) {
+        const Row line = lastLineOverLimit();
+        if (!line)
+            break;
+        if (refusal.isEmpty())
+            refusal = purchaseLimitRefusal(line);
+        emptyQuantity(line);
     }
+    recalculateTotals();
+    refuse(refusal);
+}
+
+// The buyer may have bought more while this sale was held.
+void Sale::checkLimits() const {
+    if (head().text("LX") != "零售")
+        return;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const QString refusal = purchaseLimitRefusal(lines.at(i)); !refusal.isEmpty())
+            throw CheckFailure(refusal, "XS", i);
+}
+
+void Sale::lineChanged(const Row& line) {
+    applyPromotions(line.text("YPBM"));
+    const QString refusal = purchaseLimitRefusal(line);
+    if (!refusal.isEmpty())
+        emptyQuantity(line);
     recalculateTotals();
     refuse(refusal);
 }

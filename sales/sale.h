@@ -39,6 +39,7 @@ protected:
     void methodChanged() override;
 
     void checkHeader() override;
+    void checkLimits() const override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString actionName(Posting posting) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
@@ -52,6 +53,9 @@ private:
     bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     void warnOfIncompatible(const RowView& line, Asker& asker) const;
     QString purchaseLimitRefusal(const RowView& line) const;
+    Row lastLineOverLimit();
+    void emptyQuantity(const Row& line);
+    void enforceLimits();
 
     Dataset saleableBatches(const RowView& line, const QString& batch = {}) const;
     void takeStock(const Row& line, const Dataset& batches);

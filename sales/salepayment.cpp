@@ -127,6 +127,8 @@ void SalePayment::recalculate() {
 
 void SalePayment::checkAmount(const RowView& line, double amount) const {
     const int kind = line.integer("LX");
+    if (amount < 0 && due() >= 0)
+        throw Failure("[收款]不能小于0！");
     if (kind != PaidBy::Cash && snapped(amount - due()) > 0)
         throw Failure("当前结算方式的[收款]不能大于[应收金额]！");
     const bool isVoucher = kind == PaidBy::Voucher && vouchers_.inUse;

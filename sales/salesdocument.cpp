@@ -407,7 +407,14 @@ void SalesDocument::checkSettlement() {
 }
 
 bool SalesDocument::ask(Posting posting, Asker& asker) {
-    return (posting == Posting::Unaudit || authorize(asker)) && GoodsDocument::ask(posting, asker);
+    if (posting == Posting::Unaudit)
+        return GoodsDocument::ask(posting, asker);
+    return authorize(asker) && askAboutStock(asker);
+}
+
+bool SalesDocument::askAboutStock(Asker& asker) {
+    checkLimits();
+    return GoodsDocument::ask(Posting::Audit, asker);
 }
 
 bool SalesDocument::authorize(Asker& asker) {

@@ -43,7 +43,7 @@ public:
     // The counter takes the money between the questions about the stock and these two steps.
     void checkSettlement();
     bool authorize(Asker& asker); // by the member's card
-    bool askAboutStock(Asker& asker) { return GoodsDocument::ask(Posting::Audit, asker); }
+    bool askAboutStock(Asker& asker);
     bool ask(Posting posting, Asker& asker) override;
 
 protected:
@@ -67,6 +67,7 @@ protected:
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual void applyPriceLevel();
     virtual double pointsMultiple() const;
+    virtual void checkLimits() const {} // before anybody pays
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
     // A line's quantity or amounts have changed.

@@ -20,6 +20,22 @@ void SalesReturn::fillNewHeader(const Row& header) {
 void SalesReturn::opened() {
     SalesDocument::opened();
     copiedSale_.clear();
+    copied_ = {};
+}
+
+void SalesReturn::fieldChanged(const QString& field) {
+    if (field == "TJE")
+        copied_ = {};
+    SalesDocument::fieldChanged(field);
+}
+
+// What was never paid isn't paid back: a part of the sale bears its share of the write-down.
+void SalesReturn::openAmountChanged() {
+    if (copied_.writeDown != 0 && copied_.total > 0) {
+        const double share = std::clamp(head().number("ZHJ") / copied_.total, 0.0, 1.0);
+        head().set("TJE", RoundMoney(copied_.writeDown * share));
+    }
+    PaymentLines::openAmountChanged();
 }
 
 void SalesReturn::takePaymentTerm(const RowView&) {
@@ -85,8 +101,8 @@ Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
 void SalesReturn::copySale(const QString& number) {
     requireFilled(head(), "BMBM", "部门");
     Database& database = *FormDM->MainConnection;
-    const Dataset found =
-        database.select("select DWBM, DWMC, BMBM, JBRBM from XSD_ZB where ID = ?", {number}, "XSD_ZB");
+    const Dataset found = database.select("select DWBM, DWMC, BMBM, JBRBM, ZHJ, TJE from XSD_ZB where ID = ?",
+                                          {number}, "XSD_ZB");
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
     const RowView sale = found.at(0);
@@ -97,6 +113,8 @@ void SalesReturn::copySale(const QString& number) {
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
 
+    copied_.total += sale.number("ZHJ");
+    copied_.writeDown += sale.number("TJE");
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
     const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
     for (int i = 0; i < sold.count(); ++i)

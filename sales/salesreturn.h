@@ -7,6 +7,7 @@ class SalesReturn : public SalesDocument {
 public:
     SalesReturn() : SalesDocument("XTD", "YS") {}
 
+    void fieldChanged(const QString& field) override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     void book(const Booking& booking) override;
 
@@ -22,6 +23,8 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
+    bool isPricedByPromotion(const RowView& line) const override { return line.flag("ZP"); }
+    void openAmountChanged() override;
 
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
@@ -33,4 +36,7 @@ private:
     void copyLine(const RowView& sold, bool sameDepartment);
 
     QString copiedSale_;
+    struct {
+        double total = 0, writeDown = 0;
+    } copied_; // of the copied sales, until somebody types another write-down
 };

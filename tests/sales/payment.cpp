@@ -359,4 +359,15 @@ TEST_P(PaymentDialog, IsDrivenByKeysAlone) {
     EXPECT_EQ(paid(), "1 积分兑现金 100") << "a posted sale is only looked at";
 }
 
+TEST_P(Payment, IsNegativeOnlyWhenTheAmountDueIs) {
+    for (const double due : {100, -100}) {
+        begin(due);
+        SalePayment split = payment();
+        EXPECT_EQ(refusalOf([&] {
+                      split.checkAmount(split.lines.find({{"LX", PaidBy::Cash}}), -50);
+                  }),
+                  due < 0 ? "" : "[收款]不能小于0！");
+    }
+}
+
 } // namespace

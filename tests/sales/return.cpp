@@ -12,9 +12,10 @@ struct Returns : DocumentTest {
             return;
         run->execute("insert into BM_WLDW (BM, MC, JP, DWLX, SYZK, SYJG, CARD_YE, YUSYE) values "
                      "('30001', '张三', 'ZS', 3, 100, '零售价', 50, 50)");
-        run->execute("insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
-                     "values ('01', '0101', '中心仓', 'A1', 'B1', 10, 10, 85, 8.5, 730, ?)",
-                     {FormDM->BusinessDate.addDays(300)});
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '中心仓', 'A1', 'B1', 10, 10, 85, 8.5, 730, ?)",
+            {FormDM->BusinessDate.addDays(300)});
         FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
     }
     QString figures() {
@@ -99,6 +100,31 @@ TEST_P(Returns, EachPackIsKnownByItsCode) {
     EXPECT_EQ(back.lines.at(0).number("XS"), 2);
     EXPECT_EQ(back.codes.count(), 2);
     EXPECT_EQ(back.codes.at(1).text("UID"), back.lines.at(0).text("UID"));
+}
+
+TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("+2", asker);
+    sale.enter("TJE", "4", asker);
+    ASSERT_EQ(audit(sale), "");
+
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    EXPECT_EQ(back.head().number("YJS"), 20);
+    type(back, back.lines.at(0), "XS", "1");
+    EXPECT_EQ(back.head().number("YJS"), 10);
+    back.enter("TJE", "1", asker);
+    type(back, back.lines.at(0), "XS", "2");
+    EXPECT_EQ(back.head().number("YJS"), 23) << "a typed write-down stays";
+
+    const Row moneyOff = back.lines.at(0);
+    moneyOff.set("ZP", "T");
+    moneyOff.set("JE", -5.23);
+    back.enterPartner("30001", false, asker);
+    EXPECT_EQ(moneyOff.number("JE"), -5.23) << "a customer's prices leave gift lines alone";
 }
 
 } // namespace

@@ -209,4 +209,27 @@ TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
     EXPECT_EQ(run->value("select max(YINSYE) from BM_WLDW").toDouble(), 12) << "of the one that nobody paid";
 }
 
+TEST_P(Sales, NeitherDosesNorHoldingGetRoundTheDailyLimit) {
+    run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
+    const auto takeTwo = [&](Sale& sale) {
+        setUpCounter(sale);
+        sale.startNew();
+        sale.head().set("SFZH", "110101199001011237");
+        sale.enterScan("6903", asker);
+        sale.enterScan("+2", asker);
+    };
+    Sale dosed, held, other;
+    takeTwo(dosed);
+    EXPECT_TRUE(refusalOf([&] { dosed.enter("FS", "5", asker); }).contains("实际购买10"));
+    EXPECT_EQ(dosed.lines.sum("SL"), 0);
+    EXPECT_EQ(dosed.head().number("YJS"), 0);
+
+    takeTwo(held);
+    held.save(SaveMode::Button);
+    takeTwo(other);
+    ASSERT_EQ(audit(other), "");
+    EXPECT_TRUE(refusalOf([&] { held.askAboutStock(asker); }).contains("实际购买4"));
+    EXPECT_TRUE(audit(held).contains("实际购买4"));
+}
+
 } // namespace
