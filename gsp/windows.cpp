@@ -1,6 +1,9 @@
 #include "gsp/windows.h"
 
+#include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
+#include "gsp/approvals/expirywarning.h"
+#include "gsp/frames/noticeform.h"
 #include "gsp/maintenance/maintenance.h"
 #include "gsp/registers/climateform.h"
 #include "gsp/registers/registers.h"
@@ -21,6 +24,12 @@ void registerGspWindows() {
     enter(trade, 9117, "RYZZ", "供货方人员资质", salespeople);
     enter(trade, 9118, "JYPZ", "供货方品种管理", suppliedDrugs);
     enter(trade, 9119, "DOC", "GSP常用文档", documentLibrary);
+    registerWindow({.key = "GSP_ZJGQTX",
+                    .caption = "企业证件过期预警",
+                    .menu = "GSP管理(&G)/" + trade,
+                    .code = 9197,
+                    .create = createExpiryWarning,
+                    .icon = "view-calendar"});
     const QString drugs = "GSP质量管理(一)";
     enter(drugs, 9121, "YPBLFYBG", "药品不良反应/事件报告", adverseReactions);
     enter(drugs, 9122, "GQYPHSDJB", "过期药品回收登记表", recoveries);
@@ -32,6 +41,8 @@ void registerGspWindows() {
     enter(drugs, 9128, "YPZHJL2", "药品追回记录", retrievals);
     enter(drugs, 9129, "ZYYPZDFHJL", "中药饮片装斗复核记录", fillings);
     enter(drugs, 9130, "ZYYPQDFHJL", "中药饮片清斗复核记录", clearings);
+    enter(drugs, 9120, "YPJSBGD", "药品拒收报告单", rejections);
+    newRejectionReport = [](QWidget* owner) { runDialog(*qualityForm(owner, rejectionReport)); };
     const QString staff = "GSP质量管理(二)";
     enter(staff, 9131, "YGJKDA", "员工健康档案", healthFile);
     enter(staff, 9132, "YGJKJCHZB", "员工健康检查汇总表", healthChecks);
@@ -70,6 +81,9 @@ void registerGspWindows() {
     enter(sold, 9172, "XSTHJL", "销售退回记录", drugSaleReturns);
     enter(sold, 9173, "HMHJLFFZJXSDJB", "含特殊药品复方制剂销售登记表", restrictedSales);
     enter(sold, 9174, "QHDJJL", "缺货登记记录", shortages);
+    enter(sold, 9175, "YPCLXSJL", "药品拆零销售记录", splitSales);
+    enter(sold, 9176, "CFYXSJL", "处方药销售记录", prescriptionSales);
+    enter(sold, 9177, "YPCKFHJL", "药品出库复核记录", outboundReviews);
     const QString care = "GSP养护管理";
     enter(care, 9191, "YHJH", "药品养护计划", maintenancePlans);
     enter(care, 9192, "YHJL", "药品养护记录", maintenanceRecords);

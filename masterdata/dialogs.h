@@ -108,3 +108,6 @@ struct DrugScope {
 void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope);
 
 void ShowDrugPictures(QWidget* owner, const QString& drug, const QString& department = {});
+
+// Supplied by the quality records; while it is empty, no window offers it.
+inline std::function<void(QWidget* owner)> newRejectionReport;

@@ -141,25 +141,19 @@ void Approval::subjectChanged(const QString& field) {
 // --- signatures
 
 bool Approval::isSignedByUser(int step) const {
-    return head().text(QString("QZ%1").arg(step)) == FormDM->UserName;
+    return isOpen() && ::isSignedByUser(head(), step);
 }
 
 bool Approval::canSign(int step) const {
-    return isOpen() && !isApproved() && (head().isEmpty(QString("QZ%1").arg(step)) || isSignedByUser(step));
+    return isOpen() && !isApproved() && isOpenToUser(head(), step);
 }
 
 void Approval::checkSigning(int step) const {
-    if (step > 1 && head().isEmpty(QString("QZ%1").arg(step - 1)))
-        throw Failure("[" + kind.steps[step - 2].signer + "]还没有签字！");
-    const QString opinion = QString("YJ%1").arg(step);
-    if (head().isEmpty(opinion))
-        throw CheckFailure("请先填写[" + kind.steps[step - 1].signer + "]意见！", opinion);
+    ::checkSigning(head(), kind.steps, step, "[" + kind.steps[step - 1].signer + "]意见");
 }
 
 void Approval::sign(int step, const QString& signer) {
-    head().set(QString("QZ%1").arg(step), signer);
-    head().set(QString("RQ%1").arg(step),
-               signer.isEmpty() ? QString() : FormDM->BusinessDate.toString(Qt::ISODate));
+    signStep(head(), step, signer);
 }
 
 // --- storing

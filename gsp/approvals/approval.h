@@ -1,15 +1,13 @@
 #pragma once
 #include "gsp/approvals/certificatepictures.h"
+#include "gsp/frames/signing.h"
 
 // What differs between the approvals of suppliers, drugs and buyers.
 struct ApprovalKind {
     struct Field {
         QString name, caption;
     };
-    struct Step {
-        QString signer; // "采购员"
-        QString post;   // that he must hold
-    };
+    using Step = SigningStep;
 
     QString table;    // of the approvals
     QString key;      // their column that names the partner or drug

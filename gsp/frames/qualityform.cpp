@@ -153,6 +153,8 @@ void QualityForm::choose(const QString& field) {
         return choosePartner();
     if (field == record_.kind.signature.field)
         return sign();
+    if (field.startsWith("QZ") && !record_.kind.steps.isEmpty())
+        return signInOrder(field.mid(2).toInt());
     for (const FieldPicker& picker : record_.kind.pickers)
         if (picker.field == field)
             if (const auto text = picker.pick(this, record_.head().text(field)))
@@ -209,6 +211,33 @@ void QualityForm::sign() {
         record_.head().set(record_.kind.signature.field, signer->name);
 }
 
+void QualityForm::signInOrder(int step) {
+    const Row record = record_.head();
+    const SigningStep& is = record_.kind.steps[step - 1];
+    const QString department = record.text(record_.kind.department);
+    if (!finishEntries() || !isOpenToUser(record, step))
+        return;
+    if (CheckChosen(this, department, "部门"))
+        return focusBox(record_.kind.department);
+    if (isSignedByUser(record, step)) {
+        if (Confirm(this, "您已签过字了。您是要打算取消签字吗?"))
+            signStep(record, step, {});
+    } else if (perform({}, [&] {
+                   checkSigning(record, record_.kind.steps, step, "[" + is.signer + "处理意见]");
+               })) {
+        if (const auto signer = SignOff(this, department, is.post))
+            signStep(record, step, signer->name);
+    }
+    lockSteps();
+}
+
+void QualityForm::lockSteps() {
+    for (int step = 1; step <= record_.kind.steps.size(); ++step)
+        for (FieldForm* boxes : boxes_)
+            for (const char* column : {"YJ", "QZ"})
+                boxes->setReadOnly(column + QString::number(step), !isOpenToUser(record_.head(), step));
+}
+
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
     if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM"}.contains(field))
@@ -242,6 +271,7 @@ void QualityForm::showRecord() {
     fillOffers();
     for (FieldForm* boxes : boxes_)
         boxes->setEditable(!record_.isLocked());
+    lockSteps();
     save_->setEnabled(!record_.isLocked());
     if (!list_)
         return;

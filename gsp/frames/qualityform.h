@@ -42,6 +42,8 @@ private:
     EntryResult enterPartner(const QString& text);
     void choosePartner();
     void sign();
+    void signInOrder(int step);
+    void lockSteps();
     void changed(const QString& field);
     void fillOffers();
     void focusBox(const QString& field);

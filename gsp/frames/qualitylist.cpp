@@ -20,6 +20,7 @@
 #include "masterdata/lookup/patterns.h"
 
 #include <QBoxLayout>
+#include <QCheckBox>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -153,8 +154,23 @@ QLayout* QualityList::makeFilters() {
             addFilter(row, filter);
     if (!kind_.found.isEmpty())
         addFinder(row);
+    if (!kind_.other.select.isEmpty())
+        addSwitch(row);
     row->addStretch();
     return row;
+}
+
+void QualityList::addSwitch(QHBoxLayout* row) {
+    switch_ = new QCheckBox(kind_.other.text);
+    switch_->setObjectName("CheckBox1");
+    connect(switch_, &QCheckBox::toggled, this, [this, caption = kind_.other.partnerCaption]() mutable {
+        grid_->changeColumn("DWMC", [&](GridColumn& column) { std::swap(column.caption, caption); });
+    });
+    row->addWidget(switch_);
+}
+
+bool QualityList::isSwitched() const {
+    return switch_ && switch_->isChecked();
 }
 
 void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
@@ -168,6 +184,19 @@ void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
     } else if (is.lookUp) {
         auto* box = new LookUpBox(is.lookUp);
         filter.value = [box] { return box->code(); };
+        filter.box = box;
+    } else if (is.names) {
+        auto* box = new QComboBox;
+        box->setEditable(true);
+        const auto offer = [this, box, names = is.names] {
+            const QString typed = box->currentText();
+            box->clear();
+            box->addItems(names(department_->value()));
+            box->setEditText(typed);
+        };
+        offer();
+        connect(department_, &ChoiceBox::valueChanged, this, [this, offer] { attempt(this, {}, offer); });
+        filter.value = [box] { return box->currentText().trimmed(); };
         filter.box = box;
     } else if (!choices.isEmpty()) {
         auto* box = new ChoiceBox;
@@ -206,9 +235,13 @@ Condition QualityList::departments(const QString& column) const {
 
 Condition QualityList::condition() const {
     Condition all{kind_.where, {}};
-    if (period_)
-        all += period_->condition(kind_.date);
-    all += departments(kind_.department);
+    if (period_) {
+        Condition within = period_->condition(kind_.date);
+        if (kind_.undatedToo && !within.sql.isEmpty())
+            within.sql = "(" + within.sql + " or " + kind_.date + " is null)";
+        all += within;
+    }
+    all += departments(isSwitched() ? kind_.other.department : kind_.department);
     if (tree_)
         all += tree_->condition();
     for (const Filter& filter : filters_)
@@ -226,6 +259,8 @@ Condition QualityList::condition() const {
 
 Dataset QualityList::read(const Condition& where) const {
     QString sql = kind_.select.isEmpty() ? "select * from " + kind_.table : kind_.select;
+    if (isSwitched())
+        sql = kind_.other.select;
     if (!where.sql.isEmpty())
         sql += " where " + where.sql;
     return FormDM->MainConnection->select(sql + " order by " + kind_.order, where.values, kind_.table);
@@ -237,6 +272,9 @@ void QualityList::search() {
         missing->box->setFocus();
         return;
     }
+    const QString& refusal = isSwitched() ? kind_.other.partnerRefusal : kind_.partnerRefusal;
+    if (WarnIf(this, !refusal.isEmpty() && asked_.sql.contains("DWBM"), refusal))
+        return;
     const WaitCursor wait;
     Dataset rows = read(condition());
     rows.setFilter(finderFilter());
@@ -300,15 +338,43 @@ QWidget* QualityList::makeGrid() {
         grid_->activated = [this](const Row&, const QString&) { edit(); };
     LoadGridLayout(grid_, kind_.name, kind_.costColumns);
     grid_->moved = [this] { currentChanged(); };
-    if (kind_.details.isEmpty())
+    if (!kind_.sums.isEmpty())
+        grid_->setFooter(kind_.columns.first().field, kind_.sums);
+    if (!kind_.details.isEmpty())
+        details_ = new QualityDetails(kind_.details);
+    else if (!kind_.trace.rows)
         return grid_;
 
-    details_ = new QualityDetails(kind_.details);
     auto* halves = new QSplitter(Qt::Vertical);
     halves->addWidget(grid_);
-    halves->addWidget(details_);
+    halves->addWidget(details_ ? details_ : makeTrace());
     halves->setSizes({300, 200});
     return halves;
+}
+
+QWidget* QualityList::makeTrace() {
+    const QualityListKind::Trace& is = kind_.trace;
+    traced_ = is.rows({});
+    QList<GridColumn> columns;
+    for (const Column& column : traced_.columns())
+        columns.append({.field = column.name});
+    auto* grid = new DataGrid(&traced_, columns);
+    grid->setObjectName("DBGridEh2");
+    grid_->activated = [this](const Row& record, const QString&) { traced_ = kind_.trace.rows(record); };
+
+    auto* row = new QHBoxLayout;
+    row->addWidget(new QLabel(is.caption + "　" + is.hint), 1);
+    addButton(row, "tbDC2", "导出", [this, grid, is] { ExportToExcel(this, *grid, is.caption); });
+    addButton(row, "tbPrint2", "打印",
+              [this, grid, is] { printRegister(this, printed(*grid, is.caption, is.report)); });
+    addButton(row, "tbPrintFormat2", "格式",
+              [this, grid, is] { designRegister(this, printed(*grid, is.caption, is.report)); });
+    auto* page = new QWidget;
+    auto* layout = new QVBoxLayout(page);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addLayout(row);
+    layout->addWidget(grid, 1);
+    return page;
 }
 
 void QualityList::currentChanged() {
@@ -373,18 +439,27 @@ void QualityList::print() {
 }
 
 QualityPrint QualityList::printed() const {
-    QualityPrint print{
-        .grid = *grid_, .caption = kind_.caption, .report = kind_.report, .costColumns = kind_.costColumns};
+    return printed(*grid_, kind_.caption, kind_.report);
+}
+
+QualityPrint QualityList::printed(const DataGrid& grid, const QString& caption, const QString& report) const {
+    QualityPrint print{.grid = grid, .caption = caption, .report = report, .costColumns = kind_.costColumns};
     if (period_ && searched_) {
         const auto [from, to] = periodTexts(
             *searched_, grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime);
         print.named = {{"起始日期", from}, {"截止日期", to}};
         print.pageHeader = "日期范围:" + from + "至" + to;
     }
+    const auto name = [&](const QString& what, const QString& value) {
+        print.named[what] = value;
+        if (!value.isEmpty())
+            print.pageHeader = (print.pageHeader + "    " + what + ":" + value).trimmed();
+    };
     if (department_)
-        print.named["部门"] =
-            department_->value() == "%" ? "全部" : LookupName("BM_BM", department_->value());
-    for (const Filter& filter : filters_)
-        print.named[plainCaption(filter.is.caption)] = filter.value();
+        name("部门", department_->value() == "%" ? "全部" : LookupName("BM_BM", department_->value()));
+    for (const Filter& filter : filters_) {
+        const auto* list = qobject_cast<QComboBox*>(filter.box);
+        name(plainCaption(filter.is.caption), list ? list->currentText().trimmed() : filter.value());
+    }
     return print;
 }

@@ -34,6 +34,8 @@ struct QualityFilter {
     bool sideBySide = false; // the choices are all in view, and each searches at once
     // In the place of the column. It is told which departments are searched, as a condition on BMBM.
     std::function<Condition(const QString& value, Condition departments)> condition = {};
+    // Names that are offered in the chosen department; others can be typed.
+    std::function<QStringList(const QString& department)> names = {};
 };
 
 // Records that belong to those of the list, in a page below it.
@@ -89,6 +91,19 @@ struct QualityListKind {
     QString editText = "编辑[&M]";
     QList<QualityCommand> commands = {};
     bool prints = true;
+    bool undatedToo = false;     // records without a date are in every period
+    QStringList sums = {};       // below these columns
+    QString partnerRefusal = {}; // of a condition on the partner, where the documents have none
+
+    // Another query with the same columns, in which the partner's column has another meaning.
+    struct Switch {
+        QString text = {}, select = {}, department = {}, partnerCaption = {}, partnerRefusal = {};
+    } other = {};
+    // A lower list that follows from the record that was double-clicked.
+    struct Trace {
+        QString caption = {}, report = {}, hint = {};
+        std::function<Dataset(const RowView& record)> rows = {};
+    } trace = {};
 };
 
 // The list of a register. It stays empty until the user searches: presets and conditions only prepare that.
@@ -114,7 +129,10 @@ private:
     QLayout* makeFilters();
     void addFilter(QHBoxLayout* row, const QualityFilter& filter);
     void addFinder(QHBoxLayout* row);
+    void addSwitch(QHBoxLayout* row);
+    bool isSwitched() const;
     QWidget* makeGrid();
+    QWidget* makeTrace();
     void currentChanged();
 
     const Filter* missingFilter() const;
@@ -133,9 +151,10 @@ private:
     void exportRows();
     void print();
     QualityPrint printed() const;
+    QualityPrint printed(const DataGrid& grid, const QString& caption, const QString& report) const;
 
     const QualityListKind kind_;
-    Dataset rows_;
+    Dataset rows_, traced_;
     Condition asked_;                // in the dialog of conditions
     std::optional<Period> searched_; // last; prints name it
 
@@ -143,6 +162,7 @@ private:
     ChoiceBox* department_ = nullptr;
     std::vector<Filter> filters_;
     QLineEdit* finder_ = nullptr;
+    class QCheckBox* switch_ = nullptr;
     GroupTree* tree_ = nullptr;
     DataGrid* grid_ = nullptr;
     QList<QAction*> commands_; // of the kind

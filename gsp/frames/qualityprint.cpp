@@ -21,7 +21,7 @@ void printRegister(QWidget* owner, const QualityPrint& print) {
     const PrintFormat format = print.report.isEmpty() ? PrintFormat() : LoadGspPrintFormat(print.report);
     if (format.file.isEmpty())
         PrintDataSet(owner, shownTable(print.grid),
-                     {.title = print.caption,
+                     {.title = FormDM->CompanyName + print.caption,
                       .pageHeader = print.pageHeader,
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
                       .landscape = true});

@@ -235,8 +235,8 @@ Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
 }
 
 void QualityRecord::takeDrug(const RowView& drug) {
-    static const QHash<QString, QString> columns = {
-        {"YPMC", "MC"}, {"YPGG", "GG"}, {"CPBZ", "BZGG"}, {"GHDW", "GHSMC"}, {"CB", "CB_FLAG"}};
+    static const QHash<QString, QString> columns = {{"YPMC", "MC"},    {"YPGG", "GG"},    {"CPBZ", "BZGG"},
+                                                    {"GHDW", "GHSMC"}, {"GJQY", "GHSMC"}, {"CB", "CB_FLAG"}};
     head().set("YPBM", drug.text("BM"));
     for (const QString& field : kind.drug.fields)
         head().set(field, drug.value(columns.value(field, field)));

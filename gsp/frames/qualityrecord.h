@@ -1,6 +1,7 @@
 #pragma once
 #include "core/data/database.h"
 #include "core/ui/fieldform.h"
+#include "gsp/frames/signing.h"
 
 // A box of a dialog. Most need only their name: "XM".
 struct RecordBox : FieldBox {
@@ -93,6 +94,7 @@ struct QualityRecordKind {
     PartnerCopy partner = {};
     QList<FieldPicker> pickers = {};
     Signature signature = {};
+    QList<SigningStep> steps = {};
     Notice notice = {};
     RecordParent parent = {};
     QString lockedDay = {};  // for users who may not change the dates of documents

@@ -150,6 +150,6 @@ QualityPrint ClimateForm::printed() const {
     return {.grid = *grid_,
             .caption = caption,
             .report = "WSDJLB",
-            .pageHeader = "年度:" + year + "月份:" + month,
+            .pageHeader = "年度:" + year + "月份:" + month + "    部门:" + departmentName_,
             .named = {{"年度", year}, {"月份", month}, {"部门", departmentName_}}};
 }

@@ -29,8 +29,42 @@ void ClimateMonth::entered(const Row& day, const QString& field) {
         day.set(recorder, FormDM->UserName);
 }
 
+// Another workstation may have begun the same month: the entries then go into its days.
+void ClimateMonth::joinStoredDays(Database& database) {
+    if (rows.isEmpty() || !rows.at(0).isNew())
+        return;
+    Dataset stored;
+    stored.open(database, "GSP_WSDJLB", "BMBM = ? and N = ? and Y = ?", {department_, year_, month_}, "R");
+    if (stored.isEmpty())
+        return;
+    for (int i = 0; i < rows.count(); ++i) {
+        const RowView mine = rows.at(i), blank = opened_.find({{"R", mine.value("R")}});
+        const Row day = stored.find({{"R", mine.value("R")}});
+        if (!day) {
+            stored.append().copyFrom(mine);
+            continue;
+        }
+        for (const Column& column : rows.columns()) {
+            const QString entry = mine.text(column.name), theirs = day.text(column.name),
+                          none = blank.text(column.name);
+            if (entry == none || entry == theirs)
+                continue;
+            if (theirs != none)
+                throw Failure(QString("%1日的[%2]已被其他用户填写！")
+                                  .arg(mine.text("R"), QString(column.caption).remove('|')));
+            day.set(column.name, mine.value(column.name));
+        }
+    }
+    stored.setCurrent(stored.at(0));
+    rows = stored;
+}
+
 void ClimateMonth::save() {
-    FormDM->MainConnection->write([this](Transaction& transaction) { rows.apply(transaction); });
+    FormDM->MainConnection->write([this](Transaction& transaction) {
+        transaction.protect(rows);
+        joinStoredDays(transaction.database());
+        rows.apply(transaction);
+    });
     opened_ = rows;
 }
 

@@ -20,6 +20,8 @@ public:
     void remove(); // the month's records; its days are empty again
 
 private:
+    void joinStoredDays(Database& database);
+
     QString department_;
     int year_ = 0, month_ = 0;
     Dataset opened_;

@@ -1,4 +1,8 @@
+#include "core/rules/context.h"
 #include "gsp/registers/registers.h"
+#include "gsp/registers/splittrace.h"
+#include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/search.h"
 
 // Registers that are read from audited documents: Z is the document, M a line of it and Y the line's drug.
 
@@ -31,8 +35,14 @@ ListColumn listColumn(const Shown& shown) {
     static const QRegularExpression before("^.*[ .]");
     const QString field = QString(shown.expression).remove(before);
     const bool isLong = field == "YPMC" || field == "SCCJ" || field == "SFZH";
-    return GridColumn{
-        .field = field, .caption = shown.caption, .width = isLong ? 180 : 0, .kind = shown.kind};
+    const bool isDay = field.endsWith("RQ");
+    const QString caption = field == "SL" && shown.caption.isEmpty() ? "数量" : shown.caption;
+    return GridColumn{.field = field,
+                      .caption = caption,
+                      .width = isLong  ? 180
+                               : isDay ? 100
+                                       : 0,
+                      .kind = shown.kind};
 }
 
 // Marked drugs are in no register.
@@ -91,6 +101,38 @@ QualityListKind acceptances(const QString& code, const QString& caption, const Q
 QualityListKind with(QualityListKind list, const std::function<void(QualityListKind& list)>& change) {
     change(list);
     return list;
+}
+
+const QString noPartner = "查询条件中不能有[往来单位]的限制条件！",
+              noPartnerInTransfers = "按调拨单汇总时，" + noPartner;
+
+// Also those who have left: their prescriptions remain.
+QualityFilter staffFilter(const QString& column, const QString& caption, const QString& post) {
+    QualityFilter filter{
+        .name = "ComboBox_" + column, .caption = caption, .column = "C." + column, .whole = true};
+    if (!post.isEmpty())
+        filter.names = [post](const QString& department) {
+            const Dataset staff = FormDM->MainConnection->select(
+                "select MC from BM_YG where GW like ? escape '!' and BMBM like ? order by BMBM, BM",
+                {containing(post), department});
+            QStringList names;
+            for (int i = 0; i < staff.count(); ++i)
+                names << staff.at(i).text("MC");
+            return names;
+        };
+    return filter;
+}
+
+std::optional<CodeName> lookUpDrug(QWidget* owner, const QString& text) {
+    const QString wanted =
+        text.isEmpty() ? ChooseDrugs(owner, {.search = {}, .supplier = {}, .single = true}).value(0) : text;
+    if (wanted.isEmpty())
+        return {};
+    const Dataset found = FindDrugs(wanted, {.by = DrugSearch::Record, .department = {}, .storehouse = {}});
+    if (found.isEmpty())
+        throw Failure("无符合条件的药品！");
+    const RowView drug = PickDrugFromResults(owner, found);
+    return drug ? std::optional(CodeName{drug.text("BM"), drug.text("MC")}) : std::nullopt;
 }
 
 } // namespace
@@ -162,7 +204,10 @@ const QualityListKind transferAcceptances =
                   as("case when Z.YSR <> '' then '合格' else '' end as YSJL", "验收结论"),
                   "Z.DCBMMC",
                   "Z.YSR"}}),
-         [](QualityListKind& list) { list.department = "Z.DRBMBM"; });
+         [](QualityListKind& list) {
+             list.department = "Z.DRBMBM";
+             list.partnerRefusal = noPartnerInTransfers;
+         });
 
 const QualityListKind drugSales =
     listOf({"YPXSJL",
@@ -210,4 +255,72 @@ const QualityListKind shortages = {
     .select = "select Z.RQ, Z.BMMC, M.YPBM, M.YPMC, M.YPGG, M.JXMC, M.SCCJ, M.JLDW, M.SL, M.BZ "
               "from BHD_ZB Z join BHD_MX M on M.ID = Z.ID",
     .where = "Z.SH = 'T'",
+};
+
+const QualityListKind splitSales =
+    with(listOf({"YPCLXSJL",
+                 "药品拆零记录",
+                 "CLD",
+                 {},
+                 {"Z.BMMC", as("Z.ID", "拆零单号"), as("Z.RQ", "拆零日期"), "M.YPMC", "M.YPGG", "M.JXMC",
+                  "M.SCCJ", "Y.PZWH", as("M.SCPH", "产品批号"), as("M.YXQZ", "有效期"), "M.JLDW",
+                  as("M.SL", "拆零数量"), as("Z.JBRMC", "拆零人"), as("Z.SHR", "复核人")}}),
+         [](QualityListKind& list) {
+             list.columns.first().visible = true;
+             list.columns.move(0, 3);
+             list.select.replace("select ", "select Z.BMBM, Y.TYMC, ");
+             list.report = "YPCLJL";
+             list.partnerRefusal = noPartner;
+             list.trace = {"药品拆零销售记录", "YPCLXSJL", "双击当前行 => 汇总拆零销售记录", traceSplitSales};
+         });
+
+const QualityListKind outboundReviews =
+    with(listOf({"YPCKFHJL",
+                 "药品出库复核记录",
+                 "XSD",
+                 {},
+                 {as("Z.RQ", "出库日期"), as("M.FHRQ", "复核日期"), "M.YPMC", "Y.TYMC", "M.YPGG", "M.JXMC",
+                  "Y.SCCJ", as("M.SCPH", "产品批号"), as("M.YXQZ", "有效期"), "Y.JLDW", "M.SL", "M.DJ",
+                  "M.JE", as("M.BZQK", "包装"), as("M.ZLZK", "质量状况"), as("Z.DWMC", "购货单位"),
+                  as("Z.JBRMC", "经办人"), as("Z.SHR", "复核人")}}),
+         [](QualityListKind& list) {
+             list.date = "M.FHRQ";
+             list.dateCaption = "复核日期";
+             list.other = {"按调拨单汇总",
+                           QString(list.select).replace("XSD_", "DBD_").replace("Z.DWMC", "Z.DRBMMC as DWMC"),
+                           "Z.DCBMBM", "配送门店", noPartnerInTransfers};
+         });
+
+// One row for each sale.
+const QualityListKind prescriptionSales = {
+    .name = "TFormGSP_CFYXSJL_List",
+    .caption = "处方药销售记录",
+    .table = "CFD_ZB",
+    .columns = {GridColumn{"RQ", "日期", 110}, GridColumn{"CFLY", "处方来源"}, GridColumn{"XM", "患者姓名"},
+                "XB", "NL", GridColumn{"DZ", "住址"}, "DH", wide("SFZH"), hidden("CFYS"),
+                GridColumn{"NR", "处方内容", 240}, GridColumn{"YJS", "金额"}, hidden("SFYS"), "TPRY",
+                GridColumn{"SHR", "核对人"}, "BZ"},
+    .date = "Z.RQ",
+    .dateCaption = "日期范围",
+    .department = "Z.BMBM",
+    .withSections = true,
+    .report = "CFYXSJL",
+    .order = "Z.RQ, C.ID",
+    .filters =
+        {staffFilter("CFYS", "处方医师：", "处方开据岗"),
+         staffFilter("SFYS", "审方药师：", {}),
+         staffFilter("TPRY", "调配人员：", "处方调配岗"),
+         {.name = "Edit_YPBM",
+          .caption = "药品名称：",
+          .column = {},
+          .lookUp = lookUpDrug,
+          .condition =
+              [](const QString& drug, const Condition&) {
+                  return Condition{"exists (select 1 from XSD_MX where ID = Z.ID and YPBM = ?)", {drug}};
+              }}},
+    .select = "select Z.RQ, C.XM, C.XB, C.NL, C.DZ, C.DH, C.SFZH, C.CFYS, Z.NR, Z.YJS, C.SFYS, C.TPRY, "
+              "C.CFLY, C.BZ, Z.SHR "
+              "from XSD_ZB Z join CFD_ZB C on C.ID = Z.ID_CFD",
+    .where = "Z.SH = 'T'",
+    .sums = {"YJS"},
 };

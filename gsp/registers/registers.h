@@ -21,3 +21,5 @@ extern const QualityListKind carriers, drivers, vehicles, transports;
 extern const QualityListKind saleStops, saleResumptions;
 extern const QualityListKind salespeople, suppliedDrugs;
 extern const QualityListKind documentLibrary;
+extern const QualityListKind splitSales, prescriptionSales, outboundReviews, rejections;
+extern const QualityRecordKind rejectionReport;

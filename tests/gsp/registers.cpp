@@ -78,6 +78,8 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
             return;
         if (dialog.findChild<QWidget*>("btSign"))
             signedLater << "FZR";
+        if (dialog.findChild<QWidget*>("btQZ1"))
+            signedLater << QStringList{"QZ1", "QZ2", "QZ3", "RQ2", "RQ3"};
         for (auto* box : dialog.findChildren<QLineEdit*>()) {
             if (box->text().isEmpty() && !box->isReadOnly())
                 box->setText("1");

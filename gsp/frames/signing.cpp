@@ -1,0 +1,29 @@
+#include "gsp/frames/signing.h"
+
+#include "core/data/failure.h"
+#include "core/rules/context.h"
+
+static QString signerOf(const RowView& record, int step) {
+    return record.text(QString("QZ%1").arg(step));
+}
+
+bool isSignedByUser(const RowView& record, int step) {
+    return !signerOf(record, step).isEmpty() && signerOf(record, step) == FormDM->UserName;
+}
+
+bool isOpenToUser(const RowView& record, int step) {
+    return signerOf(record, step).isEmpty() || isSignedByUser(record, step);
+}
+
+void checkSigning(const RowView& record, const QList<SigningStep>& steps, int step, const QString& opinion) {
+    if (step > 1 && signerOf(record, step - 1).isEmpty())
+        throw Failure("[" + steps[step - 2].signer + "]还没有签字！");
+    if (const QString field = QString("YJ%1").arg(step); record.isEmpty(field))
+        throw CheckFailure("请先填写" + opinion + "！", field);
+}
+
+void signStep(const Row& record, int step, const QString& signer) {
+    record.set(QString("QZ%1").arg(step), signer);
+    record.set(QString("RQ%1").arg(step),
+               signer.isEmpty() ? QString() : FormDM->BusinessDate.toString(Qt::ISODate));
+}

@@ -1,0 +1,60 @@
+#include "gsp/approvals/expirywarning.h"
+#include "gsp/registers/climatemonth.h"
+#include "gsp/registers/registers.h"
+#include "gsp/registers/splittrace.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Tracing : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(Tracing);
+
+std::string joined(const Dataset& rows, const char* field) {
+    QStringList all;
+    for (int i = 0; i < rows.count(); ++i)
+        all << rows.at(i).text(field);
+    return all.join('|').toStdString();
+}
+
+TEST_P(Tracing, OnlyDatesWithinTheHorizonWarn) {
+    run->execute("insert into BM_WLDW (BM, MC) values ('1', '甲')");
+    run->execute("insert into GSP_FirstEnterprise (DWBM, XQ0, XQ9, XQ1, XQ2, XQ3) "
+                 "values ('1', '2030-01-01', '2030-01-30', '2030-01-31', '2029-12-31', '长期')");
+    const QDate today(2030, 1, 1);
+    EXPECT_EQ(joined(certificatesEnding(today, today.addDays(30)), "ZJXQ"), "2030-01-30|2030-01-01");
+    EXPECT_EQ(joined(certificatesEnding({}, today), "ZJXQ"), "2029-12-31");
+    EXPECT_EQ(certificatesEnding(today, {}).count(), 3);
+}
+
+TEST_P(Tracing, ASplitBatchIsFollowedUntilItIsSoldOut) {
+    run->execute("insert into BM_YP (BM, MC) values ('1', '甲')");
+    run->execute("insert into CLD_ZB (ID, RQ, BMBM, SH) values ('C', '2030-03-02 09:00:00', '01', 'T')");
+    run->execute("insert into CLD_MX (ID, XH, YPBM, SCPH, SL) values ('C', 1, '1', 'B', 10.5)");
+    for (int day = 1; day <= 5; ++day) {
+        run->execute("insert into XSD_ZB (ID, RQ, BMBM, SH) values (?, ?, '01', 'T')",
+                     {QString::number(day), QString("2030-03-0%1 10:00:00").arg(day)});
+        run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values (?, 1, '1', 'B', 5)",
+                     {QString::number(day)});
+    }
+    const Dataset unpacked = FormDM->MainConnection->select(splitSales.select, {}, splitSales.table);
+    const Dataset trace = traceSplitSales(unpacked.at(0));
+    ASSERT_EQ(trace.count(), 3);
+    EXPECT_EQ(trace.at(1).number("KCSL"), 5);
+    EXPECT_EQ(trace.at(2).date("SWRQ"), QDate(2030, 3, 3));
+}
+
+TEST_P(Tracing, AMonthBegunTwiceKeepsBothEntriesUnlessTheyShareACell) {
+    ClimateMonth first, second, third;
+    for (ClimateMonth* month : {&first, &second, &third})
+        month->open("01", 2030, 1);
+    first.rows.at(0).set("SW_JLR", "甲");
+    second.rows.at(1).set("SW_JLR", "乙");
+    third.rows.at(0).set("SW_JLR", "丙");
+    first.save();
+    second.save();
+    EXPECT_THROW(third.save(), Failure);
+    first.open("01", 2030, 1);
+    EXPECT_EQ(first.rows.at(0).text("SW_JLR") + first.rows.at(1).text("SW_JLR"), "甲乙");
+}
+
+} // namespace
