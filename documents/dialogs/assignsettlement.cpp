@@ -38,6 +38,8 @@ public:
         grid_->entryRule = [this](const Row& row, const QString&, const QString& text) -> EntryResult {
             if (limits_.insured != 0 && row.integer("LX") == InsuranceCard)
                 throw Failure("当前结算方式不能修改[结算金额]！");
+            if (text.toDouble() < 0 && header_.number("YJS") >= 0)
+                throw Failure("[结算金额]不能小于0！");
             return text;
         };
         grid_->changed = [this](const Row&, const QString&) { showSum(); };

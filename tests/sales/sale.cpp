@@ -232,4 +232,22 @@ TEST_P(Sales, NeitherDosesNorHoldingGetRoundTheDailyLimit) {
     EXPECT_TRUE(audit(held).contains("实际购买4"));
 }
 
+TEST_P(Sales, PointsComeFromTheSaleItselfNotFromTheOneShownBefore) {
+    Sale sale;
+    const auto sell = [&](const QString& quantity) {
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6901", asker);
+        sale.enterScan(quantity, asker);
+        EXPECT_EQ(audit(sale), "");
+        return sale.number();
+    };
+    const QString first = sell("+2");
+    sell("+5");
+    sale.open(first);
+    ASSERT_EQ(unaudit(sale), "");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("BCJF"), 18);
+}
+
 } // namespace
