@@ -4,33 +4,14 @@
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
-#include "masterdata/lookup/gates.h"
-#include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
-#include "masterdata/lookup/prices.h"
-#include "masterdata/lookup/search.h"
 
-namespace {
-
-const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
-
-// What the drug cost last, or should cost.
-double expectedPrice(const RowView& drug) {
-    return drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ");
-}
-
-} // namespace
+#include <QScopeGuard>
 
 GoodsReceipt::GoodsReceipt()
-    : GoodsDocument({.code = "RKD",
-                     .lines = drugLines(),
-                     .totals = tradeTotals(),
-                     .hasVoucher = true,
-                     .settledByOthers = true},
-                    {.codes = "RKD", .offersNewDrugs = true}),
-      PaymentLines(*this, {0, 1, 9}), rules_{.quantityDecimals = FormDM->QtyDecimals,
-                                             .priceDecimals = FormDM->PriceDecimals,
-                                             .purchasePriceField = FormDM->PurchasePriceField} {}
+    : PurchaseDocument({.code = "RKD", .lines = drugLines(), .totals = tradeTotals(), .hasVoucher = true, .settledByOthers = true},
+                    {.codes = "RKD", .offersNewDrugs = true}, "入库人"),
+      PaymentLines(*this, {0, 1, 9}) {}
 
 // --- header
 
@@ -38,110 +19,31 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
     header.set("ZDZK", 100);
     takeUsualInvoiceKind();
     takeUsualMethod();
-    if (FormDM->DefaultSupplierCode.isEmpty())
-        return;
-    Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true});
-    if (found.isEmpty())
-        found = FirstSupplier();
-    if (!found.isEmpty() && CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty())
-        takePartner(found.at(0));
+    takeDefaultSupplier(true);
 }
 
 void GoodsReceipt::opened() {
-    GoodsDocument::opened();
-    sellingPricesEdited_ = false;
-    supplierScope_ =
-        FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
-            .toString();
-}
-
-bool GoodsReceipt::enterPartner(const QString& text, bool typed, Asker& asker) {
-    if (text.isEmpty())
-        return false;
-    const Dataset found = FindPartners(text, {.exact = !typed});
-    if (found.isEmpty())
-        throw Failure("无符合条件的供货商！");
-    const RowView supplier = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
-    if (!supplier)
-        return false;
-    refuse(CheckSupplierGsp(supplier.text("BM"), true));
-    takePartner(supplier);
-    return true;
+    PurchaseDocument::opened();
+    sellingPricesEdited_ = copiedFromAcceptance_ = false;
 }
 
 void GoodsReceipt::takePartner(const RowView& supplier) {
-    GoodsDocument::takePartner(supplier);
-    supplierScope_ = supplier.text("JYFW");
     head().set("FKQX", 30);
-    if (!lastSupplierPrices)
-        return;
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).isEmpty("YPBM"))
-            priceLine(lines.at(i), GetDrugPrice("JJ", lines.at(i).text("YPBM")));
-    recalculateTotals();
-}
-
-void GoodsReceipt::fieldChanged(const QString& field) {
-    GoodsDocument::fieldChanged(field);
-    if (field == "ZDZK")
-        discountChanged();
-}
-
-void GoodsReceipt::discountChanged() {
-    for (int i = 0; i < lines.count(); ++i) {
-        lines.at(i).set("ZK", head().number("ZDZK"));
-        refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), rules_));
-    }
-    recalculateTotals();
+    PurchaseDocument::takePartner(supplier);
 }
 
 // --- lines
 
 void GoodsReceipt::recalculateTotals() {
-    for (int i = 0; i < lines.count(); ++i) {
-        const Row line = lines.at(i);
-        const double discount = RoundMoney(line.number("SL") * line.number("YJ")) - line.number("JE");
-        line.set("ZKJE", discount > 0 ? QVariant(discount) : QVariant());
-    }
-    const QString refusal = sumLines();
-    openAmountChanged();
-    refuse(refusal);
+    const QScopeGuard follow([this] { openAmountChanged(); }); // also after a total that got too large
+    PurchaseDocument::recalculateTotals();
 }
 
 void GoodsReceipt::requireHeaderForDrugs() const {
-    if (FormDM->GspCheck)
+    if (FormDM->GspCheck && !copiedFromAcceptance_)
         throw Failure(
             "根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
-    requireFilled(head(), "DWBM", "供货商");
-    requireFilled(head(), "BMBM", "部门");
-}
-
-void GoodsReceipt::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
-    const Row line = lineFor(entry);
-    describe(line, drug);
-    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
-                                                                        : drug.number("RT"));
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH"})
-        line.set(field, QVariant());
-    line.set("SL", 1);
-    line.set("JS", 0);
-    line.set("SS", 1);
-    places_.complete(line);
-    priceLine(line, expectedPrice(drug));
-    recalculateTotals();
-}
-
-bool GoodsReceipt::admits(const RowView& drug, Asker&) {
-    const QString scope = drug.text("JYFL");
-    if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
-        throw Failure("该药品不属于本企业的经营范围！");
-    if (!scope.isEmpty() && !supplierScope_.isEmpty() && !supplierScope_.contains(scope))
-        throw Failure("该药品不属于当前供货商的经营范围！");
-    const QDate approvedUntil = QDate::fromString(drug.text("PWXQ"), "yyyy-M-d");
-    if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)
-        throw Failure("该药品批准文件的效期已过！");
-    refuse(CheckDrugGsp(drug.text("BM"), drug.flag("SY_FLAG")));
-    return true;
+    PurchaseDocument::requireHeaderForDrugs();
 }
 
 // With its selling prices: an empty one would become the drug's with the audit.
@@ -156,99 +58,53 @@ void GoodsReceipt::describe(const Row& line, const RowView& drug) const {
     line.copyFrom(own.isEmpty() ? drug : own.at(0), sellingPrices);
 }
 
-// What the supplier charged last, when the user wants that, else the drug's standard price at the document's
-// discount.
-void GoodsReceipt::priceLine(const Row& line, double standardPrice) {
-    if (lastSupplierPrices && LastPurchasePrice(head(), line) > 0) {
-        refuse(CalcPurchaseLineAmounts("SL", line, rules_));
-        return;
-    }
-    line.set("ZK", head().number("ZDZK"));
-    line.set(rules_.purchasePriceField, standardPrice);
-    refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
-}
-
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
-    if (field == "SCPH")
-        return line.text("CB") == "A" ? Entry(text) : Entry();
     if (field == "YXFL") {
         requireDrug(line);
         // The category belongs to the drug; the line only shows it.
         FormDM->MainConnection->execute("update BM_YP set YXFL = ? where BM = ?", {text, line.text("YPBM")});
     }
-    return GoodsDocument::enterCell(line, field, text, asker);
+    return PurchaseDocument::enterCell(line, field, text, asker);
 }
 
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
-    static const QStringList amounts = {"SL", "YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
-    if (field == "SCPH") {
+    if (field == "SCPH")
         line.set("HWBH",
                  DefaultShelf(stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
-        // Packs are often scanned before the batch is typed, and found again by it when they are sold.
-        for (int i = 0; i < codes.count(); ++i)
-            if (!line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID"))
-                codes.at(i).set("SCPH", line.text("SCPH"));
-    } else if (field == "SCRQ" || field == "YXQZ") {
-        CompleteExpiryDates(line, field);
-    } else if (sellingPrices.contains(field)) {
-        sellingPricesEdited_ = true;
-    } else if (field == "JS" || field == "SS") {
-        CalcLinePackages(field, line);
-        refuse(CalcPurchaseLineAmounts("SL", line, rules_));
-        recalculateTotals();
-    } else if (amounts.contains(field)) {
-        const QString refusal = CalcPurchaseLineAmounts(field, line, rules_);
-        if (field == "SL")
-            CalcLinePackages("SL", line);
-        recalculateTotals();
-        refuse(refusal);
-    }
+    sellingPricesEdited_ |= sellingPrices.contains(field);
+    PurchaseDocument::cellChanged(line, field);
 }
 
-void GoodsReceipt::takeImported(const Row& line, const RowView& drug) {
-    const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
-    line.set("CKBM", storehouse.code);
-    line.set("CKMC", storehouse.name);
+// --- copies
+
+QList<CopySource> GoodsReceipt::sources() const {
+    return {{.kind = "DHD", .caption = "采购订货单(&D)", .quantity = "WDSL", .takesSupplier = true, .once = true},
+            {.kind = "YSD", .caption = "采购验收单(&D)", .quantity = "HGSL",
+             .fields = QStringList{"SCPH", "SCRQ", "YXQZ"} + sellingPrices, .takesSupplier = true, .once = true},
+            {.kind = "RKD", .caption = "采购入库单(&R)", .fields = {"SCPH", "SCRQ", "YXQZ"}, .takesSupplier = true}};
+}
+
+void GoodsReceipt::lineCopied(const Row& line, const RowView& sourceLine, const RowView&) {
     places_.complete(line);
-    const bool hasPackages = line.number("JS") + line.number("SS") > 0;
-    if (line.number("SL") > 0 && !hasPackages)
-        CalcLinePackages("SL", line);
-    else if (line.number("SL") == 0 && hasPackages)
-        CalcLinePackages("SS", line);
-    priceImported(line, drug);
+    if (line.isEmpty("CKBM") && sourceLine.has("CKBM"))
+        if (const auto storehouse = places_.find(sourceLine.text("CKBM")))
+            places_.put(line, *storehouse);
 }
 
-// All prices follow from the one that the workbook has, or from the drug's.
-void GoodsReceipt::priceImported(const Row& line, const RowView& drug) {
-    const double amount = line.number("JE"), tax = line.number("SE"), total = line.number("HJ");
-    QString known = rules_.purchasePriceField;
-    for (const char* other : {"DJ", "DJ_HS"})
-        if (line.number(known) == 0 && line.number(other) != 0)
-            known = other;
-    if (line.number(known) == 0)
-        line.set(known, expectedPrice(drug));
-    line.set("ZK", head().number("ZDZK"));
-    if (line.number("RT") == 0)
-        line.set("RT", FormDM->DefaultTaxRate);
-    refuse(CalcPurchaseLineAmounts(known, line, rules_));
-    if (amount == 0)
-        return;
-    // The invoice's own amounts stay, however they were rounded.
-    line.set("JE", amount);
-    line.set("SE", tax != 0 ? tax : total != 0 ? total - amount : line.number("SE"));
-    line.set("HJ", total != 0 ? total : RoundMoney(amount + line.number("SE")));
+void GoodsReceipt::copied(const CopySource& source, const QString& number) {
+    sellingPricesEdited_ = true;
+    if (source.kind == "YSD")
+        copiedFromAcceptance_ = true;
+    else if (!source.kind.isEmpty())
+        head().set("ID_DHD", source.kind == "DHD" ? number : QString());
 }
 
 // --- checks
 
 void GoodsReceipt::checkHeader() {
-    const Row header = head();
-    header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));
-    requireFilled(header, "DWBM", "供货商");
-    requireFilled(header, "BMBM", "部门");
-    requireFilled(header, "JBRBM", "入库人");
-    requireFilled(header, "JSFSBM", "结算方式");
+    head().set("FKQZ", head().date("RQ").addDays(head().integer("FKQX")));
+    PurchaseDocument::checkHeader();
 }
 
 void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {

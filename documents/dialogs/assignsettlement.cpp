@@ -1,3 +1,4 @@
+#include "core/rules/context.h"
 #include "core/data/failure.h"
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
@@ -87,6 +88,8 @@ private:
             header_.set("EJS", sum);
             header_.set("WJS", unsettled());
         }
+        if (FormDM->HideCost() && (lines_.table() == "RKD_JS" || lines_.table() == "THD_JS"))
+            return; // what is due for purchases is their cost
         sum_->setText(
             QString("应结算 %1    未结算 %2")
                 .arg(FormatNumber(2, header_.number("YJS"), true), FormatNumber(2, unsettled(), true)));

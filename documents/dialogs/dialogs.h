@@ -19,6 +19,7 @@ struct ReferenceRequest {
     QString partner;     // empty: no box to hold the list to him
     QStringList columns; // shown of each document
     int mode = 0;        // 4 offers only documents not copied before, and marks the chosen one
+    bool atCost = false; // only some users see the totals
 };
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
 

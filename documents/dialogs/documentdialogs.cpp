@@ -102,7 +102,7 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
     for (const QString& name : request.columns)
         if (const Column* column = table->column(name); column && !names.contains(column->name)) {
             names << column->name;
-            list.columns << GridColumn{.field = column->name};
+            list.columns << GridColumn{.field = column->name, .cost = request.atCost && QStringList{"ZJE", "ZSE", "ZHJ"}.contains(name)};
         }
     // A number that is typed finds its document whatever the filters say.
     list.find = [=](const PickerSearch& search) {
@@ -120,6 +120,10 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
     if (!picker.choose())
         return {};
     const QString number = picker.row().text("ID");
+    if (database().value("select SH from " + table->name + " where ID = ?", {number}).toString() != "T") {
+        MsgBox(owner, "该单还没有审核通过！");
+        return {};
+    }
     if (filters->marksChosen())
         database().execute("update " + table->name + " set YY = 'T' where ID = ?", {number});
     return number;

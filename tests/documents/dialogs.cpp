@@ -116,8 +116,11 @@ TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
     ChooseReferenceDocument(nullptr, {.table = "DHD_ZB"});
     EXPECT_EQ(offered, QStringList("B1"));
 
-    // A typed number finds a document whatever the filters say.
+    // A typed number finds a document whatever the filters say, but it must be audited.
     dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"A3"}); };
+    EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "");
+    EXPECT_EQ(run->value("select YY from DHD_ZB where ID = 'A3'").toString(), "F");
+    run->execute("update DHD_ZB set SH = 'T', BMBM = '03' where ID = 'A3'");
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "A3");
     EXPECT_EQ(run->value("select YY from DHD_ZB where ID = 'A3'").toString(), "T");
 }

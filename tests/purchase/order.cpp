@@ -1,0 +1,112 @@
+#include "purchase/goodsreceipt.h"
+#include "purchase/orders/proposals.h"
+#include "purchase/orders/purchaseorder.h"
+#include "purchase/returns/purchasereturn.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+struct Purchasing : DocumentTest {
+    Row begin(PurchaseDocument& document, const QString& drug, const QString& quantity) {
+        document.startNew();
+        document.enter("DWBM", "10002", asker);
+        document.enter("JSFSBM", "01", asker);
+        document.enterDrug(drug, DrugEntry::Scanned, asker);
+        type(document, document.lines.at(0), "SL", quantity);
+        return document.lines.at(0);
+    }
+    void shelve(const QString& batch, const QString& expiry, double quantity, double cost) {
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, KCSL, KYSL, KCJE, CBJJ) "
+                     "values ('01', '0101', 'A1', ?, ?, ?, ?, ?, ?)",
+                     {batch, expiry, quantity, quantity, quantity * cost, cost});
+    }
+    double balance(const QString& column) {
+        return run->value("select " + column + " from BM_WLDW where BM = '10002'").toDouble();
+    }
+};
+INSTANTIATE_ON_BOTH(Purchasing);
+
+TEST_P(Purchasing, AnAdvanceIsBookedAndGivenBack) {
+    PurchaseOrder order;
+    const Row line = begin(order, "A1", "3");
+    type(order, line, "JS", "2");
+    EXPECT_EQ(line.number("WDSL"), 20);
+    EXPECT_EQ(refusalOf([&] { order.enter("YJS", "-1", asker); }), "[预付]不能小于零！");
+    order.enter("YJS", "160.01", asker);
+    EXPECT_EQ(audit(order), "[预付]不能大于[总合计]！");
+    order.enter("YJS", "160", asker);
+    ASSERT_EQ(audit(order), "");
+    EXPECT_EQ(balance("YUFYE"), 160);
+    EXPECT_EQ(run->value("select JSJE from DHD_JS").toDouble(), 160);
+    run->execute("update DHD_ZB set WJS = 100");
+    EXPECT_EQ(unaudit(order), "该单已有其它相关结算记录，不能取消审核！");
+    run->execute("update DHD_ZB set WJS = 160");
+    ASSERT_EQ(unaudit(order), "");
+    EXPECT_EQ(balance("YUFYE"), 0);
+}
+
+TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
+    PurchaseOrder order;
+    begin(order, "M1", "10");
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt receipt;
+    begin(receipt, "N1", "1");
+    receipt.copy(receipt.sources()[0], order.number());
+    EXPECT_EQ(receipt.lines.at(1).number("SL"), 10);
+    type(receipt, receipt.lines.at(1), "SL", "6");
+    ASSERT_EQ(audit(receipt), "");
+
+    order.enter("ZZ", "T", asker);
+    order.save(SaveMode::Button);
+    EXPECT_EQ(run->value("select WDSL from DHD_MX").toDouble(), 4);
+    EXPECT_EQ(run->value("select ZZ from DHD_ZB").toString(), "T");
+    EXPECT_EQ(unaudit(order), "该单已被采购入库单(" + receipt.number() + ")引用，不能取消审核！");
+}
+
+TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
+    shelve("B1", "2030-01-01", 9, 8);
+    run->execute("update BM_YP set MIN_KC = 10, MAX_KC = 50 where BM = 'A1'");
+    EXPECT_EQ(proposeByLimits({"01"}).sum("DHSL"), 41);
+    run->execute("insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('01', 'A1', 9, 20)");
+    EXPECT_EQ(proposeByLimits({"01"}).count(), 0);
+    EXPECT_EQ(proposeByLimits({}).sum("DHSL"), 41);
+
+    run->execute("insert into XSD_ZB (ID, RQ, BMBM, SH) values ('S', ?, '01', 'T')", {FormDM->MainConnection->now()});
+    run->execute("insert into XSD_MX (ID, XH, YPBM, SL, CB) values ('S', 1, 'A1', 50, 'A'), ('S', 2, 'M1', 2, 'M')");
+    EXPECT_EQ(proposeBySales({}, 0, {}).sum("DHSL"), 52);
+    EXPECT_EQ(proposeBySales({}, 0, 9.5).sum("DHSL"), 50) << "a drug without stock rows is left out";
+    EXPECT_EQ(proposeBySales({}, 0, 9).count(), 0);
+
+    PurchaseOrder order;
+    begin(order, "A1", "15");
+    ASSERT_EQ(audit(order), "");
+    FormDM->QtyDecimals = 0;
+    EXPECT_EQ(proposeByModel({}, lastDays(1), 0.75).at(0).number("DHSL"), 38 - 9 - 15);
+}
+
+TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
+    shelve("B1", "2020-03-01", 4, 5);
+    shelve("B2", "2020-03-01", 10, 6);
+    shelve("B3", "2020-01-15", 2, 7);
+    PurchaseReturn back;
+    begin(back, "A1", "8");
+    ASSERT_EQ(back.lines.count(), 3);
+    EXPECT_EQ(back.lines.at(0).text("SCPH"), "B3");
+    EXPECT_EQ(back.head().number("ZHJ"), 2 * 7 + 4 * 5 + 2 * 6);
+    back.enter("XJS", "6", asker);
+    ASSERT_EQ(audit(back), "");
+    EXPECT_EQ(stock("A1", "B2").number("KCJE"), 48);
+    EXPECT_EQ(balance("YINSYE"), 40);
+    ASSERT_EQ(unaudit(back), "");
+    EXPECT_EQ(run->value("select sum(KCJE) from KC_KCDTB").toDouble(), 94);
+    EXPECT_EQ(run->value("select sum(KYSL) from KC_KCDTB").toDouble(), 16);
+    EXPECT_EQ(balance("YINSYE"), 0);
+
+    back.enterScan("+3", asker);
+    EXPECT_EQ(back.lines.count(), 3) << "only a quantity typed into the cell splits";
+    begin(back, "A1", "20");
+    EXPECT_EQ(audit(back), "当前行的[生产批号]还没有填写呢！");
+}
+
+} // namespace
