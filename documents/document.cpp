@@ -373,6 +373,7 @@ void Document::applyParts(Transaction& transaction) {
     const bool isFirst = isNew();
     for (Dataset* rows : datasets())
         rows->apply(transaction);
+    storeMore(transaction);
     if (isFirst)
         SaveDocumentNumber(transaction, kind.code, number());
 }

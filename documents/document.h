@@ -70,7 +70,7 @@ public:
     // another.
     void startNew();
     void close();
-    bool hasUnsavedChanges() const; // a new document has none until something is entered
+    virtual bool hasUnsavedChanges() const; // a new document has none until something is entered
 
     // --- what is entered
 
@@ -149,6 +149,7 @@ protected:
     // Besides the voucher, which always has to be withdrawn first.
     virtual void checkUnaudit(Database& database, const RowView& storedHeader) const;
     virtual void beforeRemoval(Database&) const {} // in its transaction: refuses it, or deletes more
+    virtual void storeMore(Transaction&) {}        // behind its rows: what they leave out, such as pictures
     virtual void posted(Posting) {}                // once everything is stored
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.

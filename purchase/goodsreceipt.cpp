@@ -9,8 +9,12 @@
 #include <QScopeGuard>
 
 GoodsReceipt::GoodsReceipt()
-    : PurchaseDocument({.code = "RKD", .lines = drugLines(), .totals = tradeTotals(), .hasVoucher = true, .settledByOthers = true},
-                    {.codes = "RKD", .offersNewDrugs = true}, "入库人"),
+    : PurchaseDocument({.code = "RKD",
+                        .lines = drugLines(),
+                        .totals = tradeTotals(),
+                        .hasVoucher = true,
+                        .settledByOthers = true},
+                       {.codes = "RKD", .offersNewDrugs = true}, "入库人"),
       PaymentLines(*this, {0, 1, 9}) {}
 
 // --- header
@@ -79,10 +83,18 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 // --- copies
 
 QList<CopySource> GoodsReceipt::sources() const {
-    return {{.kind = "DHD", .caption = "采购订货单(&D)", .quantity = "WDSL", .takesSupplier = true, .once = true},
-            {.kind = "YSD", .caption = "采购验收单(&D)", .quantity = "HGSL",
-             .fields = QStringList{"SCPH", "SCRQ", "YXQZ"} + sellingPrices, .takesSupplier = true, .once = true},
-            {.kind = "RKD", .caption = "采购入库单(&R)", .fields = {"SCPH", "SCRQ", "YXQZ"}, .takesSupplier = true}};
+    return {
+        {.kind = "DHD", .caption = "采购订货单(&D)", .quantity = "WDSL", .takesSupplier = true, .once = true},
+        {.kind = "YSD",
+         .caption = "采购验收单(&D)",
+         .quantity = "HGSL",
+         .fields = QStringList{"SCPH", "SCRQ", "YXQZ"} + sellingPrices,
+         .takesSupplier = true,
+         .once = true},
+        {.kind = "RKD",
+         .caption = "采购入库单(&R)",
+         .fields = {"SCPH", "SCRQ", "YXQZ"},
+         .takesSupplier = true}};
 }
 
 void GoodsReceipt::lineCopied(const Row& line, const RowView& sourceLine, const RowView&) {

@@ -16,7 +16,8 @@ DocumentLayout describe() {
          termBox("FKQX", "付款期限(天)："),
          {.field = "PJHM", .caption = "票据号码："}},
     };
-    layout.columns = purchaseColumns("SCPH SCRQ YXQZ JLDW SL", "-ZKJE -PFJ -LSJ -HYJ JS SS -CKBM -CKMC HWBH -YXFL BZ");
+    layout.columns =
+        purchaseColumns("SCPH SCRQ YXQZ JLDW SL", "-ZKJE -PFJ -LSJ -HYJ JS SS -CKBM -CKMC HWBH -YXFL BZ");
     for (GridColumn& column : layout.columns) {
         if (sellingPrices.contains(column.field))
             column.times = "SL";
@@ -30,10 +31,10 @@ DocumentLayout describe() {
     return layout;
 }
 
-
 } // namespace
 
-TFormCG_RKD::TFormCG_RKD(QWidget* parent) : PurchaseForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
+TFormCG_RKD::TFormCG_RKD(QWidget* parent)
+    : PurchaseForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
     addImport();
     addLastPricesChoice("CheckBox_Price1", "DJ1");
     // With markups the selling prices follow from the purchase price.

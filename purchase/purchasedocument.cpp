@@ -22,10 +22,10 @@ static double taxRateOf(const RowView& drug) {
 }
 
 PurchaseDocument::PurchaseDocument(Kind kind, Goods goods, const QString& handlerCaption)
-    : GoodsDocument(std::move(kind), std::move(goods)),
-      rules_{.quantityDecimals = FormDM->QtyDecimals,
-             .priceDecimals = FormDM->PriceDecimals,
-             .purchasePriceField = FormDM->PurchasePriceField},
+    : GoodsDocument(std::move(kind), std::move(goods)), rules_{.quantityDecimals = FormDM->QtyDecimals,
+                                                               .priceDecimals = FormDM->PriceDecimals,
+                                                               .purchasePriceField =
+                                                                   FormDM->PurchasePriceField},
       handlerCaption_(handlerCaption) {}
 
 // --- header
@@ -219,10 +219,10 @@ void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
 
 void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
     if (line.has("CKBM")) {
-    const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
-    line.set("CKBM", storehouse.code);
-    line.set("CKMC", storehouse.name);
-    places_.complete(line);
+        const CodeName storehouse = places_.find(line.text("CKBM")).value_or(CodeName());
+        line.set("CKBM", storehouse.code);
+        line.set("CKMC", storehouse.name);
+        places_.complete(line);
     }
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
     if (line.number("SL") > 0 && !hasPackages)
@@ -301,8 +301,9 @@ void PurchaseDocument::copy(const CopySource& source, const QString& number) {
 
 void PurchaseDocument::copyLine(const CopySource& source, const RowView& header, const RowView& from,
                                 const RowView& drug) {
-    static const QStringList always = {"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ",  "PZWH", "YXQX", "JLDW",
-                                       "MJSL", "CB",   "RT",   "YJ",   "ZK",   "YJ_HS", "DJ",   "DJ_HS"};
+    static const QStringList always = {"YPTM", "YPMC", "YPGG",  "JXMC", "CDMC", "SCCJ",
+                                       "PZWH", "YXQX", "JLDW",  "MJSL", "CB",   "RT",
+                                       "YJ",   "ZK",   "YJ_HS", "DJ",   "DJ_HS"};
     const Row line = beginLine(drug, DrugEntry::Scanned);
     line.copyFrom(from, always);
     setQuantity(line, from.number(source.quantity));

@@ -2,7 +2,7 @@
 #include "core/rules/lines.h"
 #include "documents/goods/goodsdocument.h"
 
-QList<Document::Total> purchaseTotals(); // of documents without a discount of their own
+QList<Document::Total> purchaseTotals();   // of documents without a discount of their own
 double expectedPrice(const RowView& drug); // what it cost last, or should cost
 inline const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
 

@@ -85,7 +85,8 @@ QList<QList<FieldBox>> settlementBoxes(const QString& due, const QString& paidNo
         first << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
               << FieldBox{.field = "YJS", .caption = due, .readOnly = true};
     return {first, QList<FieldBox>{{.field = "TJE", .caption = "调减：", .readOnly = !hasOtherRight("JETJ")},
-                                   {.field = "XJS", .caption = paidNow}} + authorBoxes()};
+                                   {.field = "XJS", .caption = paidNow}} +
+                       authorBoxes()};
 }
 
 PurchaseForm::PurchaseForm(std::unique_ptr<PurchaseDocument> document, const DocumentLayout& layout,
@@ -93,12 +94,14 @@ PurchaseForm::PurchaseForm(std::unique_ptr<PurchaseDocument> document, const Doc
     : GoodsForm(std::move(document), layout, parent) {
     const QList<CopySource> sources = purchase().sources();
     if (sources.size() == 1 && purchase().kind.settledByOthers) {
-        commands()->add("tbCK", "edit-copy", "参考[&K]", [this, sources] { edit([&] { copyFrom(sources[0]); }); });
+        commands()->add("tbCK", "edit-copy", "参考[&K]",
+                        [this, sources] { edit([&] { copyFrom(sources[0]); }); });
         return;
     }
     references_ = addMenu("tbCK", "edit-copy", "参考[&K]");
     for (const CopySource& source : sources)
-        addSource(references_, "PopupMenu1_" + source.kind, source.caption, [this, source] { copyFrom(source); });
+        addSource(references_, "PopupMenu1_" + source.kind, source.caption,
+                  [this, source] { copyFrom(source); });
 }
 
 QMenu* PurchaseForm::addMenu(const QString& name, const QString& icon, const QString& text) {
@@ -130,8 +133,8 @@ void PurchaseForm::copyFrom(const CopySource& source) {
                .title = documentKind(source.kind).title,
                .department = purchase().stockDepartment(),
                .partner = source.summed ? QString() : purchase().head().text("DWBM"),
-               .columns = {"RQ", "BMMC", "DWMC", "DCBMMC", "DCCKMC", "DRBMMC", "DRCKMC", "ZSL", "ZJE", "ZSE", "ZHJ",
-                           "JBRMC", "DHDD", "LXR", "LXDH", "HTH", "ZDR", "SHR", "BZ"},
+               .columns = {"RQ", "BMMC", "DWMC", "DCBMMC", "DCCKMC", "DRBMMC", "DRCKMC", "ZSL", "ZJE", "ZSE",
+                           "ZHJ", "JBRMC", "DHDD", "LXR", "LXDH", "HTH", "ZDR", "SHR", "BZ"},
                .mode = source.once ? 4 : 0,
                .atCost = true});
     if (!number.isEmpty())

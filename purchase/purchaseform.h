@@ -25,7 +25,8 @@ protected:
     PurchaseDocument& purchase() { return static_cast<PurchaseDocument&>(document()); }
     QMenu* addMenu(const QString& name, const QString& icon, const QString& text);
     // An item that adds lines, for which the department must be known.
-    QAction* addSource(QMenu* menu, const QString& name, const QString& text, const std::function<void()>& run);
+    QAction* addSource(QMenu* menu, const QString& name, const QString& text,
+                       const std::function<void()>& run);
     void addImport();
     // Check boxes that price the lines anew. Without a key the workstation doesn't remember them.
     QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key, bool& choice);

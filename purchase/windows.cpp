@@ -6,9 +6,14 @@
 #include "purchase/returns/purchasereturnform.h"
 
 void registerPurchaseWindows() {
-    registerWindow({.key = "CG_DHD", .caption = "采购订货单(&D)", .menu = "采购管理(&P)", .code = 2101,
+    registerWindow({.key = "CG_DHD",
+                    .caption = "采购订货单(&D)",
+                    .menu = "采购管理(&P)",
+                    .code = 2101,
                     .create = [](QWidget* parent) { return new TFormCG_DHD(parent); },
-                    .documents = "DHD_ZB,采购订货单", .review = {"审核", true}, .icon = "document-new"});
+                    .documents = "DHD_ZB,采购订货单",
+                    .review = {"审核", true},
+                    .icon = "document-new"});
     registerWindow({.key = "CG_RKD",
                     .caption = "采购入库单(&R)",
                     .menu = "采购管理(&P)",
@@ -16,7 +21,12 @@ void registerPurchaseWindows() {
                     .create = [](QWidget* parent) { return new TFormCG_RKD(parent); },
                     .documents = "RKD_ZB,采购入库单",
                     .icon = "document-import"});
-    registerWindow({.key = "CG_THD", .caption = "采购退货单(&T)", .menu = "采购管理(&P)", .code = 2105,
+    registerWindow({.key = "CG_THD",
+                    .caption = "采购退货单(&T)",
+                    .menu = "采购管理(&P)",
+                    .code = 2105,
                     .create = [](QWidget* parent) { return new TFormCG_THD(parent); },
-                    .documents = "THD_ZB,采购退货单", .review = {"复核", true}, .icon = "edit-undo"});
+                    .documents = "THD_ZB,采购退货单",
+                    .review = {"复核", true},
+                    .icon = "edit-undo"});
 }

@@ -1,5 +1,5 @@
-#include "core/rules/context.h"
 #include "core/data/failure.h"
+#include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"

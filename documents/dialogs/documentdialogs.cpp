@@ -102,7 +102,9 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
     for (const QString& name : request.columns)
         if (const Column* column = table->column(name); column && !names.contains(column->name)) {
             names << column->name;
-            list.columns << GridColumn{.field = column->name, .cost = request.atCost && QStringList{"ZJE", "ZSE", "ZHJ"}.contains(name)};
+            list.columns << GridColumn{.field = column->name,
+                                       .cost =
+                                           request.atCost && QStringList{"ZJE", "ZSE", "ZHJ"}.contains(name)};
         }
     // A number that is typed finds its document whatever the filters say.
     list.find = [=](const PickerSearch& search) {

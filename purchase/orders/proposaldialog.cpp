@@ -27,7 +27,8 @@ class ProposalDialog : public QDialog {
 public:
     ProposalDialog(QWidget* owner, const QString& supplier, const QString& department) : QDialog(owner) {
         auto* commands = new CommandBar(this);
-        ChoiceBox* departments = addChoice("部门：", LoadDepartmentList({.withSections = false, .all = true}), department);
+        ChoiceBox* departments =
+            addChoice("部门：", LoadDepartmentList({.withSections = false, .all = true}), department);
         ChoiceBox* categories = addChoice("药品类别：", LoadCodeList("BM_YPLB", true), "%");
         grid_ = new DataGrid(this);
         commands->add("tbGenerate", "view-refresh", "生成[&G]", [=, this] {
@@ -54,7 +55,8 @@ public:
         return box;
     }
 
-    void describe(const QString& name, const QString& caption, const QList<std::pair<QString, QString>>& figures,
+    void describe(const QString& name, const QString& caption,
+                  const QList<std::pair<QString, QString>>& figures,
                   std::function<Dataset(const ProposalScope&)> generate) {
         setObjectName(name);
         setWindowTitle(caption);
@@ -63,10 +65,15 @@ public:
         QList<GridColumn> columns;
         for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "JLDW"})
             columns << GridColumn{.field = field};
-        for (const auto& [field, title] : figures + QList<std::pair<QString, QString>>{{"DHSL", "建议订货|数量"}, {"DHDJ", "建议订货|单价"}}) {
+        for (const auto& [field, title] :
+             figures +
+                 QList<std::pair<QString, QString>>{{"DHSL", "建议订货|数量"}, {"DHDJ", "建议订货|单价"}}) {
             const bool isPrice = field == "DHDJ";
-            columns << GridColumn{.field = field, .caption = title, .width = title.contains('|') ? 70 : 130,
-                                  .decimals = isPrice ? FormDM->PriceDecimals : FormDM->QtyDecimals, .cost = isPrice};
+            columns << GridColumn{.field = field,
+                                  .caption = title,
+                                  .width = title.contains('|') ? 70 : 130,
+                                  .decimals = isPrice ? FormDM->PriceDecimals : FormDM->QtyDecimals,
+                                  .cost = isPrice};
             rows.addColumn({.name = field, .type = FieldType::Decimal});
         }
         grid_->setDataset(&rows);
@@ -99,9 +106,13 @@ void describeModel(ProposalDialog& dialog) {
     period->setPeriod({today.addDays(1 - today.day()), today});
     dialog.inputs->addWidget(period);
     const QLineEdit* coefficient = dialog.addSetting("系数：", "XS", "0.75");
-    dialog.layout()->addWidget(new QLabel("数学模型：建议订货数量=(期间销售订货数量+期间销售出库数量)×系数-当前实际库存数量-在途采购订货数量"));
+    dialog.layout()->addWidget(new QLabel(
+        "数学模型：建议订货数量=(期间销售订货数量+期间销售出库数量)×系数-当前实际库存数量-在途采购订货数量"));
     dialog.describe("TFormCG_DHD_ReferMX", "根据数学模型生成订单",
-                    {{"XSDHSL", "期间销售订货数量"}, {"XSCKSL", "期间销售出库数量"}, {"SJKCSL", "当前实际库存数量"}, {"CGDHSL", "在途采购订货数量"}},
+                    {{"XSDHSL", "期间销售订货数量"},
+                     {"XSCKSL", "期间销售出库数量"},
+                     {"SJKCSL", "当前实际库存数量"},
+                     {"CGDHSL", "在途采购订货数量"}},
                     [=](const ProposalScope& scope) {
                         return proposeByModel(scope, period->period(), numberIn(coefficient).value_or(0));
                     });
@@ -123,7 +134,8 @@ void describeSales(ProposalDialog& dialog) {
 
 } // namespace
 
-Dataset ChooseProposal(QWidget* owner, Proposal proposal, const QString& supplier, const QString& department) {
+Dataset ChooseProposal(QWidget* owner, Proposal proposal, const QString& supplier,
+                       const QString& department) {
     ProposalDialog dialog(owner, supplier, department);
     if (proposal == Proposal::Model)
         describeModel(dialog);
@@ -131,7 +143,8 @@ Dataset ChooseProposal(QWidget* owner, Proposal proposal, const QString& supplie
         describeSales(dialog);
     else
         dialog.describe("TFormCG_DHD_ReferKC", "根据最高与最低库存设置生成订单",
-                        {{"MAXSL", "库存数量|最高"}, {"MINSL", "库存数量|最低"}, {"KCSL", "库存数量|当前"}}, proposeByLimits);
+                        {{"MAXSL", "库存数量|最高"}, {"MINSL", "库存数量|最低"}, {"KCSL", "库存数量|当前"}},
+                        proposeByLimits);
     Dataset needed = Dataset::ofTable("DHD_MX");
     if (!runDialog(dialog))
         return needed;

@@ -46,18 +46,21 @@ Condition stockOf(const ProposalScope& scope) {
 
 Condition auditedSum(const ProposalScope& scope, const QString& kind, const QString& field, Condition which) {
     which += inDepartments(scope, "Z.BMBM");
-    return joined({{QString("(select M.YPBM, round(sum(M.%2), 4) as N from %1_ZB Z join %1_MX M on M.ID = Z.ID "
-                            "where Z.SH = 'T' and").arg(kind, field), {}},
-                   which,
-                   {"group by M.YPBM)", {}}});
+    return joined(
+        {{QString("(select M.YPBM, round(sum(M.%2), 4) as N from %1_ZB Z join %1_MX M on M.ID = Z.ID "
+                  "where Z.SH = 'T' and")
+              .arg(kind, field),
+          {}},
+         which,
+         {"group by M.YPBM)", {}}});
 }
 
 Dataset propose(const QString& figures, const Condition& rest) {
-    return FormDM->MainConnection->selectMany(
-        "select Y.BM as YPBM, Y.TM as YPTM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.CDMC, Y.SCCJ, Y.PZWH, Y.JLDW, "
-        "case when Y.GZJ > 0 then Y.GZJ else Y.JJ end as DHDJ, " +
-            figures + " from BM_YP Y " + rest.sql + " order by Y.BM",
-        rest.values, "DHD_MX");
+    return FormDM->MainConnection->selectMany("select Y.BM as YPBM, Y.TM as YPTM, Y.MC as YPMC, Y.GG as "
+                                              "YPGG, Y.JXMC, Y.CDMC, Y.SCCJ, Y.PZWH, Y.JLDW, "
+                                              "case when Y.GZJ > 0 then Y.GZJ else Y.JJ end as DHDJ, " +
+                                                  figures + " from BM_YP Y " + rest.sql + " order by Y.BM",
+                                              rest.values, "DHD_MX");
 }
 
 } // namespace
@@ -72,28 +75,31 @@ Dataset proposeByLimits(const ProposalScope& scope) {
         return QString("coalesce(case when L.YPBM is null then Y.%1 else L.%1 end, 0)").arg(column);
     };
     const QString highest = limit("MAX_KC"), lowest = limit("MIN_KC"), stock = "coalesce(K.N, 0)";
-    return propose(QString("%1 as MAXSL, %2 as MINSL, %3 as KCSL, %1 - %3 as DHSL").arg(highest, lowest, stock),
-                   joined({{"left join", {}},
-                           stockOf(scope),
-                           {"K on K.YPBM = Y.BM left join YP_KCYJ L on L.YPBM = Y.BM and L.BMBM = ?", {scope.department}},
-                           {"where Y.MAX_KC > 0 and " + stock + " < " + lowest + " and", {}},
-                           ofDrugs(scope)}));
+    return propose(
+        QString("%1 as MAXSL, %2 as MINSL, %3 as KCSL, %1 - %3 as DHSL").arg(highest, lowest, stock),
+        joined(
+            {{"left join", {}},
+             stockOf(scope),
+             {"K on K.YPBM = Y.BM left join YP_KCYJ L on L.YPBM = Y.BM and L.BMBM = ?", {scope.department}},
+             {"where Y.MAX_KC > 0 and " + stock + " < " + lowest + " and", {}},
+             ofDrugs(scope)}));
 }
 
 Dataset proposeByModel(const ProposalScope& scope, const Period& period, double coefficient) {
     const Condition dated = periodCondition("Z.RQ", period);
-    Dataset rows = propose("coalesce(O.N, 0) as XSDHSL, coalesce(S.N, 0) as XSCKSL, coalesce(K.N, 0) as SJKCSL, "
-                           "coalesce(T.N, 0) as CGDHSL, coalesce(S.N, 0) as DHSL",
-                           joined({{"left join", {}},
-                                   auditedSum(scope, "XDD", "SL", dated),
-                                   {"O on O.YPBM = Y.BM left join", {}},
-                                   auditedSum(scope, "XSD", "SL", dated),
-                                   {"S on S.YPBM = Y.BM left join", {}},
-                                   stockOf(scope),
-                                   {"K on K.YPBM = Y.BM left join", {}},
-                                   auditedSum(scope, "DHD", "WDSL", {"Z.ZZ = 'F'", {}}),
-                                   {"T on T.YPBM = Y.BM where", {}},
-                                   ofDrugs(scope)}));
+    Dataset rows =
+        propose("coalesce(O.N, 0) as XSDHSL, coalesce(S.N, 0) as XSCKSL, coalesce(K.N, 0) as SJKCSL, "
+                "coalesce(T.N, 0) as CGDHSL, coalesce(S.N, 0) as DHSL",
+                joined({{"left join", {}},
+                        auditedSum(scope, "XDD", "SL", dated),
+                        {"O on O.YPBM = Y.BM left join", {}},
+                        auditedSum(scope, "XSD", "SL", dated),
+                        {"S on S.YPBM = Y.BM left join", {}},
+                        stockOf(scope),
+                        {"K on K.YPBM = Y.BM left join", {}},
+                        auditedSum(scope, "DHD", "WDSL", {"Z.ZZ = 'F'", {}}),
+                        {"T on T.YPBM = Y.BM where", {}},
+                        ofDrugs(scope)}));
     const double scale = std::pow(10, FormDM->QtyDecimals);
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
@@ -108,9 +114,11 @@ Dataset proposeByModel(const ProposalScope& scope, const Period& period, double 
 Dataset proposeBySales(const ProposalScope& scope, int days, std::optional<double> threshold) {
     Condition sold = periodCondition("Z.RQ", lastDays(days));
     sold += Condition{"M.CB <> 'N'", {}};
-    const Condition scarce =
-        threshold ? joined({{"join", {}}, stockOf(scope), {"K on K.YPBM = Y.BM and K.N < cast(? as numeric)", {*threshold}}})
-                  : Condition();
+    const Condition scarce = threshold
+                                 ? joined({{"join", {}},
+                                           stockOf(scope),
+                                           {"K on K.YPBM = Y.BM and K.N < cast(? as numeric)", {*threshold}}})
+                                 : Condition();
     return propose("S.N as DHSL", joined({{"join", {}},
                                           auditedSum(scope, "XSD", "SL", sold),
                                           {"S on S.YPBM = Y.BM", {}},

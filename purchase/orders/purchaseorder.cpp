@@ -85,7 +85,8 @@ void PurchaseOrder::completeHeader() {
 void PurchaseOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
     if (storedHeader.number("WJS") != storedHeader.number("YJS"))
         throw CheckFailure("该单已有其它相关结算记录，不能取消审核！", {});
-    const QString receipt = database.value("select min(ID) from RKD_ZB where ID_DHD = ?", {number()}).toString();
+    const QString receipt =
+        database.value("select min(ID) from RKD_ZB where ID_DHD = ?", {number()}).toString();
     if (!receipt.isEmpty())
         throw CheckFailure("该单已被采购入库单(" + receipt + ")引用，不能取消审核！", {});
 }

@@ -19,14 +19,20 @@ namespace {
 DocumentLayout describe() {
     DocumentLayout layout = purchaseLayout("DHD", "采购岗");
     layout.header = {
-        {partnerBox("供货商："), {.field = "RQ", .caption = "日期："}, {.field = "JHRQ", .caption = "交货日期："}, remarkBox(3)},
+        {partnerBox("供货商："),
+         {.field = "RQ", .caption = "日期："},
+         {.field = "JHRQ", .caption = "交货日期："},
+         remarkBox(3)},
         {departmentBox(), handlerBox("采购人："), {.field = "DHDD", .caption = "到货地点：", .span = 2}},
-        {{.field = "LXR", .caption = "联系人："}, {.field = "LXDH", .caption = "联系电话："},
-         {.field = "HTH", .caption = "合同编号："}, {.field = "ZZ", .caption = "整单终止", .kind = FieldKind::Check}}};
+        {{.field = "LXR", .caption = "联系人："},
+         {.field = "LXDH", .caption = "联系电话："},
+         {.field = "HTH", .caption = "合同编号："},
+         {.field = "ZZ", .caption = "整单终止", .kind = FieldKind::Check}}};
     layout.columns = purchaseColumns("JLDW SL", "JS SS -YDSL -WDSL -KCSL PFJ LSJ HYJ BZ");
     for (GridColumn& column : layout.columns)
         column.editable &= !sellingPrices.contains(column.field);
-    layout.sums << "YDSL" << "WDSL";
+    layout.sums << "YDSL"
+                << "WDSL";
     layout.footer = {{methodBox(), {.field = "YJS", .caption = "预付："}}, authorBoxes()};
     if (!FormDM->HideCost())
         layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true};
@@ -39,14 +45,16 @@ DocumentLayout describe() {
 
 Dataset cheapestPurchases(const QString& drug) {
     return FormDM->MainConnection->select(
-        "select Z.RQ, M.SL, M.DJ, M.JE, Z.DWMC, Z.JBRMC, Z.ID, M.BZ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+        "select Z.RQ, M.SL, M.DJ, M.JE, Z.DWMC, Z.JBRMC, Z.ID, M.BZ from RKD_MX M join RKD_ZB Z on Z.ID = "
+        "M.ID "
         "where M.YPBM = ? order by coalesce(M.DJ, 0), Z.RQ desc, Z.ID desc limit 10",
         {drug}, "RKD_MX");
 }
 
 } // namespace
 
-TFormCG_DHD::TFormCG_DHD(QWidget* parent) : PurchaseForm(std::make_unique<PurchaseOrder>(), describe(), parent) {
+TFormCG_DHD::TFormCG_DHD(QWidget* parent)
+    : PurchaseForm(std::make_unique<PurchaseOrder>(), describe(), parent) {
     addProposals();
     addWholesaler();
     addLastPricesChoice("CheckBox_Price", "DJ");
@@ -58,7 +66,8 @@ void TFormCG_DHD::addProposals() {
     QMenu* menu = addMenu("tbSmart", "view-refresh", "智能订货");
     const auto add = [&](const char* name, const char* text, Proposal proposal) {
         addSource(menu, name, text, [this, proposal] {
-            const Dataset needed = ChooseProposal(this, proposal, order().head().text("DWBM"), order().stockDepartment());
+            const Dataset needed =
+                ChooseProposal(this, proposal, order().head().text("DWBM"), order().stockDepartment());
             if (!needed.isEmpty())
                 order().addNeeded(needed);
         });
@@ -79,7 +88,8 @@ void TFormCG_DHD::addWholesaler() {
         };
         grid()->viewport()->update();
     });
-    for (QPushButton* button : {mark, addLineTool("向上游企业提交订货信息", "btCommit", [this] { submit(); })})
+    for (QPushButton* button :
+         {mark, addLineTool("向上游企业提交订货信息", "btCommit", [this] { submit(); })})
         button->setEnabled(LoadUpstreamServiceUrl());
 }
 
@@ -134,7 +144,8 @@ void TFormCG_DHD::buildPanel() {
     places->addWidget(new QLabel("当前库存数量："), 1, 0, 1, 3);
     places->addWidget(stock_, 1, 3);
     int place = 0;
-    for (QWidget* part : std::initializer_list<QWidget*>{new QLabel("近"), days_, new QLabel("天销售数量："), sold_})
+    for (QWidget* part :
+         std::initializer_list<QWidget*>{new QLabel("近"), days_, new QLabel("天销售数量："), sold_})
         places->addWidget(part, 2, place++);
     places->addWidget(everywhere_, 3, 0, 1, 4);
     placeBesideLines(panel_, Qt::RightEdge, 240);
@@ -168,7 +179,8 @@ void TFormCG_DHD::showDrug(const QString& drug) {
     if (!everywhere_->isChecked())
         here += Condition{"BMBM = ?", {order().stockDepartment()}};
     const auto sum = [&](const QString& select) {
-        return FormatNumber(FormDM->QtyDecimals, FormDM->MainConnection->value(select + here.sql, here.values).toDouble());
+        return FormatNumber(FormDM->QtyDecimals,
+                            FormDM->MainConnection->value(select + here.sql, here.values).toDouble());
     };
     stock_->setText(sum("select sum(KYSL) from KC_KCDTB where "));
     if (const int days = days_->text().toInt(); days > 0) {

@@ -8,7 +8,11 @@
 #include <QScopeGuard>
 
 PurchaseReturn::PurchaseReturn()
-    : PurchaseDocument({.code = "THD", .lines = drugLines(), .totals = tradeTotals(), .hasVoucher = true, .settledByOthers = true},
+    : PurchaseDocument({.code = "THD",
+                        .lines = drugLines(),
+                        .totals = tradeTotals(),
+                        .hasVoucher = true,
+                        .settledByOthers = true},
                        {.codes = "THD", .findings = "FH"}, "退货人"),
       PaymentLines(*this, {0, 1, 9}) {}
 
@@ -42,8 +46,8 @@ bool PurchaseReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker
     const Dataset known = FormDM->MainConnection->select(
         "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
     const QString dataType = entry == DrugEntry::Typed ? "AllocateWareHouseOut" : "SalesWareHouseOut";
-    const QString batch =
-        known.isEmpty() ? askPlatform(code, dataType).value_or(BridgeBatch()).batch : known.at(0).text("SCPH");
+    const QString batch = known.isEmpty() ? askPlatform(code, dataType).value_or(BridgeBatch()).batch
+                                          : known.at(0).text("SCPH");
     const Dataset found = known.isEmpty() ? findDrug(code, DrugSearch::SupervisionCode, asker)
                                           : findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker);
     if (found.isEmpty())
@@ -82,11 +86,13 @@ void PurchaseReturn::takeBatch(const Row& line, const QString& batch, const QStr
     takeStock(line, stock);
     line.set("SCPH", batch);
     cellChanged(line, "SCPH");
-    line.set("DJ", stock && stock.number("CBJJ") != 0 ? stock.number("CBJJ") : GetDrugPrice("JJ", line.text("YPBM")));
+    line.set("DJ", stock && stock.number("CBJJ") != 0 ? stock.number("CBJJ")
+                                                      : GetDrugPrice("JJ", line.text("YPBM")));
     cellChanged(line, "DJ");
 }
 
-Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
+Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field, const QString& text,
+                                          Asker& asker) {
     if (field == "SL" || field == "SCPH")
         requireDrug(line);
     if (field == "SL" && line.text("CB") == "A" && text.toDouble() > 0) {
@@ -100,16 +106,20 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
 
 void PurchaseReturn::split(const Row& line, double quantity) {
     const QString costField = rules_.purchasePriceField.section('_', 0, 0); // a cost has no tax in it
-    spreadOverBatches(line, quantity, batchesFor(line, {}), line.text("SCPH"), [&](const Row& part, const BatchShare& share) {
-        takeStock(part, share.batch);
-        setQuantity(part, share.quantity);
-        part.set(costField, share.batch ? share.batch.number("CBJJ") : GetDrugPrice("JJ", part.text("YPBM")));
-        refuse(CalcPurchaseLineAmounts(costField, part, rules_));
-    });
+    spreadOverBatches(line, quantity, batchesFor(line, {}), line.text("SCPH"),
+                      [&](const Row& part, const BatchShare& share) {
+                          takeStock(part, share.batch);
+                          setQuantity(part, share.quantity);
+                          part.set(costField, share.batch ? share.batch.number("CBJJ")
+                                                          : GetDrugPrice("JJ", part.text("YPBM")));
+                          refuse(CalcPurchaseLineAmounts(costField, part, rules_));
+                      });
 }
 
 QList<CopySource> PurchaseReturn::sources() const {
-    return {{.kind = "RKD", .caption = "采购入库单", .fields = {"SCPH", "SCRQ", "YXQZ", "JS", "SS", "JE", "SE", "HJ", "JG"}}};
+    return {{.kind = "RKD",
+             .caption = "采购入库单",
+             .fields = {"SCPH", "SCRQ", "YXQZ", "JS", "SS", "JE", "SE", "HJ", "JG"}}};
 }
 
 void PurchaseReturn::lineCopied(const Row& line, const RowView& sourceLine, const RowView&) {
@@ -141,7 +151,8 @@ void PurchaseReturn::checkLine(const RowView& line, SaveMode mode) {
 }
 
 QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
-    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"), line.text("SCPH")};
+    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
     move.onHand = move.available = -line.number("SL");
     move.value = -line.number("JE");
     for (const char* field : {"SCRQ", "YXQX", "YXQZ"})

@@ -24,7 +24,9 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    void enterScannedQuantity(const Row& line, const QString& text, Asker&) override { enterAsItIs(line, "SL", text); }
+    void enterScannedQuantity(const Row& line, const QString& text, Asker&) override {
+        enterAsItIs(line, "SL", text);
+    }
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }
     void lineCopied(const Row& line, const RowView& sourceLine, const RowView& source) override;
     void checkHeader() override;

@@ -7,7 +7,10 @@ static DocumentLayout describe() {
     DocumentLayout layout = purchaseLayout("THD", "库管岗");
     layout.header = {
         {partnerBox("供货商："), {.field = "RQ", .caption = "日期："}, invoiceKindBox(), remarkBox()},
-        {departmentBox(), handlerBox("退货人："), termBox("SKQX", "收款期限(天)："), {.field = "PJHM", .caption = "票据号码："}}};
+        {departmentBox(),
+         handlerBox("退货人："),
+         termBox("SKQX", "收款期限(天)："),
+         {.field = "PJHM", .caption = "票据号码："}}};
     layout.columns = purchaseColumns("SCPH SCRQ YXQZ JLDW SL", "-ZKJE JS SS -CKBM -CKMC HWBH");
     for (GridColumn& column : layout.columns) {
         if (column.field == "SCPH" || column.field == "SL")
@@ -25,7 +28,8 @@ static DocumentLayout describe() {
     return layout;
 }
 
-TFormCG_THD::TFormCG_THD(QWidget* parent) : PurchaseForm(std::make_unique<PurchaseReturn>(), describe(), parent) {
+TFormCG_THD::TFormCG_THD(QWidget* parent)
+    : PurchaseForm(std::make_unique<PurchaseReturn>(), describe(), parent) {
     addLastPricesChoice("CheckBox_Price", {});
     refresh();
 }

@@ -72,8 +72,10 @@ TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
     EXPECT_EQ(proposeByLimits({"01"}).count(), 0);
     EXPECT_EQ(proposeByLimits({}).sum("DHSL"), 41);
 
-    run->execute("insert into XSD_ZB (ID, RQ, BMBM, SH) values ('S', ?, '01', 'T')", {FormDM->MainConnection->now()});
-    run->execute("insert into XSD_MX (ID, XH, YPBM, SL, CB) values ('S', 1, 'A1', 50, 'A'), ('S', 2, 'M1', 2, 'M')");
+    run->execute("insert into XSD_ZB (ID, RQ, BMBM, SH) values ('S', ?, '01', 'T')",
+                 {FormDM->MainConnection->now()});
+    run->execute(
+        "insert into XSD_MX (ID, XH, YPBM, SL, CB) values ('S', 1, 'A1', 50, 'A'), ('S', 2, 'M1', 2, 'M')");
     EXPECT_EQ(proposeBySales({}, 0, {}).sum("DHSL"), 52);
     EXPECT_EQ(proposeBySales({}, 0, 9.5).sum("DHSL"), 50) << "a drug without stock rows is left out";
     EXPECT_EQ(proposeBySales({}, 0, 9).count(), 0);
