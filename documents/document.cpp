@@ -409,6 +409,7 @@ void Document::checkStored(Database& database, const Dataset& storedHeader, Post
         throw Failure("该单已被其他用户审核、取消审核或删除，请重新打开！");
     if (audit)
         return;
+    checkBeforeVoucher(storedHeader.at(0));
     if (kind.hasVoucher && !storedHeader.at(0).isEmpty("PZH"))
         throw CheckFailure("该单已记帐，取消审核前，请先反记帐(编制)！", {});
     checkUnaudit(database, storedHeader.at(0));

@@ -148,6 +148,7 @@ protected:
     virtual QString summaryDetail(const RowView& /*firstLine*/) const { return {}; }
     // Besides the voucher, which always has to be withdrawn first.
     virtual void checkUnaudit(Database& database, const RowView& storedHeader) const;
+    virtual void checkBeforeVoucher(const RowView& /*storedHeader*/) const {} // what is undone even earlier
     virtual void beforeRemoval(Database&) const {} // in its transaction: refuses it, or deletes more
     virtual void storeMore(Transaction&) {}        // behind its rows: what they leave out, such as pictures
     virtual void posted(Posting) {}                // once everything is stored

@@ -44,6 +44,13 @@ std::optional<TChoiceSCPH> ChooseBatch(QWidget* owner, const QString& department
                                        const QString& drug, const QString& documentKind,
                                        bool showQuantities = true);
 
+// Opens packages in the middle of a sale. Answers nothing unless the unpacking was audited.
+struct Unpacked {
+    QString package, loose, batch;
+};
+extern std::function<std::optional<Unpacked>(QWidget* owner, const QString& department, const QString& drug)>
+    unpackQuickly; // TFormKC_CLD_POS
+
 // --- one of several rows that a search found. A single row is taken without asking.
 
 // Drugs may be shown with prices and with the stock that the search found, SL.
@@ -98,6 +105,7 @@ enum class DrugRecords {
     Borrowed,     // TFormKc103
     Lent,         // TFormKc104
     Distribution, // TFormKc006
+    Reservations, // TFormCX_YDJL
 };
 struct DrugScope {
     QString drug, drugName;

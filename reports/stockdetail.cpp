@@ -176,6 +176,7 @@ ReportDefinition stockDetail() {
         .commands = {{"tbDelete", "edit-delete", "删除[&D]", cleanUp}},
         .rowCommands = {records("RKJL", "采购记录(&J)", DrugRecords::Receipts, true),
                         records("XSJL", "销售记录(&X)", DrugRecords::Sales),
+                        records("YDJL", "预订记录(&Y)", DrugRecords::Reservations),
                         records("JCJL", "借出记录(&C)", DrugRecords::Lent),
                         records("JRJL", "借入记录(&R)", DrugRecords::Borrowed),
                         records("KCFB", "库存分布(&F)", DrugRecords::Distribution)},

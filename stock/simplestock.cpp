@@ -1,11 +1,7 @@
 #include "stock/simplestock.h"
 
 #include "core/rules/context.h"
-#include "core/rules/lines.h"
-#include "core/rules/rounding.h"
 #include "core/rules/texts.h"
-#include "documents/lockedrows.h"
-#include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -16,24 +12,12 @@ const SimpleStockKind overageKind{"BYD", "库管员", false};
 const SimpleStockKind otherInKind{"ORD", "借入人", false, {"借入药品", "收到借出药品"}};
 const SimpleStockKind otherOutKind{"OCD", "借出人", true, {"借出药品", "归还借入药品"}};
 
-namespace {
-
-// Answers "" or the refusal to show for an amount that got too large; it is 0 then.
-QString calculateAmount(const Row& line) {
-    const double amount = RoundMoney(line.number("SL") * line.number("DJ"));
-    const QString refusal = rangeRefusal("金额", amount);
-    line.set("JE", refusal.isEmpty() ? amount : 0);
-    return refusal;
-}
-
-} // namespace
-
 SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
-    : GoodsDocument({.code = kind.code,
-                     .lines = drugLines(),
-                     .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}},
-                     .hasVoucher = !kind.isLoan()},
-                    {}),
+    : StorehouseDocument({.code = kind.code,
+                          .lines = drugLines(),
+                          .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}},
+                          .hasVoucher = !kind.isLoan()},
+                         {}),
       is(kind) {}
 
 // --- header
@@ -56,32 +40,13 @@ void SimpleStockDocument::fillNewLine(const Row& line) {
         line.set("BSYY", lastReason_);
 }
 
-void SimpleStockDocument::departmentChanged() {
-    GoodsDocument::departmentChanged();
-    const Dataset storehouses = LoadStorehouseList(stockDepartment());
-    takeStorehouse(storehouses.count() == 1 ? storehouses.at(0)
-                                            : storehouses.find({{"BM", head().text("CKBM")}}));
-}
-
-void SimpleStockDocument::takeStorehouse(const RowView& storehouse) {
-    head().set("CKBM", storehouse ? storehouse.text("BM") : QString());
-    head().set("CKMC", storehouse ? storehouse.text("MC") : QString());
-}
-
 void SimpleStockDocument::fieldChanged(const QString& field) {
-    GoodsDocument::fieldChanged(field);
-    if (field == "CKBM")
-        takeStorehouse(LoadStorehouseList(stockDepartment()).find({{"BM", head().text("CKBM")}}));
-    else if (field == "LX")
+    StorehouseDocument::fieldChanged(field);
+    if (field == "LX")
         loanType_ = head().text("LX");
 }
 
 // --- lines
-
-void SimpleStockDocument::requireHeaderForDrugs() const {
-    requireFilled(head(), "BMBM", "部门");
-    requireFilled(head(), "CKBM", "仓库");
-}
 
 // Found goods always have a price; goods that leave need one of their own only when they may lack stock.
 double SimpleStockDocument::costOr(double cost, const QString& drug) const {
@@ -89,13 +54,7 @@ double SimpleStockDocument::costOr(double cost, const QString& drug) const {
 }
 
 DrugSearch SimpleStockDocument::drugSearch() const {
-    if (!is.leavesStock)
-        return {};
-    return {.department = stockDepartment(), .storehouse = head().text("CKBM"), .offer = DrugSearch::InStock};
-}
-
-Dataset SimpleStockDocument::batchesAtHand(const RowView& line) const {
-    return batchesFor(line, {.storehouse = head().text("CKBM")});
+    return is.leavesStock ? drugsAtHand() : DrugSearch();
 }
 
 void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
@@ -114,17 +73,12 @@ void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& 
     cellChanged(line, "DJ");
 }
 
-void SimpleStockDocument::takeBatch(const Row& line, const RowView& stock) {
-    line.set("SCPH", stock.value("SCPH"));
-    line.set("SCRQ", stock.value("SCRQ"));
-    line.set("YXQZ", stock.value("YXQZ"));
-    if (line.has("HWBH") && !stock.isEmpty("HWBH"))
-        line.set("HWBH", stock.value("HWBH"));
-    line.set("DJ", stock.value("CBJJ"));
-}
-
 Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                                Asker& asker) {
+    if (field == "SCPH" && is.code == otherInKind.code) { // borrowed goods bring their own batch
+        requireDrug(line);
+        return line.text("CB") == "A" ? Entry(text) : Entry();
+    }
     if (field == "SCPH")
         return enterBatch(line, text);
     if (field == "SL" && is.leavesStock)
@@ -132,27 +86,6 @@ Document::Entry SimpleStockDocument::enterCell(const Row& line, const QString& f
     if (field == "BSYY" && !text.isEmpty())
         return enterReason(text, asker);
     return GoodsDocument::enterCell(line, field, text, asker);
-}
-
-Document::Entry SimpleStockDocument::enterBatch(const Row& line, const QString& text) {
-    requireDrug(line);
-    if (line.text("CB") != "A")
-        return {};
-    if (is.code == otherInKind.code)
-        return text;
-    const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                                    {{stockDepartment(), head().text("CKBM"), line.text("YPBM"), text}});
-    if (!stock.isEmpty()) {
-        takeBatch(line, stock.at(0));
-    } else {
-        line.set("SCPH", text);
-        line.set("SCRQ", QVariant());
-        line.set("YXQZ", QVariant());
-        line.set("DJ", 0);
-    }
-    line.set("DJ", costOr(line.number("DJ"), line.text("YPBM")));
-    cellChanged(line, "DJ");
-    return line.value("SCPH");
 }
 
 // A reason of the list by its code or a part of its name or initials, else the text itself.
@@ -196,15 +129,9 @@ void SimpleStockDocument::enterScannedQuantity(const Row& line, const QString& t
 }
 
 void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
-    if (field == "SCRQ" || field == "YXQZ") {
-        CompleteExpiryDates(line, field);
-    } else if (field == "BSYY") {
+    if (field == "BSYY")
         lastReason_ = line.text("BSYY");
-    } else if (field == "SL" || field == "DJ" || field == "JE") {
-        const QString refusal = field == "JE" ? QString() : calculateAmount(line);
-        recalculateTotals();
-        refuse(refusal);
-    }
+    StorehouseDocument::cellChanged(line, field);
 }
 
 void SimpleStockDocument::addExpiredBatches(Asker& asker) {

@@ -1,5 +1,5 @@
 #pragma once
-#include "documents/goods/goodsdocument.h"
+#include "stock/storehousedocument.h"
 
 // What tells the four simple stock documents apart: a storehouse, lines of drug, batch, quantity and price,
 // and one stock row moved by each line.
@@ -13,7 +13,7 @@ struct SimpleStockKind {
 };
 extern const SimpleStockKind lossKind, overageKind, otherInKind, otherOutKind;
 
-class SimpleStockDocument : public GoodsDocument {
+class SimpleStockDocument : public StorehouseDocument {
 public:
     explicit SimpleStockDocument(const SimpleStockKind& kind);
 
@@ -22,14 +22,12 @@ public:
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
 
-    void requireHeaderForDrugs() const override;
     // One line for each batch of the storehouse that has expired.
     void addExpiredBatches(Asker& asker);
 
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
-    void departmentChanged() override;
     void fillNewLine(const Row& line) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override;
@@ -41,13 +39,9 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    void takeStorehouse(const RowView& storehouse);
-    void takeBatch(const Row& line, const RowView& stock); // with its dates, cost and shelf
-    Entry enterBatch(const Row& line, const QString& text);
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
-    Dataset batchesAtHand(const RowView& line) const;
-    double costOr(double cost, const QString& drug) const;
+    double costOr(double cost, const QString& drug) const override;
 
     // New lines and documents begin with what the user chose last.
     QString lastReason_;

@@ -64,7 +64,7 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
 
 SimpleStockForm::SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                                  QWidget* parent)
-    : GoodsForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
+    : StorehouseForm(std::make_unique<SimpleStockDocument>(kind), describe(kind, name, caption), parent) {
     if (kind.code == lossKind.code)
         expired_ = addLineTool("提取已过期药品", "BitBtn1", [this] { stock().addExpiredBatches(asker()); });
     refresh();
@@ -77,28 +77,17 @@ void SimpleStockForm::refresh() {
 }
 
 QStringList SimpleStockForm::pickDrugs() {
-    if (!stock().is.leavesStock)
-        return GoodsForm::pickDrugs();
-    return ChooseStockDrugs(this, {.department = stock().stockDepartment(),
-                                   .storehouse = stock().head().text("CKBM"),
-                                   .documentKind = stock().is.code});
+    return stock().is.leavesStock ? StorehouseForm::pickDrugs() : GoodsForm::pickDrugs();
 }
 
 void SimpleStockForm::lineButton(const Row& line, const QString& field) {
-    if (field == "SCPH") {
-        stock().requireDrug(line);
-        if (line.text("CB") != "A")
-            return;
-        if (const auto batch = ChooseBatch(this, stock().stockDepartment(), stock().head().text("CKBM"),
-                                           line.text("YPBM"), stock().is.code))
-            stock().enter(line, field, batch->batch, asker());
-    } else if (field == "BSYY") {
+    if (field == "BSYY") {
         if (const auto reason = ChooseCode(this, "报损原因", "BM_BSYY")) {
             line.set("BSYY", reason->name);
             stock().cellChanged(line, "BSYY");
         }
     } else {
-        GoodsForm::lineButton(line, field);
+        StorehouseForm::lineButton(line, field);
     }
 }
 

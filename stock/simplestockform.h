@@ -1,9 +1,9 @@
 #pragma once
-#include "documents/goods/goodsform.h"
 #include "stock/simplestock.h"
+#include "stock/storehouseform.h"
 
 // Loss (TFormKC_BSD), overage (TFormKC_BYD), other in (TFormKC_ORD) and other out (TFormKC_OCD).
-class SimpleStockForm : public GoodsForm {
+class SimpleStockForm : public StorehouseForm {
 public:
     SimpleStockForm(const SimpleStockKind& kind, const QString& name, const QString& caption,
                     QWidget* parent = nullptr);

@@ -1,9 +1,57 @@
 #include "stock/windows.h"
 
 #include "core/ui/windows.h"
+#include "masterdata/records/recordwindows.h"
+#include "stock/forms.h"
 #include "stock/simplestockform.h"
+#include "stock/transfer/arrival.h"
+
+static const QString stockMenu = "库存管理(&K)";
+
+static void registerTransfers() {
+    registerWindow({.key = "KC_DBD",
+                    .caption = "调拨单(&D)",
+                    .menu = stockMenu,
+                    .code = 3101,
+                    .create = transferForm,
+                    .documents = "DBD_ZB,DCD,DRD,调拨单",
+                    .review = {.word = "复核", .atCost = true},
+                    .icon = "go-next"});
+    registerWindow({.key = "KC_DRSH",
+                    .caption = "调入收货(&H)",
+                    .menu = stockMenu,
+                    .code = 3111,
+                    .create = [](QWidget* parent) { return arrivalForm(receiptStep, parent); },
+                    .icon = "go-down"});
+    registerWindow({.key = "KC_DRYS",
+                    .caption = "调入验收(&A)",
+                    .menu = stockMenu,
+                    .code = 3112,
+                    .create = [](QWidget* parent) { return arrivalForm(acceptanceStep, parent); },
+                    .icon = "dialog-ok"});
+}
+
+static void registerRepacking() {
+    registerWindow({.key = "KC_CLD",
+                    .caption = "拆零单(&C)",
+                    .menu = stockMenu,
+                    .code = 3108,
+                    .create = unpackingForm,
+                    .documents = "CLD_ZB,拆零单",
+                    .icon = "edit-cut"});
+    registerWindow({.key = "KC_ZZD",
+                    .caption = "组装单(&Z)",
+                    .menu = stockMenu,
+                    .code = 3109,
+                    .create = assemblyForm,
+                    .documents = "ASS_ZB,组装单",
+                    .icon = "edit-copy"});
+    showDrugSplit = showUnpackingDefinition;
+    unpackQuickly = showQuickUnpacking;
+}
 
 void registerStockWindows() {
+    registerTransfers();
     struct Entry {
         const SimpleStockKind& kind;
         QString key, caption, mnemonic, icon;
@@ -17,10 +65,11 @@ void registerStockWindows() {
         registerWindow(
             {.key = entry.key,
              .caption = entry.caption + entry.mnemonic,
-             .menu = "库存管理(&K)",
+             .menu = stockMenu,
              .code = entry.code,
              .create = [kind = &entry.kind, name = "TForm" + entry.key, caption = entry.caption](
                            QWidget* parent) { return new SimpleStockForm(*kind, name, caption, parent); },
              .documents = entry.kind.code + "_ZB," + entry.caption,
              .icon = entry.icon});
+    registerRepacking();
 }

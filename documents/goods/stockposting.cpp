@@ -23,7 +23,29 @@ QString shortest(double value) {
     return QString::number(value, 'g', 15);
 }
 
-void begin(const Row& row, const StockMove& move) {
+// A stop holds for a batch in the whole department, so also for rows that are made later.
+class StoppedBatches {
+public:
+    explicit StoppedBatches(Database& database) : database_(database) {}
+    bool has(const StockMove& move) {
+        if (!byDepartment_.contains(move.department)) {
+            const Dataset rows = database_.select("select YPBM, SCPH from KC_KCDTB where BMBM = ? and ZT = 1",
+                                                  {move.department});
+            QSet<QString>& stopped = byDepartment_[move.department];
+            for (int i = 0; i < rows.count(); ++i)
+                stopped << keyText({rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});
+        }
+        return byDepartment_[move.department].contains(keyText({move.drug, move.batch}));
+    }
+
+private:
+    Database& database_;
+    QHash<QString, QSet<QString>> byDepartment_;
+};
+
+void begin(const Row& row, const StockMove& move, StoppedBatches& stopped) {
+    if (stopped.has(move))
+        row.set("ZT", 1);
     row.set("CKMC", move.storehouseName);
     for (const auto& [field, value] : move.initial)
         row.set(field, value);
@@ -32,7 +54,7 @@ void begin(const Row& row, const StockMove& move) {
 // Finds the row of each move without a search through all rows for every line.
 class StockRows {
 public:
-    explicit StockRows(Dataset& rows) : rows_(rows) {
+    StockRows(Dataset& rows, StoppedBatches& stopped) : rows_(rows), stopped_(stopped) {
         for (int i = 0; i < rows.count(); ++i)
             byKey_.insert(keyText(keyOf(rows.at(i))), rows.at(i));
     }
@@ -44,13 +66,14 @@ public:
             row.set("CKBM", move.storehouse);
             row.set("YPBM", move.drug);
             row.set("SCPH", move.batch);
-            begin(row, move);
+            begin(row, move, stopped_);
         }
         return row;
     }
 
 private:
     Dataset& rows_;
+    StoppedBatches& stopped_;
     QHash<QString, Row> byKey_;
 };
 
@@ -102,7 +125,8 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
 
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
-    StockRows stock(rows);
+    StoppedBatches stopped(database);
+    StockRows stock(rows, stopped);
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
         const Row row = stock.of(move);
@@ -126,9 +150,11 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
     for (const StockMove& move : moves)
         if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
-    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves),
-                              [&](const Row& row) { begin(row, *first.value(keyText(keyOf(row)))); });
-    StockRows stock(rows);
+    StoppedBatches stopped(booking.database());
+    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
+        begin(row, *first.value(keyText(keyOf(row))), stopped);
+    });
+    StockRows stock(rows, stopped);
     for (const StockMove& move : moves)
         PostBatchStockLine(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
     rows.apply(booking.transaction);

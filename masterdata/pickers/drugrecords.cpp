@@ -3,6 +3,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/listing.h"
 #include "masterdata/dialogs.h"
+#include "masterdata/lookup/patterns.h"
 
 namespace {
 
@@ -69,6 +70,28 @@ QList<GridColumn> with(QList<GridColumn> columns, const QList<GridColumn>& more)
     return columns += more;
 }
 
+// What audited sales orders still wait for.
+Dataset reservations(const DrugScope& scope, const Period& period) {
+    Condition wanted = periodCondition("Z.RQ", period);
+    wanted.sql += " and Z.SH = 'T' and M.WFSL > 0 and M.YPBM = ?";
+    wanted.values << scope.drug;
+    if (scope.department == "%") {
+        wanted.sql += DeptRightCondition("Z.BMBM", "and");
+    } else {
+        wanted.sql += " and Z.BMBM like ? escape '!'";
+        wanted.values << beginningWith(scope.department);
+    }
+    // The stock row of a reservation has the order's number for a batch.
+    if (!database().select("select ID from XDD_ZB where ID = ?", {scope.batch}).isEmpty()) {
+        wanted.sql += " and Z.ID = ?";
+        wanted.values << scope.batch;
+    }
+    return database().select("select Z.RQ, Z.ID, Z.BMMC, Z.DWMC, M.SL, M.YFSL, M.WFSL, Z.JBRMC, Z.BZ "
+                             "from XDD_ZB Z join XDD_MX M on M.ID = Z.ID where " +
+                                 wanted.sql + " order by Z.RQ, Z.ID",
+                             wanted.values, "XDD_ZB");
+}
+
 } // namespace
 
 void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope) {
@@ -130,6 +153,23 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
                                    .sums = {"SL"},
                                    .rows = from({openingLoan("JCSL"), loan("借出药品", "OCD", "0", ""),
                                                  loan("收到借出药品", "ORD", "1", "-")})});
+    case DrugRecords::Reservations:
+        return showListing(owner,
+                           {.name = "TFormCX_YDJL",
+                            .caption = QString("药品预订记录[部门:%1][品名:%2][批号:%3]")
+                                           .arg(scope.departmentName, scope.drugName, scope.batch),
+                            .columns = {{.field = "RQ", .caption = "单据日期", .width = 85},
+                                        {.field = "ID", .caption = "订单号码", .width = 135},
+                                        {.field = "BMMC", .caption = "部门"},
+                                        {.field = "DWMC", .caption = "客户", .width = 180},
+                                        {.field = "SL", .caption = "预订数量"},
+                                        {.field = "YFSL", .caption = "已发货数量"},
+                                        {.field = "WFSL", .caption = "未发货数量"},
+                                        {.field = "JBRMC", .caption = "经办人"},
+                                        {.field = "BZ", .caption = "备注"}},
+                            .countField = "ID",
+                            .sums = {"WFSL"},
+                            .rows = [scope](const Period& period) { return reservations(scope, period); }});
     case DrugRecords::Distribution:
         break;
     }

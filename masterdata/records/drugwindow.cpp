@@ -14,6 +14,7 @@
 #include <QMenu>
 
 std::function<void(QWidget*, const QString&)> showDrugSplit;
+std::function<std::optional<Unpacked>(QWidget*, const QString&, const QString&)> unpackQuickly;
 
 namespace {
 

@@ -1,0 +1,109 @@
+#include "stock/storehousedocument.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/prices.h"
+
+static QString nameField(const QString& codeField) {
+    return codeField.chopped(2) + "MC";
+}
+
+StorehouseDocument::StorehouseDocument(Kind kind, Goods goods)
+    : GoodsDocument(std::move(kind), goods), storehouseField_(goods.department.chopped(4) + "CKBM") {}
+
+void StorehouseDocument::departmentChanged() {
+    GoodsDocument::departmentChanged();
+    fitStorehouse(storehouseField_, stockDepartment());
+}
+
+void StorehouseDocument::fitStorehouse(const QString& field, const QString& department) {
+    if (const Dataset storehouses = LoadStorehouseList(department); storehouses.count() == 1)
+        head().set(field, storehouses.at(0).text("BM"));
+    nameStorehouse(field, department);
+}
+
+void StorehouseDocument::nameStorehouse(const QString& field, const QString& department) {
+    const Dataset storehouses = LoadStorehouseList(department);
+    const RowView found = storehouses.find({{"BM", head().text(field)}});
+    head().set(field, found ? found.text("BM") : QString());
+    head().set(nameField(field), found ? found.text("MC") : QString());
+}
+
+void StorehouseDocument::fieldChanged(const QString& field) {
+    GoodsDocument::fieldChanged(field);
+    if (field == storehouseField_)
+        nameStorehouse(field, stockDepartment());
+}
+
+void StorehouseDocument::requireHeaderForDrugs() const {
+    requireFilled(head(), "BMBM", "部门");
+    requireFilled(head(), "CKBM", "仓库");
+}
+
+DrugSearch StorehouseDocument::drugsAtHand(DrugSearch::Offer offer) const {
+    return {.department = stockDepartment(), .storehouse = storehouse(), .offer = offer};
+}
+
+Dataset StorehouseDocument::batchesAtHand(const RowView& line, bool saleable) const {
+    return batchesFor(line, {.storehouse = storehouse(), .saleable = saleable});
+}
+
+double StorehouseDocument::costOr(double cost, const QString& drug) const {
+    return cost == 0 && FormDM->AllowNegativeStock ? GetDrugPrice("JJ", drug) : cost;
+}
+
+void StorehouseDocument::takeBatch(const Row& line, const RowView& stock) {
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ"})
+        line.set(field, stock ? stock.value(field) : QVariant());
+    if (line.has("HWBH") && stock && !stock.isEmpty("HWBH"))
+        line.set("HWBH", stock.value("HWBH"));
+    takeCost(line, stock ? stock.number("CBJJ") : 0);
+}
+
+Document::Entry StorehouseDocument::enterBatch(const Row& line, const QString& text) {
+    requireDrug(line);
+    if (line.text("CB") != "A")
+        return {};
+    const QString drug = line.text("YPBM");
+    const Dataset found =
+        keyedRows(*FormDM->MainConnection, "KC_KCDTB", {{stockDepartment(), storehouse(), drug, text}});
+    const RowView stock = found.isEmpty() ? RowView() : found.at(0);
+    takeBatch(line, stock);
+    if (!stock)
+        line.set("SCPH", text);
+    takeCost(line, costOr(stock ? stock.number("CBJJ") : 0, drug));
+    cellChanged(line, "DJ");
+    return line.value("SCPH");
+}
+
+QString StorehouseDocument::calculateAmount(const Row& line) {
+    const double amount = RoundMoney(line.number("SL") * line.number("DJ"));
+    const QString refusal = rangeRefusal("金额", amount);
+    line.set("JE", refusal.isEmpty() ? amount : 0);
+    return refusal;
+}
+
+void StorehouseDocument::cellChanged(const Row& line, const QString& field) {
+    if (field == "SCRQ" || field == "YXQZ") {
+        CompleteExpiryDates(line, field);
+    } else if (field == "SL" || field == "DJ" || field == "JE") {
+        const QString refusal = field == "JE" ? QString() : calculateAmount(line);
+        recalculateTotals();
+        refuse(refusal);
+    }
+}
+
+StockMove StorehouseDocument::moveOf(const RowView& row, int sign, const char* value) const {
+    StockMove move{stockDepartment(), storehouse(), head().text(nameField(storehouseField_)),
+                   row.text("YPBM"), row.text("SCPH")};
+    move.onHand = move.available = sign * row.number("SL");
+    move.value = sign * row.number(value);
+    return move;
+}
+
+QList<std::pair<QString, QVariant>> StorehouseDocument::datesOf(const RowView& row) {
+    return {{"SCRQ", row.value("SCRQ")}, {"YXQX", row.value("YXQX")}, {"YXQZ", row.value("YXQZ")}};
+}

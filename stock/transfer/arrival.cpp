@@ -1,0 +1,112 @@
+#include "stock/transfer/arrival.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "documents/document.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/places.h"
+
+const ArrivalStep receiptStep{"QR", "收货"}, acceptanceStep{"YS", "验收"};
+
+QString ArrivalStep::rightRefusal(bool confirm) const {
+    return otherRefusal(confirm ? "DRQR" : "DRQX");
+}
+
+StockMove arrivalOf(const RowView& header, const RowView& line, const QString& stockDepartment) {
+    StockMove move{stockDepartment, header.text("DRCKBM"), header.text("DRCKMC"), line.text("YPBM"),
+                   line.text("SCPH")};
+    move.onHand = move.available = line.number("SL");
+    move.value = line.number("JE");
+    move.copied.emplaceBack("RKRQ", header.value("RQ"));
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "DWBM", "DWMC"})
+        move.copied.emplaceBack(field, line.value(field));
+    move.refusal = "后，调入仓库当前行药品的可用库存数量(";
+    return move;
+}
+
+namespace {
+
+void shelveAndStop(Database& database, const RowView& header, const Dataset& lines) {
+    const QString target = OwningDeptCode(header.text("DRBMBM")), storehouse = header.text("DRCKBM");
+    QList<QVariantList> sources;
+    const QString source = OwningDeptCode(header.text("DCBMBM"));
+    for (int i = 0; i < lines.count(); ++i) {
+        const QString drug = lines.at(i).text("YPBM"), batch = lines.at(i).text("SCPH");
+        sources << QVariantList{source, header.text("DCCKBM"), drug, batch};
+        if (const QString shelf = DefaultShelf(target, storehouse, drug, {}, QString()); !shelf.isEmpty())
+            database.execute("update KC_KCDTB set HWBH = ? where BMBM = ? and CKBM = ? and YPBM = ? "
+                             "and SCPH = ? and coalesce(HWBH, '') = ''",
+                             {shelf, target, storehouse, drug, batch});
+    }
+    const Dataset left = keyedRows(database, "KC_KCDTB", sources);
+    for (int i = 0; i < left.count(); ++i)
+        if (left.at(i).integer("ZT") == 1)
+            database.execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",
+                             {target, left.at(i).text("YPBM"), left.at(i).text("SCPH")});
+}
+
+void bookAcceptance(const Booking& booking, const RowView& header, const Dataset& lines) {
+    const QString target = OwningDeptCode(header.text("DRBMBM"));
+    QList<StockMove> moves;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView line = lines.at(i);
+        if (line.text("CB") == "N")
+            continue;
+        StockMove move = arrivalOf(header, line, target);
+        if (!line.isEmpty("HWBM"))
+            move.copied.emplaceBack("HWBH", line.value("HWBM"));
+        moves << (booking.isAudit() ? move : move.reversed());
+    }
+    postStock(booking, moves, acceptanceStep.action(booking.isAudit()));
+    Dataset codes;
+    codes.open(booking.database(), "JG_JGDTB", "DJLX = 'DCD' and DJID = ?", {header.text("ID")});
+    completeArrival(booking, header, lines, codes, target);
+}
+
+} // namespace
+
+void completeArrival(const Booking& booking, const RowView& header, const Dataset& lines,
+                     const Dataset& codes, const QString& codeDepartment) {
+    booking.database().execute("delete from JG_JGDTB where DJLX = 'DRD' and DJID = ?", {header.text("ID")});
+    if (!booking.isAudit())
+        return;
+    shelveAndStop(booking.database(), header, lines);
+    Dataset arrived = Dataset::ofTable("JG_JGDTB");
+    for (int i = 0; i < codes.count(); ++i) {
+        const Row code = arrived.append();
+        code.copyFrom(codes.at(i), {"DJID", "YPBM", "SCPH", "UID", "CODE", "CZY"});
+        code.set("DJLX", "DRD");
+        code.set("BMBM", codeDepartment);
+        code.set("ZT", 1);
+        code.set("SH", "T");
+        code.set("SJ", codes.at(i).moment("SJ").addSecs(3600));
+    }
+    arrived.apply(booking.transaction);
+}
+
+void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& number, const Dataset& shown) {
+    refuse(step.rightRefusal(confirm));
+    const bool isAcceptance = &step == &acceptanceStep;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Dataset stored = lockedRows(transaction, "DBD_ZB", {{number}});
+        const Row header = stored.isEmpty() ? Row() : stored.at(0);
+        if (!header || !header.flag("SH") || header.flag(step.field) == confirm ||
+            (isAcceptance && !header.flag("QR")))
+            throw Failure("该单已被其他用户修改，请重新打开！");
+        if (!isAcceptance && header.flag("YS"))
+            throw CheckFailure("该单已确认验收，取消收货前，请先取消验收！", {});
+        Dataset lines;
+        lines.open(transaction.database(), "DBD_MX", "ID = ?", {number}, "XH");
+        for (int i = 0; confirm && i < std::min(lines.count(), shown.count()); ++i)
+            if (const RowView line = shown.at(i);
+                line.isChanged() && line.text("YPBM") == lines.at(i).text("YPBM"))
+                lines.at(i).set("HWBM", line.value("HWBM"));
+        if (isAcceptance)
+            bookAcceptance({transaction, confirm ? Posting::Audit : Posting::Unaudit}, header, lines);
+        header.set(step.field, confirm ? "T" : "F");
+        header.set(step.field + "R", FormDM->UserName);
+        header.set(step.field + "RQ", FormDM->BusinessDate);
+        stored.apply(transaction);
+        lines.apply(transaction);
+    });
+}

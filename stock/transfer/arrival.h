@@ -1,0 +1,20 @@
+#pragma once
+#include "documents/goods/stockposting.h"
+
+// The target's side of a transfer, which its audit books or, in two steps, the target itself.
+
+StockMove arrivalOf(const RowView& header, const RowView& line, const QString& stockDepartment);
+// Once the stock has moved: shelves, stops and supervision codes follow the goods.
+void completeArrival(const Booking& booking, const RowView& header, const Dataset& lines,
+                     const Dataset& codes, const QString& codeDepartment);
+
+struct ArrivalStep {
+    QString field; // of the header, "T" when it is done
+    QString word;  // "收货"
+    QString action(bool confirm) const { return (confirm ? "确认" : "取消") + word; }
+    QString rightRefusal(bool confirm) const;
+};
+extern const ArrivalStep receiptStep, acceptanceStep;
+
+// Confirms a step or takes it back, in one transaction. A confirmation stores the shelves of `shown`.
+void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& number, const Dataset& shown = {});

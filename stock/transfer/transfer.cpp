@@ -1,0 +1,321 @@
+#include "stock/transfer/transfer.h"
+
+#include "core/net/bridge.h"
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/supervision.h"
+#include "stock/transfer/arrival.h"
+
+Transfer::Transfer()
+    : StorehouseDocument({.code = "DBD",
+                          .lines = drugLines(),
+                          .totals = {{"ZSL", "SL", "总数量"},
+                                     {"ZJS", "JS", "总件数"},
+                                     {"ZSS", "SS", "总散数"},
+                                     {"ZJE", "JE", "总金额"},
+                                     {"ZCB", "DBCB", "总成本"},
+                                     {"ZCE", "DBCE", "总差额"}},
+                          .hasVoucher = true},
+                         {.department = "DCBMBM", .codes = "DCD", .findings = "FH"}),
+      level_(FormDM->DefaultIni.text("DBD", "SYJG", atCost)) {}
+
+// --- header
+
+QString Transfer::priceColumn() const {
+    return PriceColumn(level(), "CBJJ");
+}
+
+QString Transfer::targetDepartment() const {
+    return OwningDeptCode(head().text("DRBMBM"));
+}
+
+QString Transfer::state() const {
+    return head().flag("YS") ? "已验收" : head().flag("QR") ? "已收货" : "待收货";
+}
+
+void Transfer::opened() {
+    StorehouseDocument::opened();
+    booksTarget_ = false;
+}
+
+void Transfer::fillNewHeader(const Row& header) {
+    handleMyself();
+    header.set("QR", "F");
+    header.set("YS", "F");
+    header.set("SYJG", hasOtherRight("YJDB") ? level_ : atCost);
+}
+
+Document::Entry Transfer::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field == "SYJG" && !hasOtherRight("YJDB"))
+        throw Failure(otherRefusal("YJDB"));
+    return StorehouseDocument::enterField(field, text, asker);
+}
+
+void Transfer::fieldChanged(const QString& field) {
+    StorehouseDocument::fieldChanged(field);
+    if (field == "DRBMBM")
+        targetChanged();
+    else if (field == "DRCKBM")
+        nameStorehouse(field, targetDepartment());
+    else if (field == "SYJG")
+        reprice();
+}
+
+void Transfer::targetChanged() {
+    const Dataset found = keyedRows(*FormDM->MainConnection, "BM_BM", {{head().text("DRBMBM")}});
+    head().set("DRBMMC", found.isEmpty() ? QString() : found.at(0).text("MC"));
+    if (!found.isEmpty() && !found.at(0).isEmpty("DBJ") && hasOtherRight("YJDB"))
+        head().set("SYJG", level_ = found.at(0).text("DBJ"));
+    fitStorehouse("DRCKBM", targetDepartment());
+}
+
+void Transfer::reprice() {
+    level_ = level();
+    const QString column = priceColumn();
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        line.set("DJ", column == "CBJJ" ? line.number("CBJJ") : GetDrugPrice(column, line.text("YPBM")));
+        calculateAmount(line);
+    }
+    recalculateTotals();
+}
+
+// --- lines
+
+void Transfer::requireHeaderForDrugs() const {
+    requireFilled(head(), "DCBMBM", "调出部门");
+    requireFilled(head(), "DCCKBM", "调出仓库");
+    requireFilled(head(), "DRBMBM", "调入部门");
+}
+
+void Transfer::describe(const Row& line, const RowView& drug) const {
+    StorehouseDocument::describe(line, drug);
+    line.set("JXQX", drug.value("JXQX"));
+    line.set("HWBH", QVariant());
+    if (const QString column = priceColumn(); column != "CBJJ")
+        line.set("DJ", drug.value(column));
+}
+
+void Transfer::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
+    placeDrug(drug, entry, {}, asker);
+}
+
+void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker) {
+    const Row line = lineFor(entry);
+    describe(line, drug);
+    Dataset batches = batchesFor(line, {.storehouse = storehouse(), .batch = batch});
+    offerBatches(batches, asker);
+    takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
+    if (line.isEmpty("HWBH"))
+        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug.text("BM"), line.text("SCPH")));
+    line.set("SL", 1);
+    cellChanged(line, "SL");
+}
+
+bool Transfer::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
+    const Dataset known = FormDM->MainConnection->select(
+        "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code});
+    const Dataset found = known.isEmpty() ? findDrug(code, DrugSearch::SupervisionCode, asker)
+                                          : findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker);
+    if (found.isEmpty())
+        return false;
+    QString batch;
+    if (!known.isEmpty())
+        batch = known.at(0).text("SCPH");
+    else if (const auto told = askPlatform(code, "AllocateWareHouseOut"))
+        batch = told->batch;
+    placeDrug(found.at(0), entry, batch, asker);
+    AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "2");
+    return true;
+}
+
+void Transfer::takeBatch(const Row& line, const RowView& stock) {
+    StorehouseDocument::takeBatch(line, stock);
+    for (const char* field : {"DWBM", "DWMC"})
+        line.set(field, stock ? stock.value(field) : QVariant());
+}
+
+void Transfer::takeCost(const Row& line, double cost) {
+    line.set("CBJJ", costOr(cost, line.text("YPBM")));
+    if (priceColumn() == "CBJJ")
+        line.set("DJ", line.value("CBJJ"));
+}
+
+void Transfer::takeQuantity(const Row& line, double quantity) {
+    line.set("SL", quantity);
+    CalcLinePackages("SL", line);
+    refuse(calculateAmount(line));
+}
+
+void Transfer::spread(const Row& line, double quantity) {
+    spreadOverBatches(line, quantity, batchesAtHand(line), line.text("SCPH"),
+                      [this](const Row& target, const BatchShare& share) {
+                          takeBatch(target, share.batch);
+                          takeQuantity(target, share.quantity);
+                      });
+}
+
+Document::Entry Transfer::enterCell(const Row& line, const QString& field, const QString& text,
+                                    Asker& asker) {
+    if (field == "SCPH")
+        return enterBatch(line, text);
+    if (field != "SL")
+        return StorehouseDocument::enterCell(line, field, text, asker);
+    requireDrug(line);
+    if (line.text("CB") != "A" || text.toDouble() <= 0)
+        return text;
+    spread(line, text.toDouble());
+    return line.value("SL");
+}
+
+void Transfer::cellChanged(const Row& line, const QString& field) {
+    const bool isQuantity = field == "SL" || field == "JS" || field == "SS";
+    if (isQuantity)
+        CalcLinePackages(field, line);
+    StorehouseDocument::cellChanged(line, isQuantity ? "SL" : field);
+}
+
+void Transfer::recalculateTotals() {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        line.set("DBCB", RoundMoney(line.number("CBJJ") * line.number("SL")));
+        line.set("DBCE", RoundMoney(line.number("JE") - line.number("DBCB")));
+    }
+    StorehouseDocument::recalculateTotals();
+}
+
+// --- many lines at once
+
+void Transfer::addLines(const Dataset& rows, Asker& asker,
+                        const std::function<void(const Row&, const RowView&)>& fill) {
+    const Dataset drugs = drugsOf(rows);
+    QHash<QString, RowView> byCode;
+    for (int i = 0; i < drugs.count(); ++i)
+        byCode.insert(drugs.at(i).text("BM"), drugs.at(i));
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView drug = byCode.value(rows.at(i).text("YPBM")))
+            if (const Row line = addLineOf(drug, asker))
+                fill(line, rows.at(i));
+    goToLine(0);
+    recalculateTotals();
+}
+
+void Transfer::addCategory(const QString& category, Asker& asker) {
+    requireHeaderForDrugs();
+    const Dataset stock = FormDM->MainConnection->select(
+        "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
+        "and Y.LB like ? escape '!' and K.KYSL > 0 order by K.YPBM, K.SCPH",
+        {stockDepartment(), storehouse(), category == "%" ? category : beginningWith(category)}, "KC_KCDTB");
+    addLines(stock, asker, [this](const Row& line, const RowView& batch) {
+        takeBatch(line, batch);
+        takeQuantity(line, batch.number("KYSL"));
+    });
+}
+
+void Transfer::copyReceipt(const QString& number, Asker& asker) {
+    const Dataset received = FormDM->MainConnection->select(
+        "select M.YPBM, M.SCPH, M.SCRQ, M.YXQZ, M.HWBH, M.SL, M.DJ, M.JE, Z.DWBM, Z.DWMC "
+        "from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.ID = ? order by M.XH",
+        {number}, "DBD_MX");
+    addLines(received, asker, [this](const Row& line, const RowView& from) {
+        line.copyFrom(from, {"SCPH", "SCRQ", "YXQZ", "HWBH", "DWBM", "DWMC"});
+        takeCost(line, from.number("DJ"));
+        takeQuantity(line, from.number("SL"));
+        if (priceColumn() == "CBJJ")
+            line.copyFrom(from, {"DJ", "JE"});
+    });
+}
+
+void Transfer::copyQuantities(const QString& table, const QString& number, Asker& asker) {
+    Dataset wanted;
+    wanted.open(*FormDM->MainConnection, table, "ID = ? and SL > 0", {number}, "XH");
+    addLines(wanted, asker,
+             [this](const Row& line, const RowView& from) { spread(line, from.number("SL")); });
+}
+
+// --- checks and posting
+
+void Transfer::checkHeader() {
+    requireFilled(head(), "DRBMBM", "调入部门");
+    requireFilled(head(), "DRCKBM", "调入仓库");
+    requireHeaderForDrugs();
+    requireFilled(head(), "JBRBM", "库管员");
+}
+
+// Of several faults the last one is reported.
+void Transfer::checkLine(const RowView& line, SaveMode mode) {
+    StorehouseDocument::checkLine(line, mode);
+    if (mode == SaveMode::BeforeAudit && isExpired(line))
+        throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
+    if (mode == SaveMode::BeforeAudit && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+        throw missingInLine(line, "YXQZ", "有效期至");
+    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
+        throw missingInLine(line, "SL", "电子监管码");
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw missingInLine(line, "SCPH", "生产批号");
+    if (line.number("SL") == 0)
+        throw missingInLine(line, "SL", "数量");
+}
+
+void Transfer::checkBeforeVoucher(const RowView& stored) const {
+    if (FormDM->TransferNeedsReceipt && stored.flag("YS"))
+        throw CheckFailure("该单已确认验收，取消审核前，请先取消验收！", {});
+    if (FormDM->TransferNeedsReceipt && stored.flag("QR"))
+        throw CheckFailure("该单已确认收货，取消审核前，请先取消收货！", {});
+}
+
+void Transfer::beforeRemoval(Database& database) const {
+    database.execute("delete from JG_JGDTB where DJLX = 'DRD' and DJID = ?", {number()});
+}
+
+// Both sides go into one posting, whose rows are locked in one order whichever way the goods travel.
+QList<StockMove> Transfer::stockMoves(const RowView& line) const {
+    StockMove out = moveOf(line, -1, "DBCB");
+    out.copied = datesOf(line);
+    out.refusal = "后，调出仓库当前行药品的可用库存数量(";
+    out.warnDays = line.integer("JXQX");
+    out.documentDate = head().date("RQ");
+    out.question = "，您确信要调拨吗？";
+    if (!booksTarget_)
+        return {out};
+    return {out, arrivalOf(head(), line, target_)};
+}
+
+bool Transfer::ask(Posting posting, Asker& asker) {
+    if (posting == Posting::Unaudit)
+        reload(); // the target may have received or accepted it, or taken that back
+    booksTarget_ = posting == Posting::Audit ? !FormDM->TransferNeedsReceipt : head().flag("YS");
+    target_ = targetDepartment();
+    return StorehouseDocument::ask(posting, asker);
+}
+
+void Transfer::book(const Booking& booking) {
+    const Row header = head();
+    Database& database = booking.database();
+    if (booking.isAudit()) {
+        booksTarget_ = booking.isReceived ? header.flag("YS") : !FormDM->TransferNeedsReceipt;
+    } else {
+        booksTarget_ = database.value("select YS from DBD_ZB where ID = ?", {number()}).toString() == "T";
+    }
+    target_ = targetDepartment();
+    StorehouseDocument::book(booking);
+    if (booksTarget_)
+        completeArrival(booking, header, lines, codes, header.text("DRBMBM"));
+    if (booking.isReceived)
+        return;
+    const bool arrived = booking.isAudit() && booksTarget_;
+    for (const QString step : {"QR", "YS"}) {
+        header.set(step, arrived ? "T" : "F");
+        if (arrived) {
+            header.set(step + "R", FormDM->UserName);
+            header.set(step + "RQ", header.value("RQ"));
+        }
+    }
+}

@@ -1,0 +1,194 @@
+#include "stock/unpacking/unpacking.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
+
+Unpacking::Unpacking(const QString& sellingDepartment)
+    : StorehouseDocument(
+          {.code = "CLD", .lines = Lines{.key = "YPBM", .name = "拆零药品明细", .source = Lines::Fixed}},
+          {.postsUnmanaged = true}),
+      selling_(sellingDepartment) {}
+
+void Unpacking::fillNewHeader(const Row&) {
+    setDepartment(isQuick() ? OwningDeptCode(selling_) : FormDM->UserDeptCode);
+    setHandler(FormDM->UserCode);
+}
+
+void Unpacking::requireHeaderForDrugs() const {
+    if (!isQuick())
+        StorehouseDocument::requireHeaderForDrugs();
+}
+
+DrugSearch Unpacking::drugSearch() const {
+    return {
+        .department = stockDepartment(), .storehouse = searchedStorehouse(), .offer = DrugSearch::InStock};
+}
+
+Document::Entry Unpacking::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field == "YPBM")
+        return !text.isEmpty() && enterPackage(text, DrugSearch::Text, asker) ? Entry(head().value(field))
+                                                                              : Entry();
+    if (field == "SCPH")
+        return enterPackageBatch(text.trimmed(), searchedStorehouse()) ? Entry(head().value(field)) : Entry();
+    if (field == "SL" && text.toDouble() <= 0)
+        throw Failure("拆零数量必须大于零！");
+    return StorehouseDocument::enterField(field, text, asker);
+}
+
+void Unpacking::fieldChanged(const QString& field) {
+    StorehouseDocument::fieldChanged(field);
+    if (field == "SL")
+        shareCost();
+}
+
+bool Unpacking::enterPackage(const QString& text, DrugSearch::By by, Asker& asker) {
+    const Dataset found = findDrug(text, by, asker);
+    if (!found.isEmpty())
+        takeDrug(found.at(0), DrugEntry::Picked, asker);
+    return !found.isEmpty();
+}
+
+void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
+    lines.removeAll();
+    describe(head(), drug);
+    takeBatch(head(), {});
+    head().set("SL", 1);
+    shareCost();
+    const Dataset batches = batchesFor(head(), {.storehouse = searchedStorehouse(), .saleable = true});
+    if (batches.isEmpty())
+        throw CheckFailure("该药品可用库存数量为零！", "YPBM");
+    takePackages(batches.at(0));
+    head().set("DJ", costOr(head().number("DJ"), drug.text("BM")));
+    generateLines();
+}
+
+void Unpacking::takePackages(const RowView& stock) {
+    takeBatch(head(), stock);
+    if (stock)
+        head().copyFrom(stock, {"CKBM", "CKMC"});
+}
+
+bool Unpacking::enterPackageBatch(const QString& batch, const QString& storehouse) {
+    requireFilled(head(), "YPBM", "药品编码");
+    if (head().text("CB") != "A")
+        return false;
+    const QString drug = head().text("YPBM");
+    Dataset rows;
+    rows.open(*FormDM->MainConnection, "KC_KCDTB", "BMBM = ? and YPBM = ? and SCPH = ?",
+              {stockDepartment(), drug, batch}, "KYSL desc");
+    takePackages(storehouse.isEmpty() ? rows.current() : rows.find({{"CKBM", storehouse}}));
+    if (head().isEmpty("SCPH"))
+        head().set("SCPH", batch);
+    if (head().number("DJ") == 0)
+        head().set("DJ", GetDrugPrice("JJ", drug));
+    generateLines();
+    return true;
+}
+
+void Unpacking::generateLines() {
+    lines.removeAll();
+    const Dataset loose = FormDM->MainConnection->select(
+        "select Y.*, S.SPLIT_NUM, S.CBBL from YP_SPLIT S join BM_YP Y on Y.BM = S.SPLIT_YPBM "
+        "where S.YPBM = ? order by S.SPLIT_YPBM",
+        {head().text("YPBM")}, "BM_YP");
+    for (int i = 0; i < loose.count(); ++i) {
+        const Row line = appendLine();
+        describe(line, loose.at(i));
+        line.copyFrom(loose.at(i), {"HWBH", "SPLIT_NUM", "CBBL"});
+        line.copyFrom(head(), {"SCPH", "SCRQ", "YXQZ"});
+    }
+    shareCost();
+    if (loose.isEmpty())
+        throw CheckFailure("该药品无拆零信息！", "YPBM");
+}
+
+static void priceByAmount(const Row& line) {
+    const double quantity = line.number("SL");
+    line.set("DJ", quantity == 0 ? 0 : RoundDecimals(FormDM->PriceDecimals, line.number("JE") / quantity));
+}
+
+void Unpacking::shareCost() {
+    const QString refusal = calculateAmount(head());
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        line.set("SL", RoundDecimals(FormDM->QtyDecimals, head().number("SL") * line.number("SPLIT_NUM")));
+        line.set("JE", RoundMoney(line.number("CBBL") * head().number("JE") / 100));
+        priceByAmount(line);
+    }
+    goToLine(0);
+    if (!lines.isEmpty())
+        balanceOn(lines.at(0));
+    refuse(refusal);
+}
+
+// No cent of the packages' cost gets lost.
+void Unpacking::balanceOn(const Row& line) {
+    line.set("JE", RoundMoney(line.number("JE") + head().number("JE") - lines.sum("JE")));
+}
+
+void Unpacking::cellChanged(const Row& line, const QString& field) {
+    if (field == "DJ" || field == "JE")
+        balanceOn(line);
+}
+
+void Unpacking::checkHeader() {
+    requireHeaderForDrugs();
+    requireFilled(head(), "YPBM", "拆零药品");
+    if (!isQuick())
+        requireFilled(head(), "JBRBM", "拆零人");
+    if (head().text("CB") == "A" && head().isEmpty("SCPH"))
+        throw CheckFailure("还没有填写[生产批号]呢！", "SCPH");
+    if (head().number("SL") <= 0)
+        throw CheckFailure("[拆零数量]不正确！", "SL");
+}
+
+QList<StockMove> Unpacking::headerMoves() const {
+    StockMove move = moveOf(head(), -1);
+    move.initial = datesOf(head());
+    move.refusal = "后，拆零药品的可用库存数量(";
+    move.refusesStopped = true;
+    return {move};
+}
+
+QList<StockMove> Unpacking::stockMoves(const RowView& line) const {
+    StockMove move = moveOf(line, 1);
+    move.copied = datesOf(line);
+    move.copied.emplaceBack("RKRQ", head().value("RQ"));
+    move.copied.emplaceBack("HWBH", line.value("HWBH"));
+    return {move};
+}
+
+// --- the definition
+
+void enterLooseDrug(Dataset& definition, const Row& row, const QString& package, const RowView& drug) {
+    if (drug.text("BM") == package)
+        throw Failure("拆零药品不能是该药品本身！");
+    if (const RowView same = definition.find({{"SPLIT_YPBM", drug.text("BM")}}); same && same != row)
+        throw Failure("该拆零药品已存在！");
+    row.copyFrom(drug, {"JXMC", "CDMC", "SCCJ", "JLDW"});
+    row.set("SPLIT_YPBM", drug.value("BM"));
+    row.set("YPMC", drug.value("MC"));
+    row.set("YPGG", drug.value("GG"));
+    row.set("SPLIT_NUM", 1);
+}
+
+void completeDefinition(Dataset& definition, const QString& package) {
+    const int count = definition.count();
+    double sum = 0;
+    for (int i = 0; i < count; ++i) {
+        const Row row = definition.at(i);
+        definition.setCurrent(row);
+        if (row.isEmpty("SPLIT_YPBM"))
+            throw Failure("当前行的[药品编码]还没有填写呢！");
+        if (row.number("SPLIT_NUM") <= 0)
+            throw Failure("当前行的[数量]还没有填写呢！");
+        row.set("YPBM", package);
+        if (row.number("CBBL") == 0 && sum < 100)
+            row.set("CBBL", RoundMoney(i + 1 < count ? 100.0 / count : 100 - sum));
+        sum = RoundDecimals(4, sum + row.number("CBBL"));
+    }
+    if (count > 0 && sum != 100)
+        throw Failure("[分摊成本比例]的合计不等于100！");
+}

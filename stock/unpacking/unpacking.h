@@ -1,0 +1,40 @@
+#pragma once
+#include "stock/storehousedocument.h"
+
+// Packages of one batch, in the header, become the loose drugs of their definition, which share their cost.
+class Unpacking : public StorehouseDocument {
+public:
+    // For a sale in some department, the packages come from any of its storehouses.
+    explicit Unpacking(const QString& sellingDepartment = {});
+
+    bool isQuick() const { return !selling_.isEmpty(); }
+    QString searchedStorehouse() const { return isQuick() ? QString() : storehouse(); }
+    bool enterPackage(const QString& text, DrugSearch::By by, Asker& asker);
+    bool enterPackageBatch(const QString& batch, const QString& storehouse); // an empty one is any
+
+    void fieldChanged(const QString& field) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    void requireHeaderForDrugs() const override;
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    DrugSearch drugSearch() const override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    void checkHeader() override;
+    QString summaryDetail(const RowView&) const override { return head().text("YPMC"); }
+    QList<StockMove> headerMoves() const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
+
+private:
+    void takePackages(const RowView& stock);
+    void generateLines();
+    void shareCost();
+    void balanceOn(const Row& line);
+
+    const QString selling_;
+};
+
+// The rows of YP_SPLIT for one package drug.
+void enterLooseDrug(Dataset& definition, const Row& row, const QString& package, const RowView& drug);
+void completeDefinition(Dataset& definition, const QString& package); // fills empty shares, or refuses

@@ -1,0 +1,130 @@
+#include "stock/assembly/assembly.h"
+#include "stock/simplestock.h"
+#include "stock/transfer/arrival.h"
+#include "stock/transfer/transfer.h"
+#include "stock/unpacking/unpacking.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+struct Moves : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
+        const QString row =
+            "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQZ, DWBM) "
+            "values ('01', '0101', 'A1', ?, ?, ?, ?, ?, ?, '10002')";
+        run->execute(row, {"B1", 4, 4, 10, 2.5, FormDM->BusinessDate.addDays(400)});
+        run->execute(row, {"B2", 10, 10, 30, 3, FormDM->BusinessDate.addDays(500)});
+    }
+    double sum(const QString& field, const QString& where = "1 = 1") {
+        return FormDM->MainConnection->value("select sum(" + field + ") from KC_KCDTB where " + where)
+            .toDouble();
+    }
+    void sendSix(Transfer& transfer) {
+        transfer.startNew();
+        transfer.enter("DRBMBM", "02", asker);
+        transfer.enterScan("6901", asker);
+        transfer.enterScan("+6", asker);
+        transfer.enter("SYJG", "零售价", asker);
+    }
+};
+INSTANTIATE_ON_BOTH(Moves);
+
+TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
+    FormDM->TransferNeedsReceipt = false;
+    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
+    Transfer transfer;
+    sendSix(transfer);
+    ASSERT_EQ(audit(transfer), "");
+    EXPECT_EQ(transfer.head().number("ZCE"), 72 - 16);
+    EXPECT_EQ(sum("KCJE"), 40 + 56);
+    EXPECT_EQ(sum("KYSL", "BMBM = '02' and DWBM = '10002'"), 6);
+    EXPECT_EQ(sum("KYSL", "BMBM = '02' and ZT = 1"), 4);
+    ASSERT_EQ(unaudit(transfer), "");
+    EXPECT_EQ(sum("KCJE"), 40);
+    EXPECT_EQ(sum("KYSL", "BMBM = '01'"), 14);
+}
+
+TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
+    FormDM->TransferNeedsReceipt = true;
+    Transfer transfer;
+    sendSix(transfer);
+    ASSERT_EQ(audit(transfer), "");
+    const auto take = [&](const ArrivalStep& step, bool confirm) {
+        return refusalOf([&] { takeArrivalStep(step, confirm, transfer.number()); });
+    };
+    EXPECT_NE(take(acceptanceStep, true), "") << "not received yet";
+    ASSERT_EQ(take(receiptStep, true), "");
+    EXPECT_EQ(sum("KCSL"), 8);
+    EXPECT_EQ(unaudit(transfer), "该单已确认收货，取消审核前，请先取消收货！");
+    ASSERT_EQ(take(acceptanceStep, true), "");
+    EXPECT_NE(take(acceptanceStep, true), "");
+    EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 72);
+    EXPECT_EQ(take(receiptStep, false), "该单已确认验收，取消收货前，请先取消验收！");
+    FormDM->TransferNeedsReceipt = false;
+    ASSERT_EQ(unaudit(transfer), "") << "from a window that never saw the acceptance";
+    EXPECT_EQ(sum("KCJE"), 40);
+    EXPECT_EQ(transfer.state(), "待收货");
+}
+
+TEST_P(Moves, AWholeStorehouseIsTransferred) {
+    Transfer transfer;
+    transfer.startNew();
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.addCategory("%", asker);
+    EXPECT_EQ(transfer.lines.count(), 2);
+    EXPECT_EQ(transfer.head().number("ZCB"), 40);
+}
+
+TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) "
+                 "values ('A1', 'A2', 10, 33.5), ('A1', 'M1', 5, 66.5)");
+    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
+    Unpacking unpacking("01");
+    unpacking.startNew();
+    unpacking.enter("YPBM", "A1", asker);
+    unpacking.enter("SCPH", "B1", asker);
+    EXPECT_EQ(audit(unpacking), "当前行的药品已经停售！");
+    unpacking.enter("YPBM", "A1", asker);
+    ASSERT_EQ(audit(unpacking), "");
+    EXPECT_EQ(stock("A2", "B2").number("KCSL"), 10);
+    EXPECT_EQ(stock("A2", "B2").number("KCJE"), 1) << "1.01 and 2.00 would be a cent too much";
+    EXPECT_EQ(stock("M1", "B2").number("KCJE"), 2);
+    ASSERT_EQ(unaudit(unpacking), "");
+    EXPECT_EQ(stock("A1", "B2").number("KCJE"), 30);
+}
+
+TEST_P(Moves, AKitCostsItsComponentsAndTheFee) {
+    run->execute("update BM_YP set FY = 0.5, YXQX = 30 where BM = 'A2'");
+    run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('A2', 'A1', 3)");
+    Assembly assembly;
+    assembly.startNew();
+    assembly.enter("YPBM", "A2", asker);
+    assembly.enter("SL", "2", asker);
+    ASSERT_EQ(audit(assembly), "");
+    const RowView kit = stock("A2", FormDM->BusinessDate.toString("yyyyMMdd"));
+    EXPECT_EQ(kit.number("CBJJ"), 8.5);
+    EXPECT_EQ(kit.date("YXQZ"), FormDM->BusinessDate.addDays(30));
+    EXPECT_EQ(sum("KCJE"), 41);
+    ASSERT_EQ(unaudit(assembly), "");
+    EXPECT_EQ(sum("KCJE"), 40);
+}
+
+TEST_P(Moves, AnOverageEscapesNeitherAStopNorTheRulesOfItsCells) {
+    run->execute("update KC_KCDTB set ZT = 1, CKBM = '0102' where SCPH = 'B1'");
+    SimpleStockDocument overage(overageKind);
+    overage.startNew();
+    overage.enterScan("6901", asker);
+    EXPECT_EQ(refusalOf([&] { overage.enterScan("+2.5555", asker); }),
+              "对于[数量]的值[2.5555],其小数部分超出允许范围！");
+    type(overage, overage.lines.at(0), "SCPH", " B1 ");
+    type(overage, overage.lines.at(0), "YXQZ", "2030-01-01");
+    ASSERT_EQ(audit(overage), "");
+    EXPECT_EQ(sum("KCSL", "CKBM = '0101' and SCPH = 'B1' and ZT = 1"), 1);
+}
+
+} // namespace
