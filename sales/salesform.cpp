@@ -96,10 +96,27 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
     prepare();
 }
 
+// Opens a package of the current line's drug, whose place the loose units take.
+static void sellLoose(QWidget* owner, GoodsDocument& sale, Asker& asker) {
+    requireFilled(sale.head(), "BMBM", "部门");
+    const QString drug = sale.lines.current() ? sale.lines.current().text("YPBM") : QString();
+    const auto unpacked = unpackQuickly(owner, sale.department(), drug);
+    if (!unpacked)
+        return;
+    if (!drug.isEmpty() && drug != unpacked->package)
+        sale.appendLine();
+    if (sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker) &&
+        sale.lines.current().text("SCPH") != unpacked->batch)
+        sale.enter(sale.lines.current(), "SCPH", unpacked->batch, asker);
+}
+
 void SalesForm::prepare() {
     if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
     commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
+    if (sales().kind.code == "XSD" && unpackQuickly)
+        commands()->add("tbCL", "edit-cut", "拆零[&C]",
+                        [this] { edit([this] { sellLoose(this, sales(), asker()); }); });
     lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
     lastPrices_->setVisible(hasOtherRight("SJTZ"));
     sales().options.lastPrices = lastPrices_->isChecked();
