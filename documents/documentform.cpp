@@ -19,6 +19,23 @@
 #include <QPushButton>
 #include <QSplitter>
 
+namespace {
+
+// Enter on a new number leads to where entry begins, and mustn't go on from there.
+class NumberBox : public QLineEdit {
+public:
+    using QLineEdit::QLineEdit;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        QLineEdit::keyPressEvent(event);
+        if (isEnter(*event) && window()->focusWidget() != this)
+            event->accept();
+    }
+};
+
+} // namespace
+
 QHash<int, KeyTarget> usualKeys() {
     return {{102, {"RQ"}},
             {111, {"BMBM"}},
@@ -85,7 +102,7 @@ DocumentForm::~DocumentForm() {
 }
 
 void DocumentForm::buildNumberBox() {
-    number_ = new QLineEdit(this);
+    number_ = new NumberBox(this);
     number_->setObjectName("Edit_ID");
     number_->setMaxLength(document_->header.column("ID").width);
     number_->setFixedWidth(170);
@@ -460,8 +477,8 @@ void DocumentForm::focusAudit() {
 
 void DocumentForm::removeDocument() {
     if (!document_->isOpen() || lacksRight("Delete") ||
-        WarnIf(this, document_->isAudited(), "该单已审核通过，不能删除！") ||
-        !Confirm(this, "您确信要删除该单吗?"))
+        WarnIf(this, document_->isAudited(), "该" + layout_.noun + "已审核通过，不能删除！") ||
+        !Confirm(this, "您确信要删除该" + layout_.noun + "吗?"))
         return;
     if (!perform("删除失败！", [&] { document_->remove(); }))
         return;

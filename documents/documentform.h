@@ -39,6 +39,7 @@ struct DocumentLayout {
     QString firstCell = "YPBM";  // where entry begins: in a line, or without lines in the header
     QString countField = "YPMC"; // the number of lines stands below it
     QString numberCaption = "单号：";
+    QString noun = "单"; // in what is said about deleting it
     QHash<int, KeyTarget> keys = usualKeys();
     bool prints = true, exports = true;
     bool savesBeforeRight = false; // somebody who may not audit it saves it by that button

@@ -27,6 +27,8 @@ enum class OptionKind {
     Memo,
     Check,
     Integer,
+    Year,
+    Month,
     Decimal,
     Places, // how many decimals
     List,
@@ -127,9 +129,9 @@ constexpr Option options[] = {
     {lists, "短信群发每页最多行数", "GG_XTBL PageSize7", Integer, "FZ_SendSMS"},
 
     {periods, "启用会计期间", "GG_XTBL QYBJ", Check, "ZW_MakeJzpz,ZW_JZ"},
-    {periods, "会计年度", "GG_XTBL QYND", Integer, "ZW_MakeJzpz,ZW_JZ"},
-    {periods, "启用月份", "GG_XTBL QYYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
-    {periods, "当前会计期间", "GG_XTBL DQYF", Integer, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "会计年度", "GG_XTBL QYND", Year, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "启用月份", "GG_XTBL QYYF", Month, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "当前会计期间", "GG_XTBL DQYF", Month, "ZW_MakeJzpz,ZW_JZ"},
 
     {accounts, "现金", "GG_KM 现金", LedgerAccount, vouchers},
     {accounts, "银行存款", "GG_KM 银行存款", LedgerAccount, vouchers},
@@ -267,6 +269,14 @@ QString refusalOf(const Option& option, const QString& value) {
     switch (option.kind) {
     case Integer:
         return integerRefusal(option, value);
+    case Year:
+        return value.toInt() >= 1000 && value.toInt() <= 9999
+                   ? QString()
+                   : QString("[%1]必须是四位数的年份！").arg(option.caption);
+    case Month:
+        return value.toInt() >= 1 && value.toInt() <= 12
+                   ? QString()
+                   : QString("[%1]必须介于1至12之间！").arg(option.caption);
     case Decimal:
         return CheckDecimalText(value, option.caption);
     case Places:

@@ -58,14 +58,17 @@ void accountChanged(ReportForm& form, const QString& field) {
     const auto account = accountByPath(form.request().value("KMID"));
     form.ask("KMQC", account ? account->fullName : QString());
     form.ask("FZBM", {}, {});
+    form.clear(); // they are those of another account
 }
 
 void chooseItem(ReportForm& form) {
     const auto account = accountByPath(form.request().value("KMID"));
     if (!account || account->auxiliary.isEmpty())
         return;
-    if (const auto item = ChooseAuxItem(&form, account->auxiliary, form.request().value("FZBM")))
+    if (const auto item = ChooseAuxItem(&form, account->auxiliary, form.request().value("FZBM"))) {
         form.ask("FZBM", item->code, item->name);
+        form.clear();
+    }
 }
 
 ReportDefinition ledger(LedgerDetail detail) {

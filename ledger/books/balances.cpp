@@ -4,19 +4,6 @@
 
 namespace {
 
-struct Sides {
-    double debit = 0, credit = 0;
-
-    Sides& operator+=(const Sides& other) {
-        debit = snapped(debit + other.debit);
-        credit = snapped(credit + other.credit);
-        return *this;
-    }
-    bool isEmpty() const { return debit == 0 && credit == 0; }
-    double balance(bool isDebit) const { return snapped(isDebit ? debit - credit : credit - debit); }
-};
-using Sums = QHash<QString, Sides>; // by account code in lower case
-
 void add(Sums& sums, const Sums& others) {
     for (auto other = others.cbegin(); other != others.cend(); ++other)
         sums[other.key()] += *other;
@@ -35,41 +22,64 @@ Condition auditedVouchers(const QDate& from, const QDate& until, const LedgerAcc
     return condition;
 }
 
-// Each account has the movements of those below it.
-Sums movements(const QDate& from, const QDate& until, const LedgerAccount& of) {
-    const Condition vouchers = auditedVouchers(from, until, of);
+void addSides(Dataset& rows, const QString& fields) {
+    for (const char* side : {"_JF", "_DF"})
+        rows.addColumn({fields + side, FieldType::Decimal});
+}
+
+void setSides(const Row& row, const QString& fields, const Sides& sides) {
+    setAmount(row, fields + "_JF", sides.debit);
+    setAmount(row, fields + "_DF", sides.credit);
+}
+void setBalance(const Row& row, const QString& fields, bool isDebit, double balance) {
+    setAmount(row, fields + (isDebit ? "_JF" : "_DF"), balance);
+}
+
+} // namespace
+
+void setAmount(const Row& row, const QString& field, double value) {
+    row.set(field, snapped(value) == 0 ? QVariant() : value);
+}
+
+void requireOneYear(const Period& period) {
+    if (period.from.year() != period.to.year())
+        throw Failure("日期范围不能跨年度！");
+}
+
+QList<PathMovement> pathMovements(const QDate& from, const QDate& until, const LedgerAccount& of,
+                                  Closing closing) {
+    Condition vouchers = auditedVouchers(from, until, of);
+    if (closing == Closing::LeftOut)
+        vouchers.sql += " and Z.DJLX <> 'JZ'";
     const Dataset rows = FormDM->MainConnection->select(
         "select M.KM1BM, M.KM2BM, M.KM3BM, sum(M.JFJE) as JFJE, sum(M.DFJE) as DFJE "
         "from JZPZ_ZB Z, JZPZ_MX M where " +
             vouchers.sql + " group by M.KM1BM, M.KM2BM, M.KM3BM",
         vouchers.values);
-    Sums sums;
-    for (int i = 0; i < rows.count(); ++i)
+    QList<PathMovement> moved(rows.count());
+    for (int i = 0; i < rows.count(); ++i) {
+        moved[i].sides = sidesOf(rows.at(i));
         for (const char* level : {"KM1BM", "KM2BM", "KM3BM"})
             if (!rows.at(i).isEmpty(level))
-                sums[rows.at(i).text(level).toLower()] += sidesOf(rows.at(i));
+                moved[i].path << rows.at(i).text(level).toLower();
+    }
+    return moved;
+}
+
+Sums movements(const QDate& from, const QDate& until, const LedgerAccount& of, Closing closing) {
+    Sums sums;
+    for (const PathMovement& moved : pathMovements(from, until, of, closing))
+        for (const QString& code : moved.path)
+            sums[code] += moved.sides;
     return sums;
 }
 
-struct Opening {
-    Sums yearStart; // balances
-    Sums moved;     // of the year, up to the day
-};
-
-// The latest audited opening document counts, with all that was booked since.
-Opening openingAt(const QDate& day, const LedgerAccount& of = {}) {
-    Database& database = *FormDM->MainConnection;
-    const QDate newYear(day.year(), 1, 1);
-    const QDate latest =
-        database.value("select max(RQ) from QCKMD_ZB where SH = 'T' and RQ < ?", {newYear.addYears(1)})
-            .toDate();
-    const QDate since = latest.isValid() ? QDate(latest.year(), 1, 1) : QDate(1900, 1, 1);
-    const Dataset lines =
-        database.select("select M.KMBM, sum(M.NC_JF) as NC_JF, sum(M.NC_DF) as NC_DF, sum(M.LJ_JF) as LJ_JF, "
-                        "sum(M.LJ_DF) as LJ_DF from QCKMD_ZB Z, QCKMD_MX M "
-                        "where Z.ID = M.ID and Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? group by M.KMBM",
-                        {since, since.addYears(1)});
-
+Opening openingDocumentOf(int year, const LedgerAccount& of) {
+    const Dataset lines = FormDM->MainConnection->select(
+        "select M.KMBM, sum(M.NC_JF) as NC_JF, sum(M.NC_DF) as NC_DF, sum(M.LJ_JF) as LJ_JF, "
+        "sum(M.LJ_DF) as LJ_DF from QCKMD_ZB Z, QCKMD_MX M "
+        "where Z.ID = M.ID and Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? group by M.KMBM",
+        {QDate(year, 1, 1), QDate(year + 1, 1, 1)});
     Opening opening;
     for (int i = 0; i < lines.count(); ++i) {
         QString code = lines.at(i).text("KMBM").toLower();
@@ -79,6 +89,17 @@ Opening openingAt(const QDate& day, const LedgerAccount& of = {}) {
         opening.yearStart[code] += sidesOf(lines.at(i), "NC_JF", "NC_DF");
         opening.moved[code] += sidesOf(lines.at(i), "LJ_JF", "LJ_DF");
     }
+    return opening;
+}
+
+Opening openingAt(const QDate& day, const LedgerAccount& of) {
+    const QDate newYear(day.year(), 1, 1);
+    const QDate latest =
+        FormDM->MainConnection
+            ->value("select max(RQ) from QCKMD_ZB where SH = 'T' and RQ < ?", {newYear.addYears(1)})
+            .toDate();
+    const QDate since = latest.isValid() ? QDate(latest.year(), 1, 1) : QDate(1900, 1, 1);
+    Opening opening = openingDocumentOf(since.year(), of);
     if (since < newYear) {
         add(opening.yearStart, opening.moved);
         add(opening.yearStart, movements(since, newYear, of));
@@ -90,30 +111,6 @@ Opening openingAt(const QDate& day, const LedgerAccount& of = {}) {
     add(opening.moved, movements(newYear, day, of));
     return opening;
 }
-
-void requireOneYear(const Period& period) {
-    if (period.from.year() != period.to.year())
-        throw Failure("日期范围不能跨年度！");
-}
-
-void addSides(Dataset& rows, const QString& fields) {
-    for (const char* side : {"_JF", "_DF"})
-        rows.addColumn({fields + side, FieldType::Decimal});
-}
-
-// Nothing rather than 0: a page of zeros hides the few figures that matter.
-void setAmount(const Row& row, const QString& field, double value) {
-    row.set(field, snapped(value) == 0 ? QVariant() : value);
-}
-void setSides(const Row& row, const QString& fields, const Sides& sides) {
-    setAmount(row, fields + "_JF", sides.debit);
-    setAmount(row, fields + "_DF", sides.credit);
-}
-void setBalance(const Row& row, const QString& fields, bool isDebit, double balance) {
-    setAmount(row, fields + (isDebit ? "_JF" : "_DF"), balance);
-}
-
-} // namespace
 
 Dataset accountBalances(const Period& period) {
     requireOneYear(period);

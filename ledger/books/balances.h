@@ -20,3 +20,42 @@ struct LedgerAccount {
 enum class LedgerDetail { Days, Lines };
 // Its movements between the balances before and after them, each with the balance that it led to.
 Dataset accountLedger(const LedgerAccount& account, const Period& period, LedgerDetail detail);
+
+// --- the sums that ledgers, balance tables and statements are all made of
+
+struct Sides {
+    double debit = 0, credit = 0;
+
+    Sides& operator+=(const Sides& other) {
+        debit = snapped(debit + other.debit);
+        credit = snapped(credit + other.credit);
+        return *this;
+    }
+    bool isEmpty() const { return debit == 0 && credit == 0; }
+    double balance(bool isDebit) const { return snapped(isDebit ? debit - credit : credit - debit); }
+};
+using Sums = QHash<QString, Sides>; // by account code in lower case
+
+struct Opening {
+    Sums yearStart; // balances
+    Sums moved;     // of the year, up to the day
+};
+// What the audited opening documents of this year say.
+Opening openingDocumentOf(int year, const LedgerAccount& of = {});
+// The latest of them counts, with all that was booked since.
+Opening openingAt(const QDate& day, const LedgerAccount& of = {});
+
+enum class Closing { Counted, LeftOut }; // the vouchers that carry a month's profit forward
+struct PathMovement {
+    QStringList path; // in lower case
+    Sides sides;
+};
+QList<PathMovement> pathMovements(const QDate& from, const QDate& until, const LedgerAccount& of = {},
+                                  Closing closing = Closing::Counted);
+// Each account has the movements of those below it.
+Sums movements(const QDate& from, const QDate& until, const LedgerAccount& of,
+               Closing closing = Closing::Counted);
+
+void requireOneYear(const Period& period);
+// Nothing rather than 0: a page of zeros hides the few figures that matter.
+void setAmount(const Row& row, const QString& field, double value);

@@ -20,7 +20,9 @@ std::optional<Account> enterAccount(const QString& code, Asker& asker) {
     return account ? account : asker.pickAccount();
 }
 
-Voucher::Voucher() : Document({.code = "JZPZ", .lines = Lines{.key = "KMBM", .name = "记帐凭证明细"}}) {}
+Voucher::Voucher(const QString& wordMissing)
+    : Document({.code = "JZPZ", .lines = Lines{.key = "KMBM", .name = "记帐凭证明细"}}),
+      wordMissing_(wordMissing) {}
 
 void Voucher::fillNewHeader(const Row& header) {
     if (date_.isValid())
@@ -87,6 +89,8 @@ void Voucher::balance() {
 }
 
 void Voucher::checkHeader() {
+    if (!wordMissing_.isEmpty() && head().isEmpty("PZZ"))
+        throw CheckFailure(wordMissing_, "PZZ");
     requireFilled(head(), "PZZ", "凭证字");
 }
 
@@ -109,4 +113,8 @@ void Voucher::completeHeader() {
 void Voucher::checkUnaudit(Database&, const RowView& storedHeader) const {
     if (storedHeader.text("DJLX") != "SG")
         throw CheckFailure("该凭证是机制凭证,不能在此取消审核！", {});
+}
+
+void Voucher::beforeRemoval(Database& database) const {
+    releaseVoucherNumbers(database, {"ID = ?", {number()}});
 }

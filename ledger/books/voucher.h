@@ -10,7 +10,7 @@ std::optional<Account> enterAccount(const QString& code, Asker& asker);
 // A voucher while an accountant works on it.
 class Voucher : public Document {
 public:
-    Voucher();
+    explicit Voucher(const QString& wordMissing = {}); // a refusal in the place of the usual one
 
     void cellChanged(const Row& line, const QString& field) override;
     void fieldChanged(const QString& field) override;
@@ -31,10 +31,12 @@ protected:
     void checkLine(const RowView& line, SaveMode mode) override;
     void completeHeader() override;
     void checkUnaudit(Database& database, const RowView& storedHeader) const override;
+    void beforeRemoval(Database& database) const override;
 
 private:
     double difference() const { return snapped(lines.sum("JFJE") - lines.sum("DFJE")); }
 
+    const QString wordMissing_;
     QString summary_;
     QDate date_; // vouchers are entered from a pile of papers of one day
 };

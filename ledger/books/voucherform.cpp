@@ -14,8 +14,8 @@ namespace {
 constexpr int codeRole = Qt::UserRole;
 constexpr char manageTemplates[] = "AddNewCode", refreshTemplates[] = "RefreshTreeView";
 
-DocumentLayout layoutOfVouchers() {
-    return {.name = "TFormZW_Jzpz",
+DocumentLayout layoutOfVouchers(bool inDialog) {
+    return {.name = inDialog ? "TFormZW_JzpzShow" : "TFormZW_Jzpz",
             .caption = "登记记帐凭证(单)",
             .header = {{{.field = "RQ", .caption = "日期：", .name = "DateTimePicker_RQ"},
                         {.field = "PZZ",
@@ -44,6 +44,7 @@ DocumentLayout layoutOfVouchers() {
             .firstCell = "ZY",
             .countField = "ZY",
             .numberCaption = "凭证编号：",
+            .noun = inDialog ? "记帐凭证" : "单",
             .keys = {{2, {"RQ"}},
                      {3, {"PZZ"}},
                      {4, {"FJS"}},
@@ -53,12 +54,14 @@ DocumentLayout layoutOfVouchers() {
 
 } // namespace
 
-TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent)
-    : DocumentForm(std::make_unique<Voucher>(), layoutOfVouchers(), parent) {
+TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent, Shown shown)
+    : DocumentForm(std::make_unique<Voucher>(shown == Shown::InDialog ? "还没有填写[凭证字]呢！" : ""),
+                   layoutOfVouchers(shown == Shown::InDialog), parent) {
     balance_ = addButton(lineTools(), "btZP", "自动找平(&B)", [this] { voucher().balance(); });
     addButton(lineTools(), "btPrior", "前翻(Ctrl+↑)", [this] { runCommand(701); });
     addButton(lineTools(), "btNext", "后翻(Ctrl+↓)", [this] { runCommand(702); });
-    addTemplateTree();
+    if (shown == Shown::InTab)
+        addTemplateTree();
     refresh();
 }
 
@@ -83,8 +86,18 @@ void TFormZW_Jzpz::runCommand(int command) {
 }
 
 void TFormZW_Jzpz::completeReport(Report& report) {
+    completeVoucherReport(report);
+}
+
+void completeVoucherReport(Report& report) {
     report.title = "记帐凭证";
-    report.amount = document().lines.sum("DFJE");
+    report.amount = report.lines.sum("DFJE");
+}
+
+void showVoucherDialog(QWidget* owner, const QString& number) {
+    TFormZW_Jzpz form(nullptr, TFormZW_Jzpz::Shown::InDialog);
+    form.setMinimumSize(1000, 480);
+    showInDialog(owner, form, number);
 }
 
 // --- templates

@@ -7,7 +7,8 @@ class QTreeWidget;
 // Where accountants enter, correct and audit vouchers.
 class TFormZW_Jzpz : public DocumentForm {
 public:
-    explicit TFormZW_Jzpz(QWidget* parent = nullptr);
+    enum class Shown { InTab, InDialog };
+    explicit TFormZW_Jzpz(QWidget* parent = nullptr, Shown shown = Shown::InTab);
 
 protected:
     void refresh() override;
@@ -23,5 +24,12 @@ private:
     void useTemplate(const QString& code, const QString& name);
 
     QPushButton* balance_;
-    QTreeWidget* templates_;
+    QTreeWidget* templates_ = nullptr;
 };
+
+// The same in a dialog (TFormZW_JzpzShow). The user may go on to other vouchers there: only the database
+// knows what became of this one.
+void showVoucherDialog(QWidget* owner, const QString& number);
+
+// What a print needs besides header and lines.
+void completeVoucherReport(Report& report);

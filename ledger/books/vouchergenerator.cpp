@@ -4,9 +4,8 @@
 #include "documents/lockedrows.h"
 #include "ledger/books/voucherrules.h"
 
-#include <QRegularExpression>
-
 #include <algorithm>
+#include <map>
 
 namespace {
 
@@ -40,7 +39,9 @@ private:
     void addVoucher(const QString& id, const QString& postingNumber, const QList<VoucherLine>& lines);
     void post(const VoucherLine& line);
     void addNamed(Side side, double amount, const VoucherLine& line);
-    void addCopied(Side side, double amount, const RowView& account, const QString& prefix = {});
+    void addPayment(Side side, const RowView& settlement);
+    void addByDepartment(Side side, const VoucherLine& line);
+    Row addCopied(Side side, double amount, const RowView& account, const QString& prefix = {});
     RowView accountOfMethod(const RowView& settlement) const;
     Row addLine(Side side, double amount, const QString& department = "BMBM");
     const Account& account(const QString& name);
@@ -50,7 +51,8 @@ private:
     const QDate day_;
     Dataset documents_, settlement_, details_, methods_;
     Rows settlementOf_, detailsOf_;
-    QHash<QString, Account> accounts_;
+    QHash<QString, Account> accounts_; // by name
+    QHash<QString, Account> paidTo_;   // by code
 
     RowView document_; // the one that is being booked
     double debit_ = 0, credit_ = 0;
@@ -68,7 +70,7 @@ void VoucherMaker::openDocuments() {
         settlementOf_ = rowsOf(settlement_, rule_.kind + "_JS", waiting);
         methods_.open(database, "BM_JSFS");
     }
-    if (uses(PostTo::Details))
+    if (uses(PostTo::Details) || uses(PostTo::Departments))
         detailsOf_ = rowsOf(details_, rule_.kind + "_MX", waiting);
 }
 
@@ -117,6 +119,8 @@ void VoucherMaker::addVoucher(const QString& id, const QString& postingNumber,
 void VoucherMaker::post(const VoucherLine& line) {
     if (!line.only.first.isEmpty() && document_.text(line.only.first) != line.only.second)
         return;
+    if (line.to == PostTo::Departments)
+        return addByDepartment(line.side, line);
     double amount = amountOf(document_, line.amount);
     if (line.written == Written::WithAmount && amount == 0)
         return;
@@ -129,7 +133,7 @@ void VoucherMaker::post(const VoucherLine& line) {
     case PostTo::Methods:
         for (const RowView& row : settlementOf_.value(document_.text("ID")))
             if (row.number("JSJE") != 0)
-                addCopied(side, row.number("JSJE"), accountOfMethod(row));
+                addPayment(side, row);
         break;
     case PostTo::Details:
         for (const RowView& row : detailsOf_.value(document_.text("ID")))
@@ -164,18 +168,39 @@ RowView VoucherMaker::accountOfMethod(const RowView& settlement) const {
     return method;
 }
 
-void VoucherMaker::addCopied(Side side, double amount, const RowView& account, const QString& prefix) {
+Row VoucherMaker::addCopied(Side side, double amount, const RowView& account, const QString& prefix) {
     if (amount != 0 && account.isEmpty(prefix + "KMBM"))
         throw Failure(QString("单据[%1]还没有填写会计科目！").arg(document_.text("ID")));
     const Row line = addLine(side, amount);
     for (const QString& column : accountColumns)
         line.set(column, account.text(prefix + column));
+    return line;
+}
+
+// What a member pays with his card comes off his own advance.
+void VoucherMaker::addPayment(Side side, const RowView& settlement) {
+    const Row line = addCopied(side, settlement.number("JSJE"), accountOfMethod(settlement));
+    const QString code = line.text("KMBM");
+    if (!paidTo_.contains(code))
+        paidTo_.insert(code, accountByCode(code).value_or(Account()));
+    if (paidTo_[code].auxiliary == "DW" && document_.has("DWBM"))
+        setAccount(line, paidTo_[code], {document_.text("DWBM"), document_.text("DWMC")});
+}
+
+void VoucherMaker::addByDepartment(Side side, const VoucherLine& line) {
+    Account posted = requiredAccount(line.account);
+    posted.auxiliary = "BM";
+    std::map<std::pair<QString, QString>, double> sums;
+    for (const RowView& row : detailsOf_.value(document_.text("ID")))
+        sums[{row.text("BMBM"), row.text("BMMC")}] += row.number(line.amount);
+    for (const auto& [department, sum] : sums)
+        setAccount(addLine(side, sum), posted, {department.first, department.second});
 }
 
 void VoucherMaker::addNamed(Side side, double amount, const VoucherLine& line) {
     Account posted = account(line.account);
     if (amount != 0 && posted.path.isEmpty())
-        throw Failure(QString("请先在[帐套选项]中设置记帐科目[%1]！").arg(line.account));
+        posted = requiredAccount(line.account);
     const QString department = line.prefix + "BMBM";
     const Row row = addLine(side, amount, department);
     if (posted.path.isEmpty())
@@ -195,16 +220,7 @@ const Account& VoucherMaker::account(const QString& name) {
     const auto known = accounts_.constFind(name);
     if (known != accounts_.cend())
         return *known;
-    static const QRegularExpression between(" - |－");
-    const QString own = name.split(between).last();
-    const auto found = accountByCode(FindAccountCodeByName(own));
-    // Not everybody keeps input and output tax apart.
-    const QString tax = "应交税金 - 增值税";
-    if (!found && name.startsWith(tax + " - ")) {
-        const Account above = account(tax);
-        return *accounts_.insert(name, above);
-    }
-    return *accounts_.insert(name, Account{found ? found->path : QStringList(), name, {}});
+    return *accounts_.insert(name, accountNamed(name));
 }
 
 void VoucherMaker::store() {
@@ -213,6 +229,7 @@ void VoucherMaker::store() {
         keys << QVariantList{documents_.at(i).value("ID")};
     documents_.sort("ID");
     FormDM->MainConnection->write([&](Transaction& transaction) {
+        requireWithin(lockedPeriod(transaction), day_, "编制日期");
         Dataset documents = lockedRows(transaction, documents_.table(), keys);
         documents.sort("ID");
         if (!documents.sameRows(documents_))
@@ -229,7 +246,12 @@ void VoucherMaker::store() {
 Dataset voucherKinds() {
     Dataset kinds = FormDM->MainConnection->select(
         "select ShortName, FullName, IsMake from GG_PZ where IsVoucher = 'T' order by ID", {}, "GG_PZ");
-    kinds.setFilter([](const RowView& kind) { return voucherRule(kind.text("ShortName")) != nullptr; });
+    kinds.setFilter([](const RowView& kind) {
+        const VoucherRule* rule = voucherRule(kind.text("ShortName"));
+        return rule &&
+               (rule->hasWindow ||
+                FormDM->MainConnection->value("select 1 from " + rule->kind + "_ZB limit 1").isValid());
+    });
     return kinds;
 }
 
@@ -253,6 +275,7 @@ QDate lastVoucherDay() {
 void withdrawVouchers(const VoucherRule& rule, const QDate& day) {
     const Condition made{"RQ = ? and DJLX = ?", {day, rule.kind}};
     FormDM->MainConnection->write([&](Transaction& transaction) {
+        requireWithin(lockedPeriod(transaction), day, "上次编制日期");
         transaction.database().execute(
             QString("update %1_ZB set PZH = '' where PZH in (select PZH from JZPZ_ZB where %2)")
                 .arg(rule.kind, made.sql),

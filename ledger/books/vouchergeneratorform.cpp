@@ -76,14 +76,7 @@ void TFormZW_MakeJzpz::showLastDay() {
 }
 
 bool TFormZW_MakeJzpz::isInPeriod(const DateBox* box, const QString& caption) {
-    const auto period = accountingPeriod();
-    const bool outside = period && (box->date() < period->from || box->date() > period->to);
-    return !WarnIf(this, outside,
-                   QString("当前会计期间是%1年%2月。\n\n[%3]应该介于%4至%5之间。")
-                       .arg(FormDM->StartYear)
-                       .arg(FormDM->CurrentMonth)
-                       .arg(caption, bindable(period.value_or(Period()).from).toString(),
-                            bindable(period.value_or(Period()).to).toString()));
+    return attempt(this, {}, [&] { requireWithin(accountingPeriod(), box->date(), caption); });
 }
 
 void TFormZW_MakeJzpz::make() {

@@ -20,6 +20,10 @@ const QString pendingLoss = "待处理财产损溢 - 待处理流动资产损溢
 
 const std::pair<QString, QString> advance{"BJ", "T"}, settling{"BJ", "F"};
 
+const QList<VoucherLine> refund = {{Debit, Account, revenue, "ZJE", Always},
+                                   {Credit, Partner, "应收账款", "ZJE-XJS"},
+                                   {Credit, Methods, {}, "XJS"}};
+
 const QList<VoucherRule> rules = {
     // --- purchases and sales
     {.kind = "DHD",
@@ -64,7 +68,22 @@ const QList<VoucherRule> rules = {
                {Debit, Methods, {}, "XJS"},
                {Debit, Account, discount, "TJE"},
                {Credit, Account, revenue, "ZJE"}},
-     .cost = {{Debit, Account, "主营业务成本", "ZCB"}, {Credit, Department, "库存商品", "ZCB"}}},
+     .cost = {{Debit, Account, "主营业务成本", "ZCB"}, {Credit, Department, "库存商品", "ZCB"}},
+     .hasWindow = false},
+    {.kind = "GBD",
+     .word = "收",
+     .lines = {{Debit, Partner, "应收账款", "ZJE-XJS"},
+               {Debit, Methods, {}, "XJS"},
+               {Credit, Departments, "库存商品", "JE", Always}},
+     .hasWindow = false},
+    {.kind = "GFD",
+     .word = "收",
+     .lines = {{Debit, Partner, "应收账款", "ZJE-XJS"},
+               {Debit, Methods, {}, "XJS"},
+               {Credit, Account, revenue, "ZJE", Always}},
+     .hasWindow = false},
+    {.kind = "KBD", .word = "付", .lines = refund, .hasWindow = false},
+    {.kind = "KFD", .word = "付", .lines = refund, .hasWindow = false},
 
     // --- stock
     {.kind = "DBD",
@@ -95,7 +114,8 @@ const QList<VoucherRule> rules = {
                {Debit, Department, "库存商品", "FY", Always}}},
     {.kind = "LLD",
      .word = "记帐",
-     .lines = {{Debit, Account, "生产成本", "ZJE", Always}, {Credit, Account, "原材料", "ZJE", Always}}},
+     .lines = {{Debit, Account, "生产成本", "ZJE", Always}, {Credit, Account, "原材料", "ZJE", Always}},
+     .hasWindow = false},
 
     // --- settlement
     {.kind = "SKD",

@@ -6,12 +6,13 @@ enum class Side { Debit, Credit };
 
 // What a line of a voucher posts to.
 enum class PostTo {
-    Account,    // the account of this name
-    Partner,    // what the account is kept of the document's partner …
-    Department, // … or department
-    Methods,    // the accounts of the ways in which it was paid
-    Details,    // the account of each of its own lines
-    Header,     // an account that its header names
+    Account,     // the account of this name
+    Partner,     // what the account is kept of the document's partner …
+    Department,  // … or department
+    Departments, // … or of each department of its lines
+    Methods,     // the accounts of the ways in which it was paid
+    Details,     // the account of each of its own lines
+    Header,      // an account that its header names
 };
 
 enum class Written {
@@ -37,6 +38,7 @@ struct VoucherRule {
     QList<VoucherLine> lines;
     QList<VoucherLine> cost = {}; // of sales: a second voucher, for goods that had a cost
     QString filter = {};
+    bool hasWindow = true; // else only other programs write them, and most account sets have none
 };
 
 const QList<VoucherRule>& voucherRules();

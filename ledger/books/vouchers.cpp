@@ -4,6 +4,8 @@
 #include "masterdata/lookup/accountlist.h"
 #include "masterdata/lookup/patterns.h"
 
+#include <QRegularExpression>
+
 VoucherNumbers::VoucherNumbers(VoucherWriter writer, const QDate& date)
     : prefix_(date.toString("yyMMdd") + FormDM->UserCode.right(4) + QString::number(int(writer))) {
     latest_ =
@@ -12,10 +14,18 @@ VoucherNumbers::VoucherNumbers(VoucherWriter writer, const QDate& date)
             .toString()
             .right(5)
             .toInt();
+    const Dataset typed =
+        FormDM->MainConnection->select("select ID from JZPZ_ZB where PZH = '' and ID like ? escape '!'",
+                                       {beginningWith(prefix_)}, "JZPZ_ZB");
+    for (int i = 0; i < typed.count(); ++i)
+        typed_ << typed.at(i).text("ID").mid(prefix_.size(), 5).toInt();
 }
 
 QString VoucherNumbers::next() {
-    if (++latest_ > 99999)
+    do
+        ++latest_;
+    while (typed_.contains(latest_));
+    if (latest_ > 99999)
         throw Failure("这一天的凭证编号已经用完！");
     return prefix_ + QString("%1").arg(latest_, 5, 10, QChar(u'0'));
 }
@@ -35,6 +45,12 @@ Row NewVouchers::add(const QString& id, const QDate& date, const QString& word, 
     return header;
 }
 
+Row NewVouchers::addUnaudited(const QString& id, const QDate& date) {
+    const Row header = add(id, date, "记帐", "SG");
+    header.set("SH", "F");
+    return header;
+}
+
 Row NewVouchers::addLine(const QString& summary) {
     const Row line = lines_.append();
     line.set("ID", headers_.current().value("ID"));
@@ -48,8 +64,17 @@ void NewVouchers::store(Transaction& transaction) {
     lines_.apply(transaction);
 }
 
+void releaseVoucherNumbers(Database& database, const Condition& which) {
+    for (const char* table : {"FA_Change", "FA_Depreciation"})
+        database.execute(QString("update %1 set VoucherWord = '', VoucherNumber = '' where VoucherNumber in "
+                                 "(select ID from JZPZ_ZB where %2)")
+                             .arg(table, which.sql),
+                         which.values);
+}
+
 void deleteVouchers(Transaction& transaction, const Condition& which) {
     Database& database = transaction.database();
+    releaseVoucherNumbers(database, which);
     database.execute("delete from JZPZ_MX where ID in (select ID from JZPZ_ZB where " + which.sql + ")",
                      which.values);
     database.execute("delete from JZPZ_ZB where " + which.sql, which.values);
@@ -58,6 +83,23 @@ void deleteVouchers(Transaction& transaction, const Condition& which) {
 std::optional<Account> accountByCode(const QString& code) {
     return accountByPath(
         FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
+}
+
+Account accountNamed(const QString& name) {
+    static const QRegularExpression between(" - |－");
+    const auto found = accountByCode(FindAccountCodeByName(name.split(between).last()));
+    // Not everybody keeps input and output tax apart.
+    const QString tax = "应交税金 - 增值税";
+    if (!found && name.startsWith(tax + " - "))
+        return accountNamed(tax);
+    return {found ? found->path : QStringList(), name, {}};
+}
+
+Account requiredAccount(const QString& name) {
+    const Account account = accountNamed(name);
+    if (account.path.isEmpty())
+        throw Failure(QString("请先在[帐套选项]中设置记帐科目[%1]！").arg(name));
+    return account;
 }
 
 void setAccount(const Row& line, const Account& account, const CodeName& item) {
@@ -73,9 +115,27 @@ void setAccount(const Row& line, const Account& account, const CodeName& item) {
     writeAccount(line, {.path = path, .fullName = name});
 }
 
-std::optional<Period> accountingPeriod() {
-    const QDate first(FormDM->StartYear, FormDM->CurrentMonth, 1);
-    if (!FormDM->AccountSetEnabled || !first.isValid())
+static std::optional<Period> storedPeriod(Database& database, const QString& lock) {
+    const Dataset options = database.select("select QYBJ, QYND, DQYF from GG_XTBL" + lock, {}, "GG_XTBL");
+    if (options.isEmpty() || !options.at(0).flag("QYBJ"))
         return std::nullopt;
+    const QDate first(options.at(0).integer("QYND"), options.at(0).integer("DQYF"), 1);
+    if (!first.isValid())
+        throw Failure("请先在[帐套选项]中设置[会计年度]和[当前会计期间]！");
     return Period{first, first.addMonths(1).addDays(-1)};
+}
+
+std::optional<Period> accountingPeriod() {
+    return storedPeriod(*FormDM->MainConnection, {});
+}
+
+std::optional<Period> lockedPeriod(Transaction& transaction) {
+    return storedPeriod(transaction.database(), transaction.database().forUpdate());
+}
+
+void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption) {
+    if (month && (day < month->from || day > month->to))
+        throw Failure(QString("当前会计期间是%1。\n\n[%2]应该介于%3至%4之间。")
+                          .arg(month->from.toString("yyyy年M月"), caption, month->from.toString(Qt::ISODate),
+                               month->to.toString(Qt::ISODate)));
 }

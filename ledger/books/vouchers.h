@@ -3,6 +3,8 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/records/accounts.h"
 
+#include <QSet>
+
 // The voucher store: what everything that writes vouchers shares. Only audited ones are in the books.
 
 // Writers besides the accountants. Their numbers bear the mark where those of accountants have a 0 or 1.
@@ -17,6 +19,7 @@ public:
 private:
     QString prefix_;
     int latest_;
+    QSet<int> typed_; // by accountants, who may give their vouchers any number
 };
 
 // Vouchers in memory, to be stored in one transaction with what they were made from.
@@ -24,7 +27,8 @@ class NewVouchers {
 public:
     // An audited one. The origin is a document's code, "JTGZ", "ZFGZ" or "JZ"; "SG" is for accountants.
     Row add(const QString& id, const QDate& date, const QString& word, const QString& origin);
-    Row addLine(const QString& summary); // to the voucher added last
+    Row addUnaudited(const QString& id, const QDate& date); // for an accountant to look over
+    Row addLine(const QString& summary);                    // to the voucher added last
     void store(Transaction& transaction);
 
 private:
@@ -35,10 +39,21 @@ private:
 
 // With their lines; the condition is one on JZPZ_ZB.
 void deleteVouchers(Transaction& transaction, const Condition& which);
+// Their numbers will be given out again, so the records of fixed assets must no longer name them.
+void releaseVoucherNumbers(Database& database, const Condition& which);
 
 std::optional<Account> accountByCode(const QString& code);
+// By what the options call the last part of the name, "管理费用 - 管理人员工资". Without one its path is
+// empty …
+Account accountNamed(const QString& name);
+// … or it is a Failure that names it.
+Account requiredAccount(const QString& name);
 // Posts a line to an account, or to what the account is kept of one partner, department or employee.
 void setAccount(const Row& line, const Account& account, const CodeName& item = {});
 
 // The month that vouchers may be made for; none while the account set keeps no periods.
 std::optional<Period> accountingPeriod();
+// The same; nobody closes it until the transaction ends.
+std::optional<Period> lockedPeriod(Transaction& transaction);
+// A Failure when there is a month and the day in the box of this caption lies outside.
+void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption);

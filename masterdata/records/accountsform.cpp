@@ -1,6 +1,7 @@
 #include "masterdata/records/accountsform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -9,6 +10,7 @@
 #include "masterdata/records/codetableform.h"
 
 #include <QBoxLayout>
+#include <QCheckBox>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QPushButton>
@@ -120,7 +122,23 @@ std::optional<Account> ChooseAccount(QWidget* owner, const QString& accountClass
     };
     form->grid()->activated = [&](const Row&, const QString&) { take(); };
 
-    // Enter moves through the cells, as it does in the window of accounts.
+    // Whoever types on after a wrong code must not write into the chart.
+    auto* editing = new QCheckBox("修改科目(&M)");
+    editing->setObjectName("cbEdit");
+    editing->setEnabled(menuRefusal("ZL_KM", {}).isEmpty());
+    const auto allowEditing = [form](bool allowed) {
+        form->grid()->finishEntry();
+        form->grid()->setReadOnly(!allowed);
+        form->grid()->setContextMenuPolicy(allowed ? Qt::ActionsContextMenu : Qt::NoContextMenu);
+        for (const char* name : {"tbAdd", "tbDelete", "tbSave"})
+            form->findChild<QAction*>(name)->setEnabled(allowed);
+        form->grid()->setFocus();
+    };
+    allowEditing(false);
+    QObject::connect(editing, &QCheckBox::toggled, form, allowEditing);
+    form->commands()->addWidget(editing);
+
+    // While it is edited, Enter moves through the cells.
     QObject::connect(new QShortcut(Qt::CTRL | Qt::Key_Return, &dialog), &QShortcut::activated, take);
 
     auto* buttons = okAndCancel(&dialog, take);

@@ -56,11 +56,17 @@ TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
         << "once each, and an answer isn't needed to go on";
 }
 
+TEST_P(LedgerWindows, ANewNumberLeadsToTheSummary) {
+    auto* form = new TFormZW_Jzpz;
+    show(form);
+    form->findChild<QWidget*>("Edit_ID")->setFocus();
+    enter("77");
+    EXPECT_EQ(form->findChild<DataGrid*>("DBGridEh1")->currentField(), "ZY");
+}
+
 TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     run->execute("insert into BYD_ZB (ID, RQ, SH, ZJE) values ('1', '2026-03-02', 'T', 5)");
-    FormDM->AccountSetEnabled = true;
-    FormDM->StartYear = 2026;
-    FormDM->CurrentMonth = 3;
+    run->execute("update GG_XTBL set QYBJ = 'T', QYND = 2026, DQYF = 3");
     QStringList said;
     messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
         said << text;
@@ -83,14 +89,14 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     click("btJG");
     EXPECT_EQ(vouchers(), 1);
     EXPECT_EQ(form.findChild<DateBox*>("DateTimePicker_rq2")->date(), QDate(2026, 3, 31));
-    FormDM->CurrentMonth = 4;
+    run->execute("update GG_XTBL set DQYF = 4");
     click("btFJG");
     EXPECT_EQ(vouchers(), 1) << "the month is closed";
-    FormDM->CurrentMonth = 3;
+    run->execute("update GG_XTBL set DQYF = 3");
     click("btFJG");
     EXPECT_EQ(vouchers(), 0);
     EXPECT_EQ(said.size(), 2);
-    FormDM->AccountSetEnabled = false;
+    run->execute("update GG_XTBL set QYBJ = 'F'");
     click("btFJG");
     EXPECT_EQ(said.size(), 2) << "nothing is left to withdraw";
 }
@@ -114,6 +120,7 @@ TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
     EXPECT_EQ(form.rows().at(2).number("YE"), 5) << "only this partner's";
     tree->setCurrentItem(tree->topLevelItem(0)->child(0));
     EXPECT_EQ(form.request().value("FZBM"), "") << "another account, another item";
+    EXPECT_EQ(form.rows().count(), 0) << "nor the rows of the one before";
 }
 
 } // namespace

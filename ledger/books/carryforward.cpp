@@ -1,0 +1,93 @@
+#include "ledger/books/carryforward.h"
+
+#include "core/rules/context.h"
+#include "ledger/books/vouchers.h"
+
+namespace {
+
+struct AccountType {
+    const char* name;
+    bool isIncome;
+};
+constexpr AccountType closedTypes[] = {{"营业收入", true},        {"其它收益", true},  {"成本", false},
+                                       {"营业成本及税金", false}, {"期间费用", false}, {"其它损失", false},
+                                       {"所得税", false}};
+
+Condition closingVouchers(const QDate& month) {
+    return {"DJLX = 'JZ' and SSNY = ?", {month.toString("yyyyM")}};
+}
+
+void requireCurrent(Transaction& transaction, const Period& month) {
+    const auto stored = lockedPeriod(transaction);
+    if (!stored)
+        throw Failure("帐套没有启用会计期间！");
+    if (*stored != month)
+        throw Failure("会计期间已被其他用户修改，当前会计期间是" + stored->from.toString("yyyy年M月") + "。");
+}
+
+void enterMonth(Database& database, const QDate& month) {
+    database.execute("update GG_XTBL set QYND = ?, DQYF = ?", {month.year(), month.month()});
+}
+
+// YE is debit less credit.
+Dataset monthBalances(Database& database, const Period& month) {
+    return database.selectMany(
+        "select K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC, "
+        "sum(coalesce(M.JFJE, 0)) - sum(coalesce(M.DFJE, 0)) as YE from JZPZ_ZB Z, JZPZ_MX M, BM_KM K "
+        "where Z.ID = M.ID and K.BM = M.KM1BM and K.CC = 0 and Z.SH = 'T' and Z.DJLX <> 'JZ' and Z.RQ >= ? "
+        "and Z.RQ < ? "
+        "group by K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC order by M.KM1BM, M.KM2BM, M.KM3BM, M.KMQC",
+        {month.from, month.to.addDays(1)}, "JZPZ_MX");
+}
+
+void closeAccounts(NewVouchers& vouchers, const Dataset& balances, bool isIncome, const QString& summary) {
+    const int sign = isIncome ? -1 : 1;
+    for (int i = 0; i < balances.count(); ++i) {
+        const Row line = vouchers.addLine(summary);
+        line.copyFrom(balances.at(i), {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC"});
+        line.set(isIncome ? "JFJE" : "DFJE", sign * balances.at(i).number("YE"));
+    }
+    const Row profit = vouchers.addLine(summary);
+    setAccount(profit, requiredAccount("本年利润"));
+    profit.set(isIncome ? "DFJE" : "JFJE", sign * balances.sum("YE"));
+}
+
+} // namespace
+
+void carryForward(const Period& month, const QString& word, const QString& summary) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Database& database = transaction.database();
+        requireCurrent(transaction, month);
+        const Condition closing = closingVouchers(month.from);
+        if (database.value("select 1 from JZPZ_ZB where " + closing.sql, closing.values).isValid())
+            throw Failure("本期损益已经结转！");
+
+        Dataset balances = monthBalances(database, month);
+        VoucherNumbers numbers(VoucherWriter::CarryForward, month.to);
+        NewVouchers vouchers;
+        for (const AccountType& type : closedTypes) {
+            balances.setFilter([name = QString(type.name)](const RowView& row) {
+                return row.text("LX") == name && snapped(row.number("YE")) != 0;
+            });
+            if (balances.isEmpty())
+                continue;
+            vouchers.add(numbers.next(), month.to, word, "JZ").set("SSNY", closing.values.first());
+            closeAccounts(vouchers, balances, type.isIncome, summary + "-" + type.name);
+        }
+        vouchers.store(transaction);
+        enterMonth(database, month.to.addDays(1));
+        if (month.from.month() == 12)
+            database.execute("update GG_XTBL set QYYF = 1");
+    });
+    FormDM->LoadOptions();
+}
+
+void undoCarryForward(const Period& month) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        requireCurrent(transaction, month);
+        const QDate before = month.from.addMonths(-1);
+        deleteVouchers(transaction, closingVouchers(before));
+        enterMonth(transaction.database(), before);
+    });
+    FormDM->LoadOptions();
+}

@@ -1,0 +1,10 @@
+#pragma once
+#include "core/rules/periods.h"
+
+// Both are given the current month as the user sees it, and fail when the account set is in another one.
+
+// Closes the month's profit and loss into 本年利润, one voucher for each type of accounts, and goes on to the
+// next month.
+void carryForward(const Period& month, const QString& word, const QString& summary);
+// Goes back to the month before, and deletes the vouchers that closed it.
+void undoCarryForward(const Period& month);

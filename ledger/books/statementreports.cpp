@@ -1,0 +1,118 @@
+#include "ledger/books/statementreports.h"
+
+#include "core/rules/context.h"
+#include "core/ui/dialogs.h"
+#include "ledger/books/statements.h"
+#include "masterdata/records/accountsform.h"
+#include "masterdata/records/codetableform.h"
+
+namespace {
+
+class DefinitionRows : public CodeRows {
+public:
+    DefinitionRows(const QString& table, const QString& title)
+        : CodeRows({.table = table,
+                    .title = title,
+                    .required = {},
+                    .key = "ID",
+                    .fixed = true,
+                    .closingQuestion = ""}) {}
+
+protected:
+    QString fault(const RowView& row) const override {
+        try {
+            for (const QString half : {"1", "2"})
+                if (row.has("GS" + half))
+                    formulaTerms(row, half);
+        } catch (const Failure& failure) {
+            return failure.text();
+        }
+        return {};
+    }
+};
+
+ReportCommand defining(const QString& name, const QString& table, const QString& title,
+                       const QList<GridColumn>& columns) {
+    return {"tbDefine", "configure", "定义[&D]", [=](ReportForm& report) {
+                CodeTableDialog dialog(&report, std::make_unique<DefinitionRows>(table, title), columns,
+                                       name);
+                dialog.form->grid()->buttonPressed = [&](const Row& row, const QString& field) {
+                    if (const auto account = ChooseLeafAccount(&dialog))
+                        row.set(field, account->code);
+                };
+                runDialog(dialog);
+            }};
+}
+
+GridColumn typed(const QString& field, const QString& caption, int width,
+                 CellButton button = CellButton::None) {
+    return {.field = field, .caption = caption, .width = width, .editable = true, .button = button};
+}
+
+GridColumn amount(const QString& field, const QString& caption, bool visible = true) {
+    return {.field = field, .caption = caption, .width = 120, .decimals = 2, .visible = visible};
+}
+
+QList<GridColumn> shownHalf(const QString& half, const QString& title) {
+    return {{.field = "KMMC" + half, .caption = title, .width = 200},
+            {.field = "HC" + half, .caption = "行次", .width = 50},
+            amount("NC" + half, "年初数"),
+            amount("JF" + half, "借方发生额", false),
+            amount("DF" + half, "贷方发生额", false),
+            amount("YE" + half, "期末数")};
+}
+
+QList<GridColumn> definedHalf(const QString& half, const QString& title) {
+    return {typed("KMBM" + half, title + "|科目编码", 150, CellButton::Always),
+            typed("KMMC" + half, title + "|科目名称", 170), typed("HC" + half, title + "|行次", 50),
+            typed("GS" + half, title + "|计算公式", 200)};
+}
+
+std::optional<QVariant> company(const QString& name, const ReportForm&) {
+    return name == "编制单位" ? std::optional<QVariant>(FormDM->CompanyName) : std::nullopt;
+}
+
+} // namespace
+
+ReportDefinition incomeStatementReport() {
+    return {.name = "TFormZW_LRB",
+            .caption = "利润表",
+            .printCode = "ZW301",
+            .period = "本月",
+            .columns = {{.field = "XM", .caption = "项目", .width = 300},
+                        {.field = "HC", .caption = "行次", .width = 50},
+                        amount("BQ", "本期数"),
+                        amount("LJ", "本年累计数")},
+            .rows = [](const ReportRequest& asked) { return incomeStatement(asked.period); },
+            .firstRows = [] { return statementLines("GG_LRB"); },
+            .commands = {defining("TFormZW_LRB_DY", "GG_LRB", "利润表定义",
+                                  {typed("KMBM", "科目编码", 130, CellButton::Always),
+                                   typed("XM", "项目", 280),
+                                   typed("HC", "行次", 50),
+                                   {.field = "YSF",
+                                    .caption = "运算符",
+                                    .width = 70,
+                                    .editable = true,
+                                    .kind = CellKind::Pick,
+                                    .choices = choicesOf({"+", "-", "="})}})},
+            .footer = "打印日期：",
+            .titleAlign = 1,
+            .variable = company};
+}
+
+ReportDefinition balanceSheetReport() {
+    return {.name = "TFormZW_ZCFZB",
+            .caption = "资产负债表",
+            .printCode = "ZW302",
+            .closingDate = "截止日期：",
+            .columns = shownHalf("1", "资产") + shownHalf("2", "负债及所有者权益"),
+            .rows = [](const ReportRequest& asked) { return balanceSheet(asked.period.to); },
+            .firstRows = [] { return statementLines("GG_ZCFZB"); },
+            .ownLayout = true,
+            .commands = {defining("TFormZW_ZCFZB_DY", "GG_ZCFZB", "资产负债表定义",
+                                  definedHalf("1", "资产类") + definedHalf("2", "负债及所有者权益类"))},
+            .footer = "",
+            .landscape = true,
+            .titleAlign = 1,
+            .variable = company};
+}

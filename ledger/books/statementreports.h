@@ -1,0 +1,5 @@
+#pragma once
+#include "reportframe/reportform.h"
+
+ReportDefinition incomeStatementReport(); // TFormZW_LRB
+ReportDefinition balanceSheetReport();    // TFormZW_ZCFZB

@@ -1,0 +1,165 @@
+#include "ledger/books/statements.h"
+
+#include "core/rules/context.h"
+#include "ledger/books/balances.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+struct Figures {
+    double start = 0, debit = 0, credit = 0, end = 0;
+
+    void add(const Figures& other, int sign) {
+        start += sign * other.start;
+        debit += sign * other.debit;
+        credit += sign * other.credit;
+        end += sign * other.end;
+    }
+};
+
+// Assets, or liabilities and equity. Its columns end with "1" or "2".
+class SheetHalf {
+public:
+    SheetHalf(Dataset& rows, const QString& half, const QString& classes);
+
+    void takeOpening(const Opening& opening);
+    void takeMovement(const PathMovement& movement);
+    void fill(const Dataset& chart);
+
+private:
+    QStringList codesOf(const RowView& row) const;
+    Figures figuresOf(int position, const Dataset& chart) const;
+
+    Dataset& rows_;
+    const QString half_;
+    QHash<QString, int> places_; // the first row that lists a code
+    QHash<int, Sides> start_, moved_;
+};
+
+SheetHalf::SheetHalf(Dataset& rows, const QString& half, const QString& classes) : rows_(rows), half_(half) {
+    for (int i = rows.count() - 1; i >= 0; --i)
+        for (const QString& code : codesOf(rows.at(i)))
+            if (classes.contains(code[0]))
+                places_[code] = i;
+}
+
+QStringList SheetHalf::codesOf(const RowView& row) const {
+    static const QRegularExpression between("[,，\\s]+");
+    return row.text("KMBM" + half_).toLower().split(between, Qt::SkipEmptyParts);
+}
+
+void SheetHalf::takeOpening(const Opening& opening) {
+    for (auto place = places_.cbegin(); place != places_.cend(); ++place) {
+        start_[*place] += opening.yearStart.value(place.key());
+        moved_[*place] += opening.moved.value(place.key());
+    }
+}
+
+void SheetHalf::takeMovement(const PathMovement& movement) {
+    for (const QString& code : movement.path)
+        if (places_.contains(code)) {
+            moved_[places_[code]] += movement.sides;
+            return;
+        }
+}
+
+Figures SheetHalf::figuresOf(int position, const Dataset& chart) const {
+    const RowView first = chart.find({{"BM", codesOf(rows_.at(position)).value(0)}});
+    const bool isDebit = first ? first.text("FX") == "借" : half_ == "1";
+    const double start = start_.value(position).balance(isDebit);
+    const Sides moved = moved_.value(position);
+    return {start, moved.debit, moved.credit, start + moved.balance(isDebit)};
+}
+
+void SheetHalf::fill(const Dataset& chart) {
+    QHash<int, Figures> lines; // so far, by their number
+    for (int i = 0; i < rows_.count(); ++i) {
+        const Row row = rows_.at(i);
+        const int number = row.integer("HC" + half_);
+        if (number <= 0)
+            continue;
+        const QList<int> terms = formulaTerms(row, half_);
+        Figures line = terms.isEmpty() ? figuresOf(i, chart) : Figures();
+        for (const int term : terms)
+            line.add(lines.value(std::abs(term)), term < 0 ? -1 : 1);
+        lines[number] = line;
+        setAmount(row, "NC" + half_, line.start);
+        setAmount(row, "JF" + half_, line.debit);
+        setAmount(row, "DF" + half_, line.credit);
+        setAmount(row, "YE" + half_, line.end);
+    }
+}
+
+} // namespace
+
+Dataset statementLines(const QString& table) {
+    Dataset rows;
+    rows.open(*FormDM->MainConnection, table, {}, {}, "ID");
+    for (int i = 0; i < rows.count(); ++i)
+        for (const Column& column : rows.columns())
+            if (column.type == FieldType::Decimal ||
+                (column.isNumber() && rows.at(i).number(column.name) == 0))
+                rows.at(i).set(column.name, {});
+    return rows;
+}
+
+QList<int> formulaTerms(const RowView& row, const QString& half) {
+    static const QRegularExpression ignored("[Hh\\s]"), whole("^([+-]?\\d{1,9}([+-]\\d{1,9})*)?$"),
+        term("[+-]?\\d+");
+    const QString written = row.text("GS" + half), formula = QString(written).remove(ignored);
+    if (!whole.match(formula).hasMatch())
+        throw Failure(QString("行次%1[%2]的计算公式[%3]不正确！")
+                          .arg(row.text("HC" + half), row.text("KMMC" + half), written));
+    QList<int> terms;
+    for (auto found = term.globalMatch(formula); found.hasNext();)
+        terms << found.next().captured().toInt();
+    return terms;
+}
+
+Dataset incomeStatement(const Period& period) {
+    requireOneYear(period);
+    const int year = period.from.year();
+    const Opening opening = openingDocumentOf(year);
+    const Sums earlier = movements({year, 1, 1}, period.from, {}, Closing::LeftOut);
+    const Sums current = movements(period.from, period.to.addDays(1), {}, Closing::LeftOut);
+
+    Dataset rows = statementLines("GG_LRB");
+    double periodTotal = 0, yearTotal = 0;
+    for (int i = 0; i < rows.count(); ++i) {
+        const Row row = rows.at(i);
+        const QString code = row.text("KMBM").trimmed().toLower();
+        if (!code.isEmpty()) {
+            const bool isExpense = row.text("YSF") != "+";
+            const Sides before = opening.moved.value(code);
+            const double inPeriod = current.value(code).balance(isExpense);
+            const double inYear = opening.yearStart.value(code).balance(isExpense) +
+                                  (isExpense ? before.debit : before.credit) +
+                                  earlier.value(code).balance(isExpense) + inPeriod;
+            periodTotal += isExpense ? -inPeriod : inPeriod;
+            yearTotal += isExpense ? -inYear : inYear;
+            setAmount(row, "BQ", inPeriod);
+            setAmount(row, "LJ", inYear);
+        } else if (row.text("YSF") == "=") {
+            setAmount(row, "BQ", periodTotal);
+            setAmount(row, "LJ", yearTotal);
+        }
+    }
+    return rows;
+}
+
+Dataset balanceSheet(const QDate& day) {
+    const QDate newYear(day.year(), 1, 1);
+    const Opening opening = openingAt(newYear);
+    const QList<PathMovement> moved = pathMovements(newYear, day.addDays(1));
+    const Dataset chart = FormDM->MainConnection->select("select BM, FX from BM_KM", {}, "BM_KM");
+
+    Dataset rows = statementLines("GG_ZCFZB");
+    for (SheetHalf half : {SheetHalf(rows, "1", "14"), SheetHalf(rows, "2", "23")}) {
+        half.takeOpening(opening);
+        for (const PathMovement& movement : moved)
+            half.takeMovement(movement);
+        half.fill(chart);
+    }
+    return rows;
+}

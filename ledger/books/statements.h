@@ -1,0 +1,14 @@
+#pragma once
+#include "core/data/dataset.h"
+#include "core/rules/periods.h"
+
+// A statement is its definition with the amounts filled in. They are never stored.
+
+// The lines of "GG_LRB" or "GG_ZCFZB" without amounts.
+Dataset statementLines(const QString& table);
+
+Dataset incomeStatement(const Period& period);
+Dataset balanceSheet(const QDate& day);
+
+// The line numbers of "H1+H2-H5", negative where they are subtracted. A Failure names the line.
+QList<int> formulaTerms(const RowView& row, const QString& half);

@@ -1,0 +1,115 @@
+#include "core/rules/context.h"
+#include "ledger/books/carryforward.h"
+#include "ledger/books/statements.h"
+#include "ledger/books/vouchergenerator.h"
+#include "ledger/books/voucherrules.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+namespace {
+
+const Period december{{2025, 12, 1}, {2025, 12, 31}}, january{{2026, 1, 1}, {2026, 1, 31}};
+
+struct MonthEnd : RunOnBothDatabases {
+    void book(const QDate& day, const char* debit, const char* credit, double amount,
+              const QString& id = {}) {
+        NewVouchers vouchers;
+        vouchers.add(id.isEmpty() ? QString::number(++count) : id, day, "记", "SG").set("PZH", "");
+        for (const auto& [code, side] : {std::pair(debit, "JFJE"), {credit, "DFJE"}}) {
+            const Row line = vouchers.addLine("摘要");
+            setAccount(line, *accountByCode(code));
+            line.set(side, amount);
+        }
+        FormDM->MainConnection->write([&](Transaction& transaction) { vouchers.store(transaction); });
+    }
+    void bookDecember() {
+        run->execute("update GG_XTBL set QYBJ = 'T', QYND = 2025, QYYF = 11, DQYF = 12");
+        book(december.from, "1501", "3101", 5000);
+        book(december.from, "1001", "5101001", 1000);
+        book(december.to, "5401", "1243", 600);
+        book(december.to, "5502", "1502", 50);
+        book(december.to, "5301", "1001", 30);
+    }
+    QStringList lines(const QString& where) {
+        const Dataset rows = FormDM->MainConnection->select(
+            "select M.* from JZPZ_MX M, JZPZ_ZB Z where M.ID = Z.ID and " + where + " order by M.ID, XH");
+        QStringList texts;
+        for (int i = 0; i < rows.count(); ++i)
+            texts << rows.at(i).text("KMBM") + " " + rows.at(i).text("JFJE") + "/" + rows.at(i).text("DFJE");
+        return texts;
+    }
+    static double figure(const Dataset& rows, const QString& field, int line, const QString& half = {}) {
+        return rows.find({{"HC" + half, line}}).number(field + half);
+    }
+    int count = 0;
+};
+INSTANTIATE_ON_BOTH(MonthEnd);
+
+TEST_P(MonthEnd, TheProfitIsCarriedForwardAndTakenBack) {
+    bookDecember();
+    run->execute("update BM_KM set QY_FLAG = 'F' where BM = '5502'");
+    carryForward(december, "转", "结转");
+    EXPECT_EQ(lines("DJLX = 'JZ' and SSNY = '202512'"),
+              QStringList({"5101001 1000/", "3131 /1000", "5301 -30/", "3131 /-30", "5401 /600", "3131 600/",
+                           "5502 /50", "3131 50/"}));
+    EXPECT_EQ(accountingPeriod(), january);
+    EXPECT_EQ(figure(incomeStatement(december), "BQ", 13), 320);
+    EXPECT_EQ(figure(incomeStatement(january), "LJ", 13), 0);
+    for (const auto& [day, field] : {std::pair(december.to, "YE"), {january.to, "NC"}, {january.to, "YE"}}) {
+        const Dataset sheet = balanceSheet(day);
+        EXPECT_EQ(figure(sheet, field, 28, "2"), 320);
+        EXPECT_EQ(figure(sheet, field, 12, "1"), 5320);
+        EXPECT_EQ(figure(sheet, field, 31, "2"), 5320);
+    }
+    undoCarryForward(january);
+    EXPECT_EQ(lines("DJLX = 'JZ'"), QStringList());
+    EXPECT_EQ(accountingPeriod(), december);
+}
+
+TEST_P(MonthEnd, AMonthIsClosedOnlyOnceAndWholly) {
+    bookDecember();
+    const auto carry = [] { carryForward(december, "转", "结转"); };
+    run->execute("update GG_KM set KMBM = '' where KMMC = '本年利润'");
+    EXPECT_EQ(refusalOf(carry), "请先在[帐套选项]中设置记帐科目[本年利润]！");
+    run->execute("update GG_KM set KMBM = '3131' where KMMC = '本年利润'");
+    carry();
+    EXPECT_EQ(refusalOf(carry), "会计期间已被其他用户修改，当前会计期间是2026年1月。");
+    EXPECT_TRUE(refusalOf([] {
+                    withdrawVouchers(*voucherRule("BYD"), december.to);
+                }).startsWith("当前会计期间是2026年1月"));
+    run->execute("update GG_XTBL set QYND = 2025, DQYF = 12");
+    EXPECT_EQ(refusalOf(carry), "本期损益已经结转！");
+    EXPECT_EQ(lines("DJLX = 'JZ'").size(), 8);
+}
+
+TEST_P(MonthEnd, ALineOfTheSheetFollowsItsListOrItsFormula) {
+    bookDecember();
+    const std::tuple<QString, QString, double> cases[] = {{" 1501 , 1502", "", 4950},
+                                                          {"11501", "", 0},
+                                                          {"1001", "", 0},
+                                                          {"", "H1-H5+H999", 1570},
+                                                          {"", "-1+12", -970}};
+    for (const auto& [codes, formula, expected] : cases) {
+        run->execute("update GG_ZCFZB set KMBM1 = ?, GS1 = ? where HC1 = 9", {codes, formula});
+        EXPECT_EQ(figure(balanceSheet(january.to), "NC", 9, "1"), expected)
+            << (codes + formula).toStdString();
+    }
+    run->execute("update GG_ZCFZB set GS1 = 'H1*2' where HC1 = 9");
+    EXPECT_EQ(refusalOf([] { balanceSheet(january.to); }), "行次9[固定资产原价]的计算公式[H1*2]不正确！");
+}
+
+TEST_P(MonthEnd, AKindWithoutAWindowIsBookedOnceItHasDocuments) {
+    EXPECT_FALSE(voucherKinds().find({{"ShortName", "GBD"}}));
+    run->execute("insert into GBD_ZB (ID, RQ, SH, DWBM, DWMC, ZJE, XJS) values ('1', '2025-12-02', 'T', '7', "
+                 "'某某', 100, 30)");
+    run->execute("insert into GBD_JS (ID, XH, BM, JSJE) values ('1', 1, '03', 30)");
+    run->execute("insert into GBD_MX (ID, XH, BMBM, JE) values ('1', 1, '02', 10), ('1', 2, '01', 70), ('1', "
+                 "3, '02', 20)");
+    EXPECT_TRUE(voucherKinds().find({{"ShortName", "GBD"}}));
+    book(december.to, "1001", "1002", 1, VoucherNumbers(VoucherWriter::Generator, december.to).next());
+    VoucherNumbers numbers(VoucherWriter::Generator, december.to);
+    makeVouchers(*voucherRule("GBD"), "货品收款单", december.to, numbers);
+    EXPECT_EQ(lines("DJLX = 'GBD'"), QStringList({"11317 70/", "21317 30/", "124301 /70", "124302 /30"}));
+}
+
+} // namespace
