@@ -199,7 +199,7 @@ constexpr Option options[] = {
     {devices, "读卡器端口", "[Public] CardPort", Device, "FZ_HY,QT_XS", "", cardReaderPorts},
     {devices, "摄像头", "[Public] CaptureDevice", List, "FZ_HY,ZL_YP,XS_CF_BDCF", "普通摄像头",
      "普通摄像头|远程审方专用高拍仪(1)|远程审方专用高拍仪(2)|远程审方专用高拍仪(3)"},
-    {devices, "指纹仪", "[Public] Fingerprint", Device, "ZL_YG,XS_CF_Manager", "", "设备(1)|设备(2)"},
+    {devices, "指纹仪", "[Public] Fingerprint", Device, "ZL_YG,XS_CF_Manager,KQ_Main", "", "设备(1)|设备(2)"},
     {devices, "监管码交换平台所在电脑", "[DrugCode] ServerAddr", OpenList, "CG_RKD", "无",
      "无|localhost(本机)|127.0.0.1(本机)"},
     {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "CG_RKD", "1",

@@ -143,12 +143,18 @@ QTreeWidget* menuTree() {
         }
         return branch;
     };
+    QHash<QString, QTreeWidgetItem*> items; // by key
     for (const QString& top : topMenus() + QStringList("前台"))
         for (const WindowEntry& entry : windowEntries()) {
             const QString menu = entry.till ? QString("前台") : entry.menu;
             if (menu.section('/', 0, 0) != top)
                 continue;
-            auto* item = new QTreeWidgetItem(branchOf(menu));
+            QTreeWidgetItem*& item = items[entry.key];
+            if (item) { // one right for several windows
+                item->setText(0, item->text(0) + "、" + plainCaption(entry.caption));
+                continue;
+            }
+            item = new QTreeWidgetItem(branchOf(menu));
             item->setText(0, plainCaption(entry.caption));
             item->setData(0, keyRole, entry.key);
             item->setCheckState(0, Qt::Unchecked);

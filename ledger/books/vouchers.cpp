@@ -1,6 +1,7 @@
 #include "ledger/books/vouchers.h"
 
 #include "core/rules/context.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/accountlist.h"
 #include "masterdata/lookup/patterns.h"
 
@@ -64,6 +65,17 @@ void NewVouchers::store(Transaction& transaction) {
     lines_.apply(transaction);
 }
 
+void changeBooks(const std::function<void(Transaction&)>& work) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        transaction.database().value("select ID from GG_XTBL" + transaction.database().forUpdate());
+        work(transaction);
+    });
+}
+
+Dataset lockedVoucher(Transaction& transaction, const QString& number) {
+    return lockedRows(transaction, "JZPZ_ZB", {{number}});
+}
+
 void releaseVoucherNumbers(Database& database, const Condition& which) {
     for (const char* table : {"FA_Change", "FA_Depreciation"})
         database.execute(QString("update %1 set VoucherWord = '', VoucherNumber = '' where VoucherNumber in "
@@ -83,6 +95,12 @@ void deleteVouchers(Transaction& transaction, const Condition& which) {
 std::optional<Account> accountByCode(const QString& code) {
     return accountByPath(
         FormDM->MainConnection->value("select ID from BM_KM where BM = ?", {code}).toString());
+}
+
+Account requiredAccountOfCode(const QString& code) {
+    if (const auto account = accountByCode(code))
+        return *account;
+    throw Failure("会计科目[" + code + "]不存在！");
 }
 
 Account accountNamed(const QString& name) {

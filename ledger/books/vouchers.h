@@ -37,12 +37,18 @@ private:
     int count_ = 0;
 };
 
+// One transaction, in turn with all others that change assets or wages, or close the month.
+void changeBooks(const std::function<void(Transaction&)>& work);
+// Its header, if there is one; nobody audits or deletes it until the transaction ends.
+Dataset lockedVoucher(Transaction& transaction, const QString& number);
+
 // With their lines; the condition is one on JZPZ_ZB.
 void deleteVouchers(Transaction& transaction, const Condition& which);
 // Their numbers will be given out again, so the records of fixed assets must no longer name them.
 void releaseVoucherNumbers(Database& database, const Condition& which);
 
 std::optional<Account> accountByCode(const QString& code);
+Account requiredAccountOfCode(const QString& code); // a Failure when the chart has none
 // By what the options call the last part of the name, "管理费用 - 管理人员工资". Without one its path is
 // empty …
 Account accountNamed(const QString& name);

@@ -170,3 +170,7 @@ bool VerifyFingerprint(QWidget* owner, const QString& stored) {
     });
     return matches;
 }
+
+bool hasFingerprintReader() {
+    return reader() == "设备(1)" || reader() == "设备(2)";
+}

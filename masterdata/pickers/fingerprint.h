@@ -9,3 +9,4 @@ class QWidget;
 QString RegisterFingerprint(QWidget* owner);
 // Whether the finger on the reader is that of the stored template. Never, without a reader.
 bool VerifyFingerprint(QWidget* owner, const QString& stored);
+bool hasFingerprintReader();

@@ -1,0 +1,177 @@
+#include "ledger/assets/depreciation.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "ledger/assets/assetcard.h"
+#include "ledger/books/vouchers.h"
+#include "masterdata/lookup/lists.h"
+
+namespace {
+
+const QString records = "本期固定资产折旧记录";
+
+// The life counts from the asset's entry.
+bool hasLifeLeft(const RowView& card) {
+    return snapped(card.number("AccDepPerid") - card.number("LastDepPerid")) < card.number("LifeSpan");
+}
+
+void addUp(const Row& row, const QVariant& work, double workBefore, double valueBefore) {
+    row.set("CurWork", work);
+    row.set("AccDepPerid", workBefore + row.number("CurWork"));
+    row.set("CurDepValue", RoundMoney(row.number("PerValue") * row.number("CurWork")));
+    row.set("AccDepValue", valueBefore + row.number("CurDepValue"));
+    row.set("RemainderValue", row.number("OrgValue") - row.number("AccDepValue"));
+}
+
+void describe(const Row& row, const RowView& card) {
+    row.set("FaCode", card.value("Code"));
+    row.set("FaName", card.value("Name"));
+    row.set("AddDate", FormDM->BusinessDate);
+    row.copyFrom(card, {"Specs",    "Factory",       "Unit",          "TypeCode",      "TypeName",
+                        "UseDept",  "UseState",      "Locat",         "Remark",        "DepMode",
+                        "OrgValue", "LifeSpan",      "PerRate",       "PerValue",      "WorkUnit",
+                        "NetValue", "AccDepSubCode", "AccDepSubName", "DepExpSubCode", "DepExpSubName"});
+    if (card.text("DepMode") == byPeriods)
+        return addUp(row, 1, card.number("AccDepPerid"), card.number("AccDepValue"));
+    row.set("LastWork", card.value("AccDepPerid"));
+    row.set("LastDepValue", card.value("AccDepValue"));
+}
+
+} // namespace
+
+Depreciation::Depreciation(const QDate& day)
+    : first_(day.year(), day.month(), 1), period_(day.toString("yyyyMM")) {}
+
+Dataset Depreciation::stored() const {
+    Dataset rows;
+    rows.open(*FormDM->MainConnection, "FA_Depreciation", "Period = ?", {period_}, "UseDept, FaCode");
+    return rows;
+}
+
+void Depreciation::require(Step step) const {
+    const Dataset rows = stored();
+    const auto refuseIf = [](bool condition, const QString& text) {
+        if (condition)
+            throw Failure(text);
+    };
+    if (step == Generate)
+        return refuseIf(!rows.isEmpty(), "本期折旧已经生成，不能再生成！");
+    refuseIf(rows.isEmpty(), records + "还没有生成！");
+    const bool audited = rows.at(0).flag("Audit"),
+               booked = RecordExists("JZPZ_ZB", "ID", rows.at(0).text("VoucherNumber"));
+    refuseIf(step == RemoveAll && audited, records + "已审核，不能删除！");
+    refuseIf(step == RemoveRow && audited, "当前行固定资产折旧记录已审核，不能删除！");
+    refuseIf(step == Audit && audited, records + "已审核，不能重复审核！");
+    refuseIf(step == Unaudit && !audited, records + "还没有审核，不能取消审核！");
+    refuseIf(step == Unaudit && booked, records + "已经生成凭证，不能取消审核！");
+    refuseIf(step == Book && !audited, records + "还没有审核，不能生成凭证！");
+    refuseIf(step == Book && booked, records + "已生成凭证，不能重复生成凭证！");
+}
+
+void Depreciation::perform(Step step, const std::function<void(Transaction&)>& work) const {
+    changeBooks([&](Transaction& transaction) {
+        require(step);
+        work(transaction);
+    });
+}
+
+void Depreciation::generate() const {
+    perform(Generate, [&](Transaction& transaction) {
+        Dataset cards, rows = Dataset::ofTable("FA_Depreciation");
+        cards.open(transaction.database(), "FA_Info", "InDate < ? and DepMode <> ? and InState = '在册'",
+                   {first_, notDepreciated});
+        cards.setFilter(hasLifeLeft);
+        for (int i = 0; i < cards.count(); ++i) {
+            const Row row = rows.append();
+            row.set("Period", period_);
+            describe(row, cards.at(i));
+        }
+        rows.apply(transaction);
+    });
+}
+
+void Depreciation::removeAll() const {
+    perform(RemoveAll, [&](Transaction& transaction) {
+        transaction.database().execute("delete from FA_Depreciation where Period = ?", {period_});
+    });
+}
+
+void Depreciation::removeRow(const QString& asset) const {
+    perform(RemoveRow, [&](Transaction& transaction) {
+        transaction.database().execute("delete from FA_Depreciation where Period = ? and FaCode = ?",
+                                       {period_, asset});
+    });
+}
+
+void Depreciation::post(Step step) const {
+    const int sign = step == Audit ? 1 : -1;
+    perform(step, [&](Transaction& transaction) {
+        Dataset cards, rows = stored();
+        cards.open(transaction.database(), "FA_Info");
+        for (int i = 0; i < rows.count(); ++i) {
+            const Row row = rows.at(i);
+            row.set("Audit", step == Audit);
+            row.set("AuditMan", step == Audit ? FormDM->UserName : QString());
+            const Row card = cards.find({{"Code", row.text("FaCode")}});
+            if (!card)
+                continue;
+            if (step == Audit && !hasLifeLeft(card))
+                throw Failure(QString("固定资产[%1 %2]已提足折旧，请先删除该行！")
+                                  .arg(card.text("Code"), card.text("Name")));
+            card.set("AccDepPerid", card.number("AccDepPerid") + sign * row.number("CurWork"));
+            card.set("AccDepValue", card.number("AccDepValue") + sign * row.number("CurDepValue"));
+            card.set("RemainderValue", card.number("OrgValue") - card.number("AccDepValue"));
+        }
+        cards.apply(transaction);
+        rows.apply(transaction);
+    });
+}
+
+QString Depreciation::makeVoucher() const {
+    QString number;
+    perform(Book, [&](Transaction& transaction) {
+        Dataset rows = stored();
+        rows.setFilter([](const RowView& row) { return row.number("CurDepValue") != 0; });
+        if (rows.isEmpty())
+            throw Failure("本期没有折旧金额，不需要生成凭证！");
+        number = VoucherNumbers(VoucherWriter::Depreciation, FormDM->BusinessDate).next();
+        NewVouchers vouchers;
+        vouchers.addUnaudited(number, FormDM->BusinessDate);
+        for (const auto& [account, side] : {std::pair("DepExpSubCode", "JFJE"), {"AccDepSubCode", "DFJE"}})
+            for (int i = 0; i < rows.count(); ++i) {
+                const Row line = vouchers.addLine("计提固定资产折旧");
+                setAccount(line, requiredAccountOfCode(rows.at(i).text(account)));
+                line.set(side, rows.at(i).number("CurDepValue"));
+            }
+        vouchers.store(transaction);
+        transaction.database().execute(
+            "update FA_Depreciation set VoucherWord = '记', VoucherNumber = ? where Period = ?",
+            {number, period_});
+    });
+    return number;
+}
+
+void Depreciation::discardUnlessAudited(const QString& voucher) {
+    changeBooks([&](Transaction& transaction) {
+        lockedVoucher(transaction, voucher);
+        deleteVouchers(transaction, {"ID = ? and SH = 'F'", {voucher}});
+    });
+}
+
+void Depreciation::enterWork(const Row& row, const QVariant& work) {
+    if (row.flag("Audit"))
+        throw Failure(records + "已审核，不能修改！");
+    if (work.toDouble() < 0)
+        throw Failure("[本期工作量]不能为负数！");
+    addUp(row, work, row.number("LastWork"), row.number("LastDepValue"));
+}
+
+void Depreciation::saveWork(Dataset& rows) const {
+    if (!rows.hasChanges())
+        return;
+    changeBooks([&](Transaction& transaction) {
+        if (stored().find({{"Audit", "T"}}))
+            throw Failure(records + "已审核，不能修改！");
+        rows.apply(transaction);
+    });
+}

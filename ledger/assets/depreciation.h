@@ -1,0 +1,33 @@
+#pragma once
+#include "core/data/database.h"
+
+// The depreciation of one month: a row for each asset. All rows are audited and booked together.
+class Depreciation {
+public:
+    explicit Depreciation(const QDate& dayOfMonth);
+
+    Dataset stored() const;
+
+    enum Step { Generate, RemoveAll, RemoveRow, Audit, Unaudit, Book };
+    // A Failure when the month isn't in the state for it. Each step asks again in its transaction.
+    void require(Step step) const;
+
+    void generate() const;
+    void removeAll() const;
+    void removeRow(const QString& asset) const;
+    void audit() const { post(Audit); }
+    void unaudit() const { post(Unaudit); }
+    // An unaudited voucher, whose number it answers and stamps on the rows.
+    QString makeVoucher() const;
+    static void discardUnlessAudited(const QString& voucher);
+
+    static void enterWork(const Row& row, const QVariant& work);
+    void saveWork(Dataset& rows) const;
+
+private:
+    void perform(Step step, const std::function<void(Transaction&)>& work) const;
+    void post(Step step) const;
+
+    QDate first_;
+    QString period_;
+};

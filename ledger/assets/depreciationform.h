@@ -1,0 +1,6 @@
+#pragma once
+
+class QWidget;
+
+QWidget* depreciationWindow(QWidget* parent); // TFormFA_Depreciation
+void enterWorkVolumes(QWidget* owner);        // TFormFA_InputWork

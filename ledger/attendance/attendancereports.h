@@ -1,0 +1,5 @@
+#pragma once
+#include "reportframe/reportform.h"
+
+ReportDefinition attendanceRecords(); // TFormKQ_MXB
+ReportDefinition attendanceSummary(); // TFormKQ_HZB

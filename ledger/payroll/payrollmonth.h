@@ -1,0 +1,44 @@
+#pragma once
+#include "core/data/database.h"
+
+// The payroll of one month. It is audited, accrued and paid, and goes back in that order.
+class PayrollMonth {
+public:
+    explicit PayrollMonth(const QDate& dayOfMonth) { open(dayOfMonth); }
+
+    Dataset items;  // in their order
+    Dataset header; // has a row before the month is stored, too
+    Dataset lines;
+
+    enum State { Open, Audited, Accrued, Paid };
+    void open(const QDate& dayOfMonth);
+    QDate month() const { return first_; }
+    State state() const;
+    QStringList amountFields() const; // items and totals
+
+    // --- these wait for save()
+    Row appendLine();
+    void checkCode(const RowView& line, const QString& code) const;
+    void extractEmployees();
+    void paste(const QDate& fromMonth);
+    void clearAmounts();
+    void compute(bool withTax);
+
+    void save();
+    void audit();
+    void unaudit();
+    void accrue();
+    void pay(const QString& account);
+    void removeAccrual() { removeVoucher(Accrued, "JT"); }
+    void removePayment() { removeVoucher(Paid, "ZF"); }
+    QString paidFrom() const; // the account's code
+    static void removeUnauditedMonths();
+
+private:
+    Dataset storedHeader() const;
+    double sumOf(const RowView& line, bool deductions) const;
+    void step(State from, const std::function<void(Transaction&, const Row& header)>& work);
+    void removeVoucher(State from, const QString& flag);
+
+    QDate first_;
+};

@@ -1,0 +1,114 @@
+#include "core/rules/context.h"
+#include "ledger/assets/assetcard.h"
+#include "ledger/assets/depreciation.h"
+#include "ledger/books/voucher.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Assets : RunOnBothDatabases {
+    using Fields = QList<std::pair<QString, QVariant>>;
+    static void add(const QString& code, const Fields& more = {}) {
+        AssetCard card(AssetCard::Add);
+        card.open(code);
+        const Fields usual = {{"TypeCode", "01"},    {"UseDept", "总店"},       {"InDate", QDate(2024, 3, 1)},
+                              {"FaSubCode", "1501"}, {"AccDepSubCode", "1502"}, {"DepExpSubCode", "5501001"},
+                              {"OrgValue", 10000},   {"LastDepValue", 2000},    {"LastDepPerid", 12},
+                              {"NetValue", 400},     {"LifeSpan", 48}};
+        for (const auto& [field, value] : usual + more)
+            card.enter(field, value);
+        card.save();
+    }
+    static QString shown(const QString& sql) {
+        const Dataset rows = FormDM->MainConnection->select(sql);
+        QStringList values;
+        for (int i = 0; i < rows.count(); ++i)
+            for (const Column& column : rows.columns())
+                values << (rows.at(i).isEmpty(column.name) ? "-" : rows.at(i).text(column.name));
+        return values.join(u' ');
+    }
+    static QString cards() {
+        return shown("select AccDepPerid, AccDepValue, RemainderValue from FA_Info order by Code");
+    }
+    static QString lines() { return shown("select KMBM, JFJE, DFJE from JZPZ_MX order by ID, XH"); }
+    const Depreciation march{{2024, 3, 1}}, april{{2024, 4, 1}}, may{{2024, 5, 1}};
+};
+INSTANTIATE_ON_BOTH(Assets);
+
+TEST_P(Assets, ACardSpreadsWhatIsLeftOverItsLife) {
+    add("A");
+    EXPECT_EQ(shown("select PerValue, PerRate, NetRate from FA_Info"), "158.33 2.08 4");
+    const std::pair<Fields, QString> refused[] = {
+        {{{"OrgValue", -1}}, "[原值]不能为负数！"},
+        {{{"AccDepSubCode", ""}, {"OrgValue", 0}}, "还没有填写[固累计折旧科目]呢！"},
+        {{{"DepMode", byWork}, {"LifeSpan", 0}}, "还没有填写[从入账日期起预计使用工作量]呢！"},
+        {{{"DepMode", notDepreciated}, {"LifeSpan", 0}}, ""},
+        {{}, "该[固定资产编号]已存在！"}};
+    for (const auto& one : refused)
+        EXPECT_EQ(refusalOf([&] { add("B", one.first); }), one.second);
+}
+
+TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
+    add("A");
+    add("B", {{"DepMode", byWork}, {"LifeSpan", 20000}});
+    add("C", {{"DepMode", byWork}});
+    march.generate();
+    EXPECT_TRUE(march.stored().isEmpty()) << "not in the month of their entry";
+    april.generate();
+    Dataset rows = april.stored(), late = rows;
+    Depreciation::enterWork(rows.at(1), 800);
+    april.saveWork(rows);
+    AssetCard open(AssetCard::Edit);
+    open.open("A");
+    open.enter("OrgValue", 9000);
+    april.audit();
+    EXPECT_EQ(cards(), "13 2158.33 7841.67 812 2304 7696 12 2000 8000");
+    EXPECT_NE(refusalOf([&] { open.save(); }), "");
+    Depreciation::enterWork(late.at(2), 1);
+    EXPECT_NE(refusalOf([&] { april.saveWork(late); }), "");
+    EXPECT_NE(refusalOf([&] { april.audit(); }), "");
+
+    const QString number = april.makeVoucher();
+    EXPECT_EQ(lines(), "5501001 158.33 - 5501001 304 - 1502 - 158.33 1502 - 304");
+    EXPECT_NE(refusalOf([&] { april.makeVoucher(); }), "");
+    EXPECT_NE(refusalOf([&] { april.unaudit(); }), "");
+    Depreciation::discardUnlessAudited(number);
+    EXPECT_EQ(shown("select distinct VoucherNumber from FA_Depreciation"), "-");
+    april.unaudit();
+    EXPECT_EQ(cards(), "12 2000 8000 12 2000 8000 12 2000 8000");
+}
+
+TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
+    add("A", {{"LifeSpan", 1}, {"Name", "柜"}});
+    april.generate();
+    may.generate();
+    april.audit();
+    EXPECT_EQ(refusalOf([&] { may.audit(); }), "固定资产[A 柜]已提足折旧，请先删除该行！");
+    may.removeAll();
+    may.generate();
+    EXPECT_TRUE(may.stored().isEmpty());
+}
+
+TEST_P(Assets, AReductionIsBookedAndTakenBack) {
+    add("A");
+    AssetCard reduced(AssetCard::Reduce), edited(AssetCard::Edit);
+    reduced.open("A");
+    reduced.enter("CutMode", "出售");
+    const QString number = reduced.makeVoucher();
+    run->execute("update JZPZ_MX set JFJE = 1, DFJE = null where XH = 2");
+    edited.open("A");
+    edited.enter("CutMode", "报废");
+    EXPECT_EQ(edited.makeVoucher(), number);
+    EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -");
+    EXPECT_EQ(refusalOf([&] { edited.remove(); }), "该固定资产已生成记账凭证，不能删除！");
+    Voucher voucher;
+    voucher.open(number);
+    voucher.remove();
+    EXPECT_EQ(shown("select ChangeType, VoucherNumber from FA_Change where OrgValueCredit > 0"),
+              "减少:报废 -");
+    edited.remove();
+    EXPECT_EQ(shown("select InState, ChangeType from FA_Info, FA_Change"), "在册 增加:购入");
+}
+
+} // namespace

@@ -1,0 +1,120 @@
+#include "core/rules/context.h"
+#include "ledger/attendance/attendancereports.h"
+#include "ledger/attendance/signs.h"
+#include "ledger/payroll/payrollmonth.h"
+#include "ledger/payroll/payrollsetup.h"
+#include "ledger/payroll/payrollsummary.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+namespace {
+
+const QDate february(2024, 2, 1);
+
+struct Staff : RunOnBothDatabases {
+    void enterWages(PayrollMonth& sheet) {
+        run->execute(
+            "insert into GZ_SL (JS, SX, XX, SL, SSKCS) values (1, 0, 1500, 3, 0), (2, 1500, 0, 10, 105)");
+        run->execute("insert into GZ_XM (LM, XH, XM, KCXM, SHOW) values ('F2', 1, '工资', 'F', 'T'), ('K1', "
+                     "2, '保险', 'T', 'F')");
+        sheet.open(february);
+        const Row line = sheet.appendLine();
+        line.set("BM", "1");
+        line.set("MC", "甲");
+        line.set("F2", 8000);
+        line.set("K1", 500);
+    }
+    double balance(const char* account) {
+        return run
+            ->value(
+                "select sum(coalesce(JFJE, 0) - coalesce(DFJE, 0)) from JZPZ_MX where ? in (KM1BM, KM2BM)",
+                {QString(account)})
+            .toDouble();
+    }
+};
+INSTANTIATE_ON_BOTH(Staff);
+
+TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
+    PayrollMonth sheet(february);
+    enterWages(sheet);
+    EXPECT_EQ(refusalOf([&] { sheet.audit(); }), "请先[计算]！");
+    PayrollMonth late(february);
+    sheet.compute(true);
+    sheet.audit();
+    late.lines.at(0).set("F2", 1);
+    EXPECT_EQ(refusalOf([&] { late.save(); }), "本月工资数据已审核，不能修改！");
+    sheet.accrue();
+    EXPECT_NE(refusalOf([&] { late.accrue(); }), "");
+    EXPECT_EQ(run->value("select RQ from JZPZ_ZB").toDate(), QDate(2024, 2, 29));
+    sheet.pay("1002");
+    for (const auto& [account, expected] :
+         {std::pair("5502001", 7205), {"2171002", -295}, {"5402", 295}, {"2151", 0}, {"1002", -7205}})
+        EXPECT_EQ(balance(account), expected) << account;
+    PayrollMonth::removeUnauditedMonths();
+    const auto summary = [](const char* kind) {
+        return payrollSummary().rows({.values = {{"Kind", kind}, {"ND", "2024"}}});
+    };
+    EXPECT_EQ(summary("分人汇总表").at(0).number("L2"), 7205);
+    EXPECT_EQ(summary("分月汇总表").at(1).number("ZJE"), 7205);
+
+    EXPECT_NE(refusalOf([&] { sheet.removeAccrual(); }), "");
+    sheet.removePayment();
+    sheet.removeAccrual();
+    sheet.unaudit();
+    PayrollMonth::removeUnauditedMonths();
+    EXPECT_EQ(run->value("select (select count(*) from JZPZ_MX) + (select count(*) from GZ_MX)").toInt(), 0);
+}
+
+TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
+    PayrollMonth sheet(february);
+    enterWages(sheet);
+    sheet.save();
+    PayrollItems items;
+    EXPECT_EQ(refusalOf([&] { items.remove(items.rows.at(0)); }), "工资项目[工资]已有金额，不能删除！");
+    const Row added = items.append();
+    EXPECT_EQ(refusalOf([&] { items.save(); }), "当前行[序号]还没有填呢！");
+    added.set("XH", 9);
+    added.set("XM", "奖金");
+    items.save();
+    EXPECT_EQ(added.text("LM"), "F1");
+    items.rows.at(0).set("KCXM", true);
+    EXPECT_NE(refusalOf([&] { items.save(); }), "");
+
+    TaxBrackets brackets;
+    for (const auto& [taxable, tax] :
+         {std::pair(-1.0, 0.0), {1.5, 0.04}, {2.5, 0.08}, {1500, 45}, {4000, 295}})
+        EXPECT_EQ(brackets.taxOf(taxable), tax) << taxable;
+    EXPECT_EQ(brackets.append().integer("JS"), 3);
+}
+
+TEST_P(Staff, ASignIsJudgedByItsShiftAndTakenOnce) {
+    run->execute(
+        "insert into KQ_BC (BM, SBSJ, XBSJ) values ('1', '08:00', '17:30'), ('2', '14:00', '21:00')");
+    EXPECT_EQ(Shifts().nearest({10, 0}, false) + Shifts().nearest({11, 0}, false) +
+                  Shifts().nearest({18, 0}, true),
+              "121");
+    const std::tuple<bool, QTime, QString> cases[] = {{false, {8, 0, 59}, "恭喜您按时上班！"},
+                                                      {false, {8, 1}, "不好意思，您迟到0小时1分！"},
+                                                      {false, {6, 44, 30}, "恭喜您按时上班！1小时15分！"},
+                                                      {true, {17, 30}, "不好意思，您早退"},
+                                                      {true, {17, 59, 59}, "恭喜您按时下班！0小时29分！"},
+                                                      {true, {18, 0}, "辛苦了，您加班时间为0小时30分！"}};
+    QDate day = february;
+    for (const auto& [isEnd, time, said] : cases)
+        EXPECT_EQ(recordSign({"admin", "1", isEnd}, {day = day.addDays(1), time}), "签到成功！\n\n" + said);
+    EXPECT_EQ(refusalOf([&] {
+                  recordSign({"0000", "1", true, Sign::Absent}, {day, {19, 0}});
+              }),
+              "不好意思，请不要重复签到！");
+
+    const Dataset counts = attendanceSummary().rows({.period = {february, day}});
+    EXPECT_EQ(counts.at(0).integer("ZCCS"), 3);
+    EXPECT_TRUE(counts.at(0).isEmpty("KGCS"));
+    EXPECT_EQ(attendanceRecords()
+                  .rows({.period = {february, day}, .values = {{"QDZT", "迟到"}}})
+                  .at(0)
+                  .text("QDSF"),
+              "08:01");
+}
+
+} // namespace
