@@ -5,6 +5,7 @@
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
+#include "purchase/generated.h"
 
 #include <QScopeGuard>
 
@@ -157,6 +158,8 @@ void GoodsReceipt::book(const Booking& booking) {
         learnPrices(booking);
     GoodsDocument::book(booking);
     deliverOrder(booking);
+    if (!booking.isReceived)
+        bookGeneratedDocuments(booking, head(), lines);
     if (const double open = head().number("WJS"); open != 0)
         bookBalances(booking, head(), {{"YINFYE", open}}, "供货商");
 }

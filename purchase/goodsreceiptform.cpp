@@ -35,6 +35,7 @@ DocumentLayout describe() {
 
 TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     : PurchaseForm(std::make_unique<GoodsReceipt>(), describe(), parent) {
+    addUpstreamSources();
     addImport();
     addLastPricesChoice("CheckBox_Price1", "DJ1");
     // With markups the selling prices follow from the purchase price.

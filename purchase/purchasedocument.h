@@ -2,6 +2,8 @@
 #include "core/rules/lines.h"
 #include "documents/goods/goodsdocument.h"
 
+class QJsonArray;
+
 QList<Document::Total> purchaseTotals();   // of documents without a discount of their own
 double expectedPrice(const RowView& drug); // what it cost last, or should cost
 inline const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
@@ -33,6 +35,9 @@ public:
     void copy(const CopySource& source, const QString& number);
     // Adds a line for each row with YPBM and SL, at the drug's price.
     void addNeeded(const Dataset& needed);
+    // These answer what was left out because no drug is known for it.
+    QStringList copyWholesalerLines(const QJsonArray& sent);
+    QStringList copyNetworkCodes(const QJsonArray& sent, const QString& enterprise);
 
 protected:
     PurchaseDocument(Kind kind, Goods goods, const QString& handlerCaption);
@@ -58,6 +63,7 @@ protected:
 
     // All of them or, after a Failure, none.
     void addLines(const std::function<void()>& add);
+    // What comes from outside has neither a source header nor a kind.
     virtual void lineCopied(const Row& /*line*/, const RowView& /*sourceLine*/, const RowView& /*source*/) {}
     virtual void copied(const CopySource&, const QString& /*number*/) {}
 

@@ -1,10 +1,14 @@
 #include "purchase/purchaseform.h"
 
+#include "core/net/bridge.h"
+#include "core/net/wholesaler.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
+#include "core/ui/dialogs.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/lists.h"
+#include "purchase/upstreampicker.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -139,6 +143,28 @@ void PurchaseForm::copyFrom(const CopySource& source) {
                .atCost = true});
     if (!number.isEmpty())
         purchase().copy(source, number);
+}
+
+void PurchaseForm::addUpstreamSources() {
+    const auto tell = [this](const QString& label, const QStringList& unknown) {
+        if (!unknown.isEmpty())
+            ShowLongMessage(this, "提示：", label, unknown.join('\n'));
+    };
+    addSource(references_, "PopupMenu1_SK_CKD", "批发商上游企业出库单(&S)", [this, tell] {
+        const UpstreamBill bill = ChooseWholesalerBill(this, purchase().stockDepartment());
+        if (!bill.number.isEmpty())
+            tell("未在[药品资料]中找到以下上游药品编码对应的药品信息：",
+                 purchase().copyWholesalerLines(UpstreamGetBillLines(bill.number)));
+    })->setEnabled(LoadUpstreamServiceUrl());
+    addSource(references_, "PopupMenu1_UP_CKD", "电子监管网上游企业出库单(&U)", [this, tell] {
+        const QVariant known = FormDM->MainConnection->value("select DWBH from BM_WLDW where BM = ?",
+                                                             {purchase().head().text("DWBM")});
+        const UpstreamBill bill = ChooseNetworkBill(this, known.toString());
+        if (!bill.number.isEmpty())
+            tell("未在[药品资料]中找到以下电子监管码对应的药品信息：",
+                 purchase().copyNetworkCodes(BridgeGetBillCodes(bill.type, bill.number, bill.enterprise),
+                                             bill.enterprise));
+    });
 }
 
 void PurchaseForm::addImport() {

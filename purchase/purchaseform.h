@@ -27,6 +27,7 @@ protected:
     // An item that adds lines, for which the department must be known.
     QAction* addSource(QMenu* menu, const QString& name, const QString& text,
                        const std::function<void()>& run);
+    void addUpstreamSources();
     void addImport();
     // Check boxes that price the lines anew. Without a key the workstation doesn't remember them.
     QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key, bool& choice);

@@ -88,6 +88,7 @@ constexpr Option options[] = {
     {business, "默认供货商", "GG_XTBL DEFAULT_GHS", Supplier, purchases},
     {business, "默认客户", "GG_XTBL DEFAULT_KH", Customer, sales},
     {business, "允许负库存", "GG_XTBL ALLOW_FKC", Check, documents},
+    {business, "启用GSP流程", "GG_XTBL GspCheck", Check, purchases},
     {business, "调拨单需确认收货", "GG_XTBL QR_DBD", Check, "KC_DRSH"},
     {business, "必须录入监管码", "GG_XTBL JG_NEED", Check, "CG_RKD,XS_XSD,QT_XS"},
     {business, "处方药必须凭处方", "GG_XTBL CF_NEED", Check, "XS_XSD,QT_XS"},

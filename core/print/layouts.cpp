@@ -48,6 +48,10 @@ constexpr char accountColumns[] = "XH:8 KMQC:80 JE:24 BZ:80";
 
 const Page pages[] = {
     {"DHD", true, true, "供货方确认", ""},
+    {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL YSGJ_JL DHYP_JL",
+     "XH:8 YPMC:32 YPGG:20 SCCJ:34 SCPH:16 YXQZ:18 JLDW:8 SL:14 QYWD:14 DHWD:14"},
+    {"YSD", false, false, "", "",
+     "XH:8 YPMC:28 YPGG:18 SCCJ:28 PZWH:21 SCPH:15 YXQZ:17 SL:13 HGSL:13 YSJL:12 YSR2:14"},
     {"RKD", true, true, "送货人签字", ""},
     {"THD", true, true, "供货方签字", ""},
     {"XDD", true, true, "客户确认", ""},
@@ -232,6 +236,11 @@ QString linesTable(const Tables& tables, const Page& page, int most) {
     QString html = "<lines>\n";
     for (const PrintedColumn& printed : columnsOf(*tables.lines, page, most))
         html += "  " + columnTag(*printed.column, printed.width, totals.value(printed.column->name));
+    if (page.inWords && amount == u"HJ" && tables.header && tables.header->column(u"ZDZK") &&
+        tables.header->column(u"TJE"))
+        html += "  "
+                "{{#DXJE}}{{#SQL_ZB.TJE}}<row>调减：{{SQL_ZB.TJE}}&nbsp;&nbsp;&nbsp;应结算：{{XXJE}}</row>{{/"
+                "SQL_ZB.TJE}}{{/DXJE}}\n";
     if (page.inWords)
         html += "  {{#DXJE}}<row>" + amountInWords + "</row>{{/DXJE}}\n";
     return html + "</lines>\n";
