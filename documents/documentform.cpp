@@ -6,6 +6,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
+#include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/hotkeys.h"
@@ -468,6 +469,8 @@ void DocumentForm::post(Posting posting) {
     (grid_ ? static_cast<QWidget*>(grid_) : number_)->setFocus(); // the pressed button is disabled now
     if (FormDM->ShowSuccessMessage)
         MsgBox(this, action + "成功！", "提示：", QMessageBox::Information);
+    if (posting == Posting::Audit)
+        attempt(this, {}, [this] { audited(); });
 }
 
 void DocumentForm::focusAudit() {
@@ -580,41 +583,6 @@ void DocumentForm::closeEvent(QCloseEvent* event) {
     event->setAccepted(!document_->hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
 }
 
-namespace {
-
-// Lives as long as the form in it is shown, and leaves it to the form whether it may be closed.
-class DocumentDialog : public QDialog {
-public:
-    DocumentDialog(QWidget* owner, DocumentForm& form) : QDialog(owner), form_(form) {
-        setObjectName(form.objectName());
-        setWindowTitle(form.windowTitle());
-        form.setAttribute(Qt::WA_DeleteOnClose, false);
-        auto* column = new QVBoxLayout(this);
-        column->setContentsMargins(0, 0, 0, 0);
-        column->addWidget(&form);
-        for (auto* button : findChildren<QPushButton*>()) // Enter goes from box to box
-            button->setAutoDefault(false);
-        form.installEventFilter(this);
-    }
-    ~DocumentDialog() override { form_.setParent(nullptr); }
-
-    void reject() override { form_.close(); }
-
-protected:
-    bool eventFilter(QObject* watched, QEvent* event) override {
-        if (watched == &form_ && event->type() == QEvent::HideToParent)
-            QDialog::reject();
-        return false;
-    }
-
-private:
-    DocumentForm& form_;
-};
-
-} // namespace
-
 void showInDialog(QWidget* owner, DocumentForm& form, const QString& number) {
-    DocumentDialog dialog(owner, form);
-    number.isEmpty() ? form.startNew() : form.showDocument(number);
-    runDialog(dialog);
+    showModally(owner, form, {}, [&] { number.isEmpty() ? form.startNew() : form.showDocument(number); });
 }

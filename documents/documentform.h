@@ -82,6 +82,7 @@ protected:
     virtual void runCommand(int command); // of a hot key
     virtual void beginEntry();            // of a new document
     virtual void focusOn(const CheckFailure& failure);
+    virtual void audited() {} // by its button, once the user has been told
     virtual void completeReport(Report&) {}
     virtual bool printNow(); // false when it was only shown
     virtual QString exportTitle() const;

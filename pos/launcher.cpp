@@ -1,12 +1,12 @@
 #include "pos/launcher.h"
 
 #include "core/rules/context.h"
-#include "core/rules/lunar.h"
 #include "core/rules/rights.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "counter/shiftlists.h"
+#include "members/list/members.h"
 #include "session/banner.h"
 #include "session/loginform.h"
 #include "session/passwordforms.h"
@@ -155,16 +155,11 @@ void TFormPosMain::RefreshInfo() {
     showIn(panels_[1], FormDM->UserName, 90);
     showIn(panels_[2], FormDM->ComputerName, 90);
 
-    const int days = FormDM->DefaultIni.integer("Public", "Birthdy_Alert_Days", 0);
-    const QDate day = FormDM->BusinessDate.addDays(days);
-    // Members give their birthday in either calendar.
-    QString lunar = SolarToLunarDate(day).right(4);
-    if (lunar.isEmpty())
-        lunar = day.toString("MM-dd");
+    const int days = birthdayLookAhead();
+    const Condition birthday = birthdayCondition(FormDM->BusinessDate.addDays(days));
     const QString members =
         FormDM->MainConnection
-            ->value("select count(*) from BM_WLDW where DWLX = 3 and (SR like ? or SR like ?)",
-                    {"%" + lunar, "%" + day.toString("MM-dd")})
+            ->value("select count(*) from BM_WLDW where DWLX = 3 and " + birthday.sql, birthday.values)
             .toString();
     panels_[3]->setText(days == 0 ? QString("今天共有[%1]位过生日的会员").arg(members)
                                   : QString("[%1]天后将有[%2]位会员过生日").arg(days).arg(members));

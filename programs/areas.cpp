@@ -10,9 +10,11 @@
 #include "ledger/windows.h"
 #include "masterdata/records/recordwindows.h"
 #include "masterdata/windows.h"
+#include "members/windows.h"
 #include "pos/functions.h"
 #include "purchase/windows.h"
 #include "reports/windows.h"
+#include "sales/consumption.h"
 #include "sales/windows.h"
 #include "session/program.h"
 #include "settlement/windows.h"
@@ -47,6 +49,8 @@ void registerAreas() {
     registerStockWindows();
     registerSettlementWindows();
     registerSalesWindows();
+    registerMemberWindows();
+    showPurchases = ShowConsumption;
     registerApprovalCentre();
     registerCounterWindows();
     registerReportWindows();

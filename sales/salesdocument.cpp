@@ -10,7 +10,7 @@
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
-#include "members/cards.h"
+#include "members/cards/cards.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
-#include "members/cardentryform.h"
+#include "members/cards/cardentryform.h"
 #include "sales/consumption.h"
 #include "sales/saleprint.h"
 

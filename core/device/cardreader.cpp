@@ -86,7 +86,7 @@ public:
     QString read() override {
         unlock();
         Buffer number{};
-        check(call("srd_4442", handle_, 32, 15, number.data()) == 0, "读取会员卡号失败！");
+        check(call("srd_4442", handle_, 32, 21, number.data()) == 0, "读取会员卡号失败！");
         call("dv_beep", handle_, 20);
         return number.data();
     }
@@ -128,6 +128,8 @@ public:
         return QString(buffer.data()).section('F', 0, 0, QString::SectionCaseInsensitiveSeps);
     }
     void write(const QString& cardNumber, const QString&) override {
+        // Anything else wouldn't be read back the same.
+        check(std::ranges::all_of(cardNumber, [](QChar c) { return c >= '0' && c <= '9'; }), "写卡失败！");
         unlock();
         QByteArray block = cardNumber.toLatin1().left(32) + QByteArray(32, 'f');
         check(call("rf_write_hex", handle_, 4, block.data()) == 0, "写卡失败！");
@@ -193,9 +195,10 @@ public:
         Buffer record{};
         check(call("ReadRamOne", clock_, record.data()) == 0, "读取记录失败,请检查设备！");
         check(call("ClearRam", clock_) == 0, "清除卡钟数据失败,请检查设备！");
-        return QString::fromLatin1(record.data() + 19, 6);
+        return QString::fromLatin1(record.data() + 19, qstrnlen(record.data() + 19, 6));
     }
     void write(const QString& cardNumber, const QString& memberCode) override {
+        check(memberCode.size() <= 6, "写卡失败！"); // its records hold no more
         QByteArray card = cardNumber.toLatin1(), member = memberCode.toLatin1(), group = "000000", kind = "D";
         call("SetMode", clock_, 1);
         check(call("WriteCardIDRegister", clock_, card.data(), member.data(), group.data(), kind.data(), 1) ==

@@ -10,7 +10,11 @@ public:
 
     // The arguments must have exactly the types that the function takes. It answers a number.
     template <class... Arguments> int call(const char* function, Arguments... arguments) const {
-        return reinterpret_cast<int (*)(Arguments...)>(resolve(function))(arguments...);
+        return answer<int>(function, arguments...);
+    }
+    template <class Result, class... Arguments>
+    Result answer(const char* function, Arguments... arguments) const {
+        return reinterpret_cast<Result (*)(Arguments...)>(resolve(function))(arguments...);
     }
 
 private:

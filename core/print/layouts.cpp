@@ -75,6 +75,9 @@ const Page pages[] = {
     {"TXD", false, true, "负责人签字", "KMQC", "XH:8 DJID:36 DJRQ:20 KMQC:60 DTX:22 WTX:22 XTX:24"},
     {"YPYHJH", false, false, "", "JHSM"},
     {"YPJCJH", false, false, "", "JHSM"},
+    {"CZD", false, true, "会员签字", "LXMC JE ZS HJ"},
+    {"DFD", false, false, "会员签字", "DXJF DXNR"},
+    {"HYK", false, false, "会员签字", "MC SJ HYJB=会员级别", "CARD:50 FKRQ:30 YXQZ:30 STATE:20 CZY:30"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 

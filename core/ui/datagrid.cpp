@@ -245,7 +245,7 @@ void DataGrid::setFrozenColumns(int count) {
 // --- totals
 
 void DataGrid::setFooter(const QString& countField, const QStringList& sumFields) {
-    hasFooter_ = true;
+    hasFooter_ = !countField.isEmpty() || !sumFields.isEmpty();
     countField_ = countField;
     sumFields_ = sumFields;
     totalsStale_ = true;

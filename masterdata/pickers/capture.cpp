@@ -2,8 +2,10 @@
 
 #include "core/rules/context.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/pictures.h"
+#include "masterdata/pickers/documentcameras.h"
 
 #include <QBoxLayout>
 #include <QCamera>
@@ -11,6 +13,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QFileDialog>
+#include <QFormLayout>
 #include <QLabel>
 #include <QMediaCaptureSession>
 #include <QMediaDevices>
@@ -21,6 +24,13 @@
 #include <QVideoSink>
 
 namespace {
+
+// 0 is the webcam.
+int cameraKind() {
+    static const QStringList kinds = {"普通摄像头", "远程审方专用高拍仪(1)", "远程审方专用高拍仪(2)",
+                                      "远程审方专用高拍仪(3)"};
+    return std::max(0, int(kinds.indexOf(FormDM->DefaultIni.text("Public", "CaptureDevice"))));
+}
 
 class Webcam : public Camera {
 public:
@@ -43,6 +53,16 @@ public:
                 [this](QCamera::Error, const QString& reason) { emit failed(reason); });
         session_.setCamera(camera_.get());
         camera_->start();
+    }
+    QList<Setting> settings() const override {
+        Setting formats{"视频格式", {"自动"}};
+        for (const QCameraFormat& format : camera_->cameraDevice().videoFormats())
+            formats.options
+                << QString("%1 * %2").arg(format.resolution().width()).arg(format.resolution().height());
+        return {formats};
+    }
+    void choose(int, int option) override {
+        camera_->setCameraFormat(camera_->cameraDevice().videoFormats().value(option - 1));
     }
 
 private:
@@ -71,7 +91,7 @@ private:
 class TFormCapture : public QDialog {
 public:
     explicit TFormCapture(QWidget* owner)
-        : QDialog(owner), camera_(workstationCamera()), section_(sectionOfDevice()) {
+        : QDialog(owner), section_("FormCapture" + QString::number(cameraKind() + 1)) {
         setObjectName("TFormCapture");
         setWindowTitle("拍照");
         live_ = new PictureView;
@@ -91,7 +111,10 @@ public:
 
         devices_ = new QComboBox;
         devices_->setObjectName("ComboBox_Device");
-        devices_->addItems(camera_->devices());
+        attempt(owner, {}, [this] {
+            camera_ = workstationCamera(live_);
+            devices_->addItems(camera_->devices());
+        });
         const int chosen = FormDM->DefaultIni.integer(section_, "DeviceIndex", 0);
         devices_->setCurrentIndex(chosen >= 0 && chosen < devices_->count() ? chosen : 0);
         connect(devices_, &QComboBox::activated, this, [this](int device) {
@@ -104,13 +127,19 @@ public:
         bottom->addWidget(devices_, 1);
         bottom->addWidget(stretch);
         bottom->addStretch();
-        take_ = addButton(bottom, "btCapture", "拍照(&C)", [this] { photo_->setPicture(live_->picture()); });
+        addButton(bottom, "btOpen", "打开视频", [this] { openDevice(); })->setEnabled(devices_->count() > 0);
+        take_ = addButton(bottom, "btCapture", "拍照(&C)",
+                          [this] { photo_->setPicture(camera_->grab(live_->picture())); });
         save_ = addButton(bottom, "btSave", "保存(&S)", [this] { accept(); });
         addButton(bottom, "btExit", "退出(&E)", [this] { reject(); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(pages, 1);
+        layout->addLayout(settings_ = new QFormLayout);
         layout->addLayout(bottom);
         resize(720, 560);
+        setReady(false);
+        if (!camera_)
+            return;
 
         connect(camera_.get(), &Camera::frame, this, [this](const QImage& picture) {
             live_->setPicture(picture);
@@ -120,44 +149,53 @@ public:
             live_->setPicture({}, "打开视频失败！原因：" + reason);
             setReady(false);
         });
-        setReady(false);
         openDevice();
     }
 
     const QImage& photo() const { return photo_->picture(); }
 
 private:
-    static QString sectionOfDevice() {
-        static const QStringList kinds = {"普通摄像头", "远程审方专用高拍仪(1)", "远程审方专用高拍仪(2)",
-                                          "远程审方专用高拍仪(3)"};
-        const auto kind = kinds.indexOf(FormDM->DefaultIni.text("Public", "CaptureDevice", kinds.first()));
-        return "FormCapture" + QString::number(std::max<qsizetype>(kind, 0) + 1);
-    }
     void setReady(bool ready) {
         take_->setEnabled(ready);
         save_->setEnabled(ready);
     }
     void openDevice() {
         if (devices_->count() == 0)
-            live_->setPicture({}, "没有找到摄像头！");
-        else
+            return live_->setPicture({}, "没有找到摄像头！");
+        attempt(this, {}, [this] {
             camera_->open(devices_->currentIndex());
+            showSettings();
+        });
+    }
+    void showSettings() {
+        while (settings_->rowCount() > 0)
+            settings_->removeRow(0);
+        for (const Camera::Setting& setting : camera_->settings()) {
+            auto* box = new QComboBox;
+            box->addItems(setting.options);
+            box->setCurrentIndex(setting.chosen);
+            connect(box, &QComboBox::activated, this, [this, index = settings_->rowCount()](int option) {
+                attempt(this, {}, [&] { camera_->choose(index, option); });
+            });
+            settings_->addRow(setting.caption, box);
+        }
     }
 
     std::unique_ptr<Camera> camera_;
     const QString section_;
     PictureView *live_, *photo_;
     QComboBox* devices_;
+    QFormLayout* settings_;
     QPushButton *take_, *save_;
 };
 
 } // namespace
 
-std::unique_ptr<Camera> workstationCamera() {
+std::unique_ptr<Camera> workstationCamera(QWidget* panel) {
     const QString file = FormDM->DefaultIni.text("Public", "CaptureFile");
     if (!file.isEmpty())
         return std::make_unique<PictureFile>(file);
-    return std::make_unique<Webcam>();
+    return cameraKind() == 0 ? std::make_unique<Webcam>() : documentCamera(cameraKind(), panel);
 }
 
 void PictureView::setPicture(const QImage& picture, const QString& textWithout) {

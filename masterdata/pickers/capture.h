@@ -14,13 +14,22 @@ class Camera : public QObject {
 public:
     virtual QStringList devices() const = 0;
     virtual void open(int device) = 0;
+    struct Setting {
+        QString caption;
+        QStringList options;
+        int chosen = 0;
+    };
+    virtual QList<Setting> settings() const { return {}; } // of the open device
+    virtual void choose(int /*setting*/, int /*option*/) {}
+    virtual QImage grab(const QImage& lastFrame) { return lastFrame; }
 
 signals:
     void frame(const QImage& picture); // what it sees
     void failed(const QString& reason);
 };
-// The file that [Public] CaptureFile names, else the workstation's cameras.
-std::unique_ptr<Camera> workstationCamera();
+// The file that [Public] CaptureFile names, else the workstation's kind of cameras; a Failure when that
+// can't be reached. The panel is where the live picture is shown.
+std::unique_ptr<Camera> workstationCamera(QWidget* panel);
 
 // Shows a picture, as large as it is or stretched to the room there is.
 class PictureView : public QWidget {

@@ -1,8 +1,9 @@
+#include "core/device/cardreader.h"
 #include "core/rules/passwords.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
-#include "members/cardentryform.h"
+#include "members/cards/cardentryform.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
 
@@ -80,6 +81,32 @@ TEST_F(InputCard, ACardOnTheReaderIsTakenWithoutTheRightToType) {
     const auto card = InputMemberCard(nullptr);
     ASSERT_TRUE(card) << qPrintable(told);
     EXPECT_EQ(card->number, "800001");
+}
+
+TEST_F(InputCard, TheTimeClockLetsNoBlockedCardPass) {
+    installStandins();
+    FormDM->DefaultIni.set("Public", "CardType", "JBC2900");
+    FormDM->DefaultIni.set("Public", "CardPort", "COM1");
+    writeFile(FormDM->DataFolder + "/card.txt", "3001");
+    dialogHook = [](QDialog& dialog) {
+        dialog.findChild<QPushButton*>("btRead")->click();
+        dialog.accept();
+    };
+    const std::pair<const char*, bool> cardsGoing[] = {
+        {"", true}, {"800001", false}, {"800003", false}, {"800002", true}};
+    for (const auto& [number, isFound] : cardsGoing) {
+        run.execute("delete from HY_CARD where CARD = ?", {number});
+        EXPECT_EQ(InputMemberCard(nullptr).has_value(), isFound) << number;
+    }
+}
+
+TEST_F(InputCard, WhatIsWrittenOntoACardIsReadBack) {
+    installStandins();
+    writeFile(FormDM->DataFolder + "/card.txt", "0");
+    ASSERT_TRUE(WriteCardNo("123456789012345678", "3001", {"YLE4442", "COM1"}));
+    EXPECT_EQ(ReadCardNo({"YLE4442", "COM1"}), "123456789012345678");
+    EXPECT_THROW(WriteCardNo("12F4", "3001", {"URF-R330", "USB"}), Failure);
+    EXPECT_THROW(WriteCardNo("1234", "3010001", {"JBC2900", "COM1"}), Failure);
 }
 
 TEST_F(InputCard, PasswordsAreChangedByThoseWhoKnowThem) {

@@ -1,4 +1,4 @@
-#include "members/cardentryform.h"
+#include "members/cards/cardentryform.h"
 
 #include "core/device/cardreader.h"
 #include "core/rules/context.h"
@@ -10,7 +10,9 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
-#include "members/cards.h"
+#include "members/cards/cardissueform.h"
+#include "members/cards/cards.h"
+#include "members/value/valueforms.h"
 
 #include <QFocusEvent>
 #include <QFormLayout>
@@ -33,6 +35,21 @@ TFormInputCard::TFormInputCard(QWidget* owner) : QDialog(owner) {
     layout->addWidget(memberBoxes());
     layout->addWidget(passwordBoxes());
     auto* buttons = new QHBoxLayout;
+    const auto addStep = [&](const char* name, const char* text, const char* right,
+                             void (*show)(QWidget*, const QString&)) {
+        addButton(buttons, name, text, [this, right, show] {
+            if (LacksRight(this, right))
+                return;
+            enterCard();
+            const MemberCard card = found_;
+            show(this, card.member);
+            if (!card.member.isEmpty())
+                findMember(card.member, card.number); // his figures have moved
+        });
+    };
+    addStep("btFK", "发卡[&F]", "HY_FK", showCardIssue);
+    addStep("btCZ", "充值[&C]", "HY_CZ", topUpMember);
+    addStep("btDF", "兑分[&D]", "HY_DXJF", redeemForMember);
     buttons->addStretch();
     ok_ = addButton(buttons, "btOK", "确定(&O)", [this] {
         enterCard();
@@ -127,16 +144,14 @@ void TFormInputCard::readCard() {
     if (number.isEmpty())
         return;
     clearMember();
+    card_->clear();
     if (reader.model != "JBC2900") {
         card_->setText(number);
         enterCard();
         return;
     }
     // The time clock answers the member behind the card.
-    const QString card =
-        FormDM->MainConnection
-            ->value("select CARD from HY_CARD where KHBM = ? and STATE = '在用' order by CARD", {number})
-            .toString();
+    const QString card = usableCardOf(number);
     card_->setText(card);
     findMember(number, card);
 }

@@ -1,4 +1,4 @@
-#include "members/cards.h"
+#include "members/cards/cards.h"
 
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
@@ -23,6 +23,27 @@ void checkCard(const RowView& card) {
         throw CheckFailure("该会员卡号已过期！\n\n有效期至：" + last.toString("yyyy-MM-dd"));
     if (card.text("STATE") != "在用")
         throw CheckFailure("该会员卡号已" + card.text("STATE") + "！");
+}
+
+QString usableCardOf(const QString& member) {
+    Dataset cards;
+    cards.open(*FormDM->MainConnection, "HY_CARD", "KHBM = ?", {member}, "CARD");
+    for (int i = 0; i < cards.count(); ++i)
+        try {
+            checkCard(cards.at(i));
+            return cards.at(i).text("CARD");
+        } catch (const CheckFailure&) {
+            if (i == cards.count() - 1)
+                throw;
+        }
+    return {};
+}
+
+void removeCards(const QStringList& numbers) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        for (const QString& number : numbers)
+            transaction.database().execute("delete from HY_CARD where CARD = ?", {number});
+    });
 }
 
 bool cardPasswordMatches(const QString& number, const QString& password) {

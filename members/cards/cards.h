@@ -11,6 +11,11 @@ Dataset usableCard(const QString& number);
 // A Failure when the card has expired or isn't in use.
 void checkCard(const RowView& card);
 
+// The card that stands for a member who is known by his code: "" when he has none, a Failure when none of
+// them can be used.
+QString usableCardOf(const QString& member);
+void removeCards(const QStringList& numbers);
+
 // A card without a password is opened by an empty text.
 bool cardPasswordMatches(const QString& number, const QString& password);
 void setCardPassword(const QString& number, const QString& password);

@@ -1,0 +1,33 @@
+// Regular customers pay money onto their cards, and two of them trade points for gifts.
+#include "demonstration/acting.h"
+#include "demonstration/story.h"
+#include "members/value/documents.h"
+
+namespace {
+
+template <class Kind> void enterAndAudit(const Typed& fields) {
+    Kind document;
+    document.startNew();
+    enterHeader(document, fields);
+    audit(document);
+}
+
+void tell(Story& story) {
+    story.atFirst([] { grantToGroup("店长", "QX_CD", {"ZL_HYJB", "ZL_CZLX"}); });
+    const std::tuple<int, const char*, const char*> topUps[] = {
+        {60, "3010001", "04"}, {60, "3010002", "03"}, {59, "3020001", "03"}, {58, "3010006", "03"},
+        {57, "3010005", "02"}, {56, "3020003", "04"}, {12, "3020001", "02"}, {1, "3010011", "02"}};
+    for (const auto& [days, member, type] : topUps)
+        story.daysAgo(days, "08:40", "0004",
+                      [fields = Typed{{"DWBM", member}, {"LXBM", type}}] { enterAndAudit<TopUp>(fields); });
+    story.daysAgo(20, "15:10", administrator, [] {
+        enterAndAudit<Redemption>({{"DWBM", "3010001"}, {"DXJF", 1000}, {"DXNR", "电子体温计"}});
+    });
+    story.daysAgo(6, "10:25", administrator, [] {
+        enterAndAudit<Redemption>({{"DWBM", "3010002"}, {"DXJF", 300}, {"DXNR", "抽纸一提"}});
+    });
+}
+
+const Chapter chapter("members", tell);
+
+} // namespace

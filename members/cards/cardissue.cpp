@@ -1,0 +1,134 @@
+#include "members/cards/cardissue.h"
+
+#include "core/device/cardreader.h"
+#include "core/rules/context.h"
+#include "masterdata/lookup/codes.h"
+#include "members/list/members.h"
+
+namespace {
+
+// The card of a member who is gone has no holder.
+void refuseHeld(Database& database, const QString& number) {
+    const Dataset holder =
+        database.select("select B.BM, B.MC from HY_CARD C join BM_WLDW B on B.BM = C.KHBM where C.CARD = ?",
+                        {number}, "BM_WLDW");
+    if (!holder.isEmpty())
+        throw CheckFailure("该卡号已被[" + holder.at(0).text("BM") + "-" + holder.at(0).text("MC") +
+                           "]使用!");
+}
+
+} // namespace
+
+void CardIssue::open(const QString& code) {
+    Dataset found;
+    found.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {code});
+    if (found.isEmpty()) {
+        const Row row = found.append();
+        row.set("BM", code);
+        row.set("LB", members.isEmpty() ? QString() : member().text("LB"));
+        fillNewMember(row);
+        row.set("SJ_FLAG", "T");
+    } else if (found.at(0).integer("DWLX") == 1) {
+        throw Failure("无符合条件的往来单位！");
+    }
+    members = found;
+    members.setCurrent(member());
+    openCards();
+    untouchedMember_ = members;
+    untouchedCards_ = cards;
+}
+
+void CardIssue::openCards() {
+    if (member().isNew()) // cards under his code are those of somebody who is gone
+        cards.close();
+    else
+        cards.open(*FormDM->MainConnection, "HY_CARD", "KHBM = ?", {member().text("BM")}, "CARD");
+    if (cards.isEmpty())
+        addCard().set("CARD", member().text("BM"));
+}
+
+void CardIssue::changed(const QString& field) {
+    memberChanged(member(), field);
+    if (field == "LB" && member().isNew()) {
+        member().set("BM", nextMemberCode(member().text("LB")));
+        openCards();
+    }
+}
+
+void CardIssue::setHistory(const QString& complaint, bool has) {
+    QStringList complaints = member().text("JWBS").split("、", Qt::SkipEmptyParts);
+    if (!has)
+        complaints.replaceInStrings(complaint, "").removeAll(QString());
+    else if (!member().text("JWBS").contains(complaint))
+        complaints << complaint;
+    member().set("JWBS", complaints.join("、"));
+}
+
+void CardIssue::takeIdentity(const IdentityCard& identity) {
+    const Row card = cards.current() ? cards.current() : addCard();
+    if (card.text("CARD") != identity.number)
+        requireFree(identity.number);
+    card.set("CARD", identity.number);
+    fillFromIdCard(identity, member(), IdCardUse::Member);
+    // Eight digits would be taken for a lunar birthday.
+    member().set("SR", QDate::fromString(identity.birthDate, "yyyyMMdd").toString(Qt::ISODate));
+    changed("MC");
+}
+
+Row CardIssue::addCard() {
+    const Row card = cards.append();
+    card.set("FKRQ", FormDM->BusinessDate);
+    card.set("YXQZ", FormDM->BusinessDate.addDays(validDays));
+    card.set("STATE", "在用");
+    card.set("CZY", FormDM->UserName);
+    cards.setCurrent(card);
+    return card;
+}
+
+void CardIssue::requireFree(const QString& number) const {
+    refuseHeld(*FormDM->MainConnection, number);
+    if (cards.find({{"CARD", number}}))
+        throw Failure("该卡号已被[" + members.at(0).text("BM") + "-" + members.at(0).text("MC") + "]使用!");
+}
+
+void CardIssue::cardChanged(const RowView& card, const QString& field) {
+    if (const qint64 days = card.date("FKRQ").daysTo(card.date("YXQZ")); field == "YXQZ" && days > 0)
+        validDays = int(days);
+}
+
+bool CardIssue::hasUnsavedChanges() const {
+    return !members.sameRows(untouchedMember_) || !cards.sameRows(untouchedCards_);
+}
+
+void CardIssue::save() {
+    for (const auto& [field, caption] : {std::pair("LB", "会员类别"), {"BM", "会员编码"}, {"MC", "会员名称"}})
+        if (member().isEmpty(field))
+            throw CheckFailure(QString("当前行的[%1]还没有填写呢！").arg(caption), field);
+    QStringList newNumbers;
+    for (int i = cards.count() - 1; i >= 0; --i) {
+        const Row card = cards.at(i);
+        if (card.isEmpty("CARD")) {
+            cards.remove(card);
+            continue;
+        }
+        card.set("KHBM", member().value("BM"));
+        card.set("KHMC", member().value("MC"));
+        if (card.isNew() || card.stored("CARD") != card.value("CARD"))
+            newNumbers << card.text("CARD");
+    }
+    WriteCodes([&](Transaction& transaction) {
+        Database& database = transaction.database();
+        const QString orphans =
+            "delete from HY_CARD where not exists (select 1 from BM_WLDW where BM = KHBM) and ";
+        if (member().isNew())
+            database.execute(orphans + "KHBM = ?", {member().value("BM")});
+        for (const QString& number : std::as_const(newNumbers)) {
+            refuseHeld(database, number);
+            database.execute(orphans + "CARD = ?", {number});
+        }
+        members.apply(transaction);
+        cards.apply(transaction);
+    });
+    untouchedMember_ = members;
+    untouchedCards_ = cards;
+}

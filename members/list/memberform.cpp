@@ -1,0 +1,266 @@
+#include "members/list/memberform.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rights.h"
+#include "core/ui/busy.h"
+#include "core/ui/formdialog.h"
+#include "core/ui/messages.h"
+#include "core/ui/pager.h"
+#include "core/ui/searchrow.h"
+#include "documents/lockedrows.h"
+#include "masterdata/dialogs.h"
+#include "masterdata/lookup/codes.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/search.h"
+#include "masterdata/pickers/grouptree.h"
+#include "masterdata/records/codewindows.h"
+#include "masterdata/records/recordwindows.h"
+#include "members/cards/cardissueform.h"
+#include "members/cards/cardlist.h"
+#include "members/list/members.h"
+#include "members/listform.h"
+#include "members/value/valueforms.h"
+#include "members/windows.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QScreen>
+
+namespace {
+
+const QString addCategory = "AddNewCode", readCategories = "RefreshTreeView";
+
+QList<GridColumn> memberColumns() {
+    const auto typed = [](const char* field, int width, bool visible = true) {
+        return GridColumn{
+            .field = field, .width = width, .editable = true, .decimals = 2, .visible = visible};
+    };
+    const auto picked = [](const char* field, const char* caption, const QList<Choice>& choices,
+                           bool visible = true) {
+        return GridColumn{.field = field,
+                          .caption = caption,
+                          .width = 90,
+                          .editable = true,
+                          .kind = CellKind::Pick,
+                          .choices = choices,
+                          .visible = visible};
+    };
+    const auto ticked = [](const char* field) {
+        return GridColumn{.field = field, .editable = true, .kind = CellKind::Check};
+    };
+    QList<GridColumn> columns = {typed("BM", 80),
+                                 typed("MC", 90),
+                                 typed("DZ", 150),
+                                 typed("DH", 100),
+                                 typed("SJ", 100, false),
+                                 typed("CZ", 100, false),
+                                 picked("XB", "性别", choicesOf({"男", "女"}), false),
+                                 typed("SR", 90),
+                                 typed("SFZ", 150, false),
+                                 typed("DWZY", 100, false),
+                                 typed("JWBS", 110),
+                                 picked("HYJB", "会员级别", choicesOf(LoadCodeList("BM_HYJB"))),
+                                 picked("SYJG", "适用价格", choicesOf(PriceNameList(false))),
+                                 typed("SYZK", 0)};
+    for (const char* total : {"LJXF", "LJJF", "DXJF", "SYJF", "CARD_CZ", "CARD_XF", "CARD_YE"})
+        columns.append({.field = total, .editable = FormDM->IsAdministrator()});
+    return columns + QList<GridColumn>{{.field = "YUSYE"},      {.field = "YINSYE"}, typed("ZJXFRQ", 0),
+                                       typed("DJRQ", 0, false), ticked("SB_FLAG"),   ticked("SJ_FLAG"),
+                                       typed("LB", 60),         ticked("QY_FLAG")};
+}
+
+QList<RecordGroup> categories(bool atTill) {
+    QList<RecordGroup> groups = groupsOf("BM_DWLB", "LB", "LX = 3 and QY_FLAG = 'T'");
+    if (atTill)
+        return groups;
+    for (const QString& unknown : UnknownPartnerCategories(3))
+        groups << unknownCategory(unknown);
+    return groups << RecordGroup{.key = addCategory, .caption = "新增类别"}
+                  << RecordGroup{.key = readCategories, .caption = "刷新列表"};
+}
+
+class TFormHY : public ListForm {
+public:
+    TFormHY(bool atTill, QWidget* parent)
+        : ListForm(atTill ? "FormHY_POS" : "FormHY", "VIP会员管理", parent),
+          tree_(new GroupTree([atTill] { return categories(atTill); }, "VIP会员类别")),
+          pager_(new Pager(objectName(), "PageSize5", 0)) {
+        addCommands();
+        showRows(members_.rows, memberColumns());
+        followGrid();
+        arrange();
+        followFilters();
+        attempt(this, {}, [this] { load(1); });
+    }
+    ~TFormHY() override { FormDM->DefaultIni.set("Public", "Birthdy_Alert_Days", days_->text()); }
+
+protected:
+    bool hasUnsavedChanges() const override { return members_.rows.hasChanges(); }
+
+private:
+    void addCommands() {
+        addNavigator();
+        addCommand("tbAdd", "list-add", "增加[&A]", "HY_BJ", [this] { add(); });
+        addCommand("tbDelete", "list-remove", "删除", "HY_Delete", [this] {
+            if (const Row row = members_.rows.current())
+                members_.remove(row);
+        });
+        addCommand("tbSave", "document-save", "保存[&S]", "HY_BJ", [this] { save(); });
+        addCommand("tbImport", "document-import", "导入[&I]", {}, [this] { import(); });
+        addExportAndPrint("会员清单", "HY_DY_DC");
+        addColumnsCommand();
+        addCommand("tbTJ", "view-filter", "条件[&T]", {}, [this] {
+            if (const auto chosen = ChooseConditions(this, {.list = "HYGL"}))
+                conditions_ = *chosen;
+        });
+        addCommand("tbHZ", "view-refresh", "汇总[&H]", {}, [this] { load(pager_->page()); });
+        addExit();
+    }
+
+    QWidget* memberButton(const char* name, const char* text, const char* right,
+                          void (*show)(QWidget*, const QString&)) {
+        return namedButton(name, text, [this, right, show] {
+            if (LacksRight(this, right))
+                return;
+            const RowView row = members_.rows.current();
+            const QString member = row && !row.isNew() ? row.stored("BM").toString() : QString();
+            show(this, member);
+            if (hasUnsavedChanges() || !hasOtherRight("HY_SEE"))
+                return;
+            load(pager_->page()); // his figures have moved
+            if (const Row again = members_.rows.find({{"BM", member}}))
+                members_.rows.setCurrent(again);
+        });
+    }
+
+    void arrange() {
+        days_->setObjectName("Edit_Birthdy_Alert_Dates");
+        days_->setFixedWidth(40);
+        birthday_->setObjectName("CheckBox1");
+        sums_->setObjectName("CheckBox2");
+        search_->setMinimumWidth(380);
+        QWidget* above =
+            rowOf({search_, nullptr, memberButton("tbCard_Sale", "发卡[&F]", "HY_FK", showCardIssue),
+                   memberButton("tbCZ", "充值[&C]", "HY_CZ", topUpMember),
+                   memberButton("tbDF", "兑分[&D]", "HY_DXJF", redeemForMember),
+                   namedButton("tbCard_List", "清单[&L]", [this] {
+                       if (!LacksRight(this, "HY_FK"))
+                           showCardList(this, conditions_);
+                   })});
+        QWidget* below = rowOf({pager_, nullptr, sums_, birthday_, days_, new QLabel("天)")});
+        column->addWidget(besideTree(tree_, columnOf({above, grid, below}, grid)), 1);
+        setFocusProxy(search_);
+    }
+
+    void followGrid() {
+        grid->setToolTip("双击－查询客户消费记录");
+        grid->entryRule = [this](Row row, const QString& field, const QString& text) -> EntryResult {
+            return members_.enter(row, field, text);
+        };
+        grid->changed = memberChanged;
+        grid->activated = [this](Row row, const QString&) {
+            if (showPurchases && !row.isEmpty("BM"))
+                showPurchases(this, row.text("BM"));
+        };
+    }
+
+    void followFilters() {
+        search_->newFieldEmptiesText = true;
+        search_->list = grid;
+        search_->waitsForEnter = [this] { return pager_->pageSize() > 0; };
+        search_->changed = [this] { load(1); };
+        pager_->turned = [this](int page) { load(page); };
+        const auto again = [this] { attempt(this, {}, [this] { load(1); }); };
+        connect(birthday_, &QCheckBox::clicked, this, again);
+        connect(sums_, &QCheckBox::clicked, this, again);
+        // Queued: a command may build the tree anew.
+        connect(
+            tree_, &QTreeWidget::currentItemChanged, this,
+            [this] { attempt(this, {}, [this] { enterPlace(); }); }, Qt::QueuedConnection);
+    }
+
+    void enterPlace() {
+        const QString place = tree_->group();
+        if (place != addCategory && place != readCategories) {
+            if (std::exchange(category_, place) != place)
+                load(1);
+            return;
+        }
+        tree_->openGroup(category_);
+        if (!Confirm(this, place == addCategory ? "您确信要新增类别吗?" : "您确信要刷新列表吗?"))
+            return;
+        if (place == addCategory)
+            showModally(this, *std::unique_ptr<QWidget>(partnerCategories(nullptr, 3)), {900, 520});
+        tree_->refresh();
+    }
+
+    void load(int page) {
+        if (LacksRight(this, "HY_SEE") || !grid->finishEntry())
+            return;
+        if (hasOtherRight("HY_BJ") && hasUnsavedChanges() &&
+            Confirm(this, "数据没有保存，现在保存吗？", true) && !save())
+            return;
+        const WaitCursor cursor;
+        Condition where{"DWLX = 3 and QY_FLAG = 'T'"};
+        where += tree_->condition();
+        if (birthday_->isChecked())
+            where += birthdayCondition(FormDM->BusinessDate.addDays(days_->text().toInt()));
+        where += PartnerSearchCondition(search_->field(), search_->text(), {}, PartnerSearchKind::Members);
+        where += conditions_;
+        members_.show(pager_->OpenPagedQuery({.table = "BM_WLDW", .where = where}, page));
+        search_->searched();
+        if (sums_->isChecked())
+            grid->setFooter("MC",
+                            {"LJJF", "DXJF", "SYJF", "CARD_CZ", "CARD_XF", "CARD_YE", "YUSYE", "YINSYE"});
+        else
+            grid->setFooter({}, {});
+    }
+
+    bool save() {
+        return saveBy([this] { members_.save(); });
+    }
+
+    void add() {
+        const QTreeWidgetItem* place = tree_->currentItem();
+        if (tree_->group().isEmpty())
+            throw Failure("请先在左侧窗口中选择具体的[" + place->text(0) + "]！");
+        if (place->childCount() > 0)
+            throw Failure("请先在左侧窗口中选择[" + place->text(0) + "]的最下一级类别！");
+        members_.rows.setCurrent(members_.append(tree_->group()));
+        grid->focusCell("MC");
+    }
+
+    void import() {
+        QList<ImportField> fields;
+        for (const GridColumn& shown : memberColumns())
+            if (shown.editable && shown.kind != CellKind::Check)
+                fields.append({.field = shown.field,
+                               .caption = grid->caption(shown.field).remove('|'),
+                               .table = shown.field == "HYJB" ? "BM_HYJB" : ""});
+        ImportData(this, "WLDW", fields, members_.rows, members_.completion(tree_->group()));
+    }
+
+    MemberRows members_;
+    Condition conditions_;
+    QString category_; // whose members are shown
+    GroupTree* tree_;
+    Pager* pager_;
+    SearchRow* search_ = new SearchRow(PartnerSearchFields(PartnerSearchKind::Members), "过滤：");
+    QCheckBox* sums_ = new QCheckBox("显示合计");
+    QCheckBox* birthday_ = new QCheckBox("过生日的会员(提前");
+    QLineEdit* days_ = new QLineEdit(QString::number(birthdayLookAhead()));
+};
+
+} // namespace
+
+QWidget* memberWindow(QWidget* parent) {
+    return new TFormHY(false, parent);
+}
+
+void showMembersAtTill(QWidget* owner) {
+    TFormHY form(true, nullptr);
+    showModally(owner, form, form.screen()->availableSize() - QSize(8, 32));
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+class QWidget;
+
+QWidget* memberWindow(QWidget* parent); // TFormHY
+void showMembersAtTill(QWidget* owner); // TFormHY_POS

@@ -1,0 +1,178 @@
+#include "members/list/members.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lunar.h"
+#include "documents/document.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/codes.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/prices.h"
+
+namespace {
+
+// Of a member, and of his level.
+const std::pair<const char*, const char*> terms[] = {
+    {"SYJG", "JG"}, {"SYZK", "ZK"}, {"SB_FLAG", "SB_FLAG"}, {"SJ_FLAG", "SJ_FLAG"}};
+
+void takeLevelTerms(const Row& member) {
+    const Dataset level = keyedRows(*FormDM->MainConnection, "BM_HYJB", {{member.text("HYJB")}});
+    if (!level.isEmpty())
+        for (const auto& [his, its] : terms)
+            member.set(his, level.at(0).value(its));
+}
+
+void requireRemovable(const Dataset& stored) {
+    if (stored.isEmpty())
+        return;
+    const RowView member = stored.at(0);
+    double open = 0;
+    for (const char* balance : {"YUSYE", "YUFYE", "YINSYE", "YINFYE"})
+        open += std::abs(member.number(balance));
+    if (snapped(open) != 0)
+        throw Failure("当前行VIP会员往来金额不为零，不能删除！");
+    refuse(CheckCodeInUse("DWBM", member.text("BM"), "VIP会员"));
+}
+
+void requireUnnamed(const QString& code) {
+    if (const QString table = tableUsing({{"DWBM"}, {"KHBM"}}, code); !table.isEmpty())
+        throw Failure("该[VIP会员]在[" + table + "]中已使用，不能修改编码！");
+}
+
+} // namespace
+
+void fillNewMember(const Row& member, const QString& level) {
+    member.set("DWLX", 3);
+    member.set("XYTS", 360);
+    member.set("DJRQ", FormDM->BusinessDate);
+    member.set("QY_FLAG", "T");
+    member.set("HYJB", level.isEmpty() ? DefaultMemberLevel().code : level);
+    takeLevelTerms(member);
+}
+
+QString nextMemberCode(const QString& category, const QString& after) {
+    return NextCode(
+        {.table = "BM_WLDW", .firstSuffix = "0001", .column = "LB", .value = category, .after = after});
+}
+
+void memberChanged(const Row& member, const QString& field) {
+    if (field == "MC")
+        SetInitials(member);
+    else if (field == "HYJB")
+        takeLevelTerms(member);
+    else if (field == "LJJF" || field == "DXJF")
+        member.set("SYJF", member.number("LJJF") - member.number("DXJF"));
+    else if (field == "CARD_CZ" || field == "CARD_XF")
+        member.set("CARD_YE", member.number("CARD_CZ") - member.number("CARD_XF"));
+}
+
+void pushLevelTerms(const Dataset& levels) {
+    QStringList assignments;
+    for (const auto& [his, its] : terms)
+        assignments << QString(his) + " = ?";
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        for (int i = 0; i < levels.count(); ++i) {
+            if (levels.at(i).isEmpty("BM")) // it would stand for all partners without a level
+                continue;
+            QVariantList values;
+            for (const auto& [his, its] : terms)
+                values << levels.at(i).value(its);
+            transaction.database().execute("update BM_WLDW set " + assignments.join(", ") + " where HYJB = ?",
+                                           values << levels.at(i).value("BM"));
+        }
+    });
+}
+
+Condition birthdayCondition(const QDate& day) {
+    const QString solar = day.toString("MM-dd"), lunar = SolarToLunarDate(day).right(4);
+    return {"(SR like ? or SR like ?)", {"%" + solar, "%" + (lunar.isEmpty() ? solar : lunar)}};
+}
+
+int birthdayLookAhead() {
+    return FormDM->DefaultIni.integer("Public", "Birthdy_Alert_Days", 0);
+}
+
+void MemberRows::show(const Dataset& page) {
+    Dataset writable(page.columns(), "BM_WLDW");
+    writable.addStored(page);
+    rows = writable;
+    if (!rows.isEmpty())
+        rows.setCurrent(rows.at(0));
+    removed_.clear();
+}
+
+Row MemberRows::append(const QString& category) {
+    QString greatest;
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView row = rows.at(i);
+            row.text("LB") == category && isGreaterCode(row.text("BM"), greatest))
+            greatest = row.text("BM");
+    const RowView last = rows.isEmpty() ? RowView() : rows.at(rows.count() - 1);
+    const Row member = rows.append();
+    member.set("BM", nextMemberCode(category, greatest));
+    member.set("LB", category);
+    member.set("XB", last ? last.text("XB") : QString());
+    fillNewMember(member, last ? last.text("HYJB") : QString());
+    return member;
+}
+
+std::function<void(const Row&)> MemberRows::completion(const QString& category) {
+    return [category, codes = NewCodes("BM_WLDW", "BM", rows),
+            readings = PinyinReadings()](const Row& row) mutable {
+        if (row.isEmpty("LB"))
+            row.set("LB", category);
+        row.set("DWLX", 3);
+        row.set("QY_FLAG", "T");
+        SetInitials(row, readings);
+        for (const char* field : {"HYJB", "LJJF", "DXJF", "CARD_CZ", "CARD_XF"})
+            if (!row.isEmpty(field) && row.text(field) != "0")
+                memberChanged(row, field);
+        codes.give(row, row.text("LB") + "0001");
+    };
+}
+
+QVariant MemberRows::enter(const Row& row, const QString& field, const QString& text) {
+    if (field == "SYZK" && text.toDouble() < 0)
+        throw Failure("[适用折扣]不能小于零！");
+    if (field != "BM")
+        return text;
+    const QString code = text.trimmed();
+    if (code == row.text("BM") || (!row.isNew() && code == row.stored("BM").toString()))
+        return code;
+    if (!row.isNew())
+        requireUnnamed(row.stored("BM").toString());
+    if (!code.isEmpty() && (rows.find({{"BM", code}}) || RecordExists("BM_WLDW", "BM", code)))
+        throw Failure("该编码已存在!");
+    return code;
+}
+
+void MemberRows::remove(const Row& row) {
+    if (!row.isNew()) {
+        requireRemovable(keyedRows(*FormDM->MainConnection, "BM_WLDW", {{row.stored("BM")}}));
+        removed_ << row.stored("BM").toString();
+    }
+    rows.remove(row);
+}
+
+void MemberRows::save() {
+    QStringList recoded;
+    for (int i = 0; i < rows.count(); ++i) {
+        const Row row = rows.at(i);
+        if (row.isEmpty("BM") || row.isEmpty("LB")) {
+            rows.setCurrent(row);
+            throw CheckFailure(QString("当前行的[%1]还没有填呢！").arg(row.isEmpty("BM") ? "编码" : "类别"));
+        }
+        if (!row.isNew() && row.stored("BM") != row.value("BM"))
+            recoded << row.stored("BM").toString();
+    }
+    // Another workstation may have sold to them meanwhile.
+    WriteCodes([&](Transaction& transaction) {
+        for (const QString& code : std::as_const(removed_)) {
+            requireRemovable(lockedRows(transaction, "BM_WLDW", {{code}}));
+            transaction.database().execute("delete from HY_CARD where KHBM = ?", {code});
+        }
+        for (const QString& code : std::as_const(recoded))
+            requireUnnamed(code);
+        rows.apply(transaction);
+    });
+    removed_.clear();
+}

@@ -1,0 +1,118 @@
+#include "members/listform.h"
+
+#include "core/ui/dialogs.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/forms.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/gridprint.h"
+#include "core/ui/messages.h"
+
+#include <QBoxLayout>
+#include <QCloseEvent>
+#include <QPushButton>
+
+ListForm::ListForm(const QString& name, const QString& caption, QWidget* parent)
+    : QWidget(parent), commands(new CommandBar(this)), grid(new DataGrid(this)),
+      column(new QVBoxLayout(this)) {
+    setObjectName(name);
+    setWindowTitle(caption);
+    grid->setObjectName("DBGridEh1");
+    column->addWidget(commands);
+}
+
+void ListForm::showRows(Dataset& rows, const QList<GridColumn>& columns) {
+    grid->setDataset(&rows);
+    grid->setColumns(columns);
+    LoadGridLayout(grid, objectName());
+}
+
+void ListForm::addNavigator() {
+    constexpr int far = 1 << 30;
+    const std::tuple<const char*, const char*, const char*, int> steps[] = {
+        {"tbFirstRow", "go-first", "首行", -far},
+        {"tbPriorRow", "go-previous", "上行", -1},
+        {"tbNextRow", "go-next", "下行", 1},
+        {"tbLastRow", "go-last", "尾行", far}};
+    for (const auto& [name, icon, text, distance] : steps)
+        commands->addIcon(name, icon, text, [this, by = distance] {
+            if (Dataset& rows = *grid->dataset(); !rows.isEmpty())
+                rows.setCurrent(
+                    rows.at(std::clamp(rows.positionOf(rows.current()) + by, 0, rows.count() - 1)));
+        });
+    commands->addSeparator();
+}
+
+void ListForm::addCommand(const QString& name, const QString& icon, const QString& text, const QString& right,
+                          const std::function<void()>& run) {
+    commands->add(name, icon, text, [this, right, run] {
+        if (right.isEmpty() || !LacksRight(this, right))
+            run();
+    });
+}
+
+void ListForm::addExportAndPrint(const QString& title, const QString& right) {
+    addCommand("tbExcel", "document-export", "导出[&O]", right,
+               [this, title] { ExportToExcel(this, *grid, title); });
+    addCommand("tbPrint", "document-print", "打印[&P]", right,
+               [this, title] { PrintGrid(this, *grid, title); });
+}
+
+void ListForm::addColumnsCommand() {
+    commands->add("tbBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid); });
+}
+
+void ListForm::addExit() {
+    commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
+
+bool ListForm::saveBy(const std::function<void()>& save, bool silently) {
+    const bool saved = attemptChecked(this, "保存失败！", save, [](const CheckFailure&) {});
+    if (saved && !silently)
+        inform(this, "保存成功！");
+    return saved;
+}
+
+void ListForm::closeEvent(QCloseEvent* event) {
+    finishEntry(this); // what is being typed is a change, too
+    event->setAccepted(!hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+}
+
+void ListForm::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape)
+        closeWindow(this);
+    else
+        QWidget::keyPressEvent(event);
+}
+
+void inform(QWidget* owner, const QString& text) {
+    MsgBox(owner, text, "提示：", QMessageBox::Information);
+}
+
+QWidget* rowOf(const QList<QWidget*>& widgets) {
+    auto* panel = new QWidget;
+    auto* row = new QHBoxLayout(panel);
+    row->setContentsMargins({});
+    for (QWidget* widget : widgets)
+        widget ? row->addWidget(widget) : row->addStretch(1);
+    return panel;
+}
+
+QWidget* columnOf(const QList<QWidget*>& widgets, QWidget* stretches) {
+    auto* panel = new QWidget;
+    auto* column = new QVBoxLayout(panel);
+    column->setContentsMargins({});
+    for (QWidget* widget : widgets)
+        column->addWidget(widget, widget == stretches);
+    return panel;
+}
+
+QWidget* namedButton(const QString& name, const QString& text, const std::function<void()>& run) {
+    auto* button = new QPushButton(text);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    QObject::connect(button, &QPushButton::clicked, button, [button, run] {
+        if (finishEntry(button->window()))
+            attempt(button, {}, run);
+    });
+    return button;
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include "core/ui/commandbar.h"
+#include "core/ui/datagrid.h"
+
+class QVBoxLayout;
+
+// A window of commands above a grid. Esc closes it, after a question when something would be lost.
+class ListForm : public QWidget {
+protected:
+    ListForm(const QString& name, const QString& caption, QWidget* parent);
+
+    void showRows(Dataset& rows, const QList<GridColumn>& columns);
+    void addNavigator();
+    // These need the right, if one is given.
+    void addCommand(const QString& name, const QString& icon, const QString& text, const QString& right,
+                    const std::function<void()>& run);
+    void addExportAndPrint(const QString& title, const QString& right = {});
+    void addColumnsCommand();
+    void addExit();
+    // Tells how it went; success only when the user himself asked for the save.
+    bool saveBy(const std::function<void()>& save, bool silently = false);
+
+    virtual bool hasUnsavedChanges() const { return false; }
+    void closeEvent(QCloseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+    CommandBar* const commands;
+    DataGrid* const grid;
+    QVBoxLayout* const column; // begins with the commands
+};
+
+void inform(QWidget* owner, const QString& text);
+// Controls side by side, at the left; null takes the room that is left.
+QWidget* rowOf(const QList<QWidget*>& widgets);
+// One above the other; the one that `stretches` takes the room that is left.
+QWidget* columnOf(const QList<QWidget*>& widgets, QWidget* stretches);
+QWidget* namedButton(const QString& name, const QString& text, const std::function<void()>& run);

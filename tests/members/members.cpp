@@ -1,0 +1,139 @@
+#include "members/list/members.h"
+#include "core/device/cardreader.h"
+#include "members/cards/cardissue.h"
+#include "members/value/documents.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+class Members : public DocumentTest {
+protected:
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_HYJB (BM, MC, JG, ZK, SB_FLAG) values ('9', '金卡', '会员价', 90, 'T')");
+        run->execute("insert into BM_CZLX (BM, MC, CZJE, ZSJE) values ('09', '充500送50', 500, 50)");
+        run->execute("insert into BM_WLDW (BM, MC, DWLX, LB, XB, HYJB, LJJF, SYJF) values "
+                     "('3090001', '张三', 3, '309', '女', '9', 100, 100)");
+        run->execute(
+            "insert into HY_CARD (CARD, KHBM, MM) values ('801', '3090001', 'x'), ('802', 'gone', 'x')");
+    }
+    QString figures(const QString& columns) {
+        const Dataset found = FormDM->MainConnection->select(
+            "select " + columns + " from BM_WLDW where BM = '3090001'", {}, "BM_WLDW");
+        QStringList texts;
+        for (const Column& column : found.columns())
+            texts << (column.isNumber() ? QString::number(found.at(0).number(column.name))
+                                        : found.at(0).text(column.name));
+        return texts.join(' ');
+    }
+    void begin(Document& document, const char* field, const char* text) {
+        document.startNew();
+        document.enter("DWBM", "3090001", asker);
+        document.enter(field, text, asker);
+    }
+    static void list(MemberRows& members) {
+        members.show(FormDM->MainConnection->select("select * from BM_WLDW where LB = '309'", {}, "BM_WLDW"));
+    }
+};
+
+TEST_P(Members, TheBonusIsCreditedButNotPaid) {
+    TopUp topUp;
+    begin(topUp, "LXBM", "09");
+    EXPECT_FALSE(topUp.enter("JE", "1", asker));
+    ASSERT_EQ(audit(topUp), "");
+    EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "550 550 550 -550");
+    EXPECT_EQ(run->value("select sum(JSJE) from CZD_JS where LX = 0").toDouble(), 500);
+
+    run->execute("update BM_CZLX set CZJE = 1, ZSJE = 0");
+    TopUp again;
+    again.open(topUp.number());
+    EXPECT_TRUE(again.hasFixedAmount());
+    ASSERT_EQ(unaudit(again), "");
+    EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "0 0 0 0");
+    EXPECT_EQ(refusalOf([&] { again.enter("DWBM", "10001", asker); }), "无符合条件的往来单位！");
+}
+
+TEST_P(Members, NoPointIsSpentTwice) {
+    Redemption first, second;
+    begin(first, "DXJF", "100");
+    begin(second, "DXJF", "60");
+    EXPECT_NE(refusalOf([&] { second.enter("DXJF", "-5", asker); }), "");
+    ASSERT_EQ(audit(second), "");
+    EXPECT_EQ(audit(first), "[兑现积分]不能大于[剩余积分]！");
+    EXPECT_EQ(figures("LJJF, DXJF, SYJF"), "100 60 40");
+
+    run->execute("insert into XTD_ZB (ID, RQ, DWBM, SH, DXJF, J3) values ('T1', '2020-01-01', '3090001', "
+                 "'T', 20, 2.5)");
+    const Dataset history = redemptionHistory("3090001");
+    ASSERT_EQ(history.count(), 3);
+    EXPECT_EQ(history.at(2).text("LX"), "合  计");
+    EXPECT_EQ(history.at(2).number("DXJF"), 40);
+    EXPECT_EQ(history.at(2).number("DXJE"), -2.5);
+    ASSERT_EQ(unaudit(second), "");
+    EXPECT_EQ(figures("LJJF, DXJF, SYJF"), "100 0 100");
+}
+
+TEST_P(Members, AnOpenListLosesNothingOfATopUp) {
+    MemberRows editing, deleting;
+    list(editing);
+    list(deleting);
+    editing.rows.at(0).set("DZ", "东街");
+    deleting.remove(deleting.rows.at(0));
+    TopUp topUp;
+    begin(topUp, "JE", "30");
+    ASSERT_EQ(audit(topUp), "");
+    editing.save();
+    EXPECT_EQ(refusalOf([&] { deleting.save(); }), "当前行VIP会员往来金额不为零，不能删除！");
+    EXPECT_EQ(figures("DZ, CARD_YE"), "东街 30");
+}
+
+TEST_P(Members, NewRowsFollowTheLastAndCardsGoWithTheirMember) {
+    MemberRows members;
+    list(members);
+    members.append("309");
+    const Row third = members.append("309");
+    EXPECT_EQ(third.text("BM") + third.text("XB") + third.text("SYJG"), "3090003女会员价");
+    EXPECT_EQ(refusalOf([&] { members.enter(third, "BM", "3090002"); }), "该编码已存在!");
+    EXPECT_TRUE(refusalOf([&] { members.enter(members.rows.at(0), "BM", "7"); }).endsWith("不能修改编码！"));
+    members.remove(members.rows.at(0));
+    members.save();
+    EXPECT_EQ(run->value("select count(*) from BM_WLDW where LB = '309'").toInt(), 2);
+    EXPECT_EQ(run->value("select count(*) from HY_CARD where CARD = '801'").toInt(), 0);
+}
+
+TEST_P(Members, ACardNumberBelongsToOneMember) {
+    CardIssue issue;
+    issue.open({});
+    EXPECT_FALSE(issue.hasUnsavedChanges());
+    issue.member().set("LB", "309");
+    issue.changed("LB");
+    EXPECT_EQ(issue.cards.at(0).text("CARD"), "3090002");
+    EXPECT_EQ(refusalOf([&] { issue.requireFree("801"); }), "该卡号已被[3090001-张三]使用!");
+    issue.takeIdentity({.name = "李四", .birthDate = "19801231", .number = "802"});
+    issue.addCard().set("CARD", "803");
+    run->execute("insert into HY_CARD (CARD, KHBM) values ('803', '3090001')");
+    EXPECT_EQ(refusalOf([&] { issue.save(); }), "该卡号已被[3090001-张三]使用!");
+    EXPECT_EQ(run->value("select KHBM from HY_CARD where CARD = '802'").toString(), "gone");
+
+    issue.cards.at(1).set("CARD", "");
+    issue.save();
+    EXPECT_EQ(run->value("select KHMC || MM from HY_CARD where CARD = '802'").toString(), "李四");
+    EXPECT_EQ(run->value("select SR from BM_WLDW where BM = '3090002'").toString(), "1980-12-31");
+}
+
+TEST_P(Members, BirthdaysCountInEitherCalendar) {
+    const Condition today = birthdayCondition(QDate(2024, 2, 10));
+    for (const auto& [birthday, found] :
+         {std::pair("1980-02-10", 1), {"19800101", 1}, {"1980-01-01", 0}, {"19800210", 0}, {"", 0}}) {
+        run->execute("update BM_WLDW set SR = ? where BM = '3090001'", {birthday});
+        EXPECT_EQ(run->value("select count(*) from BM_WLDW where " + today.sql, today.values).toInt(), found)
+            << birthday;
+    }
+}
+
+INSTANTIATE_ON_BOTH(Members);
+
+} // namespace
