@@ -17,6 +17,7 @@
 #include <QCloseEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QSplitter>
 
@@ -133,6 +134,23 @@ QLayout* DocumentForm::buildCommands() {
     row->addWidget(caption);
     row->addWidget(number_);
     return row;
+}
+
+QMenu* DocumentForm::addCommandMenu(const QString& name, const QString& icon, const QString& text) {
+    auto* menu = new QMenu(this);
+    commands_->add(name, icon, text, [this, menu, name] {
+        const QWidget* button = commands_->widgetForAction(commands_->findChild<QAction*>(name));
+        if (canEdit())
+            menu->popup(button->mapToGlobal(button->rect().bottomLeft()));
+    });
+    return menu;
+}
+
+QAction* DocumentForm::addMenuItem(QMenu* menu, const QString& name, const QString& text,
+                                   const std::function<void()>& run) {
+    QAction* item = menu->addAction(text, this, [this, run] { edit(run); });
+    item->setObjectName(name);
+    return item;
 }
 
 void DocumentForm::addCustomizing() {
@@ -497,7 +515,7 @@ void DocumentForm::exportLines() {
     ExportToExcel(this, *grid_, exportTitle());
 }
 
-QString DocumentForm::exportTitle() const {
+QString DocumentForm::exportTitle() {
     return FormDM->CompanyName + layout_.caption;
 }
 

@@ -8,6 +8,7 @@
 
 class QHBoxLayout;
 class QLineEdit;
+class QMenu;
 class QPushButton;
 
 // Where the command of a hot key leads.
@@ -46,6 +47,10 @@ struct DocumentLayout {
     bool scans = true;             // goods have a bar-code box
     bool reviewed = false;         // where the quality rules hold, it is audited in the approval centre alone
     bool logged = false;           // opening and closing the window go into the operation log
+
+    GridColumn& column(const QString& field) {
+        return *std::ranges::find(columns, field, &GridColumn::field);
+    }
 };
 
 // The window of one kind of document: number box, commands, header, lines, audit. A kind adds its own
@@ -85,7 +90,7 @@ protected:
     virtual void audited() {} // by its button, once the user has been told
     virtual void completeReport(Report&) {}
     virtual bool printNow(); // false when it was only shown
-    virtual QString exportTitle() const;
+    virtual QString exportTitle();
     virtual Asker& asker() { return asker_; }
 
     bool canEdit() const { return document_->isOpen() && !document_->isAudited() && !inReview_; }
@@ -114,6 +119,10 @@ protected:
     QHBoxLayout* lineToolsMiddle() { return lineToolsMiddle_; }
     QPushButton* addLineTool(const QString& text, const QString& name, const std::function<void()>& run);
     QPushButton* addAuditButton(const QString& text, const QString& name, const std::function<void()>& run);
+    // A command that offers several ways of changing the document.
+    QMenu* addCommandMenu(const QString& name, const QString& icon, const QString& text);
+    QAction* addMenuItem(QMenu* menu, const QString& name, const QString& text,
+                         const std::function<void()>& run);
     void addCustomizing(); // the commands for columns and hot keys
     void placeBesideLines(QWidget* panel, Qt::Edge edge, int width);
     void placeBelowLines(QWidget* panel, int stretch = 0);

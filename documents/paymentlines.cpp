@@ -37,7 +37,7 @@ void PaymentLines::follow(const QString& field) {
         methodChanged();
     else if (field == paid_)
         paidNowChanged();
-    else if (field == "TJE")
+    else if (field == "TJE" || field == "ZHJ")
         openAmountChanged();
     else if (field == "PJLX")
         FormDM->DefaultIni.set(document_.kind.code, "PJLX", document_.head().integer("PJLX"));

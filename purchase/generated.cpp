@@ -1,89 +1,99 @@
 #include "purchase/generated.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
-#include "documents/document.h"
 
 namespace {
 
-void removeGenerated(Database& database, const QString& kind, const QString& receipt) {
-    const bool isOrder = kind == "DHD";
-    const Dataset found = database.select(
-        "select * from " + kind + "_ZB where ID_RKD = ?" + database.forUpdate(), {receipt}, kind + "_ZB");
-    for (int i = 0; i < found.count(); ++i) {
-        const RowView made = found.at(i);
-        const QString number = made.text("ID");
-        if (!isOrder && made.flag("SH"))
-            continue;
-        if (isOrder && !made.isEmpty("PZH"))
-            throw Failure("该单生成的采购订货单(" + number + ")已记帐，不能取消审核！");
-        if (isOrder &&
-            database.value("select 1 from RKD_ZB where ID_DHD = ? and ID <> ?", {number, receipt}).isValid())
-            throw Failure("该单生成的采购订货单(" + number + ")已被其它采购入库单引用，不能取消审核！");
-        if (isOrder && made.number("YJS") != 0) // somebody has made it an order of his own
-            continue;
-        for (const QString& table : isOrder ? QStringList{"_JS", "_MX", "_ZB"} : QStringList{"_MX", "_ZB"})
-            database.execute("delete from " + kind + table + " where ID = ?", {number});
+const QStringList kinds = {"DHD", "SHD", "YSD"};
+
+QString freeNumber(Transaction& transaction, const QString& kind, QString number) {
+    const auto isTaken = [&] {
+        return transaction.database().value("select 1 from " + kind + "_ZB where ID = ?", {number}).isValid();
+    };
+    while (isTaken()) {
+        SaveDocumentNumber(transaction, kind, number);
+        const QString next = NextDocumentNumber(kind);
+        if (std::exchange(number, next) == next)
+            throw Failure("没有可用的单据编号！");
     }
+    SaveDocumentNumber(transaction, kind, number);
+    return number;
 }
 
-void clear(const Row& row, const QStringList& fields) {
-    for (const QString& field : fields)
+// Their presets would be findings.
+void clear(const Row& row, std::initializer_list<const char*> fields) {
+    for (const char* field : fields)
         if (row.has(field))
-            row.set(field, "");
+            row.set(field, QVariant());
 }
 
-void fillHeader(const Row& header, const RowView& receipt) {
+void generate(Transaction& transaction, const QString& kind, const RowView& receipt,
+              const Dataset& received) {
+    const bool isOrder = kind == "DHD";
+    Dataset headers = Dataset::ofTable(kind + "_ZB"), lines = Dataset::ofTable(kind + "_MX");
+    const Row header = headers.append();
     header.copyFrom(receipt,
                     {"RQ", "DWBM", "DWMC", "BMBM", "BMMC", "ZSL", "ZJS", "ZSS", "ZJE", "ZSE", "ZHJ"});
-    header.set("ID_RKD", receipt.text("ID"));
+    clear(header, {"SHTX_JL", "YSGJ_JL", "DHYP_JL"});
+    header.set("ID", freeNumber(transaction, kind, receipt.text("ID")));
+    header.set("ID_RKD", receipt.value("ID"));
     header.set("YY", "T"); // or the same goods would be offered for a second receipt
     header.set("ZDR", FormDM->UserName);
     header.set("JBRBM", FormDM->UserCode);
     header.set("JBRMC", FormDM->UserName);
     header.set("BZ", "由采购入库单(" + receipt.text("ID") + ")生成");
-    clear(header, {"SHTX_JL", "YSGJ_JL", "DHYP_JL"});
-    if (!header.has("JHRQ"))
-        return;
-    header.set("JHRQ", receipt.date("RQ"));
-    header.set("RQ", receipt.date("RQ").addDays(-FormDM->DefaultIni.integer("GSP", "GenerateDHD_Days", 0)));
-    header.set("SH", "T");
-    header.set("SHR", FormDM->UserName);
-}
-
-void generate(Transaction& transaction, const QString& kind, const RowView& receipt, const Dataset& from) {
-    const auto exists = [&](const QString& column) {
-        return transaction.database()
-            .value("select 1 from " + kind + "_ZB where " + column + " = ?", {receipt.text("ID")})
-            .isValid();
-    };
-    if (exists("ID_RKD"))
-        return;
-    const QString number = exists("ID") ? NextDocumentNumber(kind) : receipt.text("ID");
-    Dataset header = Dataset::ofTable(kind + "_ZB"), lines = Dataset::ofTable(kind + "_MX");
-    fillHeader(header.append(), receipt);
-    header.at(0).set("ID", number);
-    for (int i = 0; i < from.count(); ++i) {
+    if (isOrder) {
+        header.set("SH", "T");
+        header.set("SHR", FormDM->UserName);
+        header.set("JHRQ", receipt.date("RQ"));
+        header.set("RQ", receipt.date("RQ").addDays(
+                             -std::clamp(FormDM->DefaultIni.integer("GSP", "GenerateDHD_Days", 0), 0, 3650)));
+    }
+    for (int i = 0; i < received.count(); ++i) {
         const Row line = lines.append();
-        line.copyFrom(from.at(i));
-        line.set("ID", number);
+        line.copyFrom(received.at(i));
         clear(line, {"BZ", "CY_WG", "CY_BZ", "CY_BQ", "CY_SMS", "CY_HGZ", "JYBGS", "YSJL"});
-        if (line.has("HGSL")) {
-            line.set("HGSL", line.value("SL"));
+        line.set("ID", header.value("ID"));
+        if (isOrder) {
+            line.set("SCPH", "");
+            line.set("YDSL", line.value("SL"));
+            line.set("WDSL", 0);
+        } else if (line.has("DHRQ")) {
             line.set("DHRQ", receipt.date("RQ"));
         }
     }
-    header.apply(transaction);
+    headers.apply(transaction);
     lines.apply(transaction);
-    SaveDocumentNumber(transaction, kind, number);
 }
 
 } // namespace
 
 void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines) {
-    for (const QString& kind : QStringList{"DHD", "SHD", "YSD"})
-        if (!booking.isAudit())
-            removeGenerated(booking.database(), kind, receipt.text("ID"));
-        else if (FormDM->DefaultIni.flag("GSP", "Generate" + kind, false))
+    Database& database = booking.database();
+    for (const QString& kind : kinds) {
+        if (booking.isAudit() && !FormDM->DefaultIni.flag("GSP", "Generate" + kind, false))
+            continue;
+        const Dataset made =
+            database.select("select ID, SH from " + kind + "_ZB where ID_RKD = ?" + database.forUpdate(),
+                            {receipt.text("ID")});
+        if (booking.isAudit() && made.isEmpty())
             generate(booking.transaction, kind, receipt, lines);
+        for (int i = 0; i < made.count() && !booking.isAudit(); ++i)
+            if (kind == "DHD" || !made.at(i).flag("SH"))
+                for (const char* part : {"_MX", "_ZB", "_JS"})
+                    if (Catalogue::instance().table(kind + part))
+                        database.execute("delete from " + kind + part + " where ID = ?",
+                                         {made.at(i).text("ID")});
+    }
+}
+
+void requireGeneratedOrderUnused(Database& database, const QString& receipt) {
+    const QVariant used = database.value(
+        "select ID from DHD_ZB Z where ID_RKD = ? and (PZH <> '' or coalesce(YJS, 0) <> 0 or exists "
+        "(select 1 from RKD_ZB R where R.ID_DHD = Z.ID and R.ID <> Z.ID_RKD)) limit 1",
+        {receipt});
+    if (used.isValid())
+        throw CheckFailure("该单生成的采购订货单(" + used.toString() + ")已记帐或已被引用，不能取消审核！");
 }

@@ -1,6 +1,11 @@
 #pragma once
 #include "documents/booking.h"
 
-// The order, receiving note and acceptance that a workstation may have written for each receipt that it
-// audits. They name the receipt in ID_RKD, and its unaudit removes those that nobody has worked on.
+// Order, receiving note and acceptance that a workstation has made from a receipt, so that the way of its
+// goods is on record. They name the receipt in ID_RKD, and state nothing that nobody did.
+
+// The audit makes those that the workstation asks for. The unaudit deletes them, unless somebody has received
+// or inspected by them meanwhile.
 void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines);
+// Refuses the unaudit while something rests on the generated order.
+void requireGeneratedOrderUnused(Database& database, const QString& receipt);

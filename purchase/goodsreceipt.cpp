@@ -2,12 +2,16 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
-#include "core/rules/texts.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
 #include "purchase/generated.h"
 
-#include <QScopeGuard>
+namespace {
+
+const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
+
+} // namespace
 
 GoodsReceipt::GoodsReceipt()
     : PurchaseDocument({.code = "RKD",
@@ -15,52 +19,44 @@ GoodsReceipt::GoodsReceipt()
                         .totals = tradeTotals(),
                         .hasVoucher = true,
                         .settledByOthers = true},
-                       {.codes = "RKD", .offersNewDrugs = true}, "入库人"),
+                       {.codes = "RKD", .offersNewDrugs = true},
+                       {.handler = "入库人",
+                        .sources = {{"DHD", "WDSL", true}, {"YSD", "HGSL", true}, {"RKD", "SL"}},
+                        .needsSupplier = true,
+                        .step = "入库",
+                        .stepBefore = "验收",
+                        .sourceNames = "[采购验收单]"}),
       PaymentLines(*this, {0, 1, 9}) {}
 
 // --- header
 
 void GoodsReceipt::fillNewHeader(const Row& header) {
-    header.set("ZDZK", 100);
     takeUsualInvoiceKind();
     takeUsualMethod();
-    takeDefaultSupplier(true);
+    PurchaseDocument::fillNewHeader(header);
 }
 
 void GoodsReceipt::opened() {
     PurchaseDocument::opened();
-    sellingPricesEdited_ = copiedFromAcceptance_ = false;
+    sellingPricesEdited_ = false;
 }
 
 void GoodsReceipt::takePartner(const RowView& supplier) {
-    head().set("FKQX", 30);
     PurchaseDocument::takePartner(supplier);
+    head().set("FKQX", 30);
 }
 
 // --- lines
 
-void GoodsReceipt::recalculateTotals() {
-    const QScopeGuard follow([this] { openAmountChanged(); }); // also after a total that got too large
-    PurchaseDocument::recalculateTotals();
-}
-
-void GoodsReceipt::requireHeaderForDrugs() const {
-    if (FormDM->GspCheck && !copiedFromAcceptance_)
-        throw Failure(
-            "根据GSP要求，必须先验收才能入库！\n正确的操作方法是：点击[参考]，选择相应的[采购验收单]。");
-    PurchaseDocument::requireHeaderForDrugs();
-}
-
-// With its selling prices: an empty one would become the drug's with the audit.
 void GoodsReceipt::describe(const Row& line, const RowView& drug) const {
-    GoodsDocument::describe(line, drug);
-    line.set("YXFL", drug.value("YXFL"));
+    PurchaseDocument::describe(line, drug);
+    if (!pricesByDepartment)
+        return;
     const Dataset own =
-        pricesByDepartment
-            ? FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
-                                             {stockDepartment(), drug.text("BM")})
-            : Dataset();
-    line.copyFrom(own.isEmpty() ? drug : own.at(0), sellingPrices);
+        FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
+                                       {stockDepartment(), drug.text("BM")});
+    if (!own.isEmpty())
+        line.copyFrom(own.at(0), sellingPrices);
 }
 
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
@@ -74,49 +70,46 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
 }
 
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
-    if (field == "SCPH")
+    sellingPricesEdited_ |= sellingPrices.contains(field);
+    if (field == "SCPH") {
         line.set("HWBH",
                  DefaultShelf(stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
-    sellingPricesEdited_ |= sellingPrices.contains(field);
+        // Packs are often scanned before the batch is typed, and found again by it when they are sold.
+        for (int i = 0; i < codes.count(); ++i)
+            if (!line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID"))
+                codes.at(i).set("SCPH", line.text("SCPH"));
+    }
     PurchaseDocument::cellChanged(line, field);
 }
 
 // --- copies
 
-QList<CopySource> GoodsReceipt::sources() const {
-    return {
-        {.kind = "DHD", .caption = "采购订货单(&D)", .quantity = "WDSL", .takesSupplier = true, .once = true},
-        {.kind = "YSD",
-         .caption = "采购验收单(&D)",
-         .quantity = "HGSL",
-         .fields = QStringList{"SCPH", "SCRQ", "YXQZ"} + sellingPrices,
-         .takesSupplier = true,
-         .once = true},
-        {.kind = "RKD",
-         .caption = "采购入库单(&R)",
-         .fields = {"SCPH", "SCRQ", "YXQZ"},
-         .takesSupplier = true}};
+void GoodsReceipt::sourceCopied(const Source& source, const RowView& header) {
+    PurchaseDocument::sourceCopied(source, header);
+    if (source.code != "YSD")
+        head().set("ID_DHD", source.code == "DHD" ? header.text("ID") : QString());
 }
 
-void GoodsReceipt::lineCopied(const Row& line, const RowView& sourceLine, const RowView&) {
-    places_.complete(line);
-    if (line.isEmpty("CKBM") && sourceLine.has("CKBM"))
-        if (const auto storehouse = places_.find(sourceLine.text("CKBM")))
-            places_.put(line, *storehouse);
-}
-
-void GoodsReceipt::copied(const CopySource& source, const QString& number) {
+void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowView& original) {
     sellingPricesEdited_ = true;
-    if (source.kind == "YSD")
-        copiedFromAcceptance_ = true;
-    else if (!source.kind.isEmpty())
-        head().set("ID_DHD", source.kind == "DHD" ? number : QString());
+    for (const QString& price : sellingPrices) // an empty one would become the drug's with the audit
+        if (source.code == "YSD" && original.number(price) != 0)
+            line.set(price, original.value(price));
+    places_.complete(line);
+    if (source.code == "RKD" && line.isEmpty("CKBM") && places_.find(original.text("CKBM")))
+        line.copyFrom(original, {"CKBM", "CKMC"});
+}
+
+void GoodsReceipt::pricePack(const Row& line, const RowView& drug) {
+    if (LastPurchasePrice(head(), line) <= 0)
+        priceAtDiscount(line, drug.number("JJ"));
 }
 
 // --- checks
 
 void GoodsReceipt::checkHeader() {
-    head().set("FKQZ", head().date("RQ").addDays(head().integer("FKQX")));
+    const Row header = head();
+    header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));
     PurchaseDocument::checkHeader();
 }
 
@@ -140,6 +133,11 @@ void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
 
 // --- posting
 
+void GoodsReceipt::checkUnaudit(Database& database, const RowView& storedHeader) const {
+    PurchaseDocument::checkUnaudit(database, storedHeader);
+    requireGeneratedOrderUnused(database, number());
+}
+
 QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
     StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
@@ -156,12 +154,12 @@ QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
 void GoodsReceipt::book(const Booking& booking) {
     if (booking.isAudit() && !booking.isReceived) // an unaudit leaves the prices as they were learnt
         learnPrices(booking);
-    GoodsDocument::book(booking);
+    PurchaseDocument::book(booking);
     deliverOrder(booking);
-    if (!booking.isReceived)
-        bookGeneratedDocuments(booking, head(), lines);
     if (const double open = head().number("WJS"); open != 0)
         bookBalances(booking, head(), {{"YINFYE", open}}, "供货商");
+    if (!booking.isReceived)
+        bookGeneratedDocuments(booking, head(), lines);
 }
 
 void GoodsReceipt::learnPrices(const Booking& booking) const {

@@ -10,9 +10,6 @@ public:
     bool pricesByDepartment = false; // selling prices are those of the department
 
     void cellChanged(const Row& line, const QString& field) override;
-    void recalculateTotals() override;
-    void requireHeaderForDrugs() const override;
-    QList<CopySource> sources() const override;
     void book(const Booking& booking) override;
 
 protected:
@@ -22,17 +19,19 @@ protected:
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void describe(const Row& line, const RowView& drug) const override;
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }
-    void lineCopied(const Row& line, const RowView& sourceLine, const RowView& source) override;
-    void copied(const CopySource& source, const QString& number) override;
+    void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
+    void sourceCopied(const Source& source, const RowView& header) override;
+    void lineCopied(const Row& line, const Source& source, const RowView& original) override;
+    void pricePack(const Row& line, const RowView& drug) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
+    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
     void learnPrices(const Booking& booking) const;
-    void deliverOrder(const Booking& booking) const;
     void updateDrug(const Row& drug, const RowView& line) const;
+    void deliverOrder(const Booking& booking) const;
 
     bool sellingPricesEdited_ = false;
-    bool copiedFromAcceptance_ = false;
 };

@@ -9,7 +9,6 @@ public:
 
 protected:
     void lineButton(const Row& line, const QString& field) override;
-    void runCommand(int command) override;
 
 private:
     GoodsReceipt& receipt() { return static_cast<GoodsReceipt&>(document()); }

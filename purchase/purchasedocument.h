@@ -4,24 +4,27 @@
 
 class QJsonArray;
 
-QList<Document::Total> purchaseTotals();   // of documents without a discount of their own
-double expectedPrice(const RowView& drug); // what it cost last, or should cost
-inline const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
-
-// An audited document of another kind, or of the same, whose lines can be copied.
-struct CopySource {
-    QString kind;            // "DHD"
-    QString caption;         // in the menu
-    QString quantity = "SL"; // the field of its lines that becomes the quantity
-    QStringList fields = {}; // copied besides the drug and its purchase prices
-    bool takesSupplier = false;
-    bool once = false;   // it is offered until somebody has picked it
-    bool summed = false; // it only says what is needed: one line for each drug, at the drug's price
-};
-
-// What is ordered from a supplier, comes from him or goes back to him.
+// Drugs on their way from a supplier or back to him: how he is found, how a drug is tested, filled in and
+// priced, the arithmetic of a line, and the copies by which one such document follows from another.
 class PurchaseDocument : public GoodsDocument {
 public:
+    // What a kind takes of another one.
+    struct Source {
+        QString code;
+        QString quantity;
+        bool once = false; // offered until it was copied
+    };
+    struct Terms {
+        QString handler; // "入库人"
+        QList<Source> sources;
+        bool buys = true;           // supplier and drugs must be approved and within their scopes
+        bool needsSupplier = false; // a default one that doesn't exist gives way to the first
+        // Where the quality rules hold, drugs are entered only after a source that is offered once was
+        // copied.
+        QString step = {}, stepBefore = {}, sourceNames = {};
+    };
+
+    const Terms terms;
     bool lastSupplierPrices = false; // a line takes what this supplier charged last
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
@@ -29,53 +32,51 @@ public:
     void cellChanged(const Row& line, const QString& field) override;
     void recalculateTotals() override;
     void requireHeaderForDrugs() const override;
+    void repriceLines(); // by the supplier's last prices, if the user wants those
 
-    virtual QList<CopySource> sources() const = 0;
-    // Adds its lines. They were tested when they were entered, and aren't again.
-    void copy(const CopySource& source, const QString& number);
-    // Adds a line for each row with YPBM and SL, at the drug's price.
-    void addNeeded(const Dataset& needed);
-    // These answer what was left out because no drug is known for it.
-    QStringList copyWholesalerLines(const QJsonArray& sent);
-    QStringList copyNetworkCodes(const QJsonArray& sent, const QString& enterprise);
+    // Copies add lines, and test none of their drugs: what was ordered or has arrived must be recorded. One
+    // that fails leaves the lines as they were.
+    void copyDocument(const Source& source, const QString& number);
+    // These answer what no drug was found for, as a text for the user.
+    QString copyWholesalerLines(const QJsonArray& sent);
+    QString copyNetworkCodes(const QJsonArray& packs, const QString& enterprise);
 
 protected:
-    PurchaseDocument(Kind kind, Goods goods, const QString& handlerCaption);
+    PurchaseDocument(Kind kind, Goods goods, Terms terms);
+    static QList<Total> totalsWithoutDiscount() { return tradeTotals().first(6); }
+    static double expectedPrice(const RowView& drug); // what it cost last, or should cost
 
+    void fillNewHeader(const Row& header) override;
     void opened() override;
-    void takeDefaultSupplier(bool orFirst);
-    virtual QString supplierRefusal(const QString& code) const;
     void takePartner(const RowView& supplier) override;
-    void nameSupplier(const RowView& supplier); // nothing else of the header follows
-
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     bool admits(const RowView& drug, Asker& asker) override;
     void describe(const Row& line, const RowView& drug) const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     void takeImported(const Row& line, const RowView& drug) override;
-    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void checkHeader() override;
 
-    Row beginLine(const RowView& drug, DrugEntry entry); // one unit, without batch, place and price
-    virtual void quantityChanged(const Row&) {}          // by whichever way
-    void setQuantity(const Row& line, double quantity);
-    void priceLine(const Row& line, double standardPrice);
-    void setPrice(const Row& line, const QString& field, double price); // at the document's discount
+    // A line has got its drug, by whatever way; `source` is the header that it was copied from, if any.
+    virtual void completeLine(const Row& /*line*/, const RowView& /*source*/) {}
+    virtual void quantityChanged(const Row&) {}
+    // How a copy goes on where the kinds differ.
+    virtual void sourceCopied(const Source& source, const RowView& header);
+    virtual void lineCopied(const Row& /*line*/, const Source&, const RowView& /*original*/) {}
+    virtual void pricePack(const Row& line, const RowView& drug);
 
-    // All of them or, after a Failure, none.
-    void addLines(const std::function<void()>& add);
-    // What comes from outside has neither a source header nor a kind.
-    virtual void lineCopied(const Row& /*line*/, const RowView& /*sourceLine*/, const RowView& /*source*/) {}
-    virtual void copied(const CopySource&, const QString& /*number*/) {}
+    void beginLine(const Row& line, const RowView& drug); // one of it, without batch and price
+    void priceLine(const Row& line, double standardPrice);
+    void priceAtDiscount(const Row& line, double price);
+    void setQuantity(const Row& line, double quantity); // with all that follows on the line
+    void addAll(const std::function<void()>& add);      // the frame of every copy
 
     const LineRules rules_;
 
 private:
-    double discount() const;
-    void readSupplierScope();
-    void discountChanged();
+    double discount() const { return header.has("ZDZK") ? head().number("ZDZK") : 100; }
+    void showSupplier(const RowView& named); // by DWBM and DWMC, and nothing that follows from him
     void priceImported(const Row& line, const RowView& drug);
-    void copyLine(const CopySource& source, const RowView& header, const RowView& from, const RowView& drug);
 
-    const QString handlerCaption_;
     QString supplierScope_;
+    bool hasSource_ = false;
 };

@@ -5,36 +5,33 @@
 class QCheckBox;
 class QMenu;
 
-// What all layouts of purchase documents have; `posts` are those of its handlers.
-DocumentLayout purchaseLayout(const QString& kind, const QString& posts);
-// The drug, these fields, prices and amounts, those fields. One that begins with "-" is hidden at first.
-QList<GridColumn> purchaseColumns(const QString& beforePrices, const QString& behindPrices);
-FieldBox termBox(const QString& field, const QString& caption);
-QList<QList<FieldBox>> settlementBoxes(const QString& due, const QString& paidNow);
+// What the windows of all purchase documents begin with. Of the named columns, those with a "-" before them
+// are hidden at first and those with a "=" can't be typed into.
+DocumentLayout purchaseLayout(const QString& code, const QString& posts, const QString& columns);
+// Header and footer of the two that move goods and money.
+void addSettlementBoxes(DocumentLayout& layout, const QString& handler, const QString& word); // 付 or 收
 
-// The window of a purchase document, with the menu of what it can copy.
 class PurchaseForm : public GoodsForm {
-public:
+protected:
     PurchaseForm(std::unique_ptr<PurchaseDocument> document, const DocumentLayout& layout, QWidget* parent);
 
-protected:
+    PurchaseDocument& purchase() { return static_cast<PurchaseDocument&>(document()); }
     void refresh() override;
     QStringList pickDrugs() override;
+    void assignPayment() override;
     void runCommand(int command) override;
 
-    PurchaseDocument& purchase() { return static_cast<PurchaseDocument&>(document()); }
-    QMenu* addMenu(const QString& name, const QString& icon, const QString& text);
-    // An item that adds lines, for which the department must be known.
-    QAction* addSource(QMenu* menu, const QString& name, const QString& text,
-                       const std::function<void()>& run);
-    void addUpstreamSources();
+    QMenu* addCopies();                  // of the document's sources
+    void addUpstreamCopies(QMenu* menu); // and of what suppliers have sent
     void addImport();
-    // Check boxes that price the lines anew. Without a key the workstation doesn't remember them.
-    QCheckBox* addPriceChoice(const QString& text, const QString& name, const QString& key, bool& choice);
-    void addLastPricesChoice(const QString& name, const QString& key);
+    // A choice that the workstation keeps under this key, unless that is empty.
+    QCheckBox* addChoice(const QString& text, const QString& name, const QString& key,
+                         const std::function<void(bool)>& set);
+    void addLastPriceChoice(const QString& name, const QString& key);
+    QString chooseDocument(const QString& code, bool once, bool ofSupplier = true);
+    void copy(const PurchaseDocument::Source& source);
 
 private:
-    void copyFrom(const CopySource& source);
-
-    QMenu* references_ = nullptr;
+    void copyFromWholesaler();
+    void copyFromNetwork();
 };

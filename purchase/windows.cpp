@@ -1,5 +1,6 @@
 #include "purchase/windows.h"
 
+#include "core/rules/documentkinds.h"
 #include "core/ui/windows.h"
 #include "purchase/arrivals/arrivalform.h"
 #include "purchase/goodsreceiptform.h"
@@ -7,41 +8,25 @@
 #include "purchase/returns/purchasereturnform.h"
 
 void registerPurchaseWindows() {
-    registerWindow({.key = "CG_DHD",
-                    .caption = "采购订货单(&D)",
-                    .menu = "采购管理(&P)",
-                    .code = 2101,
-                    .create = [](QWidget* parent) { return new TFormCG_DHD(parent); },
-                    .documents = "DHD_ZB,采购订货单",
-                    .review = {"审核", true},
-                    .icon = "document-new"});
-    registerWindow({.key = "CG_SHD",
-                    .caption = "采购收货单(&S)",
-                    .menu = "采购管理(&P)",
-                    .code = 2102,
-                    .create = [](QWidget* parent) { return new TFormCG_SHD(parent); },
-                    .documents = "SHD_ZB,采购收货单",
-                    .icon = "document-edit"});
-    registerWindow({.key = "CG_YSD",
-                    .caption = "采购验收单(&Y)",
-                    .menu = "采购管理(&P)",
-                    .code = 2103,
-                    .create = [](QWidget* parent) { return new TFormCG_YSD(parent); },
-                    .documents = "YSD_ZB,采购验收单",
-                    .icon = "document-edit"});
-    registerWindow({.key = "CG_RKD",
-                    .caption = "采购入库单(&R)",
-                    .menu = "采购管理(&P)",
-                    .code = 2104,
-                    .create = [](QWidget* parent) { return new TFormCG_RKD(parent); },
-                    .documents = "RKD_ZB,采购入库单",
-                    .icon = "document-import"});
-    registerWindow({.key = "CG_THD",
-                    .caption = "采购退货单(&T)",
-                    .menu = "采购管理(&P)",
-                    .code = 2105,
-                    .create = [](QWidget* parent) { return new TFormCG_THD(parent); },
-                    .documents = "THD_ZB,采购退货单",
-                    .review = {"复核", true},
-                    .icon = "edit-undo"});
+    int code = 2101;
+    const auto enter = [&](const QString& kind, const QString& key, const char* icon,
+                           const std::function<QWidget*(QWidget*)>& create, const QString& review = {}) {
+        const DocumentKind& names = documentKind(kind);
+        registerWindow({.key = "CG_" + kind,
+                        .caption = names.title + "(&" + key + ")",
+                        .menu = "采购管理(&P)",
+                        .code = code++,
+                        .create = create,
+                        .documents = names.header + "," + names.title,
+                        .review = {review, true},
+                        .icon = icon});
+    };
+    enter(
+        "DHD", "D", "view-financial-list", [](QWidget* parent) { return new TFormCG_DHD(parent); }, "审核");
+    enter("SHD", "S", "package", [](QWidget* parent) { return new ArrivalForm(receivingNoteKind, parent); });
+    enter("YSD", "Y", "dialog-ok-apply",
+          [](QWidget* parent) { return new ArrivalForm(acceptanceKind, parent); });
+    enter("RKD", "R", "document-import", [](QWidget* parent) { return new TFormCG_RKD(parent); });
+    enter(
+        "THD", "T", "edit-undo", [](QWidget* parent) { return new TFormCG_THD(parent); }, "复核");
 }

@@ -184,19 +184,11 @@ void Sale::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     sell(drug, entry, {}, asker);
 }
 
-// A pack that came in with its code is known; of any other the platform may know the batch.
 bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
-    const Dataset known = FormDM->MainConnection->select(
-        "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
-    const QString batch = known.isEmpty()
-                              ? askPlatform(code, "SalesWareHouseOut").value_or(BridgeBatch()).batch
-                              : known.at(0).text("SCPH");
-    const Dataset found = known.isEmpty() ? findDrug(code, DrugSearch::SupervisionCode, asker)
-                                          : findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker);
-    if (found.isEmpty())
-        return false;
-    sell(found.at(0), entry, {code, batch}, asker);
-    return true;
+    const OutgoingPack pack = findOutgoingPack(code, "SalesWareHouseOut", asker);
+    if (!pack.drug.isEmpty())
+        sell(pack.drug.at(0), entry, {code, pack.batch}, asker);
+    return !pack.drug.isEmpty();
 }
 
 void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {

@@ -231,13 +231,6 @@ void SalesDocument::priceLine(const Row& line, double markup) {
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
 }
 
-Dataset SalesDocument::stockOfBatch(const RowView& line, const QString& batch) const {
-    return FormDM->MainConnection->select(
-        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
-        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
-        {stockDepartment(), line.text("YPBM"), batch}, "KC_KCDTB");
-}
-
 // A customer at the counter doesn't wait for a bridge that is out of order.
 std::optional<BridgeBatch> SalesDocument::askPlatform(const QString& code, const QString& dataType) {
     using namespace std::chrono_literals;

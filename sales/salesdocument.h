@@ -78,8 +78,6 @@ protected:
 
     // Shows a customer whom another document names. False when he doesn't exist any more.
     bool showCustomer(const QString& code);
-    // The stock row of a typed batch, if there is one.
-    Dataset stockOfBatch(const RowView& line, const QString& batch) const;
     void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
     void priceLine(const Row& line, double markup = 0);
     void postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit);

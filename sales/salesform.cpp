@@ -203,10 +203,7 @@ QStringList SalesForm::pickDrugs() {
 }
 
 void SalesForm::enterCodes(const Row& line) {
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw CheckFailure("请先输入[生产批号]！", "SCPH", sales().lines.positionOf(line));
-    InputSupervisionCodesOut(this, sales().kind.code, sales().head(), line, sales().codes);
-    sales().cellChanged(line, "XS");
+    enterOutgoingCodes(line);
 }
 
 // --- hot keys

@@ -42,13 +42,12 @@ QJsonValue query(const QString& baseUrl, const QString& action, QJsonObject requ
     return reply.message;
 }
 
-// "2026-05-17", "20260517" and "2026/05/17 00:00:00" all occur.
-QDate dayOf(QString text) {
+} // namespace
+
+QDate serviceDay(QString text) {
     static const QRegularExpression separators("\\D");
     return QDate::fromString(text.remove(separators).left(8), "yyyyMMdd");
 }
-
-} // namespace
 
 bool IsSupervisionCode(const QString& text) {
     return (text.size() == 20 && text[0] == u'8') || (text.size() == 16 && text[0] == u'1');
@@ -81,8 +80,8 @@ std::optional<BridgeBatch> BridgeGetBatchInfo(const QString& code, const QString
         return std::nullopt;
     const QJsonValue batch =
         query(baseUrl, "Get_YPXX", {{"drugCode", code}, {"dataType", dataType}}, timeout);
-    return BridgeBatch{batch["scph"].toString(), dayOf(batch["scrq"].toString()),
-                       dayOf(batch["yxqz"].toString())};
+    return BridgeBatch{batch["scph"].toString(), serviceDay(batch["scrq"].toString()),
+                       serviceDay(batch["yxqz"].toString())};
 }
 
 void BridgeGetUpstreamBills(const QDate& from, const QDate& to, const QString& enterpriseId, Dataset& bills) {

@@ -14,6 +14,9 @@ struct BridgeSilent : Failure {
     BridgeSilent() : Failure("网络不通或<<中国药品电子监管网数据交换平台>>未启动！") {}
 };
 
+// A day as services write it: "2026-05-17", "20260517" and "2026/05/17 00:00:00" all occur.
+QDate serviceDay(QString text);
+
 bool IsSupervisionCode(const QString& text);
 
 // The address for a host as it is chosen in the settings, or for the one that is set; "" when there is no

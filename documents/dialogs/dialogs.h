@@ -29,8 +29,9 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber);                 
 // Spreads the amount paid now over several settlement methods. Changes header and settlement rows; false
 // leaves them as they were.
 struct SettlementLimits {
-    bool upToDue = false; // the counter pays nobody back more than is due
-    double insured = 0;   // what the insurance gets back: fixed on the line of the insurance card
+    bool upToDue = false;  // the counter pays nobody back more than is due
+    double insured = 0;    // what the insurance gets back: fixed on the line of the insurance card
+    bool hidesDue = false; // from a user who may not see cost
     std::function<void()> accepted = {}; // runs before the dialog closes; a Failure keeps it open
 };
 bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement, const Dataset& methods,

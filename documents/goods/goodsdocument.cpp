@@ -98,9 +98,8 @@ Document::Entry GoodsDocument::enterCell(const Row& line, const QString& field, 
     if (text.isEmpty())
         return {};
     lines.setCurrent(line);
-    const bool entered = !goods.codes.isEmpty() && IsSupervisionCode(text)
-                             ? enterSupervisionCode(text, DrugEntry::Typed, asker)
-                             : enterDrug(text, DrugEntry::Typed, asker);
+    const bool entered = isCode(text) ? enterSupervisionCode(text, DrugEntry::Typed, asker)
+                                      : enterDrug(text, DrugEntry::Typed, asker);
     return entered ? Entry(line.text("YPBM")) : Entry();
 }
 
@@ -206,7 +205,7 @@ void GoodsDocument::enterScan(const QString& text, Asker& asker) {
     } else if (IsDecimalInput(text) && mayTypePrice()) {
         if (line)
             enter(line, "DJ", text, asker);
-    } else if (!goods.codes.isEmpty() && IsSupervisionCode(text)) {
+    } else if (isCode(text)) {
         enterSupervisionCode(text, DrugEntry::Scanned, asker);
     } else if (!enterOtherScan(text, asker)) {
         enterDrug(text, DrugEntry::Scanned, asker);
@@ -225,9 +224,13 @@ void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, A
 
 // --- supervision codes
 
+bool GoodsDocument::isCode(const QString& text) const {
+    return (goods.readsCodes || !goods.codes.isEmpty()) && IsSupervisionCode(text);
+}
+
 bool GoodsDocument::enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker) {
     requireReplaceable(lines.current(), entry);
-    if (codes.find({{"CODE", code}}))
+    if (!codes.isEmpty() && codes.find({{"CODE", code}}))
         throw Failure("该电子监管码重复(已扫过)！");
     return takeCode(code, entry, asker);
 }
@@ -240,6 +243,16 @@ bool GoodsDocument::takeCode(const QString& code, DrugEntry, Asker& asker) {
     return true;
 }
 
+GoodsDocument::OutgoingPack GoodsDocument::findOutgoingPack(const QString& code, const QString& dataType,
+                                                            Asker& asker) {
+    const Dataset known = FormDM->MainConnection->select(
+        "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
+    if (!known.isEmpty())
+        return {findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker), known.at(0).text("SCPH")};
+    const QString batch = askPlatform(code, dataType).value_or(BridgeBatch()).batch;
+    return {findDrug(code, DrugSearch::SupervisionCode, asker), batch};
+}
+
 void GoodsDocument::takePlatformBatch(const QString& code, const QString& dataType) {
     const std::optional<BridgeBatch> batch = askPlatform(code, dataType);
     if (!batch)
@@ -248,7 +261,8 @@ void GoodsDocument::takePlatformBatch(const QString& code, const QString& dataTy
     line.set("SCPH", batch->batch);
     line.set("SCRQ", batch->produced);
     line.set("YXQZ", batch->expires);
-    codes.find({{"CODE", code}}).set("SCPH", batch->batch);
+    if (!codes.isEmpty())
+        codes.find({{"CODE", code}}).set("SCPH", batch->batch);
 }
 
 std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const QString& dataType) {
@@ -280,6 +294,13 @@ Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice
     left = all;
     left.setFilter(isWanted);
     return left;
+}
+
+Dataset GoodsDocument::stockOfBatch(const RowView& line, const QString& batch) const {
+    return FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
+        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
+        {stockDepartment(), line.text("YPBM"), batch}, "KC_KCDTB");
 }
 
 void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Dataset& batches,

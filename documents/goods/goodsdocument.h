@@ -28,6 +28,7 @@ public:
         // Somebody looks each line over: "FH" when goods go out, "YS" when they come back. The fields of his
         // findings begin so.
         QString findings = {};
+        bool readsCodes = false;     // keeps none, but finds a drug by one
         bool offersNewDrugs = false; // one that isn't found can be added on the spot
         bool postsUnmanaged = false; // also drugs that no stock is kept of move a stock row
     };
@@ -95,6 +96,12 @@ protected:
 
     // --- supervision codes. Unless the kind says otherwise, they come in with goods that were bought.
     virtual bool takeCode(const QString& code, DrugEntry entry, Asker& asker);
+    // A pack that came in with its code is known; of any other the platform may know the batch.
+    struct OutgoingPack {
+        Dataset drug; // as findDrug() answers
+        QString batch;
+    };
+    OutgoingPack findOutgoingPack(const QString& code, const QString& dataType, Asker& asker);
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
     virtual std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
@@ -108,6 +115,8 @@ protected:
     // What the other lines leave of the stock of a line's drug. When that is nothing, all of it: the posting
     // then says what is wrong.
     Dataset batchesFor(const RowView& line, const BatchChoice& choice) const;
+    // The stock row of a typed batch, if there is one.
+    Dataset stockOfBatch(const RowView& line, const QString& batch) const;
     // The line gets the first share of a quantity, and each further one a line like it.
     void spreadOverBatches(const Row& line, double quantity, const Dataset& batches, const QString& preferred,
                            const std::function<void(const Row& line, const BatchShare& share)>& take);
@@ -120,5 +129,6 @@ protected:
     LinePlaces places_; // where lines name their own storehouses
 
 private:
+    bool isCode(const QString& text) const;
     QList<StockMove> allStockMoves(Posting posting) const;
 };

@@ -122,6 +122,15 @@ void GoodsForm::enterPickedDrugs(const QStringList& drugs) {
     }
 }
 
+void GoodsForm::enterOutgoingCodes(const Row& line) {
+    GoodsDocument& goods = document();
+    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw CheckFailure("请先输入[生产批号]！", "SCPH", goods.lines.positionOf(line));
+    InputSupervisionCodesOut(this, goods.goods.codes, goods.head(), line, goods.codes);
+    if (!goods.isAudited())
+        goods.cellChanged(line, goods.goods.quantity);
+}
+
 void GoodsForm::importLines(const QList<ImportField>& fields) {
     edit([&] {
         document().requireHeaderForDrugs();

@@ -22,7 +22,8 @@ protected:
 
     QLineEdit* scanBox() { return scanBox_; } // none when the layout has none
     QLabel* drugName() { return drugName_; }
-    void enterDiscount(); // of the whole document
+    void enterDiscount();                     // of the whole document
+    void enterOutgoingCodes(const Row& line); // of its packs, by the supervision's dialog
     // Adds the lines of a workbook, by the kept mapping of the document's kind.
     void importLines(const QList<ImportField>& fields);
 

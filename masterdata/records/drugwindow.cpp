@@ -22,8 +22,10 @@ QList<Choice> namesOf(const QString& table) {
     return choicesOf(LoadCodeList(table), "MC", "MC");
 }
 
-FieldBox choice(const char* field, const QStringList& texts) {
-    return {.field = field, .kind = FieldKind::Combo, .choices = choicesOf(QStringList("") + texts)};
+FieldBox choice(const char* field) {
+    return {.field = field,
+            .kind = FieldKind::Combo,
+            .choices = choicesOf(QStringList("") + DrugRecord::closedList(field))};
 }
 
 FieldBox check(const char* field) {
@@ -84,17 +86,12 @@ QList<RecordPage> drugPages() {
                    {named("SCCJ", "BM_SCCJ", 2), {.field = "CDMC"}},
                    {{.field = "PZWH", .span = 2}, {.field = "PWXQ"}},
                    {{.field = "BZGG"}, {.field = "YXQX"}, {.field = "JXQX"}},
-                   {choice("CCTJ", {"常温", "阴凉", "冷藏", "冷冻"}),
-                    choice("YPLX",
-                           {"处方药", "双轨制处方药", "单轨制处方药", "甲类非处方药", "乙类非处方药"}),
-                    named("YXFL", "BM_YXFL")},
+                   {choice("CCTJ"), choice("YPLX"), named("YXFL", "BM_YXFL")},
                    mainPrices,
                    {{.field = "YFYL", .span = 2}, check("QY_FLAG")}}},
         {.caption = "质量管理",
          .boxes = {{named("JYFL", "BM_JYFW"), named("TSFL", "BM_TSFL"), check("SY_FLAG")},
-                   {choice("YSSX",
-                           {"进口药品", "特殊药品", "一般药品", "医疗器械", "中药饮片", "中药材", "保健品"}),
-                    choice("BYFS", {"不需要养护", "常规养护", "重点养护"}), check("JG_FLAG")},
+                   {choice("YSSX"), choice("BYFS"), check("JG_FLAG")},
                    {{.field = "ZCSB"}, {.field = "ZCZH"}},
                    {{.field = "CPBZ", .span = 3}},
                    {{.field = "ID"}, {.field = "SKBM"}, {.field = "YBBM", .caption = "医保编码"}}}},

@@ -26,6 +26,13 @@ bool exists(const QString& sql, const QVariantList& values) {
 
 // --- drugs
 
+static const QMap<QString, QStringList> closedLists = {
+    {"CCTJ", {"常温", "阴凉", "冷藏", "冷冻"}},
+    {"YPLX", {"处方药", "双轨制处方药", "单轨制处方药", "甲类非处方药", "乙类非处方药"}},
+    {"YSSX", {"进口药品", "特殊药品", "一般药品", "医疗器械", "中药饮片", "中药材", "保健品"}},
+    {"BYFS", {"不需要养护", "常规养护", "重点养护"}},
+};
+
 DrugRecord::DrugRecord()
     : Record(
           {.table = "BM_YP",
@@ -126,6 +133,30 @@ void DrugRecord::sideChanged(const QString& table, const Row& row, const QString
             row.set("BMBM", department);
     if (field == "BMBM" && row.has("BMMC"))
         row.set("BMMC", LookupName("BM_BM", row.text("BMBM")));
+}
+
+QStringList DrugRecord::closedList(const QString& field) {
+    return closedLists.value(field);
+}
+
+void DrugRecord::check() const {
+    const RowView drug = head();
+    const auto isEntered = [&](const QString& field) {
+        return drug.isNew() || drug.value(field) != drug.stored(field);
+    };
+    for (const char* price : {"JJ", "LSJ", "HYJ", "PFJ", "ZDJ", "P1", "P2", "P3", "P4", "P5"})
+        if (isEntered(price) && drug.number(price) < 0)
+            throw CheckFailure("[" + drug.column(price).caption + "]不能小于零！", price);
+    for (const auto& [field, texts] : closedLists.asKeyValueRange())
+        if (isEntered(field) && !drug.isEmpty(field) && !texts.contains(drug.text(field)))
+            throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);
+    // No posting would move it any more.
+    if (!drug.isNew() && isEntered("CB_FLAG") && drug.text("CB_FLAG") == "N" &&
+        FormDM->MainConnection
+            ->value("select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0) limit 1",
+                    {drug.text("BM")})
+            .isValid())
+        throw CheckFailure("该药品还有库存，不能改为不管理库存！", "CB_FLAG");
 }
 
 void DrugRecord::store(Transaction& transaction) {
@@ -324,4 +355,11 @@ void StorehouseRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "BMBM")
         proposeCode();
+}
+
+void StorehouseRecord::check() const {
+    if (head().isNew() || head().value("BMBM") == head().stored("BMBM"))
+        return;
+    if (const QString table = tableUsing(kind.uses, head().text("BM")); !table.isEmpty())
+        throw CheckFailure("该[仓库]在[" + table + "]中已使用，不能修改[部门]！", "BMBM");
 }

@@ -6,6 +6,8 @@
 class DrugRecord : public Record {
 public:
     DrugRecord();
+    // What a field may hold besides nothing; empty: any text.
+    static QStringList closedList(const QString& field);
     QVariant enter(const QString& field, const QString& text) override;
     void changed(const QString& field) override;
     // Columns DRUG_MC and DRUG_GG name the drugs of kits and incompatibilities.
@@ -17,6 +19,7 @@ protected:
     void fillNew(const QString& category) override;
     void opened() override;
     void copied() override;
+    void check() const override;
     void store(Transaction& transaction) override;
 
 private:
@@ -73,4 +76,5 @@ public:
 
 protected:
     void fillNew(const QString& department) override;
+    void check() const override;
 };

@@ -2,38 +2,24 @@
 #include "purchase/arrivals/arrival.h"
 #include "purchase/purchaseform.h"
 
+// Receiving note (TFormCG_SHD) and acceptance (TFormCG_YSD).
 class ArrivalForm : public PurchaseForm {
-protected:
-    ArrivalForm(std::unique_ptr<Arrival> document, const DocumentLayout& layout, QWidget* parent);
-};
-
-// The receiving note.
-class TFormCG_SHD : public ArrivalForm {
 public:
-    explicit TFormCG_SHD(QWidget* parent = nullptr);
+    explicit ArrivalForm(const ArrivalKind& kind, QWidget* parent = nullptr);
 
 protected:
     void refresh() override;
-
-private:
-    void addTemperature(const QString& name, const QString& caption, const QString& field);
-
-    QList<QLineEdit*> temperatures_;
-    QString shown_;
-};
-
-// The acceptance.
-class TFormCG_YSD : public ArrivalForm {
-public:
-    explicit TFormCG_YSD(QWidget* parent = nullptr);
-
-protected:
     void showCurrentLine() override;
 
 private:
-    Acceptance& acceptance() { return static_cast<Acceptance&>(document()); }
-    QWidget* photoButtons();
+    Arrival& arrival() { return static_cast<Arrival&>(document()); }
+    void addTemperature(const QString& name, const QString& field, const QString& caption);
+    void addFindings();
+    QWidget* makePhotoButtons();
 
-    FieldForm* inspection_ = nullptr;
-    QPushButton *capture_, *choose_, *view_, *remove_;
+    QList<QLineEdit*> temperatures_;
+    QString temperaturesOf_; // the document they were typed for
+    FieldForm* findings_ = nullptr;
+    QList<QPushButton*> takePhoto_;
+    QPushButton *showPhoto_ = nullptr, *deletePhoto_ = nullptr;
 };

@@ -4,155 +4,158 @@
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
-#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/periodbar.h"
 #include "masterdata/lookup/lists.h"
 
-#include <QBoxLayout>
-#include <QDialog>
-#include <QLabel>
-#include <QLineEdit>
+const QList<ProposalKind>& proposalKinds() {
+    using Numbers = QList<std::optional<double>>;
+    const auto amount = [](const char* field, const char* caption) {
+        return GridColumn{.field = field, .caption = caption, .width = 76, .decimals = FormDM->QtyDecimals};
+    };
+    static const QList<ProposalKind> kinds = {
+        {.name = "TFormCG_DHD_ReferMX",
+         .item = "MenuItem_Model",
+         .caption = "根据数学模型生成订单",
+         .key = "A",
+         .hasPeriod = true,
+         .numbers = {{"XS", "系数：", "0.75"}},
+         .columns = {amount("XSDHSL", "期间销售|订货数量"), amount("XSCKSL", "期间销售|出库数量"),
+                     amount("SJKCSL", "当前实际|库存数量"), amount("CGDHSL", "在途采购|订货数量")},
+         .hint = "数学模型：建议订货数量=(期间销售订货数量+期间销售出库数量)×系数-当前实际库存数量-"
+                 "在途采购订货数量",
+         .propose =
+             [](const ProposalScope& scope, const Period& period, const Numbers& numbers) {
+                 return proposeByModel(scope, period, numbers[0].value_or(0));
+             }},
+        {.name = "TFormCG_DHD_ReferXS",
+         .item = "MenuItem_Sales",
+         .caption = "根据期间销售数量生成订单",
+         .key = "B",
+         .numbers = {{"Days2", "根据近", "30", "天销售数量生成"},
+                     {"KCSL2", "库存数量<", "", "(值为空时不限制)"}},
+         .propose =
+             [](const ProposalScope& scope, const Period&, const Numbers& numbers) {
+                 return proposeBySales(scope, int(std::clamp(numbers[0].value_or(30), 0.0, 36500.0)),
+                                       numbers[1]);
+             }},
+        {.name = "TFormCG_DHD_ReferKC",
+         .item = "MenuItem_Stocks",
+         .caption = "根据最高与最低库存设置生成订单",
+         .key = "C",
+         .columns = {amount("MAXSL", "库存数量|最高"), amount("MINSL", "库存数量|最低"),
+                     amount("KCSL", "库存数量|当前")},
+         .propose = [](const ProposalScope& scope, const Period&,
+                       const Numbers&) { return proposeByLimits(scope); }},
+    };
+    return kinds;
+}
 
 namespace {
 
-std::optional<double> numberIn(const QLineEdit* box) {
-    bool isNumber = false;
-    const double number = box->text().toDouble(&isNumber);
-    return isNumber && std::abs(number) < 1e9 ? std::optional(number) : std::nullopt;
-}
-
 class ProposalDialog : public QDialog {
 public:
-    ProposalDialog(QWidget* owner, const QString& supplier, const QString& department) : QDialog(owner) {
+    ProposalDialog(QWidget* owner, const ProposalKind& kind, const QString& supplier,
+                   const QString& department)
+        : QDialog(owner), kind_(kind), supplier_(supplier) {
+        setObjectName(kind.name);
+        setWindowTitle(kind.caption);
         auto* commands = new CommandBar(this);
-        ChoiceBox* departments =
-            addChoice("部门：", LoadDepartmentList({.withSections = false, .all = true}), department);
-        ChoiceBox* categories = addChoice("药品类别：", LoadCodeList("BM_YPLB", true), "%");
-        grid_ = new DataGrid(this);
-        commands->add("tbGenerate", "view-refresh", "生成[&G]", [=, this] {
-            const WaitCursor wait;
-            rows = generate_({departments->value(), categories->value(), supplier});
-        });
-        commands->add("tbOK", "dialog-ok", "确定[&O]", [this] { accept(); });
+        commands->add("tbGenerate", "tools-wizard", "生成[&G]", [this] { generate(); });
+        commands->add("tbOK", "dialog-ok-apply", "确定[&O]", [this] { accept(); });
         commands->add("tbExit", "application-exit", "退出[&E]", [this] { reject(); });
         auto* column = new QVBoxLayout(this);
         column->addWidget(commands);
-        column->addLayout(inputs);
-        column->addWidget(grid_, 1);
-        resize(1240, 600);
-    }
-
-    // A box whose text the workstation remembers.
-    QLineEdit* addSetting(const QString& caption, const QString& key, const QString& preset) {
-        auto* box = new QLineEdit(FormDM->DefaultIni.text("DHD", key, preset));
-        box->setObjectName("Edit_" + key);
-        box->setFixedWidth(60);
-        inputs->addWidget(new QLabel(caption));
-        inputs->addWidget(box);
-        connect(this, &QDialog::finished, box, [=] { FormDM->DefaultIni.set("DHD", key, box->text()); });
-        return box;
-    }
-
-    void describe(const QString& name, const QString& caption,
-                  const QList<std::pair<QString, QString>>& figures,
-                  std::function<Dataset(const ProposalScope&)> generate) {
-        setObjectName(name);
-        setWindowTitle(caption);
-        generate_ = std::move(generate);
-        inputs->addStretch();
-        QList<GridColumn> columns;
-        for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "JLDW"})
-            columns << GridColumn{.field = field};
-        for (const auto& [field, title] :
-             figures +
-                 QList<std::pair<QString, QString>>{{"DHSL", "建议订货|数量"}, {"DHDJ", "建议订货|单价"}}) {
-            const bool isPrice = field == "DHDJ";
-            columns << GridColumn{.field = field,
-                                  .caption = title,
-                                  .width = title.contains('|') ? 70 : 130,
-                                  .decimals = isPrice ? FormDM->PriceDecimals : FormDM->QtyDecimals,
-                                  .cost = isPrice};
-            rows.addColumn({.name = field, .type = FieldType::Decimal});
-        }
-        grid_->setDataset(&rows);
-        grid_->setColumns(columns);
-        grid_->setFrozenColumns(3);
+        column->addLayout(makeFilters(department));
+        column->addWidget(makeGrid(), 1);
+        if (!kind.hint.isEmpty())
+            column->addWidget(new QLabel(kind.hint));
+        resize(1180, 560);
         EnterAsTab(this);
     }
 
-    Dataset rows = Dataset::ofTable("SHD_MX");
-    QHBoxLayout* const inputs = new QHBoxLayout;
+    Dataset drugs;
 
 private:
-    ChoiceBox* addChoice(const QString& caption, const Dataset& choices, const QString& value) {
-        auto* box = new ChoiceBox;
-        box->setMinimumWidth(160);
-        box->setChoices(choicesOf(choices));
-        box->setValue(value);
-        inputs->addWidget(new QLabel(caption));
-        inputs->addWidget(box);
-        return box;
+    QLayout* makeFilters(const QString& department) {
+        auto* row = new QHBoxLayout;
+        const auto addBox = [&](const QString& caption, const Dataset& list, const QString& value) {
+            auto* box = new ChoiceBox;
+            box->setMinimumWidth(170);
+            box->setChoices(choicesOf(list));
+            box->setValue(value);
+            row->addWidget(new QLabel(caption));
+            row->addWidget(box);
+            return box;
+        };
+        department_ = addBox("部门：", LoadDepartmentList({.withSections = false, .all = true}), department);
+        category_ = addBox("药品类别：", LoadCodeList("BM_YPLB", true), "%");
+        if (kind_.hasPeriod) {
+            const QDate today = FormDM->BusinessDate;
+            row->addWidget(period_ = new PeriodBar);
+            period_->setPeriod({{today.year(), today.month(), 1}, today});
+        }
+        for (const ProposalKind::Number& number : kind_.numbers) {
+            numbers_ << new QLineEdit(FormDM->DefaultIni.text("DHD", number.key, number.preset));
+            numbers_.last()->setFixedWidth(60);
+            row->addWidget(new QLabel(number.before));
+            row->addWidget(numbers_.last());
+            row->addWidget(new QLabel(number.after));
+        }
+        row->addStretch();
+        return row;
+    }
+    QWidget* makeGrid() {
+        QList<GridColumn> columns = {{.field = "BM", .caption = "药品编码", .width = 90},
+                                     {.field = "TM", .caption = "药品条码", .width = 110},
+                                     {.field = "MC", .caption = "药品名称", .width = 160},
+                                     {.field = "GG", .caption = "规格", .width = 90},
+                                     {.field = "JXMC", .caption = "剂型", .width = 60},
+                                     {.field = "CDMC", .caption = "产地", .width = 50},
+                                     {.field = "SCCJ", .caption = "生产厂家", .width = 110},
+                                     {.field = "JLDW", .caption = "单位", .width = 40}};
+        columns << kind_.columns
+                << GridColumn{.field = "DHSL",
+                              .caption = "建议订货|数量",
+                              .width = 76,
+                              .decimals = FormDM->QtyDecimals}
+                << GridColumn{.field = "DHDJ",
+                              .caption = "建议订货|单价",
+                              .width = 70,
+                              .decimals = FormDM->PriceDecimals,
+                              .cost = true}
+                << GridColumn{.field = "PZWH", .caption = "批准文号", .width = 140};
+        auto* grid = new DataGrid(&drugs, columns);
+        grid->setSortable(false);
+        grid->setFooter("MC", {});
+        return grid;
+    }
+    void generate() {
+        const WaitCursor wait;
+        QList<std::optional<double>> numbers;
+        for (int i = 0; i < numbers_.size(); ++i) {
+            bool isNumber = false;
+            const double value = numbers_[i]->text().toDouble(&isNumber);
+            numbers << (isNumber && std::isfinite(value) ? std::optional(value) : std::nullopt);
+            FormDM->DefaultIni.set("DHD", kind_.numbers[i].key,
+                                   numbers.last() ? numbers_[i]->text() : kind_.numbers[i].preset);
+        }
+        drugs = kind_.propose({department_->value(), category_->value(), supplier_},
+                              period_ ? period_->period() : Period(), numbers);
     }
 
-    DataGrid* grid_;
-    std::function<Dataset(const ProposalScope&)> generate_;
+    const ProposalKind& kind_;
+    const QString supplier_;
+    ChoiceBox *department_, *category_;
+    PeriodBar* period_ = nullptr;
+    QList<QLineEdit*> numbers_;
 };
-
-void describeModel(ProposalDialog& dialog) {
-    auto* period = new PeriodBar;
-    const QDate today = FormDM->BusinessDate;
-    period->setPeriod({today.addDays(1 - today.day()), today});
-    dialog.inputs->addWidget(period);
-    const QLineEdit* coefficient = dialog.addSetting("系数：", "XS", "0.75");
-    dialog.layout()->addWidget(new QLabel(
-        "数学模型：建议订货数量=(期间销售订货数量+期间销售出库数量)×系数-当前实际库存数量-在途采购订货数量"));
-    dialog.describe("TFormCG_DHD_ReferMX", "根据数学模型生成订单",
-                    {{"XSDHSL", "期间销售订货数量"},
-                     {"XSCKSL", "期间销售出库数量"},
-                     {"SJKCSL", "当前实际库存数量"},
-                     {"CGDHSL", "在途采购订货数量"}},
-                    [=](const ProposalScope& scope) {
-                        return proposeByModel(scope, period->period(), numberIn(coefficient).value_or(0));
-                    });
-}
-
-void describeSales(ProposalDialog& dialog) {
-    QLineEdit* days = dialog.addSetting("根 据 近", "Days2", "30");
-    dialog.inputs->addWidget(new QLabel("天销售数量生成"));
-    QLineEdit* threshold = dialog.addSetting("库存数量<", "KCSL2", {});
-    threshold->setToolTip("值为空时不限制");
-    dialog.describe("TFormCG_DHD_ReferXS", "根据期间销售数量生成订单", {}, [=](const ProposalScope& scope) {
-        if (!numberIn(days))
-            days->setText("30");
-        if (!numberIn(threshold))
-            threshold->clear();
-        return proposeBySales(scope, int(*numberIn(days)), numberIn(threshold));
-    });
-}
 
 } // namespace
 
-Dataset ChooseProposal(QWidget* owner, Proposal proposal, const QString& supplier,
+Dataset askForProposal(QWidget* owner, const ProposalKind& kind, const QString& supplier,
                        const QString& department) {
-    ProposalDialog dialog(owner, supplier, department);
-    if (proposal == Proposal::Model)
-        describeModel(dialog);
-    else if (proposal == Proposal::Sales)
-        describeSales(dialog);
-    else
-        dialog.describe("TFormCG_DHD_ReferKC", "根据最高与最低库存设置生成订单",
-                        {{"MAXSL", "库存数量|最高"}, {"MINSL", "库存数量|最低"}, {"KCSL", "库存数量|当前"}},
-                        proposeByLimits);
-    Dataset needed = Dataset::ofTable("DHD_MX");
-    if (!runDialog(dialog))
-        return needed;
-    dialog.rows.sort("YPBM");
-    for (int i = 0; i < dialog.rows.count(); ++i) {
-        const Row row = needed.append();
-        row.set("YPBM", dialog.rows.at(i).text("YPBM"));
-        row.set("SL", dialog.rows.at(i).number("DHSL"));
-    }
-    return needed;
+    ProposalDialog dialog(owner, kind, supplier, department);
+    return runDialog(dialog) ? dialog.drugs : Dataset();
 }

@@ -1,128 +1,130 @@
 #include "purchase/orders/proposals.h"
 
-#include "core/data/database.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
-
+#include "core/rules/rounding.h"
 #include "masterdata/lookup/patterns.h"
-
-#include <cmath>
 
 namespace {
 
-// Pieces of a statement, each with its values.
-Condition joined(std::initializer_list<Condition> pieces) {
-    Condition all;
-    for (const Condition& piece : pieces) {
-        all.sql += piece.sql + " ";
-        all.values += piece.values;
+Database& database() {
+    return *FormDM->MainConnection;
+}
+
+Period lastDays(int days) {
+    const QDate today = database().now().date();
+    return {today.addDays(-days), today};
+}
+
+// A query over the drugs Y, to which sums for each drug are joined.
+class Proposal {
+public:
+    explicit Proposal(const ProposalScope& scope) : scope_(scope) {}
+
+    // As `name`.SL. Stock rows are their own Z.
+    void joinStock(const QString& name) { join(name, "sum(KCSL)", "KC_KCDTB Z", {}); }
+    void joinLines(const QString& name, const QString& code, const QString& quantity, Condition where) {
+        join(name, "sum(M." + quantity + ")", code + "_ZB Z join " + code + "_MX M on M.ID = Z.ID",
+             where += {"Z.SH = 'T'"});
     }
-    return all;
-}
+    void joinLimits(const QString& name) {
+        joins_.sql += QString(" left join YP_KCYJ %1 on %1.YPBM = Y.BM and %1.BMBM = ?").arg(name);
+        joins_.values << scope_.department;
+    }
 
-Condition inDepartments(const ProposalScope& scope, const QString& column) {
-    if (scope.department == "%")
-        return {"1 = 1" + DeptRightCondition(column, "and"), {}};
-    return {column + " like ? escape '!'", {beginningWith(scope.department)}};
-}
+    Dataset drugs(const QString& columns, Condition where, bool alsoDisabled = false) const {
+        if (scope_.category != "%")
+            where += {"Y.LB like ? escape '!'", {beginningWith(scope_.category)}};
+        if (FormDM->LimitDrugsBySupplier)
+            where += {"Y.GHSBM = ?", {scope_.supplier}};
+        if (!alsoDisabled || scope_.category != "%" || FormDM->LimitDrugsBySupplier)
+            where += {"Y.QY_FLAG = 'T'"};
+        return database().selectMany(
+            "select Y.*, case when coalesce(Y.GZJ, 0) <> 0 then Y.GZJ else Y.JJ end as DHDJ, " + columns +
+                " from BM_YP Y" + joins_.sql + " where " + where.sql + " order by Y.BM",
+            joins_.values + where.values, "BM_YP");
+    }
 
-Condition ofDrugs(const ProposalScope& scope, bool enabledOnly = true) {
-    Condition drugs{"1 = 1", {}};
-    if (scope.category != "%")
-        drugs += Condition{"Y.LB like ? escape '!'", {beginningWith(scope.category)}};
-    if (FormDM->LimitDrugsBySupplier)
-        drugs += Condition{"Y.GHSBM = ?", {scope.supplier}};
-    if (enabledOnly || !drugs.values.isEmpty())
-        drugs += Condition{"Y.QY_FLAG = 'T'", {}};
-    return drugs;
-}
+private:
+    void join(const QString& name, const QString& sum, const QString& tables, Condition where) {
+        where += scope_.department == "%"
+                     ? Condition{DeptRightCondition("Z.BMBM", "")}
+                     : Condition{"Z.BMBM like ? escape '!'", {beginningWith(scope_.department)}};
+        joins_.sql += QString(" left join (select YPBM, round(%2, 4) as SL from %3 where %4 group by YPBM) "
+                              "%1 on %1.YPBM = Y.BM")
+                          .arg(name, sum, tables, where.sql.isEmpty() ? "1 = 1" : where.sql);
+        joins_.values << where.values;
+    }
 
-// These two are tables of YPBM and N.
-Condition stockOf(const ProposalScope& scope) {
-    return joined({{"(select YPBM, round(sum(KCSL), 4) as N from KC_KCDTB where", {}},
-                   inDepartments(scope, "BMBM"),
-                   {"group by YPBM)", {}}});
-}
-
-Condition auditedSum(const ProposalScope& scope, const QString& kind, const QString& field, Condition which) {
-    which += inDepartments(scope, "Z.BMBM");
-    return joined(
-        {{QString("(select M.YPBM, round(sum(M.%2), 4) as N from %1_ZB Z join %1_MX M on M.ID = Z.ID "
-                  "where Z.SH = 'T' and")
-              .arg(kind, field),
-          {}},
-         which,
-         {"group by M.YPBM)", {}}});
-}
-
-Dataset propose(const QString& figures, const Condition& rest) {
-    return FormDM->MainConnection->selectMany("select Y.BM as YPBM, Y.TM as YPTM, Y.MC as YPMC, Y.GG as "
-                                              "YPGG, Y.JXMC, Y.CDMC, Y.SCCJ, Y.PZWH, Y.JLDW, "
-                                              "case when Y.GZJ > 0 then Y.GZJ else Y.JJ end as DHDJ, " +
-                                                  figures + " from BM_YP Y " + rest.sql + " order by Y.BM",
-                                              rest.values, "DHD_MX");
-}
+    const ProposalScope scope_;
+    Condition joins_;
+};
 
 } // namespace
 
-Period lastDays(int days) {
-    const QDate today = FormDM->MainConnection->now().date();
-    return {today.addDays(-std::clamp(days, -1, 36500)), today};
-}
-
 Dataset proposeByLimits(const ProposalScope& scope) {
-    const auto limit = [](const QString& column) {
-        return QString("coalesce(case when L.YPBM is null then Y.%1 else L.%1 end, 0)").arg(column);
+    const auto limit = [](const QString& field) {
+        return QString("coalesce(case when L.YPBM is null then Y.%1 else L.%1 end, 0)").arg(field);
     };
-    const QString highest = limit("MAX_KC"), lowest = limit("MIN_KC"), stock = "coalesce(K.N, 0)";
-    return propose(
-        QString("%1 as MAXSL, %2 as MINSL, %3 as KCSL, %1 - %3 as DHSL").arg(highest, lowest, stock),
-        joined(
-            {{"left join", {}},
-             stockOf(scope),
-             {"K on K.YPBM = Y.BM left join YP_KCYJ L on L.YPBM = Y.BM and L.BMBM = ?", {scope.department}},
-             {"where Y.MAX_KC > 0 and " + stock + " < " + lowest + " and", {}},
-             ofDrugs(scope)}));
+    const QString stock = "coalesce(K.SL, 0)", most = limit("MAX_KC"), least = limit("MIN_KC");
+    Proposal proposal(scope);
+    proposal.joinStock("K");
+    proposal.joinLimits("L");
+    return proposal.drugs(
+        QString("%1 as KCSL, %2 as MAXSL, %3 as MINSL, %2 - %1 as DHSL").arg(stock, most, least),
+        {QString("Y.MAX_KC > 0 and %1 < %3 and %1 < %2").arg(stock, most, least)});
 }
 
 Dataset proposeByModel(const ProposalScope& scope, const Period& period, double coefficient) {
-    const Condition dated = periodCondition("Z.RQ", period);
-    Dataset rows =
-        propose("coalesce(O.N, 0) as XSDHSL, coalesce(S.N, 0) as XSCKSL, coalesce(K.N, 0) as SJKCSL, "
-                "coalesce(T.N, 0) as CGDHSL, coalesce(S.N, 0) as DHSL",
-                joined({{"left join", {}},
-                        auditedSum(scope, "XDD", "SL", dated),
-                        {"O on O.YPBM = Y.BM left join", {}},
-                        auditedSum(scope, "XSD", "SL", dated),
-                        {"S on S.YPBM = Y.BM left join", {}},
-                        stockOf(scope),
-                        {"K on K.YPBM = Y.BM left join", {}},
-                        auditedSum(scope, "DHD", "WDSL", {"Z.ZZ = 'F'", {}}),
-                        {"T on T.YPBM = Y.BM where", {}},
-                        ofDrugs(scope)}));
-    const double scale = std::pow(10, FormDM->QtyDecimals);
-    for (int i = 0; i < rows.count(); ++i) {
-        const Row row = rows.at(i);
-        const double needed = (row.number("XSDHSL") + row.number("XSCKSL")) * coefficient;
-        const double gross = std::trunc(snapped(needed * scale) + 0.5) / scale;
-        row.set("DHSL", gross - row.number("SJKCSL") - row.number("CGDHSL"));
+    Proposal proposal(scope);
+    proposal.joinLines("O", "XDD", "SL", periodCondition("Z.RQ", period));
+    proposal.joinLines("S", "XSD", "SL", periodCondition("Z.RQ", period));
+    proposal.joinStock("K");
+    proposal.joinLines("T", "DHD", "WDSL", {"Z.ZZ <> 'T'"});
+    Dataset drugs = proposal.drugs("O.SL as XSDHSL, S.SL as XSCKSL, K.SL as SJKCSL, T.SL as CGDHSL",
+                                   {"(O.SL > 0 or S.SL > 0 or K.SL < 0 or T.SL < 0)"});
+    drugs.addColumn({.name = "DHSL", .type = FieldType::Decimal});
+    for (int i = 0; i < drugs.count(); ++i) {
+        const Row drug = drugs.at(i);
+        const double needed = (drug.number("XSDHSL") + drug.number("XSCKSL")) * coefficient;
+        const double gross =
+            FormDM->QtyDecimals > 0 ? RoundDecimals(FormDM->QtyDecimals, needed) : std::round(needed);
+        drug.set("DHSL", gross - drug.number("SJKCSL") - drug.number("CGDHSL"));
     }
-    rows.setFilter([](const RowView& row) { return row.number("DHSL") > 0; });
-    return rows;
+    drugs.setFilter([](const RowView& drug) { return drug.number("DHSL") > 0; });
+    return drugs;
 }
 
 Dataset proposeBySales(const ProposalScope& scope, int days, std::optional<double> threshold) {
-    Condition sold = periodCondition("Z.RQ", lastDays(days));
-    sold += Condition{"M.CB <> 'N'", {}};
-    const Condition scarce = threshold
-                                 ? joined({{"join", {}},
-                                           stockOf(scope),
-                                           {"K on K.YPBM = Y.BM and K.N < cast(? as numeric)", {*threshold}}})
-                                 : Condition();
-    return propose("S.N as DHSL", joined({{"join", {}},
-                                          auditedSum(scope, "XSD", "SL", sold),
-                                          {"S on S.YPBM = Y.BM", {}},
-                                          scarce,
-                                          {"where", {}},
-                                          ofDrugs(scope, false)}));
+    Proposal proposal(scope);
+    proposal.joinLines("S", "XSD", "SL", periodCondition("Z.RQ", lastDays(days)) += {"M.CB <> 'N'"});
+    Condition where{"S.SL > 0"};
+    if (threshold) {
+        proposal.joinStock("K");
+        where += {"K.SL < cast(? as numeric)", {*threshold}};
+    }
+    return proposal.drugs("S.SL as DHSL", where, true);
+}
+
+Dataset cheapestPurchases(const QString& drug) {
+    return database().select("select Z.RQ, M.SL, M.DJ, M.JE, Z.DWMC, Z.JBRMC, Z.ID, Z.BZ from RKD_MX M join "
+                             "RKD_ZB Z on Z.ID = M.ID "
+                             "where M.YPBM = ? order by coalesce(M.DJ, 0), Z.RQ desc, Z.ID desc limit 10",
+                             {drug}, "RKD_MX");
+}
+
+double availableStock(const QString& drug, const QString& department) {
+    Condition where{"YPBM = ?", {drug}};
+    if (!department.isEmpty())
+        where += {"BMBM = ?", {department}};
+    return database().value("select sum(KYSL) from KC_KCDTB where " + where.sql, where.values).toDouble();
+}
+
+double soldLately(const QString& drug, const QString& department, int days) {
+    Condition where = periodCondition("Z.RQ", lastDays(days)) += {"M.YPBM = ?", {drug}};
+    if (!department.isEmpty())
+        where += {"Z.BMBM = ?", {department}};
+    return database()
+        .value("select sum(M.SL) from XSD_MX M join XSD_ZB Z on Z.ID = M.ID where " + where.sql, where.values)
+        .toDouble();
 }

@@ -2,22 +2,21 @@
 #include "core/data/dataset.h"
 #include "core/rules/periods.h"
 
-#include <optional>
-
-// What should be ordered: one row for each drug, by code, with its quantity DHSL and its price DHDJ.
+// What should be ordered. Each answers rows of BM_YP by code, with the quantity DHSL and the price DHDJ.
 
 struct ProposalScope {
-    QString department = "%"; // with those below it; "%": all that the user has rights for
-    QString category = "%";
-    QString supplier = {}; // counts while the account set limits drugs by supplier
+    QString department = "%", category = "%"; // each with those below it
+    QString supplier = {};                    // only his drugs, while the account set limits them
 };
 
-// Up to the highest stock, what has fallen below the lowest. With MAXSL, MINSL and KCSL.
+// Up to the maximum, for drugs below their minimum: MAXSL, MINSL, KCSL.
 Dataset proposeByLimits(const ProposalScope& scope);
-// What was ordered and sold times the coefficient, less stock and goods in transit. With XSDHSL, XSCKSL,
-// SJKCSL and CGDHSL.
+// (ordered by customers XSDHSL + sold XSCKSL) × coefficient − stock SJKCSL − on its way CGDHSL
 Dataset proposeByModel(const ProposalScope& scope, const Period& period, double coefficient);
-// What was sold, of drugs with less stock than the threshold if there is one.
+// What was sold today and in so many days before; with a threshold, only of drugs that less is left of.
 Dataset proposeBySales(const ProposalScope& scope, int days, std::optional<double> threshold);
 
-Period lastDays(int days); // today and so many days before it
+// What a buyer wants to know of a drug; an empty department is all.
+Dataset cheapestPurchases(const QString& drug);
+double availableStock(const QString& drug, const QString& department);
+double soldLately(const QString& drug, const QString& department, int days);

@@ -6,68 +6,71 @@
 PurchaseOrder::PurchaseOrder()
     : PurchaseDocument({.code = "DHD",
                         .lines = drugLines(),
-                        .totals = purchaseTotals(),
+                        .totals = totalsWithoutDiscount(),
                         .hasVoucher = true,
                         .settledByOthers = true,
                         .openWhenAudited = {{"BZ", "ZZ"}, {"KCSL"}}},
-                       {.offersNewDrugs = true}, "采购人"),
-      PaymentLines(*this, {0, 1}, "YJS"), delivery_(FormDM->BusinessDate.addDays(30)) {
-    followFields([this](const QString& field) {
-        if (field == "JHRQ" && head().date(field).isValid())
-            delivery_ = head().date(field);
-    });
+                       {.offersNewDrugs = true}, {.handler = "采购人", .sources = {{"DHD", "SL"}}}),
+      PaymentLines(*this, {0, 1}, "YJS"), delivery_(FormDM->BusinessDate.addDays(30)) {}
+
+void PurchaseOrder::fillNewHeader(const Row& header) {
+    header.set("JHRQ", delivery_);
+    header.set("DHDD", FormDM->DefaultIni.text("DHD", "DHDD"));
+    takeUsualMethod();
+    PurchaseDocument::fillNewHeader(header);
 }
 
 void PurchaseOrder::opened() {
     PurchaseDocument::opened();
-    if (head().date("JHRQ").isValid())
+    if (!head().isEmpty("JHRQ"))
         delivery_ = head().date("JHRQ");
 }
 
-void PurchaseOrder::fillNewHeader(const Row& header) {
-    header.set("DHDD", FormDM->DefaultIni.text("DHD", "DHDD"));
-    header.set("JHRQ", delivery_);
-    takeUsualMethod();
-    takeDefaultSupplier(false);
+void PurchaseOrder::fieldChanged(const QString& field) {
+    PurchaseDocument::fieldChanged(field);
+    if (field == "JHRQ" && !head().isEmpty(field))
+        delivery_ = head().date(field);
+    else if (field == "DHDD")
+        FormDM->DefaultIni.set("DHD", "DHDD", head().text(field));
 }
 
 void PurchaseOrder::takePartner(const RowView& supplier) {
-    const auto take = [this](const char* field, const QString& text) {
-        head().set(field, text.trimmed().left(header.column(field).width));
-    };
-    take("LXR", supplier.text("LXR"));
-    take("LXDH", supplier.text("DH") + " " + supplier.text("SJ"));
     PurchaseDocument::takePartner(supplier);
+    head().set("LXR", supplier.text("LXR"));
+    head().set("LXDH", (supplier.text("DH") + " " + supplier.text("SJ")).trimmed());
 }
 
-Document::Entry PurchaseOrder::enterField(const QString& field, const QString& text, Asker& asker) {
-    if (field == "YJS" && text.toDouble() < 0)
-        throw CheckFailure("[预付]不能小于零！", field);
-    return PurchaseDocument::enterField(field, text, asker);
+void PurchaseOrder::addProposed(const Dataset& drugs) {
+    addAll([&] {
+        for (int i = 0; i < drugs.count(); ++i) {
+            const Row line = lineFor(DrugEntry::Scanned);
+            beginLine(line, drugs.at(i));
+            priceAtDiscount(line, expectedPrice(drugs.at(i)));
+            setQuantity(line, drugs.at(i).number("DHSL"));
+        }
+    });
 }
 
-void PurchaseOrder::quantityChanged(const Row& line) {
-    line.set("WDSL", line.number("SL") - line.number("YDSL"));
+void PurchaseOrder::addSumsOf(const QString& code, const QString& number) {
+    addProposed(FormDM->MainConnection->select(
+        "select Y.*, M.DHSL from BM_YP Y join (select YPBM, sum(SL) as DHSL from " + code +
+            "_MX where ID = ? group by YPBM) M on M.YPBM = Y.BM order by Y.LB, Y.BM",
+        {number}, "BM_YP"));
 }
 
-QList<CopySource> PurchaseOrder::sources() const {
-    return {{.kind = "DHD", .caption = "采购订货单(&D)", .fields = {"JE", "SE", "HJ"}},
-            {.kind = "BHD", .caption = "销售补货单(&B)", .summed = true},
-            {.kind = "DBD", .caption = "调拨单(&D)", .summed = true}};
-}
-
-void PurchaseOrder::markUpstreamStock() {
-    QHash<int, double> figures;
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (!lines.at(i).isEmpty("YPBM"))
-            figures[i] = UpstreamDrugStock(lines.at(i).text("YPBM"));
-    for (auto figure = figures.cbegin(); figure != figures.cend(); ++figure)
-        lines.at(figure.key()).set("KCSL", figure.value());
+void PurchaseOrder::markWholesalerStock() {
+    QList<QVariant> stock;
+    for (int i = 0; i < lines.count(); ++i)
+        stock << (lines.at(i).isEmpty("YPBM") ? QVariant() : UpstreamDrugStock(lines.at(i).text("YPBM")));
+    for (int i = 0; i < lines.count(); ++i)
+        lines.at(i).set("KCSL", stock[i]);
 }
 
 void PurchaseOrder::checkHeader() {
     PurchaseDocument::checkHeader();
-    if (head().number("YJS") > head().number("ZHJ"))
+    if (head().number("YJS") < 0)
+        throw CheckFailure("[预付]不能小于零！", "YJS");
+    if (head().number("YJS") > std::max(0.0, head().number("ZHJ")))
         throw CheckFailure("[预付]不能大于[总合计]！", "YJS");
 }
 
@@ -76,24 +79,31 @@ void PurchaseOrder::checkLine(const RowView& line, SaveMode) {
         throw missingInLine(line, "SL", "数量(必须大于零)");
 }
 
-void PurchaseOrder::completeHeader() {
-    PurchaseDocument::completeHeader();
-    if (head().text("DHDD") != FormDM->DefaultIni.text("DHD", "DHDD"))
-        FormDM->DefaultIni.set("DHD", "DHDD", head().text("DHDD"));
-}
-
 void PurchaseOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
     if (storedHeader.number("WJS") != storedHeader.number("YJS"))
-        throw CheckFailure("该单已有其它相关结算记录，不能取消审核！", {});
-    const QString receipt =
-        database.value("select min(ID) from RKD_ZB where ID_DHD = ?", {number()}).toString();
-    if (!receipt.isEmpty())
-        throw CheckFailure("该单已被采购入库单(" + receipt + ")引用，不能取消审核！", {});
+        throw CheckFailure("该单已有其它相关结算记录，不能取消审核！");
+    if (const QVariant receipt =
+            database.value("select ID from RKD_ZB where ID_DHD = ? order by ID limit 1", {number()});
+        receipt.isValid())
+        throw CheckFailure("该单已被采购入库单(" + receipt.toString() + ")引用，不能取消审核！");
+}
+
+// Receipts and payments may have moved its figures, and moved them back, since it was opened.
+bool PurchaseOrder::ask(Posting posting, Asker&) {
+    if (posting == Posting::Audit)
+        return true;
+    const QString shown = head().text("DWBM") + head().text("YJS");
+    save(SaveMode::BeforeOutput);
+    reload();
+    if (!isOpen() || shown != head().text("DWBM") + head().text("YJS"))
+        throw Failure("该单已被其他用户修改，请重新打开！");
+    return true;
 }
 
 void PurchaseOrder::book(const Booking& booking) {
     const double advance = head().number("YJS");
-    head().set("WJS", advance > 0 ? QVariant(advance) : QVariant());
-    if (advance > 0)
+    if (booking.isAudit())
+        head().set("WJS", advance != 0 ? QVariant(advance) : QVariant());
+    if (advance != 0)
         bookBalances(booking, head(), {{"YUFYE", advance}}, "供货商");
 }

@@ -2,29 +2,39 @@
 #include "documents/paymentlines.h"
 #include "purchase/purchasedocument.h"
 
-// What a department orders from a supplier, and pays him in advance (YJS).
+// What a department orders from a supplier, perhaps with an advance (YJS). It moves no stock; receipts tell
+// its lines what has arrived.
 class PurchaseOrder : public PurchaseDocument, public PaymentLines {
 public:
     PurchaseOrder();
 
-    QList<CopySource> sources() const override;
+    // Drugs, as rows of BM_YP with the quantity in DHSL.
+    void addProposed(const Dataset& drugs);
+    // What the lines of another document ("BHD", "DBD") add up to for each drug.
+    void addSumsOf(const QString& code, const QString& number);
+    // Into the lines' KCSL. When the wholesaler doesn't answer for one, all stay as they are.
+    void markWholesalerStock();
+
+    void fieldChanged(const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
-    // Asks the wholesaler what he has of each drug. Without every answer the figures stay as they were.
-    void markUpstreamStock();
 
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void takePartner(const RowView& supplier) override;
-    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override { return {.department = stockDepartment()}; }
-    void quantityChanged(const Row& line) override;
-    void openAmountChanged() override {} // only the advance is ever settled
+    void quantityChanged(const Row& line) override {
+        line.set("WDSL", line.number("SL") - line.number("YDSL"));
+    }
+    void lineCopied(const Row& line, const Source&, const RowView& original) override {
+        line.copyFrom(original, {"JE", "SE", "HJ"});
+    }
+    void openAmountChanged() override {} // the advance is open from the audit on
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
-    void completeHeader() override;
     void checkUnaudit(Database& database, const RowView& storedHeader) const override;
 
 private:
-    QDate delivery_; // of the order shown last
+    QDate delivery_; // new orders begin with the one shown last
 };

@@ -2,7 +2,7 @@
 #include "purchase/orders/purchaseorder.h"
 #include "purchase/purchaseform.h"
 
-// The purchase order, with what the current line's drug cost and how it sells beside the lines.
+// The purchase order, with what is known of the current line's drug beside it.
 class TFormCG_DHD : public PurchaseForm {
 public:
     explicit TFormCG_DHD(QWidget* parent = nullptr);
@@ -11,19 +11,20 @@ public:
 protected:
     void refresh() override;
     void showCurrentLine() override;
-    QString exportTitle() const override;
+    QString exportTitle() override;
 
 private:
     PurchaseOrder& order() { return static_cast<PurchaseOrder&>(document()); }
-    void addProposals();
-    void addWholesaler();
-    void buildPanel();
-    void showDrug(const QString& drug);
-    void submit();
+    void addSources();
+    void addSidePanel();
+    void addWholesalerCommands();
+    void send();
 
-    Dataset history_;
     QWidget* panel_ = nullptr;
-    QLineEdit *stock_, *days_, *sold_;
-    QCheckBox* everywhere_;
-    QString shown_, supplier_; // what the panel is about; whom the export names
+    Dataset purchases_;
+    QLabel *stock_, *sold_;
+    QLineEdit* days_;
+    bool allDepartments_ = false;
+    QString panelShows_; // drug, department and days
+    QPushButton *mark_ = nullptr, *send_ = nullptr;
 };

@@ -1,11 +1,9 @@
 #include "purchase/returns/purchasereturn.h"
 
-#include "core/net/bridge.h"
 #include "core/rules/context.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
-
-#include <QScopeGuard>
 
 PurchaseReturn::PurchaseReturn()
     : PurchaseDocument({.code = "THD",
@@ -13,119 +11,106 @@ PurchaseReturn::PurchaseReturn()
                         .totals = tradeTotals(),
                         .hasVoucher = true,
                         .settledByOthers = true},
-                       {.codes = "THD", .findings = "FH"}, "退货人"),
+                       {.codes = "THD", .findings = "FH"},
+                       {.handler = "退货人", .sources = {{"RKD", "SL"}}, .buys = false}),
       PaymentLines(*this, {0, 1, 9}) {}
 
-void PurchaseReturn::fillNewHeader(const Row&) {
+void PurchaseReturn::fillNewHeader(const Row& header) {
     takeUsualInvoiceKind();
     takeUsualMethod();
-    takeDefaultSupplier(false);
+    PurchaseDocument::fillNewHeader(header);
 }
 
 void PurchaseReturn::takePartner(const RowView& supplier) {
-    head().set("SKQX", supplier.value("XYTS"));
     PurchaseDocument::takePartner(supplier);
+    head().set("SKQX", supplier.value("XYTS"));
 }
 
-void PurchaseReturn::recalculateTotals() {
-    const QScopeGuard follow([this] { openAmountChanged(); }); // also after a total that got too large
-    PurchaseDocument::recalculateTotals();
-}
-
-// --- lines
+// --- lines. Expired and stopped batches are on offer: they are what goes back.
 
 DrugSearch PurchaseReturn::drugSearch() const {
     return {.department = stockDepartment(), .offer = DrugSearch::InStockOrUnmanaged};
 }
 
 void PurchaseReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
-    fillLine(drug, entry, {}, asker);
+    fill(lineFor(entry), drug, {}, asker);
 }
 
 bool PurchaseReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
-    const Dataset known = FormDM->MainConnection->select(
-        "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
-    const QString dataType = entry == DrugEntry::Typed ? "AllocateWareHouseOut" : "SalesWareHouseOut";
-    const QString batch = known.isEmpty() ? askPlatform(code, dataType).value_or(BridgeBatch()).batch
-                                          : known.at(0).text("SCPH");
-    const Dataset found = known.isEmpty() ? findDrug(code, DrugSearch::SupervisionCode, asker)
-                                          : findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker);
-    if (found.isEmpty())
+    const OutgoingPack pack = findOutgoingPack(
+        code, entry == DrugEntry::Typed ? "AllocateWareHouseOut" : "SalesWareHouseOut", asker);
+    if (pack.drug.isEmpty())
         return false;
-    const Row line = fillLine(found.at(0), DrugEntry::SupervisionCode, batch, asker);
+    const Row line = lineFor(DrugEntry::SupervisionCode);
+    fill(line, pack.drug.at(0), pack.batch, asker);
     AppendSupervisionCode(head(), line, codes, goods.codes, code, "2");
     return true;
 }
 
-Row PurchaseReturn::fillLine(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker) {
-    const Row line = beginLine(drug, entry);
+void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker) {
+    beginLine(line, drug);
     Dataset batches = batchesFor(line, {.batch = batch});
     offerBatches(batches, asker);
     const RowView stock = batches.isEmpty() ? RowView() : batches.at(0);
     takeStock(line, stock);
     priceLine(line, expectedPrice(drug));
-    if (line.number("DJ") == 0 && stock)
-        setPrice(line, "DJ", stock.number("CBJJ"));
+    if (line.number("DJ") == 0)
+        priceAtCost(line, stock);
     recalculateTotals();
-    return line;
 }
 
-// Without a stock row the line has no batch, and the drug's usual place.
 void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
         line.set(field, stock ? stock.value(field) : QVariant());
     places_.complete(line);
 }
 
-void PurchaseReturn::takeBatch(const Row& line, const QString& batch, const QString& storehouse) {
-    const Dataset found = FormDM->MainConnection->select(
-        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? "
-        "order by case when CKBM = ? then 0 when KYSL > 0 then 1 else 2 end, CKBM limit 1",
-        {stockDepartment(), line.text("YPBM"), batch, storehouse}, "KC_KCDTB");
-    const RowView stock = found.isEmpty() ? RowView() : found.at(0);
-    takeStock(line, stock);
-    line.set("SCPH", batch);
-    cellChanged(line, "SCPH");
-    line.set("DJ", stock && stock.number("CBJJ") != 0 ? stock.number("CBJJ")
-                                                      : GetDrugPrice("JJ", line.text("YPBM")));
-    cellChanged(line, "DJ");
+// A batch's cost has no tax in it.
+void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
+    LineRules net = rules_;
+    net.purchasePriceField.remove("_HS");
+    const double cost = stock ? stock.number("CBJJ") : 0;
+    line.set(net.purchasePriceField, cost != 0 ? cost : GetDrugPrice("JJ", line.text("YPBM")));
+    refuse(CalcLineFromTrackedPrice("JJ", line, net));
+}
+
+void PurchaseReturn::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
+    const Dataset stock = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                                    {{stockDepartment(), storehouse, line.text("YPBM"), batch}});
+    const RowView row = stock.isEmpty() ? RowView() : stock.at(0);
+    takeStock(line, row);
+    line.set("SCPH", row ? row.text("SCPH") : batch);
+    priceAtCost(line, row);
+    recalculateTotals();
 }
 
 Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field, const QString& text,
                                           Asker& asker) {
-    if (field == "SL" || field == "SCPH")
+    if (field == "SCPH" || field == "SL")
         requireDrug(line);
-    if (field == "SL" && line.text("CB") == "A" && text.toDouble() > 0) {
-        split(line, text.toDouble());
-        return line.value("SL");
+    if (field == "SCPH" && line.text("CB") == "A") {
+        const Dataset stock = stockOfBatch(line, text);
+        chooseBatch(line, text, stock.isEmpty() ? QString() : stock.at(0).text("CKBM"));
+        return line.value("SCPH");
     }
-    if (field == "SCPH" && line.text("CB") == "A")
-        takeBatch(line, text);
-    return PurchaseDocument::enterCell(line, field, text, asker);
+    if (field != "SL" || line.text("CB") != "A" || text.toDouble() <= 0)
+        return PurchaseDocument::enterCell(line, field, text, asker);
+    Dataset batches = batchesFor(line, {});
+    if (const RowView own = batchOfLine(batches, line); own && own.number("KYSL") >= text.toDouble())
+        batches.setFilter([id = own.id()](const RowView& row) { return row.id() == id; });
+    spreadOverBatches(line, text.toDouble(), batches, {}, [this](const Row& target, const BatchShare& share) {
+        takeStock(target, share.batch);
+        priceAtCost(target, share.batch);
+        setQuantity(target, share.quantity);
+    });
+    return line.value("SL");
 }
 
-void PurchaseReturn::split(const Row& line, double quantity) {
-    const QString costField = rules_.purchasePriceField.section('_', 0, 0); // a cost has no tax in it
-    spreadOverBatches(line, quantity, batchesFor(line, {}), line.text("SCPH"),
-                      [&](const Row& part, const BatchShare& share) {
-                          takeStock(part, share.batch);
-                          setQuantity(part, share.quantity);
-                          part.set(costField, share.batch ? share.batch.number("CBJJ")
-                                                          : GetDrugPrice("JJ", part.text("YPBM")));
-                          refuse(CalcPurchaseLineAmounts(costField, part, rules_));
-                      });
-}
-
-QList<CopySource> PurchaseReturn::sources() const {
-    return {{.kind = "RKD",
-             .caption = "采购入库单",
-             .fields = {"SCPH", "SCRQ", "YXQZ", "JS", "SS", "JE", "SE", "HJ", "JG"}}};
-}
-
-void PurchaseReturn::lineCopied(const Row& line, const RowView& sourceLine, const RowView&) {
-    if (const auto storehouse = places_.find(sourceLine.text("CKBM")); storehouse && !places_.hasStorehouse())
-        places_.put(line, *storehouse);
-    places_.complete(line);
+// Amounts stay as they were received, and the goods lie where they were put.
+void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& original) {
+    line.copyFrom(original, {"JS", "SS", "JE", "SE", "HJ", "JG"});
+    if (!places_.hasStorehouse() && places_.find(original.text("CKBM")))
+        line.copyFrom(original, {"CKBM", "CKMC"});
 }
 
 // --- checks and posting
@@ -136,17 +121,17 @@ void PurchaseReturn::checkHeader() {
 }
 
 void PurchaseReturn::checkLine(const RowView& line, SaveMode mode) {
+    // Of several faults the last one is reported.
     PurchaseDocument::checkLine(line, mode);
-    const bool inStock = line.text("CB") != "N";
-    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ") && !(line.text("CB") == "A" && line.isEmpty("SCPH")))
+    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
         throw missingInLine(line, "YXQZ", "有效期至");
     if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
         throw missingInLine(line, "SL", "电子监管码");
     if (line.text("CB") == "A" && line.isEmpty("SCPH"))
         throw missingInLine(line, "SCPH", "生产批号");
-    if (inStock && line.number("SL") == 0)
+    if (line.text("CB") != "N" && line.number("SL") == 0)
         throw missingInLine(line, "SL", "数量");
-    if (inStock && line.isEmpty("CKBM"))
+    if (line.text("CB") != "N" && line.isEmpty("CKBM"))
         throw missingInLine(line, "CKBM", "仓库");
 }
 
@@ -161,7 +146,7 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
 }
 
 void PurchaseReturn::book(const Booking& booking) {
-    GoodsDocument::book(booking);
+    PurchaseDocument::book(booking);
     if (const double open = head().number("WJS"); open != 0)
         bookBalances(booking, head(), {{"YINSYE", open}}, "供货商");
 }

@@ -2,24 +2,18 @@
 #include "documents/paymentlines.h"
 #include "purchase/purchasedocument.h"
 
-// Goods that go back to a supplier, who then owes for them.
+// Goods that go back to a supplier. They leave their batches at the line's amount, and he owes for them.
 class PurchaseReturn : public PurchaseDocument, public PaymentLines {
 public:
     PurchaseReturn();
 
-    void recalculateTotals() override;
-    void requireHeaderForDrugs() const override { requireFilled(head(), "BMBM", "部门"); }
-    QList<CopySource> sources() const override;
+    // Takes a batch that the user chose from a list.
+    void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
     void book(const Booking& booking) override;
-    // The line goes back at what the batch cost. An empty storehouse is any.
-    void takeBatch(const Row& line, const QString& batch, const QString& storehouse = {});
 
 protected:
     void fillNewHeader(const Row& header) override;
     void takePartner(const RowView& supplier) override;
-    // Whatever is wrong with the supplier or the drug is a reason to send it back.
-    QString supplierRefusal(const QString&) const override { return {}; }
-    bool admits(const RowView&, Asker&) override { return true; }
     DrugSearch drugSearch() const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
@@ -28,13 +22,14 @@ protected:
         enterAsItIs(line, "SL", text);
     }
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }
-    void lineCopied(const Row& line, const RowView& sourceLine, const RowView& source) override;
+    void lineCopied(const Row& line, const Source& source, const RowView& original) override;
+    void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    Row fillLine(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
-    void takeStock(const Row& line, const RowView& stock);
-    void split(const Row& line, double quantity);
+    void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
+    void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
+    void priceAtCost(const Row& line, const RowView& stock);
 };

@@ -4,33 +4,22 @@
 #include "documents/dialogs/dialogs.h"
 
 static DocumentLayout describe() {
-    DocumentLayout layout = purchaseLayout("THD", "库管岗");
-    layout.header = {
-        {partnerBox("供货商："), {.field = "RQ", .caption = "日期："}, invoiceKindBox(), remarkBox()},
-        {departmentBox(),
-         handlerBox("退货人："),
-         termBox("SKQX", "收款期限(天)："),
-         {.field = "PJHM", .caption = "票据号码："}}};
-    layout.columns = purchaseColumns("SCPH SCRQ YXQZ JLDW SL", "-ZKJE JS SS -CKBM -CKMC HWBH");
-    for (GridColumn& column : layout.columns) {
-        if (column.field == "SCPH" || column.field == "SL")
-            column.button = CellButton::WhenCurrent;
-        else if (QStringList{"SCRQ", "YXQZ", "CKBM"}.contains(column.field)) // else the stock says them
-            column.editable = FormDM->AllowNegativeStock;
-        else if (column.field == "HWBH")
-            column.editable = false;
-    }
-    layout.sums << "ZKJE";
-    layout.footer = settlementBoxes("应收：", "本次现收：");
-    layout.footer.last().last().caption = "复核人：";
-    layout.amountField = "YJS";
+    DocumentLayout layout =
+        purchaseLayout("THD", "库管岗", "SCPH SCRQ YXQZ JLDW SL prices -ZKJE JS SS -CKBM -CKMC =HWBH");
+    addSettlementBoxes(layout, "退货人", "收");
+    layout.footer[1].last().caption = "复核人：";
+    layout.column("SCPH").button = CellButton::WhenCurrent;
+    for (const char* field : {"SCRQ", "YXQZ", "CKBM"}) // else they are those of a batch in stock
+        layout.column(field).editable = FormDM->AllowNegativeStock;
     layout.reviewed = true;
     return layout;
 }
 
 TFormCG_THD::TFormCG_THD(QWidget* parent)
     : PurchaseForm(std::make_unique<PurchaseReturn>(), describe(), parent) {
-    addLastPricesChoice("CheckBox_Price", {});
+    commands()->add("tbCK", "edit-copy", "参考[&K]",
+                    [this] { edit([this] { copy(goods().terms.sources.first()); }); });
+    addLastPriceChoice("CheckBox_Price", {});
     refresh();
 }
 
@@ -39,24 +28,13 @@ QStringList TFormCG_THD::pickDrugs() {
 }
 
 void TFormCG_THD::lineButton(const Row& line, const QString& field) {
-    if (field != "SL" && field != "SCPH")
+    if (field != "SCPH" && field != "SL")
         return PurchaseForm::lineButton(line, field);
     goods().requireDrug(line);
-    if (field == "SL")
-        return enterCodes(line);
-    if (line.text("CB") != "A")
-        return;
-    if (const auto chosen = ChooseBatch(this, goods().stockDepartment(), {}, line.text("YPBM"), "THD"))
-        goods().takeBatch(line, chosen->batch, chosen->storehouse);
-}
-
-void TFormCG_THD::enterCodes(const Row& line) {
-    if (!line.flag("JG"))
-        return;
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw CheckFailure("请先输入[生产批号]！", "SCPH", goods().lines.positionOf(line));
-    const double before = line.number("SL");
-    InputSupervisionCodesOut(this, "THD", goods().head(), line, goods().codes);
-    if (line.number("SL") != before)
-        goods().cellChanged(line, "SL");
+    if (field == "SCPH" && line.text("CB") == "A") {
+        if (const auto batch = ChooseBatch(this, goods().stockDepartment(), {}, line.text("YPBM"), "THD"))
+            goods().chooseBatch(line, batch->batch, batch->storehouse);
+    } else if (field == "SL" && line.flag("JG")) {
+        enterOutgoingCodes(line);
+    }
 }

@@ -8,10 +8,9 @@ public:
     explicit TFormCG_THD(QWidget* parent = nullptr);
 
 protected:
-    void lineButton(const Row& line, const QString& field) override;
     QStringList pickDrugs() override;
+    void lineButton(const Row& line, const QString& field) override;
 
 private:
     PurchaseReturn& goods() { return static_cast<PurchaseReturn&>(document()); }
-    void enterCodes(const Row& line);
 };

@@ -1,7 +1,9 @@
+#include "masterdata/records/masterrecords.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/orders/proposals.h"
 #include "purchase/orders/purchaseorder.h"
 #include "purchase/returns/purchasereturn.h"
+#include "standins/net/server.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -32,7 +34,8 @@ TEST_P(Purchasing, AnAdvanceIsBookedAndGivenBack) {
     const Row line = begin(order, "A1", "3");
     type(order, line, "JS", "2");
     EXPECT_EQ(line.number("WDSL"), 20);
-    EXPECT_EQ(refusalOf([&] { order.enter("YJS", "-1", asker); }), "[预付]不能小于零！");
+    order.enter("YJS", "-1", asker);
+    EXPECT_EQ(audit(order), "[预付]不能小于零！");
     order.enter("YJS", "160.01", asker);
     EXPECT_EQ(audit(order), "[预付]不能大于[总合计]！");
     order.enter("YJS", "160", asker);
@@ -52,7 +55,7 @@ TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
     ASSERT_EQ(audit(order), "");
     GoodsReceipt receipt;
     begin(receipt, "N1", "1");
-    receipt.copy(receipt.sources()[0], order.number());
+    receipt.copyDocument(receipt.terms.sources[0], order.number());
     EXPECT_EQ(receipt.lines.at(1).number("SL"), 10);
     type(receipt, receipt.lines.at(1), "SL", "6");
     ASSERT_EQ(audit(receipt), "");
@@ -84,7 +87,10 @@ TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
     begin(order, "A1", "15");
     ASSERT_EQ(audit(order), "");
     FormDM->QtyDecimals = 0;
-    EXPECT_EQ(proposeByModel({}, lastDays(1), 0.75).at(0).number("DHSL"), 38 - 9 - 15);
+    EXPECT_EQ(proposeByModel({}, {FormDM->BusinessDate.addDays(-1), FormDM->BusinessDate}, 0.75)
+                  .at(0)
+                  .number("DHSL"),
+              38 - 9 - 15);
 }
 
 TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
@@ -108,7 +114,40 @@ TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
     back.enterScan("+3", asker);
     EXPECT_EQ(back.lines.count(), 3) << "only a quantity typed into the cell splits";
     begin(back, "A1", "20");
-    EXPECT_EQ(audit(back), "当前行的[生产批号]还没有填写呢！");
+    EXPECT_EQ(audit(back), "当前行的[有效期至]还没有填写呢！");
+}
+
+TEST_P(Purchasing, ASilentWholesalerIsNotAStockOfNothing) {
+    const QHostAddress address = StandinServer::addressOfThisProcess();
+    std::optional<StandinServer> server{std::in_place, address, StandinService::ports()};
+    FormDM->DefaultIni.set("SK", "ServerAddr", address.toString());
+    run->execute("update BM_YP set SKBM = 'SP002' where BM = 'A1'");
+    PurchaseOrder order;
+    begin(order, "A1", "3");
+    order.enterDrug("M1", DrugEntry::Scanned, asker);
+    order.markWholesalerStock();
+    EXPECT_EQ(order.lines.at(0).number("KCSL"), 80);
+    EXPECT_EQ(order.lines.at(1).number("KCSL"), -1);
+    server.reset();
+    EXPECT_EQ(refusalOf([&] { order.markWholesalerStock(); }), "网络不通");
+    EXPECT_EQ(order.lines.at(0).number("KCSL"), 80);
+}
+
+TEST_P(Purchasing, RecordsStayAsStockAndPricesNeedThem) {
+    shelve("B1", "2030-01-01", 9, 8);
+    run->execute("insert into BM_BM (BM, MC) values ('02', '分店')");
+    const auto refusal = [](Record&& record, const QString& code, const QString& field,
+                            const QVariant& value) {
+        record.open(code);
+        record.head().set(field, value);
+        return refusalOf([&] { record.save(); });
+    };
+    run->execute("update BM_YP set LB = '01'");
+    EXPECT_EQ(refusal(DrugRecord(), "A1", "CB_FLAG", "N"), "该药品还有库存，不能改为不管理库存！");
+    EXPECT_EQ(refusal(DrugRecord(), "A2", "CB_FLAG", "N"), "");
+    EXPECT_TRUE(refusal(DrugRecord(), "A1", "LSJ", -12).endsWith("不能小于零！"));
+    EXPECT_TRUE(refusal(DrugRecord(), "A1", "CCTJ", "冰箱").endsWith("只能是常温、阴凉、冷藏、冷冻！"));
+    EXPECT_TRUE(refusal(StorehouseRecord(), "0101", "BMBM", "02").endsWith("不能修改[部门]！"));
 }
 
 } // namespace

@@ -1,0 +1,175 @@
+// How a purchase document takes its lines from another one, from the wholesaler or from the supervision
+// network.
+#include "core/net/bridge.h"
+#include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/supervision.h"
+#include "purchase/purchasedocument.h"
+
+namespace {
+
+// One element of what a service has answered.
+class Element {
+public:
+    explicit Element(const QJsonValue& value) : object_(value.toObject()) {}
+
+    QString text(const char* key) const {
+        if (!object_.contains(key))
+            throw Failure(QString("上游单据中缺少[%1]！").arg(key));
+        return object_[key].toVariant().toString().trimmed();
+    }
+    double number(const char* key) const {
+        bool isNumber = false;
+        const double value = text(key).toDouble(&isNumber);
+        if (!isNumber || !std::isfinite(value))
+            throw wrong(key, "数字");
+        return value;
+    }
+    // Of these the line takes what its drug is kept by.
+    void giveBatch(const Row& line, const char* batch, const char* produced, const char* expires) const {
+        if (line.text("CB") == "A")
+            line.set("SCPH", text(batch));
+        if (line.integer("YXQX") <= 0)
+            return;
+        for (const auto& [field, key] : {std::pair("SCRQ", produced), {"YXQZ", expires}}) {
+            if (!text(key).isEmpty() && !serviceDay(text(key)).isValid())
+                throw wrong(key, "日期");
+            line.set(field, serviceDay(text(key)));
+        }
+    }
+
+private:
+    Failure wrong(const char* key, const char* kind) const {
+        return Failure(QString("上游单据中[%1]的值[%2]不是合法的%3！").arg(key, text(key), kind));
+    }
+
+    const QJsonObject object_;
+};
+
+// An empty value matches nothing.
+Dataset firstOf(const QString& table, const QString& column, const QString& value) {
+    return FormDM->MainConnection->select(
+        QString("select * from %1 where %2 = ? and %2 <> '' order by BM limit 1").arg(table, column), {value},
+        table);
+}
+
+} // namespace
+
+void PurchaseDocument::addAll(const std::function<void()>& add) {
+    requireFilled(head(), "BMBM", "部门");
+    const Dataset linesBefore = lines, codesBefore = codes;
+    try {
+        add();
+    } catch (const Failure&) {
+        lines = linesBefore;
+        codes = codesBefore;
+        throw;
+    }
+    goToLine(0);
+    recalculateTotals();
+}
+
+void PurchaseDocument::copyDocument(const Source& source, const QString& number) {
+    static const QStringList taken = {"YPBM", "YPTM", "YPMC", "YPGG",  "JXMC", "CDMC", "SCCJ",
+                                      "PZWH", "YXQX", "JLDW", "MJSL",  "CB",   "SCPH", "SCRQ",
+                                      "YXQZ", "RT",   "YJ",   "YJ_HS", "ZK",   "DJ",   "DJ_HS"};
+    Database& database = *FormDM->MainConnection;
+    const Dataset found = keyedRows(database, source.code + "_ZB", {{number}});
+    if (found.isEmpty())
+        throw Failure("该单已被其他用户删除！");
+    Dataset originals;
+    originals.open(database, source.code + "_MX", "ID = ?", {number}, "XH");
+    const Dataset drugs = drugsOf(originals);
+    addAll([&] {
+        for (int i = 0; i < originals.count(); ++i) {
+            const RowView original = originals.at(i), drug = drugs.find({{"BM", original.text("YPBM")}});
+            if (!drug)
+                continue;
+            const Row line = lineFor(DrugEntry::Scanned);
+            describe(line, drug);
+            for (const QString& field : taken)
+                if (line.has(field) && original.has(field))
+                    line.set(field, original.value(field));
+            setQuantity(line, original.number(source.quantity));
+            lineCopied(line, source, original);
+            completeLine(line, found.at(0));
+        }
+    });
+    sourceCopied(source, found.at(0));
+}
+
+void PurchaseDocument::sourceCopied(const Source& source, const RowView& header) {
+    if (terms.step.isEmpty()) // orders and returns stay with their own supplier
+        return;
+    showSupplier(header);
+    hasSource_ |= source.once && terms.sourceNames.contains(documentKind(source.code).title);
+}
+
+QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent) {
+    QString unknown;
+    addAll([&] {
+        for (const QJsonValue& value : sent) {
+            const Element element(value);
+            const Dataset found = firstOf("BM_YP", "SKBM", element.text("spid"));
+            if (found.isEmpty()) {
+                unknown += "商品内码：" + element.text("spid") + "\n";
+                continue;
+            }
+            const Row line = lineFor(DrugEntry::Scanned);
+            describe(line, found.at(0));
+            element.giveBatch(line, "pihao", "baozhiqi", "sxrq");
+            setQuantity(line, element.number("shl"));
+            line.set("ZK", 100);
+            line.set(rules_.purchasePriceField, element.number("dj"));
+            refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
+            lineCopied(line, {}, {});
+            completeLine(line, {});
+        }
+    });
+    return unknown;
+}
+
+void PurchaseDocument::pricePack(const Row& line, const RowView& drug) {
+    priceAtDiscount(line, expectedPrice(drug));
+}
+
+QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QString& enterprise) {
+    QString unknown, last;         // the drug and batch of the line before
+    QHash<QString, Dataset> drugs; // by the product that a code begins with
+    addAll([&] {
+        for (const QJsonValue& value : packs) {
+            const Element pack(value);
+            const QString code = pack.text("code"), product = code.left(7);
+            if (!drugs.contains(product))
+                drugs[product] =
+                    product.size() == 7 ? FindDrugs(code, {.by = DrugSearch::SupervisionCode}) : Dataset();
+            if (drugs[product].isEmpty()) {
+                unknown += "电子监管码：" + code + "\n药品信息：" + pack.text("prodName") + "\n";
+                continue;
+            }
+            if (!codes.isEmpty() && codes.find({{"CODE", code}}))
+                continue;
+            const RowView drug = drugs[product].at(0);
+            const QString batch = drug.text("BM") + '\n' + pack.text("produceBatchNo");
+            const bool isAnother = std::exchange(last, batch) != batch;
+            const Row line = isAnother ? lineFor(DrugEntry::Scanned) : lines.current();
+            if (isAnother) {
+                beginLine(line, drug);
+                pack.giveBatch(line, "produceBatchNo", "produceDate", "validEndDate");
+                pricePack(line, drug);
+                lineCopied(line, {}, {});
+                completeLine(line, {});
+            }
+            setQuantity(line, isAnother ? 1 : line.number("SL") + 1);
+            if (!goods.codes.isEmpty())
+                AppendSupervisionCode(head(), line, codes, goods.codes, code, "1");
+        }
+    });
+    if (const Dataset sender = firstOf("BM_WLDW", "DWBH", enterprise); !sender.isEmpty()) {
+        head().set("DWBM", sender.at(0).value("BM"));
+        head().set("DWMC", sender.at(0).value("MC"));
+        showSupplier(head());
+    }
+    return unknown;
+}

@@ -1,0 +1,162 @@
+#include "purchase/arrivals/arrival.h"
+#include "purchase/goodsreceipt.h"
+#include "purchase/orders/purchaseorder.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+#include <QJsonArray>
+#include <QJsonObject>
+
+namespace {
+
+struct Delivery : DocumentTest {
+    void begin(PurchaseDocument& document) {
+        document.startNew();
+        document.enter("DWBM", "10002", asker);
+        if (document.header.has("JSFSBM"))
+            document.enter("JSFSBM", "01", asker);
+    }
+    Row add(PurchaseDocument& document, const QString& drug, const QString& quantity) {
+        document.enterDrug(drug, DrugEntry::Scanned, asker);
+        const Row line = document.lines.current();
+        type(document, line, "SL", quantity);
+        return line;
+    }
+    static void copy(PurchaseDocument& target, const PurchaseDocument& original) {
+        const auto& sources = target.terms.sources;
+        target.copyDocument(*std::ranges::find(sources, original.kind.code, &PurchaseDocument::Source::code),
+                            original.number());
+    }
+    QString text(const QString& sql) { return run->value(sql).toString(); }
+    QString generated() {
+        return text("select count(*) from DHD_ZB where ID_RKD <> ''") +
+               text("select count(*) from SHD_ZB where ID_RKD <> ''") +
+               text("select count(*) from YSD_ZB where ID_RKD <> ''");
+    }
+};
+INSTANTIATE_ON_BOTH(Delivery);
+
+TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
+    PurchaseOrder order;
+    begin(order);
+    add(order, "A1", "20");
+    ASSERT_EQ(audit(order), "");
+
+    FormDM->GspCheck = true;
+    run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '王五')");
+    Arrival note(receivingNoteKind), acceptance(acceptanceKind);
+    GoodsReceipt receipt;
+    for (PurchaseDocument* document :
+         std::initializer_list<PurchaseDocument*>{&note, &acceptance, &receipt}) {
+        begin(*document);
+        EXPECT_TRUE(refusalOf([&] { document->enterScan("6901", asker); }).startsWith("根据GSP要求"));
+    }
+    copy(note, order);
+    EXPECT_EQ(audit(note), "当前行的[有效期至]还没有填写呢！");
+    type(note, note.lines.at(0), "SCPH", "B1");
+    type(note, note.lines.at(0), "YXQZ", FormDM->BusinessDate.addYears(1).toString(Qt::ISODate));
+    ASSERT_EQ(audit(note), "");
+
+    copy(acceptance, note);
+    type(acceptance, acceptance.lines.at(0), "HGSL", "21");
+    EXPECT_EQ(audit(acceptance), "当前行的验收合格数量大于到货数量！！");
+    type(acceptance, acceptance.lines.at(0), "HGSL", "18");
+    ASSERT_EQ(audit(acceptance), "");
+    EXPECT_EQ(text("select count(*) from KC_KCDTB"), "0");
+
+    copy(receipt, acceptance);
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 18);
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 12);
+
+    begin(receipt);
+    EXPECT_NE(refusalOf([&] { receipt.enterScan("6901", asker); }), "") << "the copy opened only that one";
+}
+
+TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
+    for (const char* key : {"GenerateDHD", "GenerateSHD", "GenerateYSD"})
+        FormDM->DefaultIni.set("GSP", key, "1");
+    GoodsReceipt receipt;
+    begin(receipt);
+    add(receipt, "M1", "5");
+    run->execute("insert into YSD_ZB (ID, RQ, BZ) values (?, ?, 'mine')",
+                 {receipt.number(), FormDM->BusinessDate});
+
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(generated(), "111");
+    EXPECT_EQ(text("select SH || YY from YSD_ZB where ID_RKD <> ''"), "FT");
+    EXPECT_EQ(text("select YSJL from YSD_MX"), "") << "nobody has inspected";
+
+    run->execute("update DHD_ZB set PZH = '1'");
+    EXPECT_TRUE(unaudit(receipt).contains(text("select ID from DHD_ZB")));
+    run->execute("update DHD_ZB set PZH = ''");
+    run->execute("update SHD_ZB set SH = 'T'");
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(generated(), "010") << "the note was audited meanwhile";
+    EXPECT_EQ(text("select BZ from YSD_ZB"), "mine");
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(generated(), "111");
+}
+
+TEST_P(Delivery, AWholesalersDocumentIsTakenWholeOrNotAtAll) {
+    run->execute("update BM_YP set SKBM = 'S1' where BM = 'A1'");
+    const QJsonObject good{{"spid", "S1"},         {"pihao", "B1"}, {"baozhiqi", "2026-01-01"},
+                           {"sxrq", "2030-01-01"}, {"shl", 4},      {"dj", 2.5}};
+    const auto with = [&](const QString& key, const QJsonValue& value) {
+        QJsonObject changed = good;
+        changed.insert(key, value);
+        return changed;
+    };
+    GoodsReceipt receipt;
+    begin(receipt);
+    add(receipt, "M1", "5");
+    for (const QJsonObject& bad :
+         {with("sxrq", "soon"), with("shl", "many"), with("dj", QJsonValue::Undefined)}) {
+        EXPECT_NE(refusalOf([&] { receipt.copyWholesalerLines({good, bad}); }), "");
+        EXPECT_EQ(receipt.lines.count(), 1);
+    }
+    EXPECT_EQ(receipt.copyWholesalerLines({with("spid", "S9"), good, with("spid", "")}),
+              "商品内码：S9\n商品内码：\n");
+    ASSERT_EQ(receipt.lines.count(), 2);
+    EXPECT_EQ(receipt.head().number("ZJE"), 5 + 10);
+}
+
+TEST_P(Delivery, NetworkCodesMakeALineForEachBatch) {
+    run->execute("update BM_YP set ID = '8199001' where BM = 'A1'");
+    const auto pack = [](const QString& code, const QString& batch) {
+        return QJsonObject{{"code", code},
+                           {"prodName", "某药"},
+                           {"produceBatchNo", batch},
+                           {"produceDate", "2026-01-01"},
+                           {"validEndDate", "2030-01-01"}};
+    };
+    const QString product = "8199001000000000000";
+    GoodsReceipt receipt;
+    begin(receipt);
+    const QString unknown = receipt.copyNetworkCodes(
+        {pack(product + "1", "B1"), pack(product + "2", "B1"), pack(product + "2", "B1"),
+         pack("80000000000000000001", "X"), pack(product + "3", "B2")},
+        "");
+    EXPECT_TRUE(unknown.contains("80000000000000000001"));
+    ASSERT_EQ(receipt.lines.count(), 2);
+    EXPECT_EQ(receipt.lines.at(0).number("SL"), 2);
+    EXPECT_EQ(receipt.lines.at(1).text("SCPH"), "B2");
+    EXPECT_EQ(receipt.codes.count(), 3);
+    EXPECT_EQ(receipt.head().text("DWBM"), "10002");
+}
+
+TEST_P(Delivery, APhotoStaysWithItsLine) {
+    Arrival acceptance(acceptanceKind);
+    begin(acceptance);
+    add(acceptance, "M1", "1");
+    acceptance.setPhoto(add(acceptance, "N1", "1"), "jpeg");
+    acceptance.save(SaveMode::Button);
+    acceptance.open(acceptance.number());
+    acceptance.removeLine(acceptance.lines.at(0));
+    acceptance.save(SaveMode::Button);
+    acceptance.open(acceptance.number());
+    ASSERT_EQ(acceptance.lines.count(), 1);
+    EXPECT_EQ(acceptance.photo(acceptance.lines.at(0)), "jpeg");
+}
+
+} // namespace
