@@ -48,8 +48,8 @@ void generate(Transaction& transaction, const QString& kind, const RowView& rece
         header.set("SH", "T");
         header.set("SHR", FormDM->UserName);
         header.set("JHRQ", receipt.date("RQ"));
-        header.set("RQ", receipt.date("RQ").addDays(
-                             -std::clamp(FormDM->DefaultIni.integer("GSP", "GenerateDHD_Days", 0), 0, 3650)));
+        header.set("RQ",
+                   receipt.date("RQ").addDays(-FormDM->DefaultIni.integer("GSP", "GenerateDHD_Days", 0)));
     }
     for (int i = 0; i < received.count(); ++i) {
         const Row line = lines.append();

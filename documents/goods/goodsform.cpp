@@ -184,7 +184,8 @@ void GoodsForm::addFindings(const QString& word) {
     allPassed->setObjectName("btAllPassed");
     Dataset& lines = document().lines;
     findings_ = new FieldForm(&lines,
-                              {{verdictBox("BZQK", "包装情况："),
+                              {{{.widget = new QLabel("当前行药品" + word + "情况：")},
+                                verdictBox("BZQK", "包装情况："),
                                 verdictBox("ZLZK", "质量状况："),
                                 verdictBox(check + "JL", word + "结论："),
                                 {.field = check + "R2",

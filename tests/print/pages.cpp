@@ -241,6 +241,8 @@ TEST_F(PagesTest, EveryDocumentHasAPage) {
     ASSERT_GT(documents.count(), 30);
     for (int i = 0; i < documents.count(); ++i) {
         const QString code = documents.at(i).text("ShortName");
+        if (QStringList{"WXD", "LLD", "GBD", "GFD", "KBD", "KFD"}.contains(code))
+            continue; // other programs enter them; here they are only booked
         const PrintFormat format = GetDocumentPrintFormat(code);
         const auto pages = layOut(format, sampleReport(code));
         QStringList unknown = pages->unknownNames;
