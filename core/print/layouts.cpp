@@ -49,7 +49,7 @@ constexpr char accountColumns[] = "XH:8 KMQC:80 JE:24 BZ:80";
 const Page pages[] = {
     {"DHD", true, true, "供货方确认", ""},
     {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL YSGJ_JL DHYP_JL",
-     "XH:8 YPMC:32 YPGG:20 SCCJ:34 SCPH:16 YXQZ:18 JLDW:8 SL:14 QYWD:14 DHWD:14"},
+     "XH:8 YPMC:32 YPGG:20 SCCJ:32 SCPH:16 YXQZ:18 JLDW:8 SL:14 JE:16 QYWD:14 DHWD:14"},
     {"YSD", false, false, "", "",
      "XH:8 YPMC:28 YPGG:18 SCCJ:28 PZWH:21 SCPH:15 YXQZ:17 SL:13 HGSL:13 YSJL:12 YSR2:14"},
     {"RKD", true, true, "送货人签字", ""},

@@ -94,7 +94,7 @@ void TFormCG_DHD::send() {
 void TFormCG_DHD::addSidePanel() {
     purchases_ = cheapestPurchases({});
     auto* history =
-        new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 85},
+        new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
                                    {.field = "SL", .width = 55},
                                    {.field = "DJ", .width = 60, .cost = true},
                                    {.field = "JE", .width = 70, .cost = true},
