@@ -2,7 +2,9 @@
 
 #include "core/ui/windows.h"
 #include "masterdata/records/recordwindows.h"
+#include "stock/counting/costadjustment.h"
 #include "stock/forms.h"
+#include "stock/prices/pricedocument.h"
 #include "stock/simplestockform.h"
 #include "stock/transfer/arrival.h"
 
@@ -50,6 +52,30 @@ static void registerRepacking() {
     unpackQuickly = showQuickUnpacking;
 }
 
+static void registerAdjustments() {
+    registerWindow({.key = "KC_TZD",
+                    .caption = "库存成本差额调整单(&T)",
+                    .menu = stockMenu,
+                    .code = 3102,
+                    .create = costAdjustmentForm,
+                    .documents = "TZD_ZB,库存成本差额调整单,库存调整单",
+                    .icon = "document-edit"});
+    registerWindow({.key = "KC_TJD",
+                    .caption = "调价单(&J)",
+                    .menu = stockMenu,
+                    .code = 3113,
+                    .create = [](QWidget* parent) { return priceForm(adjustmentKind, parent); },
+                    .documents = "TJD_ZB,调价单",
+                    .icon = "document-edit"});
+    registerWindow({.key = "KC_CXD",
+                    .caption = "促销单(&X)",
+                    .menu = stockMenu,
+                    .code = 3114,
+                    .create = [](QWidget* parent) { return priceForm(promotionKind, parent); },
+                    .documents = "CXD_ZB,促销单",
+                    .icon = "document-edit"});
+}
+
 void registerStockWindows() {
     registerTransfers();
     struct Entry {
@@ -72,4 +98,5 @@ void registerStockWindows() {
              .documents = entry.kind.code + "_ZB," + entry.caption,
              .icon = entry.icon});
     registerRepacking();
+    registerAdjustments();
 }

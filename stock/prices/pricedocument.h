@@ -1,0 +1,39 @@
+#pragma once
+#include "documents/goods/goodsdocument.h"
+
+struct PriceKind {
+    QString code, caption;
+    QString handler;  // "调价人"
+    bool isPromotion; // its prices hold for a period, and change no price table
+};
+extern const PriceKind adjustmentKind, promotionKind;
+extern const QStringList sellingPrices; // columns; a line keeps the former ones as "LSJ_OLD"
+
+// New selling prices of drugs.
+class PriceDocument : public GoodsDocument {
+public:
+    explicit PriceDocument(const PriceKind& kind);
+
+    const PriceKind& is;
+
+    void addCategory(const QString& category, Asker& asker); // "%" is any
+    void markUp(const QString& price, double percent);       // from the purchase price
+    void fieldChanged(const QString& field) override;
+    void book(const Booking& booking) override;
+
+protected:
+    void opened() override;
+    void fillNewHeader(const Row& header) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    void checkHeader() override;
+
+private:
+    bool isForDepartment() const;
+    void takePrices(const Row& line, const RowView& drug) const;
+    void readOldPrices(int firstLine);
+
+    QDate from_, until_; // a new promotion begins with the period shown last
+};
+
+QWidget* priceForm(const PriceKind& kind, QWidget* parent); // TFormKC_TJD, TFormKC_CXD

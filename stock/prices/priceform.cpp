@@ -1,0 +1,98 @@
+#include "core/rules/lines.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/messages.h"
+#include "masterdata/lookup/lists.h"
+#include "stock/prices/pricedocument.h"
+#include "stock/storehouseform.h"
+
+#include <QBoxLayout>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+DocumentLayout priceLayout(const PriceKind& kind) {
+    DocumentLayout layout{.name = "TFormKC_" + kind.code, .caption = kind.caption};
+    FieldBox department = departmentBox();
+    department.choices = choicesOf(LoadDepartmentList({.all = kind.isPromotion}), "BM", "MZ");
+    layout.header = {
+        {{.field = "RQ", .caption = "日期："}, department, handlerBox(kind.handler + "："), remarkBox()}};
+    if (kind.isPromotion)
+        layout.header << QList<FieldBox>{{.field = "SSSJ1", .caption = "生效日期："},
+                                         {.field = "SSSJ2", .caption = "至"},
+                                         {.field = "TS", .caption = "特定日期(具体哪一天)"}};
+    else
+        layout.header << QList<FieldBox>{{.field = "LX",
+                                          .caption = "类型：",
+                                          .kind = FieldKind::Radio,
+                                          .span = 3,
+                                          .choices = {{"0", "调整药品资料售价"}, {"1", "调整选中部门售价"}}}};
+    layout.columns << GridColumn{.field = "XH"} << pickedColumn("YPBM")
+                   << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "JJ"});
+    for (const QString& price : sellingPrices) {
+        const bool usual = !price.back().isDigit();
+        layout.columns << GridColumn{.field = price + "_OLD", .visible = usual}
+                       << GridColumn{.field = price, .editable = true, .visible = usual};
+    }
+    layout.footer = {authorBoxes()};
+    layout.posts = "定价岗";
+    layout.keys.insert(184, {"SSSJ1"});
+    layout.savesBeforeRight = kind.isPromotion;
+    return layout;
+}
+
+class PriceForm : public GoodsForm {
+public:
+    PriceForm(const PriceKind& kind, QWidget* parent)
+        : GoodsForm(std::make_unique<PriceDocument>(kind), priceLayout(kind), parent) {
+        category_->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
+        category_->setValue("%");
+        QList<Choice> markups;
+        for (const QString& name : PriceNameList(false))
+            markups << Choice{PriceColumn(name), name + "生成幅度"};
+        price_->setObjectName("ComboBox_ZK");
+        price_->setChoices(markups);
+        price_->setValue("LSJ");
+        percent_->setObjectName("Edit_ZK");
+        percent_->setMaximumWidth(60);
+        extract_ = addLineTool("提取[&T]", "BitBtn1", [this] {
+            if (Confirm(this, "您确信要提取选中类别中的全部药品吗?"))
+                prices().addCategory(category_->chosen(), asker());
+        });
+        markUp_ = addLineTool("执行[&R]", "BitBtn2", [this] { markUp(); });
+        lineTools()->insertWidget(lineTools()->indexOf(extract_), category_);
+        lineTools()->insertWidget(lineTools()->indexOf(markUp_), price_);
+        lineTools()->insertWidget(lineTools()->indexOf(markUp_), percent_);
+        refresh();
+    }
+
+protected:
+    void refresh() override {
+        GoodsForm::refresh();
+        extract_->setEnabled(canEdit());
+        markUp_->setEnabled(canEdit());
+    }
+
+private:
+    PriceDocument& prices() { return static_cast<PriceDocument&>(document()); }
+
+    void markUp() {
+        if (CheckFilled(this, percent_->text(), price_->currentText()))
+            return;
+        bool isNumber = false;
+        const double percent = percent_->text().toDouble(&isNumber);
+        if (!isNumber || !std::isfinite(percent))
+            throw Failure("[" + price_->currentText() + "]不是合法的小数！");
+        prices().markUp(price_->chosen(), percent);
+    }
+
+    ChoiceBox *category_ = new ChoiceBox(this), *price_ = new ChoiceBox(this);
+    QLineEdit* percent_ = new QLineEdit(this);
+    QPushButton *extract_, *markUp_;
+};
+
+} // namespace
+
+QWidget* priceForm(const PriceKind& kind, QWidget* parent) {
+    return new PriceForm(kind, parent);
+}

@@ -1,0 +1,58 @@
+#include "masterdata/lookup/prices.h"
+#include "stock/counting/costadjustment.h"
+#include "stock/prices/pricedocument.h"
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct Prices : DocumentTest {};
+INSTANTIATE_ON_BOTH(Prices);
+
+TEST_P(Prices, ADepartmentsPricesNeverReachTheDrug) {
+    PriceDocument document(adjustmentKind);
+    document.startNew();
+    document.enter("LX", "1", asker);
+    document.enterScan("6901", asker);
+    document.markUp("LSJ", 25);
+    ASSERT_EQ(audit(document), "");
+    EXPECT_EQ(GetDeptDrugPrice("01", "A1", "LSJ"), 10);
+    EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
+
+    document.startNew();
+    document.enterScan("6901", asker);
+    EXPECT_EQ(document.lines.at(0).number("LSJ_OLD"), 10);
+    type(document, document.lines.at(0), "HYJ", "11");
+    document.enter("LX", "0", asker);
+    ASSERT_EQ(audit(document), "");
+    EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
+    EXPECT_EQ(GetDrugPrice("HYJ", "A1"), 11);
+    ASSERT_EQ(unaudit(document), "");
+    EXPECT_EQ(GetDrugPrice("HYJ", "A1"), 0);
+}
+
+TEST_P(Prices, APromotionHoldsToItsLastDay) {
+    PriceDocument promotion(promotionKind);
+    promotion.startNew();
+    promotion.enter("BMBM", "%", asker);
+    promotion.head().set("JBRBM", "0001");
+    promotion.enterScan("6901", asker);
+    type(promotion, promotion.lines.at(0), "LSJ", "9");
+    ASSERT_EQ(audit(promotion), "");
+    EXPECT_EQ(GetPromotionPrice("01", "A1", "LSJ", FormDM->BusinessDate.addDays(30)), 9);
+    EXPECT_EQ(GetPromotionPrice("01", "A1", "LSJ", FormDM->BusinessDate.addDays(31)), 0);
+    EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
+}
+
+TEST_P(Prices, OnlyEmptyBatchesLoseTheirResidue) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KCJE) "
+                 "values ('01', '0101', 'A1', 'B1', 0, -0.03), ('01', '0101', 'A1', 'B2', 1, 5)");
+    CostAdjustment adjustment;
+    adjustment.startNew();
+    ASSERT_EQ(audit(adjustment), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
+    EXPECT_EQ(stock("A1", "B2").number("KCJE"), 5);
+    ASSERT_EQ(unaudit(adjustment), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), -0.03);
+}
+
+} // namespace
