@@ -12,6 +12,7 @@
 #include "counter/mobilepayment.h"
 #include "counter/voice.h"
 #include "exchange/insurance/insurance.h"
+#include "members/messages/notices.h"
 #include "sales/salepaymentform.h"
 
 #include <QBoxLayout>
@@ -204,6 +205,7 @@ void TFormXS_XSD_POS::afterPosting() {
     for (const auto& [box, field] :
          {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
         box->setText(FormatNumber(2, header.number(field)));
+    SendConsumeNotice(this, header, sale().memberCard);
     showCustomer(CustomerDisplay::Clear, 0);
     shownDue_ = 0;
     startNext();

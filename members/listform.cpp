@@ -1,5 +1,6 @@
 #include "members/listform.h"
 
+#include "core/data/failure.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
@@ -82,6 +83,27 @@ void ListForm::keyPressEvent(QKeyEvent* event) {
         closeWindow(this);
     else
         QWidget::keyPressEvent(event);
+}
+
+void requireNotNegative(const Column& column, const QString& text) {
+    if (column.isNumber() && text.toDouble() < 0)
+        throw Failure("[" + column.caption + "]不能小于零！");
+}
+
+GridColumn markColumn(const QString& field) {
+    return {.field = field, .caption = "选择", .editable = true, .kind = CellKind::Check};
+}
+
+void markAll(Dataset& rows, bool marked, const QString& field) {
+    Dataset changed = rows; // so that its grid is told once
+    for (int i = 0; i < changed.count(); ++i)
+        changed.at(i).set(field, marked ? "T" : "F");
+    rows = changed;
+}
+
+QWidget* markButtons(Dataset& rows, const QString& field) {
+    return rowOf({namedButton("btAll", "全选", [&rows, field] { markAll(rows, true, field); }),
+                  namedButton("btNone", "全撤", [&rows, field] { markAll(rows, false, field); })});
 }
 
 void inform(QWidget* owner, const QString& text) {

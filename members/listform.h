@@ -29,6 +29,13 @@ protected:
     QVBoxLayout* const column; // begins with the commands
 };
 
+void requireNotNegative(const Column& column, const QString& text); // for entry rules
+
+// Rows that the user ticks.
+GridColumn markColumn(const QString& field = "XZ_FLAG");
+void markAll(Dataset& rows, bool marked, const QString& field = "XZ_FLAG");
+QWidget* markButtons(Dataset& rows, const QString& field = "XZ_FLAG");
+
 void inform(QWidget* owner, const QString& text);
 // Controls side by side, at the left; null takes the room that is left.
 QWidget* rowOf(const QList<QWidget*>& widgets);

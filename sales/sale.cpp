@@ -262,11 +262,15 @@ void Sale::describe(const Row& line, const RowView& drug) const {
     line.set("KB", drug.text("KB_FLAG"));
     line.set("DJ_LSJ", drug.value("LSJ"));
     line.set("DJ_ZDJ", drug.value("ZDJ"));
-    // The department's own promotion goes before that of all.
-    line.set("ZPCX",
-             FormDM->MainConnection->value("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
-                                           "order by case BMBM when 'ALL' then 1 else 0 end limit 1",
-                                           {drug.text("BM"), stockDepartment()}));
+    // Of the promotions that run today, the department's own goes before that of all.
+    const Dataset joined =
+        FormDM->MainConnection->select("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
+                                       "order by case BMBM when 'ALL' then 1 else 0 end, ZPCX desc",
+                                       {drug.text("BM"), stockDepartment()}, "YP_ZPCX");
+    line.set("ZPCX", "");
+    for (int i = 0; i < joined.count() && line.isEmpty("ZPCX"); ++i)
+        if (schemes_.find({{"BM", joined.at(i).text("ZPCX")}}))
+            line.set("ZPCX", joined.at(i).text("ZPCX"));
 }
 
 void Sale::warnOfIncompatible(const RowView& line, Asker& asker) const {

@@ -1,6 +1,7 @@
 #include "sales/salesslipform.h"
 
 #include "core/print/printing.h"
+#include "members/messages/notices.h"
 #include "sales/officelayout.h"
 #include "sales/salepaymentform.h"
 #include "sales/saleprint.h"
@@ -40,4 +41,8 @@ bool TFormXS_XSD::printNow() {
         return SalesForm::printNow();
     printByCategory(this, GetDocumentPrintFormat(code()), report());
     return false;
+}
+
+void TFormXS_XSD::audited() {
+    SendConsumeNotice(this, sale().head(), sale().memberCard);
 }

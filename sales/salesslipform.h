@@ -10,6 +10,7 @@ public:
 protected:
     void assignPayment() override;
     bool printNow() override;
+    void audited() override;
 
 private:
     Sale& sale() { return static_cast<Sale&>(document()); }

@@ -40,6 +40,11 @@ SearchRow::SearchRow(const QStringList& fields, const QString& caption)
     searched();
 }
 
+void SearchRow::setFields(const QStringList& fields) {
+    field_->clear();
+    field_->addItems(fields);
+}
+
 QString SearchRow::field() const {
     return field_->currentText();
 }

@@ -14,6 +14,7 @@ public:
     // The fields are captions; the first is chosen.
     explicit SearchRow(const QStringList& fields, const QString& caption = "查找：");
 
+    void setFields(const QStringList& fields); // fires nothing
     QString field() const;
     QString text() const;              // without blanks around it
     void setText(const QString& text); // fires nothing

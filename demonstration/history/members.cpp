@@ -1,6 +1,7 @@
 // Regular customers pay money onto their cards, and two of them trade points for gifts.
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
+#include "members/messages/phrases.h"
 #include "members/value/documents.h"
 
 namespace {
@@ -12,7 +13,22 @@ template <class Kind> void enterAndAudit(const Typed& fields) {
     audit(document);
 }
 
+void writePhrases() {
+    const std::pair<const char*, const char*> texts[] = {
+        {"节日问候", "尊敬的会员：祝您生日快乐，身体健康！凭本短信到店可领取礼品一份。"},
+        {"节日问候", "尊敬的会员：新春佳节，祝您阖家安康！春节期间本店照常营业。"},
+        {"促销通知", "尊敬的会员：本周会员日全场优惠，欢迎光临。"},
+        {"促销通知", "尊敬的会员：本店每天上午免费测量血压，欢迎光临。"}};
+    Dataset phrases = Dataset::ofTable("SMS_ZB");
+    for (const auto& [category, text] : texts) {
+        addPhraseCategory(category);
+        appendPhrase(phrases, category).set("NR", text);
+    }
+    savePhrases(phrases);
+}
+
 void tell(Story& story) {
+    story.atFirst(writePhrases);
     story.atFirst([] { grantToGroup("店长", "QX_CD", {"ZL_HYJB", "ZL_CZLX"}); });
     const std::tuple<int, const char*, const char*> topUps[] = {
         {60, "3010001", "04"}, {60, "3010002", "03"}, {59, "3020001", "03"}, {58, "3010006", "03"},

@@ -7,6 +7,7 @@
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/prices.h"
+#include "members/selectedrows.h"
 
 namespace {
 
@@ -92,11 +93,7 @@ int birthdayLookAhead() {
 }
 
 void MemberRows::show(const Dataset& page) {
-    Dataset writable(page.columns(), "BM_WLDW");
-    writable.addStored(page);
-    rows = writable;
-    if (!rows.isEmpty())
-        rows.setCurrent(rows.at(0));
+    rows = asRowsOf("BM_WLDW", page);
     removed_.clear();
 }
 

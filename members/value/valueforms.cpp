@@ -7,6 +7,7 @@
 #include "documents/departmentform.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
+#include "members/messages/notices.h"
 #include "members/value/documents.h"
 
 namespace {
@@ -71,6 +72,7 @@ protected:
         DepartmentForm::refresh();
         headerForm()->setReadOnly("JE", topUp().hasFixedAmount());
     }
+    void audited() override { SendTopUpNotice(this, document().head()); }
 
 private:
     TopUp& topUp() { return static_cast<TopUp&>(document()); }

@@ -114,6 +114,10 @@ TEST_P(Sales, PromotionsFollowTheQuantity) {
                            "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
     run->execute(scheme, {"G", "买三送一", "0", today, today, 3, 1, 0, 0, 0, 0});
     run->execute(scheme, {"S", "满十减二", "1", today, today, 0, 0, 0, 0, 10, 2});
+    for (const char* ended : {"A", "Z"}) {
+        run->execute(scheme, {ended, "已结束", "0", "2020-01-01", "2020-01-31", 1, 1, 0, 0, 0, 0});
+        run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('M1', ?)", {ended});
+    }
     run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('M1', 'G'), ('A1', 'S')");
     Sale sale;
     sale.startNew();

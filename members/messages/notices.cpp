@@ -1,0 +1,91 @@
+#include "members/messages/notices.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "core/ui/messages.h"
+#include "documents/lockedrows.h"
+#include "members/listform.h"
+#include "members/messages/gateway.h"
+
+namespace {
+
+constexpr std::chrono::seconds patience(3); // a customer waits at the counter
+
+struct Notice {
+    explicit Notice(const QString& number)
+        : text(FormDM->DefaultIni.text("SMS", "Content" + number)),
+          way(FormDM->DefaultIni.integer("SMS", "SendWay" + number, 0)) {}
+    QString text;
+    int way; // 0 never, 1 at once, 2 after a question
+};
+
+// Read once a run.
+const Notice& notice(bool ofSale) {
+    static const Notice both[] = {Notice("1"), Notice("2")};
+    return both[ofSale];
+}
+
+using Variables = QList<std::pair<QString, QString>>;
+
+Variables variablesOf(const RowView& member, const QString& cardNumber) {
+    const QString card = cardNumber.isEmpty() ? member.text("BM") : cardNumber;
+    return {{"会员姓名", member.text("MC")},
+            {"会员姓氏", member.text("MC").left(1)},
+            {"会员称谓", member.text("XB") == "女" ? "女士" : "先生"},
+            {"会员卡号", card},
+            {"卡号尾号", card.right(4)},
+            {"业务时间", QDateTime::currentDateTime().toString("yyyy-MM-dd HH:mm:ss")},
+            {"充值余额", ShortestNumber(member.number("CARD_YE"))},
+            {"公司简称", FormDM->CompanyName}};
+}
+
+void send(QWidget* owner, const Notice& notice, const RowView& document,
+          const std::function<Variables(const RowView& member)>& variables) {
+    if (notice.way <= 0 || notice.text.isEmpty())
+        return;
+    attempt(owner, "提交数据失败！", [&] {
+        const Dataset found = keyedRows(*FormDM->MainConnection, "BM_WLDW", {{document.value("DWBM")}});
+        const QString mobile =
+            found.isEmpty() || found.at(0).integer("DWLX") != 3 ? QString() : found.at(0).text("SJ");
+        if (mobile.size() != 11 || !looksMobile(mobile) ||
+            (notice.way == 2 && !Confirm(owner, "需要短信提示吗?")))
+            return;
+        QString text = notice.text;
+        for (const auto& [name, value] : variables(found.at(0)))
+            text.replace("[" + name + "]", value);
+        useGateway(
+            owner,
+            [&](const SmsGateway& gateway) {
+                gateway.send({mobile}, text, {}, [owner](const QString& outcome) { inform(owner, outcome); });
+            },
+            patience);
+    });
+}
+
+} // namespace
+
+void SendTopUpNotice(QWidget* owner, const RowView& topUp) {
+    send(owner, notice(false), topUp, [&](const RowView& member) {
+        const QVariant card = FormDM->MainConnection->value(
+            "select CARD from HY_CARD where KHBM = ? order by CARD", {member.value("BM")});
+        return variablesOf(member, card.toString()) +
+               Variables{{"充值金额", ShortestNumber(topUp.number("HJ"))}};
+    });
+}
+
+void SendConsumeNotice(QWidget* owner, const RowView& sale, const QString& card) {
+    send(owner, notice(true), sale, [&](const RowView& member) {
+        return variablesOf(member, card) + Variables{{"消费金额", ShortestNumber(sale.number("ZJE"))},
+                                                     {"本次积分", ShortestNumber(sale.number("BCJF"))},
+                                                     {"累计积分", ShortestNumber(member.number("LJJF"))},
+                                                     {"剩余积分", ShortestNumber(member.number("SYJF"))}};
+    });
+}
+
+void useGateway(QWidget* owner, const std::function<void(const SmsGateway&)>& use,
+                std::chrono::seconds timeout) {
+    if (!SmsGateway().hasAccount())
+        ShowSMSSettings(owner);
+    if (const SmsGateway gateway(timeout); gateway.hasAccount())
+        attempt(owner, "提交数据失败！", [&] { use(gateway); });
+}

@@ -1,0 +1,28 @@
+#include "members/optionsrowform.h"
+
+#include "core/rules/context.h"
+#include "core/ui/forms.h"
+
+#include <QBoxLayout>
+
+OptionsRowForm::OptionsRowForm(const QString& name, const QString& caption,
+                               const QList<QList<FieldBox>>& lines)
+    : ListForm(name, caption, nullptr) {
+    options.open(*FormDM->MainConnection, "GG_XTBL");
+    boxes = new FieldForm(&options, lines);
+    boxes->entryRule = [](Row row, const QString& field, const QString& text) -> EntryResult {
+        requireNotNegative(row.column(field), text);
+        return text;
+    };
+    addCommand("btSave", "document-save", "保存[&S]", {}, [this] {
+        saveBy([this] {
+            complete(options.at(0));
+            FormDM->MainConnection->write([this](Transaction& transaction) { options.apply(transaction); });
+            FormDM->LoadOptions();
+        });
+    });
+    addExit();
+    grid->hide();
+    column->addWidget(boxes);
+    EnterAsTab(this);
+}

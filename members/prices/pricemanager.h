@@ -1,0 +1,5 @@
+#pragma once
+
+class QWidget;
+
+QWidget* priceManager(QWidget* parent); // TFormPriceManager

@@ -1,0 +1,103 @@
+#include "members/promotions/schemes.h"
+
+#include "core/rules/context.h"
+#include "masterdata/lookup/codes.h"
+#include "masterdata/lookup/lists.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+// One statement for each group of drugs; its "%1" stands for the part that each of them brings.
+void writeInGroups(const QStringList& drugs, const QString& statement, const QString& part,
+                   const QVariantList& first, const QVariantList& beforeEach) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        for (qsizetype done = 0, size = 0; done < drugs.size(); done += size) {
+            size = groupOf(drugs.size() - done);
+            QVariantList values = first;
+            for (const QString& drug : drugs.mid(done, size))
+                values << beforeEach << drug;
+            transaction.database().execute(statement.arg(QStringList(size, part).join(", ")), values);
+        }
+    });
+}
+
+} // namespace
+
+QString schemeDepartment(const QString& chosen) {
+    return chosen == "%" ? "ALL" : chosen;
+}
+
+SchemeRows::SchemeRows() : CodeRows({.table = "BM_ZPCX", .title = "赠品促销方案", .required = {"BM"}}) {
+    openDepartment("ALL");
+}
+
+void SchemeRows::openDepartment(const QString& department) {
+    open({.code = department, .common = {{"BMBM", department}, {"QY_FLAG", "T"}}});
+}
+
+void SchemeRows::fillNew(const Row& row) const {
+    CodeRows::fillNew(row);
+    const QString& department = parent().code;
+    QString greatest; // schemes that are out of use keep their codes, and are not among the rows
+    for (int i = 0; i < rows.count(); ++i)
+        if (!(rows.at(i) == row) && isGreaterCode(rows.at(i).text("BM"), greatest))
+            greatest = rows.at(i).text("BM");
+    row.set("BM", NextCode({.table = is.table,
+                            .firstSuffix = "01",
+                            .column = "BMBM",
+                            .value = department,
+                            .after = greatest}));
+    row.set("BMMC", department == "ALL" ? "全部" : LookupName("BM_BM", department));
+    row.set("QSSJ", FormDM->BusinessDate);
+    row.set("JZSJ", FormDM->BusinessDate);
+}
+
+QString SchemeRows::fault(const RowView& row) const {
+    return row.isEmpty("BM") ? "当前行[编码]还没有填呢！" : QString();
+}
+
+void SchemeRows::store(Transaction& transaction) {
+    const QString& department = parent().code;
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView row = rows.at(i); !row.isNew() && row.stored("BM") != row.value("BM"))
+            transaction.database().execute("update YP_ZPCX set ZPCX = ? where BMBM = ? and ZPCX = ?",
+                                           {row.value("BM"), department, row.stored("BM")});
+    rows.apply(transaction);
+    transaction.database().execute(
+        "delete from YP_ZPCX where BMBM = ? and ZPCX not in (select BM from BM_ZPCX)", {department});
+}
+
+void SchemeRows::setGift(const Row& scheme, const RowView& drug) {
+    const std::pair<const char*, const char*> copies[] = {
+        {"ZPBM", "BM"}, {"ZPMC", "MC"}, {"ZPGG", "GG"}, {"JXMC", "JXMC"}, {"SCCJ", "SCCJ"}, {"JLDW", "JLDW"}};
+    for (const auto& [field, source] : copies)
+        scheme.set(field, drug ? drug.text(source) : QString());
+    scheme.set("ZPSL", drug ? QVariant(1) : QVariant());
+}
+
+void SchemeRows::clearRewards(const Row& scheme) {
+    for (const char* field : {"MZSL", "MZJE", "ZSSL", "ZSJE"})
+        scheme.set(field, QVariant());
+    setGift(scheme, {});
+}
+
+void addToScheme(const QString& department, const QString& scheme, const QStringList& drugs) {
+    writeInGroups(drugs, "insert into YP_ZPCX (BMBM, ZPCX, YPBM) values %1 on conflict do nothing",
+                  "(?, ?, ?)", {}, {department, scheme});
+}
+
+void removeFromSchemes(const QString& department, const QStringList& drugs) {
+    writeInGroups(drugs, "delete from YP_ZPCX where BMBM = ? and YPBM in (%1)", "?", {department}, {});
+}
+
+QString daysOfMonth(const QString& typed) {
+    QStringList days;
+    for (const QString& piece : typed.split(QRegularExpression("[,，\\s　]"), Qt::SkipEmptyParts)) {
+        const int day = piece.toInt();
+        if (day < 1 || day > 31 || !piece.front().isDigit())
+            throw CheckFailure("[适用每月的某一天]只能填写1到31，请用逗号分隔每一天！");
+        days << QString::number(day);
+    }
+    return days.join(',');
+}

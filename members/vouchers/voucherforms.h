@@ -1,0 +1,5 @@
+#pragma once
+
+class QWidget;
+
+QWidget* cashVoucherWindow(QWidget* parent); // TFormDJQ_Main

@@ -1,0 +1,76 @@
+#include "core/ui/messages.h"
+#include "members/messages/gateway.h"
+#include "members/messages/notices.h"
+#include "standins/net/server.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+#include "tests/support/standins.h"
+
+namespace {
+
+class Messages : public testing::Test {
+protected:
+    Messages() {
+        for (const char* key : {"GatewayA", "GatewayB"})
+            set(key, server.url());
+        set("UserId", "7");
+        set("Pwd", "se&cret");
+    }
+    ~Messages() override { messageBoxHook = nullptr; }
+    static void set(const char* key, const QString& value) { FormDM->DefaultIni.set("SMS", key, value); }
+    QStringList send(int count) {
+        QStringList told;
+        SmsGateway(std::chrono::milliseconds(count > 1 ? 10000 : 300))
+            .send(QStringList(count, "139&1"), "你好 a+b", {}, [&](const QString& text) { told << text; });
+        return told;
+    }
+    QString kept() { return contentOf(server.folder().filePath("sms.txt")); }
+
+    TestRun run{Database::Engine::Sqlite};
+    StandinServer server;
+};
+
+TEST_F(Messages, EachKindSendsInItsOwnBatches) {
+    const std::tuple<const char*, const char*, const char*> kinds[] = {
+        {"0", "恭喜你第3次成功发送50条短信！", "到目前为止,您还剩余短信9750条。"},
+        {"1", "恭喜你第2次成功发送50条短信！", "到目前为止,您还剩余短信9500条。"}};
+    for (const auto& [kind, last, balance] : kinds) {
+        set("ProviderType", kind);
+        set("UserId", "7");
+        EXPECT_EQ(send(250).last(), last);
+        EXPECT_EQ(SmsGateway().balance(), balance);
+        set("UserId", "refuse");
+        EXPECT_EQ(send(250), QStringList{"不好意思，验证失败"});
+    }
+    EXPECT_EQ(kept().count("139&1\t你好 a+b\n"), 500);
+    EXPECT_EQ(server.requests().first().field("PASSWORD"), "se&cret");
+}
+
+TEST_F(Messages, AFailureNeverShowsThePassword) {
+    for (const auto& [key, value] :
+         {std::pair<const char*, QString>("UserId", "silent"), {"GatewayA", server.url("/nowhere")}}) {
+        set(key, value);
+        const QString refusal = refusalOf([&] { send(1); });
+        EXPECT_NE(refusal, "");
+        EXPECT_FALSE(refusal.contains("cret")) << qPrintable(refusal);
+    }
+    set("GatewayA", "");
+    EXPECT_TRUE(refusalOf([&] { send(1); }).contains("[SMS] GatewayA"));
+}
+
+TEST_F(Messages, NoticesGoToMobilesOfMembers) {
+    set("SendWay1", "1");
+    set("Content1", "[会员姓氏][会员称谓][卡号尾号] [充值金额] [充值余额] [消费金额]");
+    messageBoxHook = [](const QString&, auto) { return QMessageBox::Ok; };
+    run.execute("insert into BM_WLDW (BM, MC, DWLX, XB, CARD_YE) values ('3010001', '王芳', 3, '女', 562.5)");
+    Dataset topUp = Dataset::ofTable("CZD_ZB");
+    topUp.append().set("DWBM", "3010001");
+    topUp.at(0).set("HJ", 550);
+    for (const char* mobile : {"", "17000000000", "1390000000", "13900000000"}) {
+        run.execute("update BM_WLDW set SJ = ?", {mobile});
+        SendTopUpNotice(nullptr, topUp.at(0));
+    }
+    EXPECT_EQ(kept(), "13900000000\t王女士0001 550 562.5 [消费金额]\n");
+}
+
+} // namespace

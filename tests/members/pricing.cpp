@@ -1,0 +1,120 @@
+#include "masterdata/lookup/search.h"
+#include "members/labels/labelqueue.h"
+#include "members/prices/pricelist.h"
+#include "members/promotions/schemes.h"
+#include "members/vouchers/voucherbatch.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+namespace {
+
+class Pricing : public RunOnBothDatabases {
+protected:
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (!IsSkipped())
+            run->execute("insert into BM_YP (BM, MC, PFJ, LSJ) values ('456', '甲', 10, 20), ('4560', '乙', "
+                         "null, 5), ('A1', '丙', 1, 2)");
+    }
+    QString list(const QString& sql) {
+        const Dataset rows = FormDM->MainConnection->select(sql);
+        QStringList texts;
+        for (int i = 0; i < rows.count(); ++i)
+            for (const Column& column : rows.columns())
+                texts << (column.isNumber() ? QString::number(rows.at(i).number(column.name))
+                                            : rows.at(i).text(column.name));
+        return texts.join(' ');
+    }
+    static QString issue(const char* name, const char* count, const char* first) {
+        return refusalOf([&] {
+            VoucherBatch batch;
+            for (const auto& [field, text] :
+                 {std::pair("MC", "券"), {"MZ", "5"}, {"PH", name}, {"SL", count}, {"QH", first}})
+                batch.head().set(field, batch.enter(field, text));
+            batch.save();
+        });
+    }
+};
+
+TEST_P(Pricing, AnAdjustmentIsWholeAndADepartmentKeepsItsOwn) {
+    Dataset drugs = listedDrugs({}, "01");
+    for (const char* bad : {"x", "-101", "999999999999999"})
+        EXPECT_NE(refusalOf([&] { adjustPrices(drugs, "PFJ", {{"PFJ", "10"}, {"LSJ", bad}}); }), "") << bad;
+    EXPECT_FALSE(drugs.hasChanges());
+    drugs.setFilter([](const RowView& drug) { return drug.text("BM") != "A1"; });
+    adjustPrices(drugs, "PFJ", {{"PFJ", "10"}, {"LSJ", "20"}});
+    drugs.setFilter([](const RowView& drug) { return drug.text("BM") == "A1"; });
+    savePrices(drugs, "01");
+    EXPECT_EQ(list("select PFJ, LSJ from YP_Price order by YPBM"), "11 13.2 0 0 1 2");
+    EXPECT_EQ(list("select LSJ from BM_YP order by BM"), "20 5 2");
+
+    run->execute("update YP_Price set LSJ = 3 where YPBM = 'A1'");
+    savePrices(drugs, "01");
+    EXPECT_EQ(list("select LSJ from YP_Price where YPBM = 'A1'"), "3");
+    drugs = listedDrugs({});
+    adjustPrices(drugs, "LSJ", {{"LSJ", "-10"}});
+    savePrices(drugs, {});
+    EXPECT_EQ(list("select LSJ from BM_YP order by BM"), "18 4.5 1.8");
+}
+
+TEST_P(Pricing, DrugsFollowTheirScheme) {
+    SchemeRows schemes;
+    const Row first = schemes.append(), second = schemes.append();
+    schemes.save();
+    addToScheme("ALL", first.text("BM"), {"456"});
+    addToScheme("ALL", "ALL01", {"456", "A1"});
+    addToScheme("ALL", "ALL02", {"4560"});
+    first.set("BM", "X");
+    schemes.remove(second);
+    schemes.save();
+    EXPECT_EQ(list("select YPBM, ZPCX from YP_ZPCX order by YPBM"), "456 X A1 X");
+    removeFromSchemes("ALL", {"A1"});
+    EXPECT_EQ(list("select YPBM from YP_ZPCX"), "456");
+}
+
+TEST(DiscountDays, AreStoredAsTheCounterReadsThem) {
+    EXPECT_EQ(daysOfMonth("01， 15,31"), "1,15,31");
+    for (const char* bad : {"32", "0", "1-5", "五"})
+        EXPECT_THROW(daysOfMonth(bad), Failure) << bad;
+}
+
+TEST_P(Pricing, VoucherNumbersAreGivenOnce) {
+    const char* const cases[][4] = {{"A", "3", "0098", ""},
+                                    {"B", "5", "100", "代金券编号(100)已存在！"},
+                                    {"A", "1", "7", "该批号已经使用！"},
+                                    {"", "1", "7", "请先填写[批号]！"},
+                                    {"B", "1", "1.5", "[起止号码]必须为数字！"},
+                                    {"B", "2", "9999999999", "[截止号码]不能超过10位！"},
+                                    {"B", "1", "99", ""}};
+    for (const auto& [name, count, first, refusal] : cases)
+        EXPECT_EQ(issue(name, count, first), refusal) << first;
+    run->execute("update DJQ_MX set ZT = 1 where HM = '099'");
+    EXPECT_EQ(refusalOf([] { removeBatch("A"); }), "该代金券已有使用记录，不能删除！");
+    removeBatch("B");
+    EXPECT_EQ(list("select HM from DJQ_MX order by HM"), "098 099 100");
+}
+
+TEST_P(Pricing, AnInStoreCodeFindsOneDrug) {
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('01', '456', 19)");
+    LabelQueue queue("YP_TMDY");
+    queue.department = "01";
+    for (const char* drug : {"456", "4560", "A1"})
+        queue.describe(queue.rows.append(), drug);
+    EXPECT_EQ(queue.generateBarCodes(),
+              QStringList{"条码[2045600000003]已被[456-甲]使用，不能用于[4560-乙]！"});
+    EXPECT_EQ(FindDrugs("2045600000003", {.by = DrugSearch::BarCode}).count(), 1);
+    queue.rows.at(0).set("SL", 3);
+    queue.rows.at(1).set("SL", -1);
+    queue.save();
+    EXPECT_EQ(list("select YPTM, LSJ from YP_TMDY order by XH"), "2045600000003 19  5 A1 2");
+    EXPECT_EQ(queue.copies().count(), 4);
+
+    LabelQueue tags("YP_JQDY");
+    tags.addFromStock({}, true);
+    tags.addFromStock({}, false);
+    EXPECT_EQ(tags.rows.count(), 3);
+}
+
+INSTANTIATE_ON_BOTH(Pricing);
+
+} // namespace
