@@ -69,6 +69,10 @@ void Sale::takePaymentTerm(const RowView& customer) {
 
 void Sale::readDepartment() {
     SalesDocument::readDepartment();
+    readPromotions();
+}
+
+void Sale::readPromotions() {
     Database& database = *FormDM->MainConnection;
     const QDate today = database.now().date();
     schemes_ = database.select("select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? "
@@ -77,11 +81,14 @@ void Sale::readDepartment() {
 
     discountDay_ = {};
     const Dataset options = database.select("select QCDZ_QY, SYBM, SYRQ1, SYRQ2, QCDZ_BL, QCDZ_VIP, "
-                                            "QCDZ_JFBS from GG_XTBL limit 1",
+                                            "QCDZ_JFBS, DJQ_JF from GG_XTBL limit 1",
                                             {}, "GG_XTBL");
-    if (options.isEmpty() || !options.at(0).flag("QCDZ_QY"))
+    if (options.isEmpty())
         return;
     const RowView option = options.at(0);
+    FormDM->VoucherEarnsPoints = option.flag("DJQ_JF"); // another workstation may have changed it
+    if (!option.flag("QCDZ_QY"))
+        return;
     const QDate day = FormDM->BusinessDate;
     const bool isToday = option.text("SYRQ1").contains(QString::number(day.dayOfWeek() % 7)) ||
                          option.text("SYRQ2").split(',').contains(QString::number(day.day()));
@@ -90,6 +97,19 @@ void Sale::readDepartment() {
     discountDay_.rate = option.number("QCDZ_BL") > 0 ? option.number("QCDZ_BL") : 100;
     discountDay_.membersOnly = option.flag("QCDZ_VIP");
     discountDay_.pointsMultiple = option.number("QCDZ_JFBS");
+}
+
+// A till waits with an empty sale, perhaps for hours: what was decided meanwhile holds for its first drug.
+void Sale::renewPromotions() {
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("YPBM"))
+            return;
+    const DiscountDay before = discountDay_;
+    readPromotions();
+    if (discountDay_ == before || head().number("ZDZK") != 100) // a typed discount stays
+        return;
+    discount_ = 100;
+    applyPriceLevel();
 }
 
 void Sale::applyPriceLevel() {
@@ -194,6 +214,7 @@ bool Sale::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker) {
     if (raiseRepeated(drug.text("BM"), entry, pack, asker))
         return;
+    renewPromotions();
     const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
     beginLine(line, drug);
     Dataset batches = saleableBatches(line, pack.batch);

@@ -64,6 +64,8 @@ private:
     bool isPaidElsewhere() const;
 
     // --- promotions
+    void readPromotions();
+    void renewPromotions();
     void applyPromotions(const QString& drug);
     void applyGift(const QString& drug);
     void giveSameDrug(const RowView& sold, const RowView& scheme, double times, double amount);
@@ -78,8 +80,9 @@ private:
 
     Dataset schemes_;   // promotions that run now in the department
     double markup_ = 0; // percent that the prescription adds to new lines
-    struct {
+    struct DiscountDay {
         double rate = 100, pointsMultiple = 1;
         bool membersOnly = false;
+        bool operator==(const DiscountDay&) const = default;
     } discountDay_;
 };

@@ -70,7 +70,8 @@ private:
     void load(int page) {
         Condition where =
             PartnerSearchCondition(search_->field(), search_->text(), "B", PartnerSearchKind::Cards);
-        where += members_;
+        if (!members_.sql.isEmpty()) // a card has columns of the same names as his
+            where += {"B.BM in (select BM from BM_WLDW where " + members_.sql + ")", members_.values};
         rows_ = pager_->OpenPagedQuery(cardQuery(where), page);
         removed_.clear();
         search_->searched();

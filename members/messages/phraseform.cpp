@@ -78,8 +78,11 @@ private:
     }
 
     void open(const QString& category) {
-        if (hasUnsavedChanges() && Confirm(this, "数据没有保存，现在保存吗？", true) && !save())
+        if (hasUnsavedChanges() && Confirm(this, "数据没有保存，现在保存吗？", true) && !save()) {
+            const QSignalBlocker quiet(categories_); // the phrases shown are still those of the one before
+            categories_->setCurrentItem(categories_->findItems(category_, Qt::MatchExactly).value(0));
             return;
+        }
         category_ = category;
         phrases_ = phrasesOf(category);
     }

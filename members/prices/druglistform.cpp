@@ -22,7 +22,7 @@ static QList<GridColumn> drugColumns() {
         {"JXMC", "剂型", 60},      {"CDMC", "产地", 50},
         {"SCCJ", "生产厂家", 130}, {.field = "PZWH", .caption = "批准文号", .visible = false},
         {"JLDW", "单位", 40},      {.field = "JJ", .caption = "进价", .width = 68, .cost = true}};
-    for (const auto& [price, caption] : sellingPrices)
+    for (const auto& [price, caption] : captionedPrices)
         columns.append(
             {.field = price, .caption = caption, .width = 68, .visible = QString(price).size() > 2});
     columns.append({.field = "GZJ", .caption = "跟踪价", .cost = true, .visible = false});
@@ -60,7 +60,7 @@ QList<Choice> DrugListForm::priceChoices() {
     QList<Choice> choices;
     if (!FormDM->HideCost())
         choices.append(Choice{"JJ", "进价"});
-    for (const auto& [price, caption] : sellingPrices)
+    for (const auto& [price, caption] : captionedPrices)
         choices.append(Choice{price, caption});
     return choices;
 }

@@ -42,7 +42,7 @@ void saveForDepartment(Transaction& transaction, const Dataset& shown, const QSt
             row.set("YPBM", drug.value("BM"));
         }
         // What wasn't changed here may have been changed elsewhere since the list was read.
-        for (const auto& [price, caption] : sellingPrices)
+        for (const auto& [price, caption] : captionedPrices)
             if (row.isNew() || drug.value(price) != drug.stored(price))
                 row.set(price, drug.value(price));
     }
@@ -64,7 +64,7 @@ Dataset listedDrugs(Condition where, const QString& department) {
     const DepartmentPrices own(database, department);
     for (int i = 0; i < drugs.count(); ++i)
         if (const RowView row = own.of(drugs.at(i)))
-            for (const auto& [price, caption] : sellingPrices)
+            for (const auto& [price, caption] : captionedPrices)
                 drugs.at(i).set(price, row.value(price));
     drugs.acceptChanges();
     return drugs;
@@ -72,7 +72,7 @@ Dataset listedDrugs(Condition where, const QString& department) {
 
 void adjustPrices(Dataset& drugs, const QString& base, const QHash<QString, QString>& percentages) {
     Dataset adjusted = drugs;
-    for (const auto& [price, caption] : sellingPrices) {
+    for (const auto& [price, caption] : captionedPrices) {
         const QString typed = percentages.value(price).trimmed();
         if (typed.isEmpty())
             continue;

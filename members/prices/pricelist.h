@@ -3,7 +3,7 @@
 #include "core/rules/periods.h"
 
 // Columns of BM_YP with their captions, in the order in which they are adjusted.
-inline constexpr std::pair<const char*, const char*> sellingPrices[] = {
+inline constexpr std::pair<const char*, const char*> captionedPrices[] = {
     {"PFJ", "批发价"}, {"LSJ", "零售价"}, {"HYJ", "会员价"}, {"P1", "售价一"},
     {"P2", "售价二"},  {"P3", "售价三"},  {"P4", "售价四"},  {"P5", "售价五"}};
 

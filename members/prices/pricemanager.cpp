@@ -32,7 +32,7 @@ public:
         arrange({rowOf({new QLabel("部门(F1)："), departments, nullptr}),
                  rowOf({new QLabel("营销分类："), marketing_, nullptr})},
                 percentageBoxes());
-        for (const auto& [price, caption] : sellingPrices)
+        for (const auto& [price, caption] : captionedPrices)
             grid->changeColumn(price, [](GridColumn& shown) { shown.editable = true; });
         grid->entryRule = [](Row row, const QString& field, const QString& text) -> EntryResult {
             requireNotNegative(row.column(field), text);
@@ -101,7 +101,7 @@ private:
         base_->setChoices(priceChoices());
         base_->setValue(priceChoices().first().value);
         add("基准价格", base_);
-        for (const auto& [price, caption] : sellingPrices) {
+        for (const auto& [price, caption] : captionedPrices) {
             auto* box = percentages_[price] = new QLineEdit(FormDM->DefaultIni.text(section, price));
             box->setObjectName(QString("Edit_") + price);
             add(caption, box);

@@ -120,7 +120,7 @@ Dataset redemptionHistory(const QString& member) {
         "from %3 where DWBM = ? and SH = 'T' and DXJF > 0 union all ";
     const Dataset found = FormDM->MainConnection->select(
         spent.arg("销售出库单", "", "XSD_ZB") + spent.arg("销售退货单", "-", "XTD_ZB") +
-            "select RQ, '兑现积分单', ID, DXJF, null, cast(DXNR as text), JBRMC, BZ from DFD_ZB where DWBM = "
+            "select RQ, '兑现积分单', ID, DXJF, 0.0, cast(DXNR as text), JBRMC, BZ from DFD_ZB where DWBM = "
             "? and SH = 'T' "
             "order by RQ, ID",
         {member, member, member}, "DFD_ZB");

@@ -139,6 +139,26 @@ TEST_P(Sales, PromotionsFollowTheQuantity) {
     EXPECT_EQ(sale.head().number("TJE"), 0);
 }
 
+TEST_P(Sales, AWaitingTillHonoursWhatWasDecidedMeanwhile) {
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    run->execute("insert into BM_ZPCX (BM, LX, QSSJ, JZSJ, MZSL, ZSSL) values ('G', '0', ?, ?, 1, 1)",
+                 {today, today});
+    run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('M1', 'G')");
+    run->execute(
+        "update GG_XTBL set QCDZ_QY = 'T', QCDZ_VIP = 'F', QCDZ_BL = 50, SYRQ1 = '1234560', SYBM = ?",
+        {"'" + sale.head().text("BMBM") + "'"});
+    sale.enterScan("6903", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1  1", "M1  1"}));
+    EXPECT_EQ(sale.head().number("YJS"), 1);
+
+    sale.startNew();
+    run->execute("update GG_XTBL set QCDZ_QY = 'F'");
+    sale.enterScan("6903", asker);
+    EXPECT_EQ(sale.head().number("YJS"), 2);
+}
+
 TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
     Sale sale;
     setUpCounter(sale);
