@@ -3,7 +3,9 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "gsp/approvals/expirywarning.h"
+#include "gsp/changes/requestwindows.h"
 #include "gsp/frames/noticeform.h"
+#include "gsp/frames/qualityprint.h"
 #include "gsp/maintenance/maintenance.h"
 #include "gsp/registers/climateform.h"
 #include "gsp/registers/registers.h"
@@ -19,6 +21,8 @@ void registerGspWindows() {
                         .icon = "view-list-details"});
     };
     const QString trade = "GSP购销管理";
+    enter(trade, 9198, "SJXGJL", "数据修改记录", changeRequests);
+    enter(trade, 9199, "SJXGJL_Audit", "数据修改审批", pendingChangeRequests);
     enter(trade, 9115, "TSTZ", "药品停售通知", saleStops);
     enter(trade, 9116, "JTTZ", "解除停售通知", saleResumptions);
     enter(trade, 9117, "RYZZ", "供货方人员资质", salespeople);
@@ -96,4 +100,8 @@ void registerGspWindows() {
     enter(transport, 9182, "SJXX", "司机信息管理", drivers);
     enter(transport, 9183, "CLXX", "车辆信息管理", vehicles);
     enter(transport, 9184, "YSD", "药品运输记录", transports);
+
+    printAsForm(adverseReactions.report, *adverseReactions.record);
+    printAsForm(lossApprovals.report, *lossApprovals.record);
+    printAsForm(transports.record->notice.code, *transports.record);
 }

@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 #include "core/device/choices.h"
 #include "core/rules/context.h"
+#include "core/rules/qualityreminders.h"
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
@@ -167,14 +168,6 @@ constexpr Option options[] = {
     {accounts, "财务费用", "GG_KM 财务费用", LedgerAccount, vouchers},
     {accounts, "现金折扣", "GG_KM 现金折扣", LedgerAccount, vouchers},
 
-    {reminders, "提醒制作养护计划", "[GSP] ExecuteRepairPlan", Check, "GSP_YHJH"},
-    {reminders, "养护计划制作日期", "[GSP] RepairPlan_Alert_Days", Integer, "GSP_YHJH", "1"},
-    {reminders, "提醒药品养护", "[GSP] ExecuteRepair", Check, "GSP_YHJL"},
-    {reminders, "养护计划执行日期", "[GSP] Repair_Alert_Days", Integer, "GSP_YHJL", "15"},
-    {reminders, "提醒制作陈列药品检查计划", "[GSP] ExecuteCheckPlan", Check, "GSP_JCJH"},
-    {reminders, "陈列药品检查计划制作日期", "[GSP] CheckPlan_Alert_Days", Integer, "GSP_JCJH", "1"},
-    {reminders, "提醒陈列药品检查", "[GSP] ExecuteCheck", Check, "GSP_JCJL"},
-    {reminders, "陈列药品检查计划执行日期", "[GSP] Check_Alert_Days", Integer, "GSP_JCJL", "15"},
     {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "GSP_ZJGQTX", "30"},
     {reminders, "入库审核时生成订货单", "[GSP] GenerateDHD", Check, "CG_RKD"},
     {reminders, "订货单提前天数", "[GSP] GenerateDHD_Days", Integer, "CG_RKD", "0"},
@@ -206,6 +199,26 @@ constexpr Option options[] = {
     {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "CG_RKD", "1",
      "1=《药品监管系统-零售客户端》|2=《药商》"},
 };
+
+// The reminders of quality work come first on their page.
+const QList<Option>& allOptions() {
+    static QByteArrayList texts; // that options point to
+    static const QList<Option> all = [] {
+        const auto kept = [](const QByteArray& text) { return texts.emplaceBack(text).constData(); };
+        const QByteArray section = "[GSP] ";
+        QList<Option> list(std::begin(options), std::end(options));
+        auto place =
+            std::find_if(list.cbegin(), list.cend(), [](const Option& is) { return is.page == reminders; }) -
+            list.cbegin();
+        for (const QualityReminder& is : qualityReminders) {
+            list.insert(place++, {reminders, is.flagCaption, kept(section + is.flag), Check, is.window});
+            list.insert(place++, {reminders, is.dayCaption, kept(section + is.day), Integer, is.window,
+                                  kept(QByteArray::number(is.preset))});
+        }
+        return list;
+    }();
+    return all;
+}
 
 bool isOffered(const Option& option) {
     const QStringList readers = QString(option.readers).split(',', Qt::SkipEmptyParts);
@@ -333,7 +346,7 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     pages->setFixedWidth(130);
     auto* stack = new QStackedWidget;
     QHash<QString, QFormLayout*> forms;
-    for (const Option& option : options) {
+    for (const Option& option : allOptions()) {
         if (!isOffered(option))
             continue;
         QFormLayout*& form = forms[option.page];

@@ -266,8 +266,12 @@ QString signatures(const TableInfo& header, const Page& page) {
            "</tr>\n</table>\n";
 }
 
-QString templateOf(const Tables& tables, const Page& page, const QString& paper, int mostColumns) {
-    QString html = "<html>\n<head>\n<style>\n@page { " + paper + " }" + R"(
+const QString portrait = "size: A4; margin: 12mm 7mm 10mm 7mm", landscape = "size: A4 landscape; margin: 9mm";
+const QString pageEnd =
+    "<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} 页</p></footer>\n</body>\n</html>\n";
+
+QString pageBegin(const QString& paper) {
+    return "<html>\n<head>\n<style>\n@page { " + paper + " }" + R"(
 body { font-family: "Noto Sans CJK SC", "Microsoft YaHei", "SimSun"; font-size: 9pt }
 .title { font-size: 15pt; font-weight: bold; margin: 0px 0px 3px 0px }
 .lines { border-collapse: collapse; border-width: 1px; border-style: solid; border-color: #000000; font-size: 8pt }
@@ -278,6 +282,10 @@ td, th { vertical-align: middle }
 <body>
 <p class="title" align="center">{{TITLE}}</p>
 )";
+}
+
+QString templateOf(const Tables& tables, const Page& page, const QString& paper, int mostColumns) {
+    QString html = pageBegin(paper);
     const bool isDocument = tables.header && tables.header->column(u"ID");
     if (isDocument)
         html += "<table width=\"100%\" cellspacing=\"0\" cellpadding=\"2\">\n" +
@@ -290,8 +298,76 @@ td, th { vertical-align: middle }
         html += "{{#SQL_ZB.BZ}}<p class=\"remark\">备注：{{SQL_ZB.BZ}}</p>{{/SQL_ZB.BZ}}\n";
     if (isDocument)
         html += signatures(*tables.header, page);
-    return html + "{{/LastPage}}\n<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} "
-                  "页</p></footer>\n</body>\n</html>\n";
+    return html + "{{/LastPage}}\n" + pageEnd;
+}
+
+QString searchLine() {
+    return "<p class=\"remark\">{{" + searchedFor + "}}</p>\n";
+}
+
+// Days and numbers can't be broken and get the millimetres they need; texts share the rest by their length.
+QString registerTemplate(const Dataset& lines) {
+    constexpr int paperWidth = 279, narrowest = 8;
+    QList<PrintedColumn> columns;
+    int whole = 0, wished = 0;
+    for (const Column& column : lines.columns()) {
+        if (column.caption.isEmpty())
+            continue;
+        qsizetype longest = 4;
+        for (int i = 0; i < lines.count(); ++i)
+            longest = std::max(longest, printedText(lines.at(i).value(column.name), column.name).size());
+        const int width = column.isText()
+                              ? int(std::min<qsizetype>(longest, 14)) * 3
+                              : int(std::max<qsizetype>(longest, column.isDate() ? 10 : 5)) * 3 / 2 + 4;
+        (column.isText() ? wished : whole) += width;
+        columns.append({&column, width});
+    }
+    QString html = pageBegin(landscape) + searchLine() + "<lines>\n";
+    for (const auto& [column, width] : columns) {
+        Column printed = *column;
+        printed.width = 0; // short texts may be broken, too
+        html += "  " + columnTag(printed, column->isText()
+                                              ? std::max(narrowest, width * (paperWidth - whole) / wished)
+                                              : width);
+    }
+    return html + "</lines>\n" + pageEnd;
+}
+
+QString formRows(const FormGroup& group) {
+    constexpr int places = 3;
+    QList<QList<FormCell>> rows;
+    int free = 0;
+    for (const FormCell& cell : group.cells) {
+        if (cell.span > free) {
+            if (free > 0)
+                rows.last().last().span += free;
+            rows.emplaceBack();
+            free = places;
+        }
+        rows.last() << cell;
+        free -= cell.span;
+    }
+    if (free > 0)
+        rows.last().last().span += free;
+    QString html;
+    for (const QList<FormCell>& row : rows) {
+        html += "<tr>\n";
+        if (&row == &rows.constFirst())
+            html += QString("  <th width=\"10%\" rowspan=\"%1\">%2</th>\n").arg(rows.size()).arg(group.title);
+        for (const FormCell& cell : row)
+            html += QString("  <th width=\"13%\">%1</th><td %2>{{%3}}</td>\n")
+                        .arg(cell.caption,
+                             cell.span == 1 ? QString("width=\"17%\"")
+                                            : QString("colspan=\"%1\"").arg(2 * cell.span - 1),
+                             cell.name);
+        html += "</tr>\n";
+    }
+    return html;
+}
+
+QHash<QString, std::function<QString()>>& broughtTemplates() {
+    static QHash<QString, std::function<QString()>> makers;
+    return makers;
 }
 
 } // namespace
@@ -300,19 +376,38 @@ bool hasPageSubtotals(const QString& code) {
     return pageOf(code).subtotals;
 }
 
+QString formTemplate(const QList<FormGroup>& groups, FormOf subject) {
+    QString form =
+        QString("<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"%1\">\n")
+            .arg(subject == FormOf::Header ? 4 : 2);
+    for (const FormGroup& group : groups)
+        form += formRows(group);
+    form += "</table>\n";
+    if (subject == FormOf::EachLine)
+        form = searchLine() + "{{#SQL_MX}}\n" + form + "<p></p>\n{{/SQL_MX}}\n";
+    return pageBegin(portrait) + form + pageEnd;
+}
+
+void bringTemplate(const QString& code, std::function<QString()> make) {
+    broughtTemplates()[code] = std::move(make);
+}
+
 QString documentTemplate(const QString& code, Paper paper) {
+    if (const auto make = broughtTemplates().value(code))
+        return make();
     const Tables tables = tablesOf(code);
     if (!tables.header && !tables.lines)
         return {};
     const bool isLong = !tables.lines && tables.header->columns.size() > 28;
     // Needle printers have holes at both sides of the paper and write 203 mm between them.
-    return templateOf(tables, pageOf(code),
-                      paper == Paper::A4 || isLong ? "size: A4; margin: 12mm 7mm 10mm 7mm"
-                                                   : "size: 241mm 140mm; margin: 6mm 19mm 5mm 19mm",
-                      10);
+    return templateOf(
+        tables, pageOf(code),
+        paper == Paper::A4 || isLong ? portrait : "size: 241mm 140mm; margin: 6mm 19mm 5mm 19mm", 10);
 }
 
 QString reportTemplate(const Report& report) {
+    if (report.value && report.value(searchedFor, {}))
+        return registerTemplate(report.lines);
     TableInfo header, lines;
     header.columns = report.header.columns();
     lines.columns = report.lines.columns();
@@ -320,7 +415,7 @@ QString reportTemplate(const Report& report) {
     if (!isList && header.columns.isEmpty())
         return {};
     return templateOf({isList ? nullptr : &header, isList ? &lines : nullptr}, {},
-                      isList ? "size: A4 landscape; margin: 9mm" : "size: A4; margin: 12mm 7mm 10mm 7mm", 14);
+                      isList ? landscape : portrait, 14);
 }
 
 Report sampleReport(const QString& code) {

@@ -1,6 +1,7 @@
 #include "gsp/approvals/approval.h"
 
 #include "core/rules/context.h"
+#include "core/ui/entry.h"
 #include "documents/document.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
@@ -18,6 +19,13 @@ const QList<Certificate> certificates = {
     {0, "食品流通许可证", "食品流通许可证"},
     {9, "蛋白同化制剂、肽类激素批发经营批准文件", "蛋白同化制剂、肽类激素批发经营批准文件"},
 };
+
+const QStringList enterpriseTypeNames = {"生产企业", "批发企业", "零售企业", "医疗机构", "其他"};
+
+QString storedExpiry(const QString& typed) {
+    const QDate day = readDate(typed);
+    return day.isValid() ? day.toString(Qt::ISODate) : typed;
+}
 
 namespace {
 
@@ -57,6 +65,15 @@ void storeIndications(Database& database, const RowView& approval) {
         database.execute("insert into YP_FB (YPBM, YT) values (?, ?) on conflict (YPBM) do update set YT = "
                          "excluded.YT",
                          {approval.text("YPBM"), approval.text("ZD2")});
+}
+
+void fillNewFile(const Row& file, const RowView& drug) {
+    file.set("PZLB", LookupName("BM_YPLB", drug.text("LB")));
+    Dataset approval;
+    approval.open(*FormDM->MainConnection, "GSP_FirstMedicine", "YPBM = ?", {drug.text("BM")});
+    for (const auto& [field, source] : {std::pair("PZLB", "ZD3"), {"ZLBZ", "ZD9"}, {"GMPZH", "ZD1"}})
+        if (!approval.isEmpty() && !approval.at(0).isEmpty(source))
+            file.set(field, approval.at(0).text(source));
 }
 
 } // namespace
@@ -102,8 +119,28 @@ const ApprovalKind drugApproval = {
     .alsoStore = storeIndications,
 };
 
+const ApprovalKind qualityFile = {
+    .table = "GSP_ZLDA",
+    .key = "YPBM",
+    .subjects = "BM_YP",
+    .right = {},
+    .neededOfSubject = {{"MC", "药品名称"},
+                        {"TYMC", "通用名称"},
+                        {"GG", "规格"},
+                        {"JXMC", "剂型"},
+                        {"PZWH", "批准文号"},
+                        {"CCTJ", "储存条件"},
+                        {"SCCJ", "生产企业"}},
+    .needed = {{"GMPZH", "GMP证书号"}, {"GSPZH", "GSP证书号"}},
+    .steps = {},
+    .find = findDrugs,
+    .fillNew = fillNewFile,
+    .withAcceptances = true,
+};
+
 Approval::Approval(const ApprovalKind& kind)
-    : kind(kind), subject(Dataset::ofTable(kind.subjects)), record(Dataset::ofTable(kind.table)) {}
+    : kind(kind), subject(Dataset::ofTable(kind.subjects)), record(Dataset::ofTable(kind.table)),
+      acceptances(Dataset::ofTable("YSD_MX")) {}
 
 void Approval::open(const QString& code) {
     close();
@@ -120,17 +157,23 @@ void Approval::open(const QString& code) {
     }
     if (record.has("QYLX") && head().integer("QYLX") < 1)
         head().set("QYLX", 1);
-    pictures.open(kind.table, kind.key, code);
+    if (kind.isSigned())
+        pictures.open(kind.table, kind.key, code);
+    if (kind.withAcceptances)
+        acceptances.open(database, "YSD_MX", "YPBM = ?", {code}, "DHRQ, ID, XH");
+    if (!acceptances.isEmpty())
+        acceptances.setCurrent(acceptances.at(acceptances.count() - 1));
 }
 
 void Approval::close() {
     subject.close();
     record.close();
+    acceptances.close();
     pictures.acceptChanges();
 }
 
 bool Approval::hasChanges() const {
-    return subject.hasChanges() || record.hasChanges() || pictures.hasChanges();
+    return subject.hasChanges() || record.hasChanges() || acceptances.hasChanges() || pictures.hasChanges();
 }
 
 void Approval::subjectChanged(const QString& field) {
@@ -173,30 +216,41 @@ void Approval::checkApproval() const {
 
 // Nobody changes what somebody else has approved meanwhile.
 void Approval::checkStored(Database& database) const {
-    const QVariant approver =
-        database.value("select SHR from " + kind.table + " where " + kind.key + " = ?" + database.forUpdate(),
-                       {head().text(kind.key)});
-    if (approver.isValid() == head().isNew() || approver.toString() != head().stored("SHR").toString())
-        throw Failure("该表已被其他用户审核、取消审核或删除，请重新打开！");
+    const QString mark = kind.isSigned() ? "SHR" : kind.key;
+    const QVariant approver = database.value("select " + mark + " from " + kind.table + " where " + kind.key +
+                                                 " = ?" + database.forUpdate(),
+                                             {head().text(kind.key)});
+    if (approver.isValid() == head().isNew() ||
+        (approver.isValid() && approver.toString() != head().stored(mark).toString()))
+        throw Failure(kind.isSigned() ? "该表已被其他用户审核、取消审核或删除，请重新打开！"
+                                      : "该表已被其他用户建立或删除，请重新打开！");
 }
 
 void Approval::store(const QString& approver, const QString& day) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         transaction.protect(record); // after a failure it shows the approver who is stored
         checkStored(transaction.database());
-        head().set("SHR", approver);
-        head().set("SHRQ", day);
+        if (kind.isSigned()) {
+            head().set("SHR", approver);
+            head().set("SHRQ", day);
+        } else {
+            head().set("CZY", FormDM->UserName);
+        }
         if (kind.alsoStore)
             kind.alsoStore(transaction.database(), head());
         subject.apply(transaction);
         record.apply(transaction);
+        acceptances.apply(transaction);
         pictures.store(transaction.database());
     });
     pictures.acceptChanges();
 }
 
 void Approval::save() {
-    store(head().text("SHR"), head().text("SHRQ"));
+    if (kind.isSigned())
+        return store(head().text("SHR"), head().text("SHRQ"));
+    checkApproval();
+    store({}, {});
 }
 
 void Approval::approve() {

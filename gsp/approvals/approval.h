@@ -2,7 +2,8 @@
 #include "gsp/approvals/certificatepictures.h"
 #include "gsp/frames/signing.h"
 
-// What differs between the approvals of suppliers, drugs and buyers.
+// What differs between the approvals of suppliers, drugs and buyers. The quality file of a drug is one that
+// nobody signs or approves: what it needs, it needs to be saved.
 struct ApprovalKind {
     struct Field {
         QString name, caption;
@@ -21,8 +22,15 @@ struct ApprovalKind {
     std::function<Dataset(const QString& text)> find; // what a typed text may mean
     std::function<void(const Row& approval, const RowView& subject)> fillNew = {};
     std::function<void(Database& database, const RowView& approval)> alsoStore = {};
+    bool withAcceptances = false; // of the drug, whose findings are noted with it
+
+    bool isSigned() const { return !steps.isEmpty(); }
 };
-extern const ApprovalKind supplierApproval, drugApproval, buyerApproval;
+extern const ApprovalKind supplierApproval, drugApproval, buyerApproval, qualityFile;
+
+extern const QStringList enterpriseTypeNames; // QYLX counts them from 1
+// Certificates end on a day, or on a text such as "长期". A day is stored as it can be compared.
+QString storedExpiry(const QString& typed);
 
 // One of the ten licences and certificates of a partner.
 struct Certificate {
@@ -39,7 +47,7 @@ public:
     explicit Approval(const ApprovalKind& kind);
 
     const ApprovalKind& kind;
-    Dataset subject, record;
+    Dataset subject, record, acceptances;
     CertificatePictures pictures;
 
     Row head() { return record.current(); }
@@ -48,7 +56,7 @@ public:
     void open(const QString& code); // begins an approval when there is none yet
     void close();
     bool isOpen() const { return !record.isEmpty(); }
-    bool isApproved() const { return isOpen() && !head().isEmpty("SHR"); }
+    bool isApproved() const { return isOpen() && kind.isSigned() && !head().isEmpty("SHR"); }
     bool hasChanges() const;
     void subjectChanged(const QString& field); // by the user
 

@@ -1,6 +1,7 @@
 #include "gsp/approvals/approvalform.h"
 
 #include "core/print/printing.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -15,8 +16,12 @@
 #include <QPushButton>
 #include <QToolButton>
 
-const QList<Choice> enterpriseTypes = {
-    {"1", "生产企业"}, {"2", "批发企业"}, {"3", "零售企业"}, {"4", "医疗机构"}, {"5", "其他"}};
+QList<Choice> enterpriseTypes() {
+    QList<Choice> types;
+    for (const QString& name : enterpriseTypeNames)
+        types.append({QString::number(types.size() + 1), name});
+    return types;
+}
 
 static QGroupBox* group(const QString& title, const QList<QWidget*>& contents) {
     auto* box = new QGroupBox(title);
@@ -26,10 +31,8 @@ static QGroupBox* group(const QString& title, const QList<QWidget*>& contents) {
     return box;
 }
 
-// Certificates end on a day, or on a text such as "长期". A day is stored as it can be compared.
 static EntryResult readExpiry(Row, const QString& field, const QString& text) {
-    const QDate day = field.startsWith("XQ") ? readDate(text) : QDate();
-    return day.isValid() ? day.toString(Qt::ISODate) : text;
+    return field.startsWith("XQ") ? storedExpiry(text) : text;
 }
 
 ApprovalForm::ApprovalForm(QWidget* owner, const ApprovalLayout& layout, const QString& code)
@@ -43,7 +46,7 @@ ApprovalForm::ApprovalForm(QWidget* owner, const ApprovalLayout& layout, const Q
     auto* right = new QVBoxLayout;
     if (hasCertificates)
         right->addWidget(makeCertificates());
-    right->addWidget(makeOpinions());
+    right->addWidget(layout.kind.isSigned() ? makeOpinions() : makeAcceptances());
     sides->addLayout(right);
     auto* column = new QVBoxLayout(this);
     column->addLayout(makeHead());
@@ -116,6 +119,8 @@ QLayout* ApprovalForm::makeHead() {
     row->addWidget(pick);
     row->addStretch();
     row->addWidget(state_);
+    if (!layout_.kind.isSigned())
+        state_->hide();
     return row;
 }
 
@@ -178,6 +183,18 @@ QWidget* ApprovalForm::makeOpinions() {
     return group("审批意见", {opinions_});
 }
 
+QWidget* ApprovalForm::makeAcceptances() {
+    acceptances_ = new DataGrid(&approval_.acceptances, {{"ID", "单据编号", 150},
+                                                         {"DHRQ", "进货日期", 100},
+                                                         {"SCPH", "生产批号"},
+                                                         {"ZLZK", "质量状况", 120, true},
+                                                         {"YYFX", "原因分析", 150, true},
+                                                         {"CLCS", "处理措施", 150, true},
+                                                         {"BZ", "备注", 150, true}});
+    acceptances_->setObjectName("DBGridEh1");
+    return group("进货质量评审情况：", {acceptances_});
+}
+
 QLayout* ApprovalForm::makeButtons() {
     auto* row = new QHBoxLayout;
     int number = 0;
@@ -193,6 +210,10 @@ QLayout* ApprovalForm::makeButtons() {
     remove_ = addButton(row, "btDelete", "删除[&D]", [this] { remove(); });
     approve_ = addButton(row, "btOK", "审核通过[&T]", [this] { approve(); });
     withdraw_ = addButton(row, "btNotOK", "取消审核[&Q]", [this] { withdraw(); });
+    if (!layout_.kind.isSigned()) {
+        approve_->hide();
+        withdraw_->hide();
+    }
     addButton(row, "btExit", "退出[&E]", [this] { reject(); });
     return row;
 }
@@ -203,6 +224,12 @@ void ApprovalForm::load(const QString& code) {
     code_->setText(code);
     attempt(this, {}, [&] { approval_.open(code); });
     refresh();
+    if (acceptances_ && approval_.isOpen()) {
+        const bool wasInCode = code_->hasFocus();
+        acceptances_->focusCell("ZLZK");
+        if (wasInCode)
+            code_->setFocus();
+    }
     // Tab has gone to the only box that could be entered before, near the form's end.
     if (approval_.isOpen() && !code_->hasFocus())
         goTo(layout_.subject.first().first().field);
@@ -247,6 +274,8 @@ void ApprovalForm::chooseScopes() {
 // --- what is done with it
 
 bool ApprovalForm::finishEntries() {
+    if (acceptances_ && !acceptances_->finishEntry())
+        return false;
     return std::all_of(forms_.begin(), forms_.end(), [](FieldForm* form) { return form->finishEntry(); });
 }
 
@@ -294,8 +323,8 @@ void ApprovalForm::withdraw() {
 }
 
 void ApprovalForm::remove() {
-    if (LacksDocumentRight(this, layout_.kind.right, "Delete") || !Confirm(this, "您确信要删除该表吗?") ||
-        !perform("删除失败！", [&] { approval_.remove(); }))
+    if ((layout_.kind.isSigned() && LacksDocumentRight(this, layout_.kind.right, "Delete")) ||
+        !Confirm(this, "您确信要删除该表吗?") || !perform("删除失败！", [&] { approval_.remove(); }))
         return;
     code_->clear();
     MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
@@ -328,7 +357,7 @@ Report ApprovalForm::report(const ApprovalPrint& print) const {
         if (field == "SHRQ")
             return approval_.head().value(field);
         if (field == "QYLX")
-            return enterpriseTypes.value(approval_.head().integer(field) - 1).text;
+            return enterpriseTypeNames.value(approval_.head().integer(field) - 1);
         return std::nullopt;
     };
     return report;

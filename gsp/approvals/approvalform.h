@@ -11,7 +11,7 @@ class QLayout;
 class QLineEdit;
 class QPushButton;
 
-extern const QList<Choice> enterpriseTypes; // QYLX
+QList<Choice> enterpriseTypes(); // QYLX
 
 // A form that an approval is printed on.
 struct ApprovalPrint {
@@ -53,6 +53,7 @@ private:
     QWidget* makeData();
     QWidget* makeCertificates();
     QWidget* makeOpinions();
+    QWidget* makeAcceptances();
     QLayout* makeButtons();
     FieldForm* addForm(Dataset& rows, const QList<QList<FieldBox>>& lines);
     QPushButton* pictureButton(const QString& name, const QString& text, const PictureSet& set);
@@ -79,7 +80,8 @@ private:
     Approval approval_;
     QList<FieldForm*> forms_;
     FieldForm* scopes_ = nullptr; // they may change after the approval
-    FieldForm* opinions_;
+    FieldForm* opinions_ = nullptr;
+    class DataGrid* acceptances_ = nullptr;
     QLineEdit* code_;
     QLabel* state_;
     QList<QPushButton*> signButtons_;

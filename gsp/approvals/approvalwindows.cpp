@@ -1,5 +1,6 @@
 #include "gsp/approvals/approvalwindows.h"
 
+#include "core/print/layouts.h"
 #include "core/rules/context.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
@@ -31,7 +32,7 @@ QList<QList<FieldBox>> detailsOfPartner(const QString& products, const QList<QLi
                  .caption = "企业类型",
                  .kind = FieldKind::Combo,
                  .name = "ComboBox_QYLX",
-                 .choices = enterpriseTypes},
+                 .choices = enterpriseTypes()},
                 {.field = "ZD1", .caption = "邮编"}},
                {{.field = "ZD2", .caption = "法人代表"}, {.field = "ZD6", .caption = "经营方式"}},
                {{.field = "ZD3", .caption = "质量负责人"}, {.field = "ZD4", .caption = "质量负责人电话"}},
@@ -87,6 +88,13 @@ ApprovalLayout buyerLayout() {
     };
 }
 
+FieldBox storageBox() {
+    return {.field = "CCTJ",
+            .kind = FieldKind::Combo,
+            .choices = choicesOf(QStringList{"常温", "阴凉", "冷藏", "冷冻"}),
+            .freeText = true};
+}
+
 ApprovalLayout drugLayout() {
     QList<FieldBox> prices = {{.field = "YXQX", .caption = "有效期"}, {.field = "LSJ"}};
     if (!FormDM->HideCost())
@@ -107,11 +115,7 @@ ApprovalLayout drugLayout() {
                     {{.field = "SCCJ", .caption = "生产企业", .span = 2},
                      {.field = "PZWH"},
                      {.field = "PWXQ"}},
-                    {{.field = "ZCZH", .span = 2},
-                     {.field = "CCTJ",
-                      .kind = FieldKind::Combo,
-                      .choices = choicesOf(QStringList{"常温", "阴凉", "冷藏", "冷冻"}),
-                      .freeText = true}},
+                    {{.field = "ZCZH", .span = 2}, storageBox()},
                     prices},
         .details = {{{.field = "ZD1", .caption = "GMP证书号"},
                      {.field = "ZD3", .caption = "品种类别"},
@@ -126,6 +130,67 @@ ApprovalLayout drugLayout() {
         .prints = {{"SYPZSPB", "首营品种审批表", "打印报表", "设计格式"}},
         .pictures = {{"btCapture", "相关图片", {"首营品种审批表相关图片"}}},
     };
+}
+
+ApprovalLayout fileLayout() {
+    const ApprovalLayout drug = drugLayout();
+    return {
+        .kind = qualityFile,
+        .name = "TFormGSP_ZLDA_Add",
+        .caption = "药品质量档案表",
+        .codeCaption = drug.codeCaption,
+        .noneFound = drug.noneFound,
+        .choose = drug.choose,
+        .chooseFound = drug.chooseFound,
+        .subject = {{{"MC"}, {"TYMC"}, {"GG"}},
+                    {{"JXMC"}, {"YXQX", "有效期"}, {"PZWH"}},
+                    {{"SCCJ", "生产企业"}, storageBox(), {"GHSMC"}}},
+        .details = {{{"PZLB"}, {"ZLBZ"}, {"GMPZH"}},
+                    {{"GSPZH"}, {"XKZH"}, {"XKZXQ"}},
+                    {{"YYZZH"}, {"SYQYSHBH"}, {"SYQYSHRQ", "审核日期"}},
+                    {{"SDKCRY"}, {"SYPZSPBH"}, {"SYPZSPRQ", "审批日期"}},
+                    {{"SCQYDH"}, {"SCQYCZ", "传真"}, {"SCQYEMAIL", "E_mail"}},
+                    {{"SPJHRY"}, {"JDYYMD"}, {"GFQK"}}},
+        .remark = {},
+        .prints = {},
+    };
+}
+
+// --- prints
+
+QList<FormCell> cellsOf(const QList<QList<FieldBox>>& lines, const QString& table, const QString& source) {
+    const Dataset row = Dataset::ofTable(table);
+    QList<FormCell> cells;
+    for (const QList<FieldBox>& line : lines)
+        for (const FieldBox& box : line)
+            cells.append({box.caption.isEmpty() ? row.column(box.field).caption : box.caption,
+                          source + "." + box.field, line.size() == 1 ? 3 : std::min(box.span, 2)});
+    return cells;
+}
+
+QString formOf(const ApprovalLayout& layout) {
+    const ApprovalKind& kind = layout.kind;
+    FormGroup data{"基本信息", {{layout.codeCaption.chopped(1), "SQL_ZB." + kind.key}}};
+    data.cells << cellsOf(layout.subject, kind.subjects, kind.subjects)
+               << cellsOf(layout.details, kind.table, "SQL_ZB");
+    FormGroup papers{"证件及效期", {}}, opinions{"审批意见", {}};
+    if (kind.subjects == "BM_WLDW") {
+        data.cells.append({"经营范围", "BM_WLDW.JYFW", 3});
+        for (const Certificate& is : certificates)
+            papers.cells << FormCell{is.caption, QString("SQL_ZB.ZH%1").arg(is.number), 2}
+                         << FormCell{"有效期限", QString("SQL_ZB.XQ%1").arg(is.number)};
+    }
+    for (int step = 1; step <= kind.steps.size(); ++step) {
+        const auto name = [step](const char* field) { return QString("SQL_ZB.%1%2").arg(field).arg(step); };
+        opinions.cells << QList<FormCell>{{kind.steps[step - 1].signer + "意见", name("YJ")},
+                                          {"签字人", name("QZ")},
+                                          {"签字日期", name("RQ")}};
+    }
+    opinions.cells << QList<FormCell>{{"审核状态", "SHZT"},
+                                      {"审核人", "SQL_ZB.SHR"},
+                                      {"审核日期", "SQL_ZB.SHRQ"},
+                                      {"备注", "SQL_ZB." + layout.remark}};
+    return formTemplate({data, papers, opinions}, FormOf::Header);
 }
 
 // --- lists
@@ -147,8 +212,8 @@ QString runApproval(QWidget* owner, const ApprovalLayout& layout, const QString&
 
 QualityListKind approvalList(const QString& name, const QString& caption, const ApprovalKind& approval,
                              ApprovalLayout (*layout)(), const QList<GridColumn>& ofSubject) {
-    const QList<GridColumn> columns = ofSubject + signatureColumns;
-    return {
+    const QList<GridColumn> columns = approval.isSigned() ? ofSubject + signatureColumns : ofSubject;
+    QualityListKind list = {
         .name = name,
         .caption = caption,
         .table = approval.table,
@@ -170,6 +235,11 @@ QualityListKind approvalList(const QString& name, const QString& caption, const 
                 runApproval(owner, layout(), records.current().text(key));
             },
     };
+    if (!approval.isSigned()) {
+        list.filters.clear();
+        list.searchesAtOnce = false;
+    }
+    return list;
 }
 
 QualityListKind partnerApprovals(const QString& name, const QString& caption, const ApprovalKind& approval,
@@ -191,21 +261,22 @@ QualityListKind partnerApprovals(const QString& name, const QString& caption, co
     return list;
 }
 
-QualityListKind listOfDrugs() {
-    QualityListKind list =
-        approvalList("TFormGSP_FirstMedicine_List", "首营品种审批记录", drugApproval, drugLayout,
-                     {{.field = "YPBM", .visible = false},
-                      {.field = "YPMC", .width = 170},
-                      {.field = "TYMC", .width = 120},
-                      {.field = "YPGG"},
-                      {.field = "JXMC"},
-                      {.field = "CDMC"},
-                      {.field = "SCCJ", .width = 170},
-                      {.field = "PZWH"},
-                      {.field = "JLDW"}});
+QualityListKind listOfDrugs(const QString& name, const QString& caption, const ApprovalKind& approval,
+                            ApprovalLayout (*layout)()) {
+    QualityListKind list = approvalList(name, caption, approval, layout,
+                                        {{.field = "YPBM", .visible = false},
+                                         {.field = "YPMC", .width = 170},
+                                         {.field = "TYMC", .width = 120},
+                                         {.field = "YPGG"},
+                                         {.field = "JXMC"},
+                                         {.field = "CDMC"},
+                                         {.field = "SCCJ", .width = 170},
+                                         {.field = "PZWH"},
+                                         {.field = "JLDW"}});
     list.select = "select S.BM as YPBM, S.MC as YPMC, S.TYMC, S.JP, S.GG as YPGG, S.JXMC, S.CDMC, S.SCCJ, "
-                  "S.PZWH, S.JLDW, " +
-                  signatures + " from GSP_FirstMedicine A join BM_YP S on S.BM = A.YPBM";
+                  "S.PZWH, S.JLDW" +
+                  (approval.isSigned() ? ", " + signatures : QString()) + " from " + approval.table +
+                  " A join BM_YP S on S.BM = A.YPBM";
     list.found = {"YPBM", "YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JP"};
     list.groups = [] { return groupsOf("BM_YPLB", "S.LB", "QY_FLAG = 'T'"); };
     list.allGroups = "药品类别";
@@ -227,11 +298,23 @@ const QualityListKind& buyerApprovals() {
 }
 
 const QualityListKind& drugApprovals() {
-    static const QualityListKind list = listOfDrugs();
+    static const QualityListKind list =
+        listOfDrugs("TFormGSP_FirstMedicine_List", "首营品种审批记录", drugApproval, drugLayout);
+    return list;
+}
+
+const QualityListKind& qualityFiles() {
+    static const QualityListKind list =
+        listOfDrugs("TFormGSP_ZLDA_List", "药品质量档案表", qualityFile, fileLayout);
     return list;
 }
 
 void registerApprovalWindows() {
+    for (const auto& [code, layout] : {std::pair("SYQYSPB", &supplierLayout),
+                                       {"HGGHFSPB", &supplierLayout},
+                                       {"GHFZZSPB", &buyerLayout},
+                                       {"SYPZSPB", &drugLayout}})
+        bringTemplate(code, [make = layout] { return formOf(make()); });
     struct Entry {
         int code;
         QString key, caption;
@@ -240,7 +323,8 @@ void registerApprovalWindows() {
     for (const Entry& entry :
          std::initializer_list<Entry>{{9102, "GSP_FirstEnterPrise", "首营企业审批记录", supplierApprovals()},
                                       {9103, "GSP_FirstMedicine", "首营品种审批记录", drugApprovals()},
-                                      {9104, "GSP_Customer", "购货方资质审批表", buyerApprovals()}})
+                                      {9104, "GSP_Customer", "购货方资质审批表", buyerApprovals()},
+                                      {9105, "GSP_ZLDA", "药品质量档案表", qualityFiles()}})
         registerWindow(
             {.key = entry.key,
              .caption = entry.caption,

@@ -5,5 +5,6 @@
 const QualityListKind& supplierApprovals();
 const QualityListKind& drugApprovals();
 const QualityListKind& buyerApprovals();
+const QualityListKind& qualityFiles();
 
 void registerApprovalWindows();

@@ -13,6 +13,7 @@
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "gsp/approvals/approval.h"
+#include "masterdata/lookup/gates.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -44,7 +45,7 @@ Dataset certificatesEnding(const QDate& from, const QDate& before) {
                     .arg(table),
                 {}, "BM_WLDW");
             for (int i = 0; i < held.count(); ++i) {
-                const QDate end = QDate::fromString(held.at(i).text("ZJXQ"), Qt::ISODate);
+                const QDate end = certificateEnd(held.at(i).text("ZJXQ"));
                 if (!end.isValid() || (from.isValid() && end < from) || (before.isValid() && end >= before))
                     continue;
                 const Row row = rows.append();

@@ -11,6 +11,7 @@
 
 #include <QBoxLayout>
 #include <QGroupBox>
+#include <QLabel>
 #include <QPushButton>
 #include <QTabWidget>
 
@@ -45,6 +46,8 @@ void QualityForm::build() {
     for (const QList<BoxGroup>& groups : kind.groups)
         columns->addLayout(makeColumn(groups));
     layout->addLayout(columns, 1);
+    if (!kind.note.isEmpty())
+        layout->addWidget(new QLabel(kind.note));
     layout->addLayout(makeButtons());
     showRecord();
     EnterAsTab(this);
@@ -70,7 +73,8 @@ FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
 FieldBox QualityForm::shown(FieldBox box) const {
     if (box.caption.isEmpty())
         box.caption = record_.rows.column(box.field).caption.section('|', -1);
-    box.caption += "：";
+    if (box.kind != FieldKind::Check)
+        box.caption += "：";
     if (box.field == "YPBM")
         box.button = "btChoice";
     if (box.field == "DWBM")
@@ -78,6 +82,8 @@ FieldBox QualityForm::shown(FieldBox box) const {
     for (const FieldPicker& picker : record_.kind.pickers)
         if (picker.field == box.field)
             box.button = picker.button;
+    if (box.field == record_.kind.finder.field)
+        box.button = record_.kind.finder.button;
     if (box.field == record_.kind.signature.field) {
         box.button = "btSign";
         box.buttonText = "签字";
@@ -135,6 +141,11 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
         return enterDrug(text.trimmed(), false);
     if (field == "DWBM")
         return enterPartner(text.trimmed());
+    if (field == record_.kind.finder.field) {
+        if (!text.trimmed().isEmpty() && !record_.kind.finder.find(this, record_.head(), text.trimmed()))
+            return refused;
+        return record_.head().value(field);
+    }
     if (field == "ID" && !text.trimmed().isEmpty()) {
         if (!mayLeave())
             return refused;
@@ -153,6 +164,8 @@ void QualityForm::choose(const QString& field) {
         return choosePartner();
     if (field == record_.kind.signature.field)
         return sign();
+    if (field == record_.kind.finder.field)
+        record_.kind.finder.find(this, record_.head(), {});
     if (field.startsWith("QZ") && !record_.kind.steps.isEmpty())
         return signInOrder(field.mid(2).toInt());
     for (const FieldPicker& picker : record_.kind.pickers)
@@ -240,7 +253,7 @@ void QualityForm::lockSteps() {
 
 void QualityForm::changed(const QString& field) {
     record_.changed(field);
-    if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM"}.contains(field))
+    if (QStringList{record_.kind.department, record_.kind.parent.link, "YPBM", "DWBM", "LX"}.contains(field))
         fillOffers();
 }
 
@@ -273,6 +286,8 @@ void QualityForm::showRecord() {
         boxes->setEditable(!record_.isLocked());
     lockSteps();
     save_->setEnabled(!record_.isLocked());
+    if (record_.kind.isFinal)
+        save_->setVisible(!record_.isLocked());
     if (!list_)
         return;
     const int position = list_->positionOf(list_->current());

@@ -401,6 +401,8 @@ void QualityList::edit() {
 
 void QualityList::remove() {
     const Row record = rows_.current();
+    if (record && kind_.checkRemoval)
+        kind_.checkRemoval(record);
     if (!record || !mayDo("Delete") || !Confirm(this, "您确信要删除当前行吗?"))
         return;
     kind_.remove(record);

@@ -88,6 +88,7 @@ struct QualityListKind {
     std::function<QVariant(QWidget* owner)> add = {}; // answers the key of the new record, if any
     std::function<void(QWidget* owner, Dataset& records)> edit = {}; // the current one; may go to others
     std::function<void(const RowView& record)> remove = {};
+    std::function<void(const RowView& record)> checkRemoval = {}; // throws before the user is asked
     QString editText = "编辑[&M]";
     QList<QualityCommand> commands = {};
     bool prints = true;

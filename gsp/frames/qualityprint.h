@@ -4,6 +4,7 @@
 
 class DataGrid;
 class QWidget;
+struct QualityRecordKind;
 
 // A register on its way to paper.
 struct QualityPrint {
@@ -16,3 +17,7 @@ struct QualityPrint {
 };
 void printRegister(QWidget* owner, const QualityPrint& print);
 void designRegister(QWidget* owner, const QualityPrint& print);
+
+// Lets the format of this code show what the kind's dialog shows: a notice by itself, other records as their
+// list found them.
+void printAsForm(const QString& report, const QualityRecordKind& kind);

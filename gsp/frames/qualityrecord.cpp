@@ -251,7 +251,7 @@ void QualityRecord::takePartner(const RowView& partner) {
 }
 
 bool QualityRecord::isLocked() const {
-    if (isApproved())
+    if (isApproved() || (kind.isFinal && kind.isFinal(head())))
         return true;
     const QString& field = kind.signature.field;
     return !field.isEmpty() && !head().isEmpty(field) && head().text(field) != FormDM->UserName;

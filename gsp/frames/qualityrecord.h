@@ -59,15 +59,23 @@ struct Notice {
 // The record of another register that this one belongs to, as a repair to its machine. It decides about the
 // department, too.
 struct RecordParent {
-    QString table;          // "GSP_SBXX"
-    QString link = {};      // the column that holds its ID: "SBID"
-    QStringList shown = {}; // of its columns; the first tells it apart
+    QString table;           // "GSP_SBXX"
+    QString link = {};       // the column that holds its ID: "SBID"
+    QStringList shown = {};  // of its columns; the first tells it apart
+    QString storedName = {}; // the record's own column that names it, if any
 };
 
 // A text that is composed in a dialog of its own.
 struct FieldPicker {
     QString field, button;
     std::function<std::optional<QString>(QWidget* owner, const QString& present)> pick;
+};
+
+// A code box whose meaning follows from the record. It fills the record from what a typed text means, or from
+// what the user picks when there is none; false when he gave up.
+struct FieldFinder {
+    QString field = {}, button = {};
+    std::function<bool(QWidget* owner, const Row& record, const QString& text)> find = {};
 };
 
 // Where somebody who holds a post answers for the record. Once signed, only he can change it.
@@ -93,6 +101,7 @@ struct QualityRecordKind {
     DrugCopy drug = {};
     PartnerCopy partner = {};
     QList<FieldPicker> pickers = {};
+    FieldFinder finder = {};
     Signature signature = {};
     QList<SigningStep> steps = {};
     Notice notice = {};
@@ -107,6 +116,8 @@ struct QualityRecordKind {
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
 
     std::function<bool(const RowView& record, const QString& field)> isFixed = {}; // of the boxes with offers
+    std::function<bool(const RowView& record)> isFinal = {};                       // it can only be looked at
+    QString note = {};                                                             // below the boxes
 
     QList<RecordBox> allBoxes() const;
 };

@@ -61,12 +61,12 @@ Columns planColumns(const Columns& origin) {
 const BatchKind maintenanceLines = {.code = "YHJH",
                                     .caption = "药品养护计划",
                                     .columns = planColumns({typed("CDMC")}),
-                                    .generateText = "根据条件自动生成养护计划(&T)",
+                                    .generateText = "根据条件自动生成养护计划(&G)",
                                     .withoutHidden = true};
 const BatchKind displayCheckLines = {.code = "JCJH",
                                      .caption = "陈列药品检查计划",
                                      .columns = planColumns({}),
-                                     .generateText = "根据条件自动生成检查计划(&T)",
+                                     .generateText = "根据条件自动生成检查计划(&G)",
                                      .keyVarieties = BatchFilter::OfAnyDepartment,
                                      .withoutHidden = true};
 
@@ -107,7 +107,7 @@ const BatchKind maintenance = {
                                finding("YH_ZL", {"异常", "无异常"}), finding("YH_HJ", hygiene),
                                finding("YH_CS", measures), finding("YH_CL", {"继续销售", "撤柜"}), "YPGG",
                                "JXMC", typed("CDMC"), wide("SCCJ"), typed("PZWH"), "GHQY", typed("BZ")},
-    .generateText = "根据条件自动生成养护记录(&T)",
+    .generateText = "根据条件自动生成养护记录(&G)",
     .person = "YHR",
     .plan = {"YHJH", "药品养护计划单", "btGenerate", "根据养护计划自动生成养护记录(&T)"},
 };
@@ -119,7 +119,7 @@ const BatchKind displayCheck = {
                                finding("HJWS", hygiene), finding("CLFF", measures),
                                finding("CLJG", {"合格", "不合格", "不确定"}), "YPGG", "JXMC", wide("SCCJ"),
                                typed("PZWH"), "GHQY", typed("BZ")},
-    .generateText = "根据条件自动生成检查记录(&T)",
+    .generateText = "根据条件自动生成检查记录(&G)",
     .keyVarieties = BatchFilter::OfAnyDepartment,
     .person = "JCR",
     .plan = {"JCJH", "陈列药品检查计划单", "BitBtn1", "根据检查计划自动生成检查记录(&T)"},

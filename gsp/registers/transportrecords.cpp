@@ -30,7 +30,7 @@ const QualityListKind carriers = {
     .record = &carrier,
 };
 
-static const RecordParent ofCarrier = {"GSP_CYDW", "DWID", {"DWMC"}};
+static const RecordParent ofCarrier = {"GSP_CYDW", "DWID", {"DWMC"}, "CYDW"};
 
 static QList<Choice> carrierNames() {
     const Dataset carriers = LoadCarrierList();

@@ -24,8 +24,7 @@ QString partnerRefusal(const QString& table, const QString& partner, bool requir
     if (found.at(0).isEmpty("SHR"))
         return QString("该单位在%1表中还没有审核通过！").arg(approval);
     for (int i = 0; i < licences.size(); ++i) {
-        // Typed by hand: "2026-3-1" is a date too, "长期" is none.
-        const QDate end = QDate::fromString(found.at(0).text(QString("XQ%1").arg(i)).trimmed(), "yyyy-M-d");
+        const QDate end = certificateEnd(found.at(0).text(QString("XQ%1").arg(i)));
         if (end.isValid() && end < FormDM->BusinessDate)
             return QString("该单位的[%1]已经过期！").arg(licences[i]);
     }
@@ -33,6 +32,10 @@ QString partnerRefusal(const QString& table, const QString& partner, bool requir
 }
 
 } // namespace
+
+QDate certificateEnd(const QString& text) {
+    return QDate::fromString(text.trimmed(), "yyyy-M-d");
+}
 
 QString CheckSupplierGsp(const QString& partner, bool required) {
     return partnerRefusal("GSP_FirstEnterprise", partner, required, "首营企业审批");

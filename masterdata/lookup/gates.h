@@ -1,4 +1,5 @@
 #pragma once
+#include <QDate>
 #include <QString>
 
 // Whether quality management lets the company deal with a partner or a drug: "" or the refusal to show. An
@@ -10,3 +11,6 @@ QString CheckSupplierGsp(const QString& partner, bool required = true);
 QString CheckCustomerGsp(const QString& partner, int partnerType);
 // Drugs marked SY_FLAG need it.
 QString CheckDrugGsp(const QString& drug, bool required);
+
+// The last day of a certificate as it was typed: "2026-3-1" is a day too, "长期" is none.
+QDate certificateEnd(const QString& text);

@@ -76,6 +76,10 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
         isUsual = dynamic_cast<QualityForm*>(&dialog);
         if (!isUsual)
             return;
+        if (auto* item = dialog.findChild<QComboBox*>("XM"); dialog.objectName() == "TFormGSP_SJXGJL_Add") {
+            item->setEditText("规格");
+            signedLater << "YJ";
+        }
         if (dialog.findChild<QWidget*>("btSign"))
             signedLater << "FZR";
         if (dialog.findChild<QWidget*>("btQZ1"))

@@ -1,0 +1,183 @@
+#include "gsp/changes/requests.h"
+
+#include "core/data/catalogue.h"
+#include "core/data/database.h"
+#include "core/rules/context.h"
+#include "core/ui/entry.h"
+#include "documents/document.h"
+#include "gsp/approvals/approval.h"
+
+#include <QRegularExpression>
+
+const QList<ChangeTarget> changeTargets = {
+    {"药品资料", "BM_YP", "BM"},   {"首营品种", "GSP_FirstMedicine", "YPBM"},
+    {"往来单位", "BM_WLDW", "BM"}, {"首营企业", "GSP_FirstEnterprise", "DWBM"},
+    {"业务数据", {}, {}},
+};
+
+namespace {
+
+const QString agreed = "同意";
+
+const std::pair<QString, QString> documents[] = {
+    {"采购订货单", "DHD_ZB"}, {"采购收货单", "SHD_ZB"}, {"采购验收单", "YSD_ZB"}, {"采购入库单", "RKD_ZB"},
+    {"采购退货单", "THD_ZB"}, {"销售订货单", "XDD_ZB"}, {"销售出库单", "XSD_ZB"}, {"销售退货单", "XTD_ZB"},
+};
+
+// Not the record's code, nor signatures and approval, nor what posting keeps.
+QList<Column> changeableColumns(const ChangeTarget& target) {
+    static const QRegularExpression kept(
+        R"(^((QZ|RQ)\d|SHR|SHRQ|CBJJ|(YINS|YINF|YUS|YUF|WL)YE|CARD_.*|LJXF|(LJ|DX|SY)JF|ZJXFRQ)$)");
+    QList<Column> columns = Catalogue::instance().table(target.table)->columns;
+    columns.removeIf([&](const Column& column) {
+        return column.name == target.key || column.caption.isEmpty() || column.type == FieldType::Blob ||
+               kept.match(column.name).hasMatch();
+    });
+    return columns;
+}
+
+Failure unknownItem(const QString& item) {
+    return Failure("[" + item + "]不是可以变更的项目！");
+}
+
+Column columnOfCaption(const ChangeTarget& target, const QString& item) {
+    for (const Column& column : changeableColumns(target))
+        if (column.caption == item)
+            return column;
+    throw unknownItem(item);
+}
+
+QVariant newContent(const Column& column, const QString& typed) {
+    static const QRegularExpression expiry(R"(^XQ\d$)");
+    const Failure unfit("[" + column.caption + "]不能修改为“" + typed + "”！");
+    if (column.name == "QYLX") {
+        const int type =
+            enterpriseTypeNames.contains(typed) ? int(enterpriseTypeNames.indexOf(typed)) + 1 : typed.toInt();
+        if (type < 1 || type > enterpriseTypeNames.size())
+            throw unfit;
+        return type;
+    }
+    const QString text = readEntry(column, FormDM->DecimalsOf(column.name), column.caption,
+                                   expiry.match(column.name).hasMatch() ? storedExpiry(typed) : typed);
+    const QStringList flags{"T", "F"};
+    const bool isMarkUp = column.name.startsWith("FD");
+    if ((column.isText() && column.width > 0 && text.size() > column.width) ||
+        (flags.contains(column.defaultValue) && !flags.contains(text)) ||
+        (column.isNumber() && !isMarkUp && text.toDouble() < 0))
+        throw unfit;
+    return text;
+}
+
+void carryOut(Transaction& transaction, const RowView& request) {
+    const ChangeTarget target = targetOf(request);
+    if (target.table.isEmpty())
+        return;
+    const Column column = columnOfCaption(target, request.text("XM"));
+    Dataset changed;
+    changed.open(transaction.database(), target.table, target.key + " = ?", {request.text("BM")});
+    if (changed.isEmpty())
+        throw Failure(QString("[%1]中没有编码为[%2]的记录！").arg(target.kind, request.text("BM")));
+    changed.at(0).set(column.name, newContent(column, request.text("XNR").trimmed()));
+    changed.apply(transaction);
+}
+
+Dataset lockedRequest(Database& database, const RowView& request) {
+    database.value("select 1 from GSP_SJXGJL where ID = ?" + database.forUpdate(), {request.value("ID")});
+    Dataset stored;
+    stored.open(database, "GSP_SJXGJL", "ID = ?", {request.value("ID")});
+    return stored;
+}
+
+void decide(const RowView& seen, const QString& decision) {
+    const QDateTime now = FormDM->ReadServerDate();
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Dataset stored = lockedRequest(transaction.database(), seen);
+        const QStringList asked{"LX", "BM", "XM", "XNR"};
+        if (stored.isEmpty() || !stored.at(0).isEmpty("YJ") ||
+            std::any_of(asked.begin(), asked.end(),
+                        [&](const QString& field) { return stored.at(0).text(field) != seen.text(field); }))
+            throw Failure("该申请已被其他用户修改、审批或删除，请重新汇总！");
+        const Row request = stored.at(0);
+        if (decision == agreed)
+            carryOut(transaction, request);
+        request.set("YJ", decision);
+        request.set("SHR", FormDM->UserName);
+        request.set("SHRQ", now);
+        stored.apply(transaction);
+    });
+}
+
+void requireChosen(const RowView& request, const QString& field, const QString& caption) {
+    if (request.isEmpty(field))
+        throw CheckFailure("请先选择[" + caption + "]！", field);
+}
+
+} // namespace
+
+ChangeTarget targetOf(const RowView& request) {
+    for (const ChangeTarget& target : changeTargets)
+        if (target.kind == request.text("LX"))
+            return target;
+    throw CheckFailure("请先选择[数据类型]！", "LX");
+}
+
+QStringList changeItems(const ChangeTarget& target) {
+    QStringList items;
+    if (target.table.isEmpty())
+        for (const auto& [kind, table] : documents)
+            items << kind;
+    else
+        for (const Column& column : changeableColumns(target))
+            items << column.caption;
+    return items;
+}
+
+Dataset findRequestedDocument(const QString& kind, const QString& number) {
+    for (const auto& [name, table] : documents)
+        if (name == kind)
+            return FormDM->MainConnection->select(
+                "select ID as BM, substr(cast(RQ as text), 1, 10) as MC from " + table + " where ID = ?",
+                {number}, "GSP_SJXGJL");
+    throw Failure("请先选择[单据类型]！");
+}
+
+void checkRequest(const RowView& request) {
+    const ChangeTarget target = targetOf(request);
+    if (target.table.isEmpty()) {
+        requireChosen(request, "XM", "单据类型");
+        requireFilled(request, "BM", "单据编号");
+    } else {
+        requireChosen(request, "BM", target.kind);
+        requireChosen(request, "XM", "变更项目");
+    }
+    if (!changeItems(target).contains(request.text("XM")))
+        throw unknownItem(request.text("XM"));
+    requireFilled(request, "YNR", "原内容");
+    requireFilled(request, "XNR", "新内容");
+    requireFilled(request, "BGYY", "变更原因");
+}
+
+bool isAgreed(const RowView& request) {
+    return request.text("YJ") == agreed;
+}
+
+void agreeToRequest(const RowView& request) {
+    decide(request, agreed);
+}
+
+void refuseRequest(const RowView& request) {
+    decide(request, "不同意");
+}
+
+void checkRequestRemoval(const RowView& request) {
+    if (isAgreed(request) && !FormDM->IsAdministrator())
+        throw Failure("该记录已审核，不能删除！");
+}
+
+void removeRequest(const RowView& request) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        if (const Dataset stored = lockedRequest(transaction.database(), request); !stored.isEmpty())
+            checkRequestRemoval(stored.at(0));
+        transaction.database().execute("delete from GSP_SJXGJL where ID = ?", {request.value("ID")});
+    });
+}

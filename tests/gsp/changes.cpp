@@ -1,0 +1,98 @@
+#include "gsp/approvals/approval.h"
+#include "gsp/changes/requests.h"
+#include "gsp/changes/requestwindows.h"
+#include "gsp/frames/qualityrecord.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Changing : RunOnBothDatabases {
+    void addMasterData() {
+        run->execute("insert into BM_YP (BM, MC, TYMC, GG, JXMC, PZWH, CCTJ, SCCJ) values ('1', '甲', '甲', "
+                     "'1g', '片剂', 'H1', '常温', '厂')");
+        run->execute("insert into GSP_FirstEnterprise (DWBM) values ('1')");
+    }
+    static QString stored(const QString& sql) { return FormDM->MainConnection->value(sql).toString(); }
+    static QualityRecord request(const QString& kind, const QString& item, const QString& content) {
+        QualityRecord record(*changeRequests.record);
+        record.create();
+        for (const auto& [field, value] : QList<std::pair<QString, QString>>{
+                 {"BMBM", "01"}, {"LX", kind}, {"BM", "1"}, {"XM", item}, {"YNR", "旧"}, {"XNR", content}})
+            record.head().set(field, value);
+        record.save();
+        return record;
+    }
+};
+INSTANTIATE_ON_BOTH(Changing);
+
+TEST_P(Changing, AnAgreedRequestWritesItsContentAsTheColumnHoldsIt) {
+    addMasterData();
+    const std::array<const char*, 5> cases[] = {
+        {"药品资料", "规格", "2g'", "select GG from BM_YP", "2g'"},
+        {"药品资料", "有效期限(天)", "730", "select YXQX from BM_YP", "730"},
+        {"首营企业", "企业类型", "医疗机构", "select QYLX from GSP_FirstEnterprise", "4"},
+        {"首营企业", "工商营业执照|有效期限", "20301231", "select XQ3 from GSP_FirstEnterprise",
+         "2030-12-31"},
+        {"业务数据", "采购入库单", "新", "select count(*) from GSP_SJXGJL where YJ = '同意'", "5"},
+    };
+    for (const auto& [kind, item, content, query, expected] : cases) {
+        agreeToRequest(request(kind, item, content).head());
+        EXPECT_EQ(stored(query), expected) << item;
+    }
+    EXPECT_TRUE(findRequestedDocument("采购入库单", "1").isEmpty());
+}
+
+TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
+    addMasterData();
+    const std::array<QString, 3> cases[] = {
+        {"药品资料", "零售价", "贵"},
+        {"药品资料", "零售价", "-1"},
+        {"药品资料", "单位", QString(200, u'盒')},
+        {"药品资料", "启用", "否"},
+        {"首营企业", "企业类型", "药店"},
+        {"首营品种", "质量标准", "药典"},
+    };
+    for (const auto& [kind, item, content] : cases) {
+        const QualityRecord asked = request(kind, item, content);
+        EXPECT_THROW(agreeToRequest(asked.head()), Failure) << item.toStdString();
+    }
+    EXPECT_EQ(stored("select count(*) from GSP_SJXGJL where YJ <> ''"), "0");
+    EXPECT_THROW(request("药品资料", "成本均价", "1"), Failure);
+    EXPECT_THROW(request("首营企业", "审核人", "我"), Failure);
+}
+
+TEST_P(Changing, ARequestIsDecidedOnceUntilItIsAskedAgain) {
+    addMasterData();
+    QualityRecord leftOpen = request("药品资料", "规格", "2g");
+    refuseRequest(leftOpen.head());
+    EXPECT_THROW(agreeToRequest(leftOpen.head()), Failure);
+    EXPECT_THROW(leftOpen.save(), Failure);
+    leftOpen.open(leftOpen.head().value("ID"));
+    leftOpen.save();
+    agreeToRequest(leftOpen.head());
+    EXPECT_EQ(stored("select GG from BM_YP"), "2g");
+}
+
+TEST_P(Changing, AQualityFileIsStoredWithDrugAndFindingsOrNotAtAll) {
+    addMasterData();
+    run->execute("insert into GSP_FirstMedicine (YPBM, ZD1) values ('1', 'GMP1')");
+    run->execute("insert into YSD_MX (ID, XH, YPBM) values ('Y', 1, '1')");
+    Approval file(qualityFile);
+    file.open("1");
+    EXPECT_EQ(file.head().text("GMPZH"), "GMP1");
+    EXPECT_THROW(file.save(), CheckFailure);
+    file.head().set("GSPZH", "GSP1");
+    file.acceptances.at(0).set("YYFX", "受潮");
+    file.save();
+    EXPECT_EQ(stored("select YYFX from YSD_MX"), "受潮");
+
+    file.subject.current().set("GG", "2g");
+    file.acceptances.at(0).set("CLCS", "退货");
+    run->execute("delete from YSD_MX");
+    EXPECT_THROW(file.save(), Failure);
+    file.remove();
+    EXPECT_EQ(stored("select GG from BM_YP"), "1g");
+    EXPECT_EQ(stored("select count(*) from GSP_ZLDA"), "0");
+}
+
+} // namespace
