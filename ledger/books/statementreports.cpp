@@ -72,6 +72,10 @@ std::optional<QVariant> company(const QString& name, const ReportForm&) {
     return name == "编制单位" ? std::optional<QVariant>(FormDM->CompanyName) : std::nullopt;
 }
 
+QString pageHeader(const QString& dates) {
+    return "编制单位：" + FormDM->CompanyName + "　　" + dates;
+}
+
 } // namespace
 
 ReportDefinition incomeStatementReport() {
@@ -95,6 +99,11 @@ ReportDefinition incomeStatementReport() {
                                     .editable = true,
                                     .kind = CellKind::Pick,
                                     .choices = choicesOf({"+", "-", "="})}})},
+            .header =
+                [](const ReportRequest& asked) {
+                    return pageHeader("日期范围:" + asked.period.from.toString(Qt::ISODate) + "至" +
+                                      asked.period.to.toString(Qt::ISODate));
+                },
             .footer = "打印日期：",
             .titleAlign = 1,
             .variable = company};
@@ -111,6 +120,10 @@ ReportDefinition balanceSheetReport() {
             .ownLayout = true,
             .commands = {defining("TFormZW_ZCFZB_DY", "GG_ZCFZB", "资产负债表定义",
                                   definedHalf("1", "资产类") + definedHalf("2", "负债及所有者权益类"))},
+            .header =
+                [](const ReportRequest& asked) {
+                    return pageHeader("截止日期：" + asked.period.to.toString(Qt::ISODate));
+                },
             .footer = "",
             .landscape = true,
             .titleAlign = 1,

@@ -1,6 +1,7 @@
 #include "ledger/payroll/payrollform.h"
 
 #include "core/print/printing.h"
+#include "core/print/tableprint.h"
 #include "core/rules/context.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
@@ -44,6 +45,15 @@ QList<GridColumn> itemColumns(const Dataset& items, bool deductions) {
             columns << amount(item.text("LM"), (deductions ? "扣除项目|" : "应发项目|") + item.text("XM"),
                               true);
     return columns;
+}
+
+Dataset withTotal(Dataset table, const QStringList& amounts) {
+    const Row total = table.append();
+    total.set("MC", "合计");
+    for (const QString& field : amounts)
+        if (table.has(field))
+            total.set(field, table.sum(field));
+    return table;
 }
 
 QVBoxLayout* addGroup(QBoxLayout* row, const QString& title) {
@@ -164,6 +174,7 @@ void TFormGZ_Main::makeMenu() {
             return;
         PayrollMonth::removeUnauditedMonths();
         sheet_.open(sheet_.month());
+        showColumns();
     });
     whenOpen_ << add("从[基础资料->员工资料]中提取员工(&T)", [this] { sheet_.extractEmployees(); });
     grid_->setContextMenuPolicy(Qt::ActionsContextMenu);
@@ -263,6 +274,7 @@ bool TFormGZ_Main::mayLeave() {
 }
 
 void TFormGZ_Main::run(const QString& name, const Action& action) {
+    const Dataset itemsShown = sheet_.items;
     const bool done = attemptChecked(this, name + "失败！", action, [this](const CheckFailure& failure) {
         if (failure.line < 0 || failure.line >= sheet_.lines.count())
             return;
@@ -271,6 +283,8 @@ void TFormGZ_Main::run(const QString& name, const Action& action) {
     });
     if (!done && sheet_.state() != Open) // another workstation may have been first
         sheet_.open(sheet_.month());
+    if (!sheet_.items.sameRows(itemsShown)) // each step reads them anew
+        showColumns();
     SetState();
     if (done)
         MsgBox(this, name + "成功！", "提示：", QMessageBox::Information);
@@ -327,7 +341,8 @@ Report TFormGZ_Main::report() const {
 void TFormGZ_Main::print() {
     const PrintFormat format = LoadPrintFormat(printCode);
     if (format.file.isEmpty())
-        PrintGrid(this, *grid_, title());
+        PrintDataSet(this, withTotal(shownTable(*grid_), sheet_.amountFields()),
+                     {.title = title(), .landscape = true});
     else if (printReport(this, format, report()))
         MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
 }

@@ -47,6 +47,21 @@ void sumUp(const Row& header, const Dataset& lines) {
     header.set("SDS", lines.sum("SDS"));
 }
 
+// The column of a deleted item goes to the next new one, which must not inherit amounts.
+void requireItemsInUse(const Dataset& items, const Dataset& lines) {
+    const Dataset stored = PayrollItems().rows;
+    for (int i = 0; i < items.count(); ++i) {
+        const QString column = items.at(i).text("LM");
+        if (stored.find({{"LM", column}}))
+            continue;
+        for (int line = 0; line < lines.count(); ++line)
+            if (lines.at(line).number(column) != 0)
+                throw CheckFailure("工资项目[" + items.at(i).text("XM") +
+                                       "]已被其他用户删除或修改，请先清除它的金额！",
+                                   column, line);
+    }
+}
+
 // The accrual "JT" or the payment "ZF" of a month, which its header then names.
 class PayrollVoucher {
 public:
@@ -176,6 +191,7 @@ void PayrollMonth::save() {
             if (lines.at(i).isEmpty(field))
                 throw CheckFailure(QString("当前行[%1]还没有填呢！").arg(caption), field, i);
     step(Open, [&](Transaction& transaction, const Row& stored) {
+        requireItemsInUse(items, lines);
         lines.apply(transaction);
         sumUp(stored, rowsOf("GZ_MX", first_)); // with the lines of other workstations
     });

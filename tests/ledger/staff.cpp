@@ -65,6 +65,16 @@ TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     EXPECT_EQ(run->value("select (select count(*) from JZPZ_MX) + (select count(*) from GZ_MX)").toInt(), 0);
 }
 
+TEST_P(Staff, AnOpenSheetStoresNothingUnderAnItemDeletedMeanwhile) {
+    PayrollMonth sheet(february);
+    enterWages(sheet);
+    run->execute("delete from GZ_XM where LM = 'K1'");
+    EXPECT_EQ(refusalOf([&] { sheet.save(); }), "工资项目[保险]已被其他用户删除或修改，请先清除它的金额！");
+    sheet.lines.at(0).set("K1", 0);
+    sheet.save();
+    EXPECT_EQ(run->value("select F2 from GZ_MX").toDouble(), 8000);
+}
+
 TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
     PayrollMonth sheet(february);
     enterWages(sheet);
