@@ -51,6 +51,9 @@ struct Unpacked {
 extern std::function<std::optional<Unpacked>(QWidget* owner, const QString& department, const QString& drug)>
     unpackQuickly; // TFormKC_CLD_POS
 
+// The workstation's list of drugs to restock, which grows over several visits. Supplied by the sales.
+inline std::function<void(QWidget* owner)> openReplenishment;
+
 // --- one of several rows that a search found. A single row is taken without asking.
 
 // Drugs may be shown with prices and with the stock that the search found, SL.

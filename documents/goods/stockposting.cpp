@@ -91,7 +91,8 @@ StockMove StockMove::unguarded() const {
 StockMove StockMove::reversed() const {
     StockMove move = unguarded();
     move.guarded = guarded; // what came in may have been sold since
-    for (double* amount : {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed})
+    for (double* amount :
+         {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed, &move.reserved})
         *amount = -*amount;
     return move;
 }
@@ -112,6 +113,8 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
     stock.set("KCJE", stock.number("KCJE") + move.value);
     stock.set("JCSL", stock.number("JCSL") + move.lent);
     stock.set("JRSL", stock.number("JRSL") + move.borrowed);
+    if (move.reserved != 0)
+        stock.set("YDSL", stock.number("YDSL") + move.reserved);
     // Goods that are only lent or borrowed say nothing about cost.
     if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
         const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
@@ -135,7 +138,9 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         const QDate expiry = row.date("YXQZ");
         if (move.warnDays > 0 && row.integer("YXQX") > 0 && expiry.isValid() &&
             move.documentDate > expiry.addDays(-move.warnDays)) {
-            const qint64 days = std::abs(move.documentDate.daysTo(expiry)) + 1;
+            const qint64 ahead = move.documentDate.daysTo(expiry);
+            const bool dayHasBegun = ahead > 0 && move.documentTime > QTime(0, 0);
+            const qint64 days = std::abs(ahead) - dayHasBegun + 1;
             questions << StockQuestion{
                 "当前行的药品" + QString::number(days) + "天后即将过期！" + move.question, move.line};
         }

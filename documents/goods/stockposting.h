@@ -11,6 +11,7 @@ struct StockMove {
     double value = 0;     // KCJE
     double lent = 0;      // JCSL
     double borrowed = 0;  // JRSL
+    double reserved = 0;  // YDSL
 
     QList<std::pair<QString, QVariant>> copied;  // onto the row, at every posting
     QList<std::pair<QString, QVariant>> initial; // only onto a row that the posting makes
@@ -28,6 +29,7 @@ struct StockMove {
     // Asks before goods leave that expire within so many days of the document's date.
     int warnDays = 0;
     QDate documentDate;
+    QTime documentTime = QTime(0, 0);
     QString question; // "，您确信要调拨吗？" ends what is asked
 
     StockMove reversed() const;
