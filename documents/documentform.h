@@ -37,6 +37,7 @@ struct DocumentLayout {
     QStringList balances;        // of the partner, shown above the lines: "YINSYE"
     QString posts;               // of the staff that JBRBM offers: "库管岗"
     QString code = {};           // of hot keys, columns and print format; empty: that of the document
+    QString keyScope = {};       // where its hot keys alone go by another
     QString firstCell = "YPBM";  // where entry begins: in a line, or without lines in the header
     QString countField = "YPMC"; // the number of lines stands below it
     QString numberCaption = "单号：";

@@ -27,6 +27,13 @@ std::optional<CodeName> oneOf(QWidget* owner, const Dataset& found, const QStrin
     return row ? std::optional(CodeName{row.text("BM"), row.text("MC")}) : std::nullopt;
 }
 
+ReportFilter partners(const FieldBox& box, const PartnerSearch& search, const QString& firstList) {
+    const QString refusal = box.field == "GHSBM" ? "无符合条件的供货商！" : "无符合条件的往来单位！";
+    return {.box = box,
+            .find = [=](QWidget* owner, const QString& text) { return oneOf(owner, FindPartners(text, search), refusal, PickPartnerFromResults); },
+            .pick = [=](QWidget* owner) { return ChoosePartner(owner, firstList); }};
+}
+
 } // namespace
 
 ReportFilter choiceFilter(const QString& field, const QString& caption, const QList<Choice>& choices) {
@@ -62,22 +69,29 @@ ReportFilter drugCategoryFilter() {
 }
 
 ReportFilter supplierFilter() {
-    return {.box = {.field = "GHSBM",
-                    .caption = "供货商：",
-                    .name = "Edit_GHSBM",
-                    .button = "btChoiceGHS",
-                    .nameField = "GHSMC"},
-            .find =
-                [](QWidget* owner, const QString& text) {
-                    return oneOf(owner, FindPartners(text, {.disabled = true, .phones = false}),
-                                 "无符合条件的供货商！", PickPartnerFromResults);
-                },
-            .pick = [](QWidget* owner) { return ChoosePartner(owner, "GHS"); }};
+    return partners({.field = "GHSBM", .caption = "供货商：", .name = "Edit_GHSBM", .button = "btChoiceGHS", .nameField = "GHSMC"},
+                    {.disabled = true, .phones = false}, "GHS");
 }
 
-ReportFilter drugFilter() {
+ReportFilter partnerFilter(const PartnerSearch& search, const QString& firstList) {
+    return partners({.field = "DWBM", .caption = "往来单位：", .name = "Edit_WLDW", .button = "btWLDW", .nameField = "DWMC"}, search, firstList);
+}
+
+ReportFilter employeeFilter(const QString& field, const QString& caption) {
+    ReportFilter filter = choiceFilter(field, caption, {{"%", "全部"}});
+    filter.follows = "BMBM";
+    filter.choices = [](const QString& department) { return choicesOf(LoadEmployeeList(department, {}, true)); };
+    filter.openForAll = true;
+    return filter;
+}
+
+ReportFilter checkFilter(const QString& field, const QString& caption) {
+    return {.box = {.field = field, .caption = caption, .kind = FieldKind::Check}, .preset = "F"};
+}
+
+ReportFilter drugFilter(const QString& caption) {
     return {.box = {.field = "YPBM",
-                    .caption = "药品：",
+                    .caption = caption,
                     .name = "Edit_YPBM",
                     .button = "btChoiceYP",
                     .nameField = "YPMC"},

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/ui/fieldform.h"
 #include "masterdata/dialogs.h"
+#include "masterdata/lookup/search.h"
 
 // A filter of a report: its box, and what the box offers. The request has its value under the box's field.
 struct ReportFilter {
@@ -10,6 +11,7 @@ struct ReportFilter {
     // A list that depends on another filter; closed while that one asks for all.
     QString follows = {};
     std::function<QList<Choice>(const QString& value)> choices = {};
+    bool openForAll = false; // unless it has a list for that too
 
     // A record that is typed or picked. What is typed may fit none: then both answer an empty code.
     std::function<std::optional<CodeName>(QWidget* owner, const QString& text)> find = {};
@@ -23,7 +25,10 @@ ReportFilter departmentFilter(bool withSections = true); // BMBM
 ReportFilter storehouseFilter();                         // CKBM, of that department
 ReportFilter drugCategoryFilter();                       // LB
 ReportFilter supplierFilter();                           // GHSBM
-ReportFilter drugFilter();                               // YPBM
+ReportFilter partnerFilter(const PartnerSearch& search, const QString& firstList = "GHS"); // DWBM
+ReportFilter drugFilter(const QString& caption = "药品："); // YPBM
+ReportFilter employeeFilter(const QString& field, const QString& caption); // of the department
+ReportFilter checkFilter(const QString& field, const QString& caption); // "T" or "F"
 
 class ReportForm;
 

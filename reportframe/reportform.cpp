@@ -14,6 +14,7 @@
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "core/ui/windows.h"
 #include "reportframe/chart.h"
 #include "reportframe/placetree.h"
 
@@ -60,6 +61,8 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
     layout->addWidget(commands_);
     layout->addWidget(is_.tree ? besideTree(report) : report, 1);
     EnterAsTab(this);
+    if (is_.opened)
+        is_.opened(*this);
 }
 
 ReportForm::~ReportForm() = default;
@@ -72,7 +75,10 @@ void ReportForm::makeCommands() {
                        [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
     if (!is_.conditionList.isEmpty())
         commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
-            if (const auto chosen = ChooseConditions(this, {.list = is_.conditionList}))
+            const ConditionRequest offered = is_.conditionList == publicConditions
+                ? ConditionRequest{.rows = &rows_, .columns = {{"DJID", "Z.ID"}}}
+                : ConditionRequest{.list = is_.conditionList};
+            if (const auto chosen = ChooseConditions(this, offered))
                 conditions_ = *chosen;
         });
     for (const ReportCommand& command : is_.commands)
@@ -162,7 +168,7 @@ void ReportForm::follow(const QString& field) {
     for (const auto& line : is_.filters)
         for (const ReportFilter& filter : line)
             if (filter.follows == field) {
-                const bool open = now.isLimited(field);
+                const bool open = filter.openForAll || now.isLimited(field);
                 if (open)
                     boxes_->setChoices(filter.box.field, filter.choices(now.value(field)));
                 boxes_->setReadOnly(filter.box.field, !open);
@@ -223,6 +229,28 @@ void ReportForm::ask(const QString& field, const QString& value, const QString& 
     if (const QString nameField = filter(field)->box.nameField; !nameField.isEmpty())
         row.set(nameField, name);
     follow(field);
+}
+
+void ReportForm::enableFilter(const QString& field, bool enabled) {
+    boxes_->setReadOnly(field, !enabled);
+    if (!enabled)
+        ask(field, filter(field)->preset);
+}
+
+void ReportForm::showFilter(const QString& field, bool shown) {
+    QWidget* box = boxes_->box(field);
+    box->setVisible(shown);
+    for (QLabel* caption : boxes_->findChildren<QLabel*>())
+        if (caption->text() == filter(field)->box.caption)
+            caption->setVisible(shown);
+    if (!shown)
+        ask(field, filter(field)->preset);
+}
+
+void ReportForm::placeAroundGrid(QWidget* above, QWidget* below) {
+    auto* column = static_cast<QBoxLayout*>(grid_->parentWidget()->layout());
+    column->insertWidget(column->indexOf(grid_), above);
+    column->addWidget(below);
 }
 
 QWidget* ReportForm::besideTree(QWidget* report) {
@@ -342,6 +370,8 @@ void ReportForm::showDetail() {
 }
 
 void ReportForm::run() {
+    if (lacksRight("See"))
+        return;
     const WaitCursor wait;
     const ReportRequest asked = request();
     if (!is_.needs.isEmpty() && asked.value(is_.needs).isEmpty())
@@ -362,6 +392,16 @@ void ReportForm::run() {
 void ReportForm::clear() {
     rows_ = emptyRows(is_.columns);
     showDetail();
+    wasRun_ = false;
+}
+
+void ReportForm::showOther(const QList<GridColumn>& columns, const Dataset& noRows, const QStringList& sums) {
+    grid_->setColumns({});
+    rows_ = noRows;
+    grid_->setColumns(columns);
+    grid_->setFooter(is_.countField, sums);
+    LoadGridLayout(grid_, {}, is_.costColumns);
+    conditions_ = {};
     wasRun_ = false;
 }
 
@@ -399,7 +439,7 @@ Report ReportForm::report() const {
 }
 
 void ReportForm::print() {
-    if (!wasRun_)
+    if (lacksRight("Print") || !wasRun_)
         return;
     if (is_.printDocuments)
         return is_.printDocuments(*this);
@@ -412,7 +452,7 @@ void ReportForm::print() {
     TablePrint table{.title = title(),
                      .pageFooter = is_.footer.isEmpty()
                                        ? QString()
-                                       : is_.footer + FormDM->BusinessDate.toString(Qt::ISODate),
+                                       : is_.footer + (is_.footerByClock ? QDate::currentDate() : FormDM->BusinessDate).toString(Qt::ISODate),
                      .paper = is_.paper,
                      .landscape = is_.landscape,
                      .titleAlign = is_.titleAlign};
@@ -428,7 +468,7 @@ void ReportForm::print() {
 }
 
 void ReportForm::exportRows() {
-    if (wasRun_)
+    if (!lacksRight("Export") && wasRun_)
         ExportToExcel(this, *grid_, title());
 }
 
@@ -440,6 +480,34 @@ ReportForm* showReport(QWidget* owner, ReportDefinition definition) {
                      [form] { closeWindow(form); });
     form->showMaximized();
     return form;
+}
+
+ReportForm* openReport(QWidget* owner, const QString& key) {
+    const WindowEntry* entry = windowEntry(key);
+    return entry ? qobject_cast<ReportForm*>(openWindow(owner, *entry)) : nullptr;
+}
+
+// --- what many reports do
+
+QList<GridColumn> drugColumns() {
+    return {{.field = "YPBM"}, {.field = "YPMC"}, {.field = "YPGG"}, {.field = "JXMC"}, {.field = "SCCJ"}, {.field = "JLDW"}};
+}
+
+void showsDrugPictures(ReportForm& form, const RowView& row) {
+    if (!row.isEmpty("YPBM"))
+        ShowDrugPictures(&form, row.text("YPBM"));
+}
+
+std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField, const QString& numberField) {
+    return [=](ReportForm& form, const RowView& row) { OpenDocumentByKind(&form, row.text(kindField), row.text(numberField)); };
+}
+
+std::function<std::optional<QVariant>(const QString&, const ReportForm&)> filterNames(const QHash<QString, QString>& fields) {
+    return [fields](const QString& name, const ReportForm& form) -> std::optional<QVariant> {
+        if (!fields.contains(name))
+            return {};
+        return form.asked().names.value(fields[name]);
+    };
 }
 
 // --- for reports that make their rows themselves

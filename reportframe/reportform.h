@@ -46,6 +46,9 @@ struct ReportDetail {
     std::function<Dataset(const ReportRequest& asked, const RowView& row)> rows;
 };
 
+inline const QString publicConditions = "PUBLIC"; // those of the fields that the rows show
+inline constexpr int paperA3 = 8, titleCentred = 1;
+
 struct ReportDefinition {
     QString name, caption;      // of the window
     QString printCode = {};     // of its print formats; without one it is always printed as a table
@@ -60,6 +63,9 @@ struct ReportDefinition {
     std::optional<ReportTree> tree = {};
     // After the user has changed a filter, by its field. Nothing is read again before "汇总".
     std::function<void(ReportForm& form, const QString& field)> changed = {};
+    std::function<void(ReportForm& form)> opened = {}; // once the window is complete
+    // Asked before "See", "Print" and "Export"; true stops it, after having said why.
+    std::function<bool(ReportForm& form, const QString& action)> lacksRight = {};
 
     // --- what is shown
     QList<GridColumn> columns = {};
@@ -96,6 +102,7 @@ struct ReportDefinition {
     std::function<QString(const ReportRequest& asked)> header = {}; // of each page; without it, the period
     QString periodCaption = "日期范围:";                            // in the page's header
     QString footer = "制表日期：";                                  // and in its footer, before the date
+    bool footerByClock = false; // that date is the workstation's, not the business date
     bool periodWithTimes = false;                                   // "2026-05-31 23:59:59"
     bool landscape = false;
     int paper = 9;
@@ -114,6 +121,12 @@ public:
     ReportRequest request() const; // what the filters say now
     // Sets a filter for others who open the report; fires nothing.
     void ask(const QString& field, const QString& value, const QString& name = {});
+    // A filter that is switched off or hidden asks for all.
+    void enableFilter(const QString& field, bool enabled);
+    void showFilter(const QString& field, bool shown);
+    void placeAroundGrid(QWidget* above, QWidget* below);
+    // From now on it lists something else, without the conditions that were set.
+    void showOther(const QList<GridColumn>& columns, const Dataset& noRows, const QStringList& sums);
     PeriodBar* period() const { return period_; }
 
     DataGrid* grid() const { return grid_; }
@@ -143,6 +156,7 @@ private:
 
     void print();
     void exportRows();
+    bool lacksRight(const QString& action) { return is_.lacksRight && is_.lacksRight(*this, action); }
     QString title() const;
 
     const ReportDefinition is_;
@@ -164,6 +178,17 @@ private:
 
 // Over a dialog or the till, where there are no tabs. The report frees itself when it is closed.
 ReportForm* showReport(QWidget* owner, ReportDefinition definition);
+
+// The window with this key, new or as it stands; nothing for a user who may not open it.
+ReportForm* openReport(QWidget* owner, const QString& key);
+
+// --- what many reports do
+
+QList<GridColumn> drugColumns(); // code, name, size, form, maker, unit
+void showsDrugPictures(ReportForm& form, const RowView& row);
+std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField, const QString& numberField);
+// Gives print formats what filters show, by these names.
+std::function<std::optional<QVariant>(const QString&, const ReportForm&)> filterNames(const QHash<QString, QString>& fields);
 
 // --- for reports that make their rows themselves
 

@@ -22,27 +22,6 @@ const BalanceNames& namesOf(Balance balance) {
     return names[int(balance)];
 }
 
-// The documents behind the balances, in the order in which they are offered.
-struct Source {
-    QString kind;
-    Balance balance;
-    QString due = "YJS";
-    bool advancesOnly = false;
-};
-const QList<Source>& sources() {
-    static const QList<Source> all = {{"DHD", Balance::AdvancePaid},
-                                      {"XDD", Balance::AdvanceReceived},
-                                      {"XSD", Balance::Receivable},
-                                      {"RKD", Balance::Payable},
-                                      {"THD", Balance::Receivable},
-                                      {"XTD", Balance::Payable},
-                                      {"FKD", Balance::AdvancePaid, "ZJE", true},
-                                      {"SKD", Balance::AdvanceReceived, "ZJE", true},
-                                      {"SRD", Balance::Receivable, "ZJE"},
-                                      {"ZCD", Balance::Payable, "ZJE"}};
-    return all;
-}
-
 bool isOpeningItem(const RowView& line) {
     return line.text("DJLX").startsWith("QCWLD");
 }
@@ -101,6 +80,24 @@ private:
 
 } // namespace
 
+QString balanceName(Balance balance) {
+    return namesOf(balance).opening;
+}
+
+const QList<OpenSource>& openSources() {
+    static const QList<OpenSource> all = {{"DHD", Balance::AdvancePaid},
+                                      {"XDD", Balance::AdvanceReceived},
+                                      {"XSD", Balance::Receivable, "YJS", false, "SKQZ"},
+                                      {"RKD", Balance::Payable, "YJS", false, "FKQZ"},
+                                      {"THD", Balance::Receivable, "YJS", false, "SKQZ"},
+                                      {"XTD", Balance::Payable, "YJS", false, "FKQZ"},
+                                      {"FKD", Balance::AdvancePaid, "ZJE", true},
+                                      {"SKD", Balance::AdvanceReceived, "ZJE", true},
+                                      {"SRD", Balance::Receivable, "ZJE"},
+                                      {"ZCD", Balance::Payable, "ZJE"}};
+    return all;
+}
+
 Dataset openDocuments(const OpenDocumentRequest& request) {
     Database& database = *FormDM->MainConnection;
     QVariantList values{openDocumentsSince(request.day), request.partner};
@@ -118,7 +115,7 @@ Dataset openDocuments(const OpenDocumentRequest& request) {
         else
             all.addStored(rows);
     };
-    for (const Source& source : sources())
+    for (const OpenSource& source : openSources())
         if (request.balances.contains(source.balance))
             add(QString("select '%1' as DJLX, ID as DJID, RQ as DJRQ, ZY, %2 as YJS, EJS, WJS, JBRMC, ZDR, "
                         "SHR, BZ from %1_ZB where SH = 'T' and WJS <> 0 and RQ >= ? and %3%4 order by RQ, ID")
@@ -141,7 +138,7 @@ Dataset openDocuments(const OpenDocumentRequest& request) {
 }
 
 Balance balanceOf(const QString& documentKind, const QList<Balance>& balances) {
-    for (const Source& source : sources())
+    for (const OpenSource& source : openSources())
         if (source.kind == documentKind && balances.contains(source.balance))
             return source.balance;
     for (const Balance balance : balances)

@@ -5,6 +5,18 @@
 // documents with an open amount (WJS) and of items of the opening balances.
 enum class Balance { Receivable, Payable, AdvanceReceived, AdvancePaid };
 
+QString balanceName(Balance balance); // "应收账款", as opening balances call it
+
+// The documents behind the balances, in the order in which they are offered.
+struct OpenSource {
+    QString kind;
+    Balance balance;
+    QString due = "YJS";
+    bool advancesOnly = false;
+    QString deadline = {}; // the field of the day by which it should be settled
+};
+const QList<OpenSource>& openSources();
+
 struct OpenDocumentRequest {
     QString partner;
     QString department; // empty: any

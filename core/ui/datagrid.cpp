@@ -252,6 +252,12 @@ void DataGrid::setFooter(const QString& countField, const QStringList& sumFields
     layOut();
 }
 
+void DataGrid::setFooterTexts(const QHash<QString, QString>& texts) {
+    footerTexts_ = texts;
+    hasFooter_ = totalsStale_ = true;
+    layOut();
+}
+
 void DataGrid::updateTotals() {
     if (!std::exchange(totalsStale_, false))
         return;
@@ -259,7 +265,9 @@ void DataGrid::updateTotals() {
         column.total.clear();
         if (!rows_ || column.hidden)
             continue;
-        if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
+        if (footerTexts_.contains(column.is.field))
+ column.total = footerTexts_[column.is.field];
+ else if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total =

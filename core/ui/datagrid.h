@@ -30,6 +30,7 @@ struct GridColumn {
     QString right = {};    // only for users who hold it, as "SEE_GHS"
     QString times = {};    // a price: the sum below it is that of the price times this field
     bool visible = true;
+    bool alignedAsNumber = false; // a text that stands for an amount
 };
 bool isForbidden(const GridColumn& column); // to this user
 
@@ -77,6 +78,7 @@ public:
     int frozenColumns() const { return frozen_; }
     // A last line with "合计(记录:n)" and sums that follow every change.
     void setFooter(const QString& countField, const QStringList& sumFields);
+    void setFooterTexts(const QHash<QString, QString>& texts); // by field, where the rows are only a page of many
     QString footerText(const QString& field) const;
     // Set by LoadGridLayout. With it the titles' context menu and the menu key offer the layout editor.
     QString layoutKey;
@@ -197,6 +199,7 @@ private:
     bool hasFooter_ = false;
     QString countField_;
     QStringList sumFields_;
+    QHash<QString, QString> footerTexts_;
     bool totalsStale_ = true;
 
     QWidget* editor_ = nullptr;

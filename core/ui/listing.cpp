@@ -2,13 +2,17 @@
 
 #include "core/rules/context.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
+#include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 
 namespace {
@@ -34,22 +38,47 @@ public:
             grid_->setSortable(false); // the total is its last row
         else
             grid_->setFooter(list_.countField, list_.sums);
-        auto* close = new QPushButton("关闭[&C]");
-        connect(close, &QPushButton::clicked, this, &QDialog::reject);
         layout->addWidget(grid_, 1);
-        layout->addWidget(close, 0, Qt::AlignRight);
+        layout->addLayout(makeButtons());
         resize(sizeHint().width(), 460);
         grid_->setFocus();
         EnterAsTab(this);
     }
 
 private:
+    QLayout* makeButtons() {
+        auto* row = new QHBoxLayout;
+        if (!list_.filter.value.isEmpty()) {
+            filter_ = new QLineEdit;
+            filter_->setObjectName("Edit1");
+            connect(filter_, &QLineEdit::textChanged, this, [this] { narrow(); });
+            row->addWidget(new QLabel(list_.filter.text));
+            row->addWidget(filter_);
+        }
+        row->addStretch();
+        if (!list_.title.isEmpty()) {
+            addButton(row, "tbHZ", "汇总[&H]", [this] { load(); });
+            addButton(row, "tbDC", "导出[&O]", [this] { ExportToExcel(this, *grid_, list_.title); });
+            addButton(row, "tbPrint", "打印[&P]", [this] { PrintGrid(this, *grid_, list_.title); });
+        }
+        addButton(row, "btClose", "关闭[&C]", [this] { reject(); });
+        return row;
+    }
+
+    void narrow() {
+        if (filter_)
+            rows_.setFilter([field = list_.filter.value, text = filter_->text().trimmed()](const RowView& row) {
+                return row.text(field).contains(text, Qt::CaseInsensitive);
+            });
+    }
+
     void load() {
         attempt(this, {}, [this] {
             Dataset rows = list_.rows(period_ ? period_->period() : Period());
             if (!rows.isEmpty())
                 rows.setCurrent(rows.at(0));
             rows_ = rows;
+            narrow();
         });
     }
 
@@ -57,6 +86,7 @@ private:
     Dataset rows_;
     PeriodBar* period_ = nullptr;
     DataGrid* grid_ = nullptr;
+    QLineEdit* filter_ = nullptr;
 };
 
 } // namespace

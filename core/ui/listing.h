@@ -10,5 +10,7 @@ struct Listing {
     QStringList sums;
     std::function<Dataset(const Period& period)> rows;
     bool hasPeriod = true;
+    Choice filter = {}; // a field and the caption of a box that looks in it
+    QString title = {}; // with one it can be exported and printed
 };
 void showListing(QWidget* owner, Listing list);

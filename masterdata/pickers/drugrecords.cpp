@@ -169,7 +169,9 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
                                         {.field = "BZ", .caption = "备注"}},
                             .countField = "ID",
                             .sums = {"WFSL"},
-                            .rows = [scope](const Period& period) { return reservations(scope, period); }});
+                            .rows = [scope](const Period& period) { return reservations(scope, period); },
+.filter = {"DWMC", "过滤[客户]："},
+.title = "预订记录"});
     case DrugRecords::Distribution:
         break;
     }

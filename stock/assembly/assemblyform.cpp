@@ -4,6 +4,9 @@
 #include "stock/forms.h"
 #include "stock/storehouseform.h"
 
+#include <QPushButton>
+#include <QShortcut>
+
 namespace {
 
 DocumentLayout assemblyLayout() {
@@ -44,6 +47,8 @@ public:
             if (document().isOpen() && !document().head().isEmpty("YPBM"))
                 showAssembly(this, document().head().text("YPBM"));
         });
+        for (const auto& [key, button] : {std::pair("Ins", "btAddLine"), {"Ctrl+Del", "btDeleteLine"}})
+            new QShortcut(QKeySequence(key), this, findChild<QPushButton*>(button), &QPushButton::click, Qt::WidgetWithChildrenShortcut);
         refresh();
     }
 

@@ -38,6 +38,7 @@ DocumentLayout unpackingLayout(bool quick) {
                         {203, {"SL"}},
                         {402, {"YPBM", KeyTarget::BoxButton}},
                         {403, {"SCPH", KeyTarget::BoxButton}}});
+    layout.keyScope = quick ? "CLD_POS" : "";
     layout.scans = false;
     return layout;
 }
@@ -74,6 +75,13 @@ protected:
             focusAudit();
             edit([&] { unpacking().enterPackage(package, DrugSearch::Code, asker()); });
         });
+    }
+
+    void runCommand(int command) override {
+        if (command != 404)
+            StorehouseForm::runCommand(command);
+        else if (unpacking().isOpen() && !unpacking().head().isEmpty("YPBM")) // the package, not a loose drug
+            ShowDrugPictures(this, unpacking().head().text("YPBM"), unpacking().stockDepartment());
     }
 
     void headerButton(const QString& field) override {

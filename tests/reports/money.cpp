@@ -1,0 +1,102 @@
+#include "core/ui/windows.h"
+#include "reports/finder.h"
+#include "reports/money/moneyreports.h"
+#include "tests/reports/reporttest.h"
+#include "tests/support/refusal.h"
+
+#include <QTreeWidget>
+
+namespace {
+
+struct MoneyReports : ReportTest {
+    static void chooseKind(ReportForm& finder, const QString& title) {
+        auto* kinds = finder.findChild<QTreeWidget*>();
+        kinds->setCurrentItem(kinds->findItems(title, Qt::MatchExactly).first());
+    }
+    static void becomeClerk(const QString& documentRights) {
+        FormDM->UserLoginName = "clerk";
+        FormDM->OtherRights = "";
+        FormDM->DeptRights = "'02'";
+        FormDM->DocumentRights = documentRights;
+    }
+};
+INSTANTIATE_ON_BOTH(MoneyReports);
+
+TEST_P(MoneyReports, OpeningBalancesStandForEverythingBeforeTheirYear) {
+    const QDate today = FormDM->BusinessDate, newYear(today.year(), 1, 1);
+    run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, YJS, WJS) values ('old', ?, 'T', '20001', 70, 70)", {newYear.addDays(-3)});
+    run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q', ?, 'T')", {newYear});
+    run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, DJLX, DJID, YJS, EJS, WJS) values ('Q', 1, '20001', '应收账款', '销售出库单', 'old', 100, 0, 70), "
+                 "('Q', 2, '20001', '会员充值', '', '', 500, 0, 30)");
+    const ReportRequest asked{.period = {today, today}, .values = {{"DWBM", "20001"}, {"Balance", "0"}}};
+    const Dataset analysis = balanceAnalysis().rows(asked);
+    EXPECT_EQ(analysis.at(analysis.count() - 1).number("YS_YE"), 70);
+    EXPECT_EQ(analysis.at(analysis.count() - 1).number("US_YE"), 30);
+    EXPECT_EQ(column(unsettledDocuments().rows(asked), "LX"), "合  计 销售出库单");
+    EXPECT_EQ(openItemsOf(Balance::AdvanceReceived, {"20001", {}}).rows({}).at(0).number("JYE"), 30);
+    EXPECT_EQ(refusalOf([&] { balanceAnalysis().rows({.period = {newYear.addDays(-1), today}}); }), "日期范围不能跨年度！");
+}
+
+TEST_P(MoneyReports, BalancesSumAllPagesButOnlyWhomTheUserMaySee) {
+    run->execute("update BM_WLDW set YINFYE = 40, WLYE = -40 where BM = '10002'");
+    run->execute("update BM_WLDW set YINSYE = 15, WLYE = 15 where BM = '20001'");
+    FormDM->DefaultIni.set("TFormJS103", "PageSize", 1);
+    ReportForm form(partnerBalances());
+    form.ask("DWLX", "%");
+    form.run();
+    EXPECT_EQ(form.rows().count(), 1);
+    EXPECT_EQ(form.grid()->footerText("HJYE"), "-25.00");
+    becomeClerk({});
+    FormDM->OtherRights = "'HY_SEE'";
+    form.run();
+    EXPECT_EQ(form.grid()->footerText("HJYE"), "15.00");
+}
+
+TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
+    run->execute("insert into DBD_ZB (ID, RQ, DCBMBM, DRBMBM, ZJE) values ('in', ?, '01', '02', 5), ('other', ?, '01', '0101', 5)",
+                 {FormDM->BusinessDate, FormDM->BusinessDate});
+    becomeClerk("'DBD1'");
+    ReportForm finder(documentFinder());
+    finder.ask("DWBM", "10002");
+    finder.run();
+    EXPECT_TRUE(said.takeLast().contains("查看权"));
+    chooseKind(finder, "调拨单");
+    finder.run();
+    EXPECT_EQ(column(finder.rows(), "ID") + column(finder.rows(), "QRMC"), "in待收货");
+    EXPECT_FALSE(finder.grid()->isShown("ZJE"));
+    EXPECT_FALSE(finder.grid()->isShown("ZCE"));
+    press(finder, "tbDC");
+    EXPECT_TRUE(said.takeLast().contains("导出权"));
+    EXPECT_FALSE(finder.findChild<QAction*>("btAuditALL")->isEnabled());
+}
+
+TEST_P(MoneyReports, ABulkRunPressesTheButtonOfEachWaitingDocumentFromTheLast) {
+    static QStringList pressed;
+    struct Window : QWidget, DocumentHolder {
+        using QWidget::QWidget;
+        QString number;
+        void showDocument(const QString& shown) override { number = shown; }
+        QString documentNumber() const override { return number; }
+        void pressAudit() override {
+            pressed << number;
+            FormDM->MainConnection->execute("update TXD_ZB set SH = 'T' where ID = ? and ID <> '3'", {number});
+            deleteLater();
+            hide();
+        }
+        void pressUnaudit() override {}
+    };
+    pressed.clear();
+    if (!windowEntry("Probe"))
+        registerWindow({.key = "Probe", .create = [](QWidget* parent) { return new Window(parent); }, .documents = "TXD_ZB"});
+    for (const char* number : {"1", "2", "3"})
+        run->execute("insert into TXD_ZB (ID, RQ, SH) values (?, ?, ?)", {number, FormDM->BusinessDate, *number == '2'});
+    ReportForm finder(documentFinder());
+    chooseKind(finder, "待摊费用摊销单");
+    finder.run();
+    press(finder, "btAuditALL");
+    EXPECT_EQ(pressed, (QStringList{"3", "1"}));
+    EXPECT_EQ(column(finder.rows(), "SHMC"), "已审核 已审核 待审核");
+    EXPECT_TRUE(FormDM->ShowSuccessMessage);
+}
+
+} // namespace
