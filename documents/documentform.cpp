@@ -92,7 +92,8 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
 
     follow(header_);
     follow(footer_);
-    hotKeys_ = new HotKeys(this, layout_.keyScope.isEmpty() ? layout_.code : layout_.keyScope, [this](int command) { runCommand(command); });
+    hotKeys_ = new HotKeys(this, layout_.keyScope.isEmpty() ? layout_.code : layout_.keyScope,
+                           [this](int command) { runCommand(command); });
     EnterAsTab(this);
     if (layout_.logged)
         WriteLog("进入[" + layout_.caption + "]");

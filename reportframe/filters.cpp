@@ -30,7 +30,10 @@ std::optional<CodeName> oneOf(QWidget* owner, const Dataset& found, const QStrin
 ReportFilter partners(const FieldBox& box, const PartnerSearch& search, const QString& firstList) {
     const QString refusal = box.field == "GHSBM" ? "无符合条件的供货商！" : "无符合条件的往来单位！";
     return {.box = box,
-            .find = [=](QWidget* owner, const QString& text) { return oneOf(owner, FindPartners(text, search), refusal, PickPartnerFromResults); },
+            .find =
+                [=](QWidget* owner, const QString& text) {
+                    return oneOf(owner, FindPartners(text, search), refusal, PickPartnerFromResults);
+                },
             .pick = [=](QWidget* owner) { return ChoosePartner(owner, firstList); }};
 }
 
@@ -69,18 +72,29 @@ ReportFilter drugCategoryFilter() {
 }
 
 ReportFilter supplierFilter() {
-    return partners({.field = "GHSBM", .caption = "供货商：", .name = "Edit_GHSBM", .button = "btChoiceGHS", .nameField = "GHSMC"},
+    return partners({.field = "GHSBM",
+                     .caption = "供货商：",
+                     .name = "Edit_GHSBM",
+                     .button = "btChoiceGHS",
+                     .nameField = "GHSMC"},
                     {.disabled = true, .phones = false}, "GHS");
 }
 
 ReportFilter partnerFilter(const PartnerSearch& search, const QString& firstList) {
-    return partners({.field = "DWBM", .caption = "往来单位：", .name = "Edit_WLDW", .button = "btWLDW", .nameField = "DWMC"}, search, firstList);
+    return partners({.field = "DWBM",
+                     .caption = "往来单位：",
+                     .name = "Edit_WLDW",
+                     .button = "btWLDW",
+                     .nameField = "DWMC"},
+                    search, firstList);
 }
 
 ReportFilter employeeFilter(const QString& field, const QString& caption) {
     ReportFilter filter = choiceFilter(field, caption, {{"%", "全部"}});
     filter.follows = "BMBM";
-    filter.choices = [](const QString& department) { return choicesOf(LoadEmployeeList(department, {}, true)); };
+    filter.choices = [](const QString& department) {
+        return choicesOf(LoadEmployeeList(department, {}, true));
+    };
     filter.openForAll = true;
     return filter;
 }

@@ -26,9 +26,9 @@ ReportFilter storehouseFilter();                         // CKBM, of that depart
 ReportFilter drugCategoryFilter();                       // LB
 ReportFilter supplierFilter();                           // GHSBM
 ReportFilter partnerFilter(const PartnerSearch& search, const QString& firstList = "GHS"); // DWBM
-ReportFilter drugFilter(const QString& caption = "药品："); // YPBM
+ReportFilter drugFilter(const QString& caption = "药品：");                                // YPBM
 ReportFilter employeeFilter(const QString& field, const QString& caption); // of the department
-ReportFilter checkFilter(const QString& field, const QString& caption); // "T" or "F"
+ReportFilter checkFilter(const QString& field, const QString& caption);    // "T" or "F"
 
 class ReportForm;
 

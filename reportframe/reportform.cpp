@@ -75,9 +75,10 @@ void ReportForm::makeCommands() {
                        [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
     if (!is_.conditionList.isEmpty())
         commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
-            const ConditionRequest offered = is_.conditionList == publicConditions
-                ? ConditionRequest{.rows = &rows_, .columns = {{"DJID", "Z.ID"}}}
-                : ConditionRequest{.list = is_.conditionList};
+            const ConditionRequest offered =
+                is_.conditionList == publicConditions
+                    ? ConditionRequest{.rows = &rows_, .columns = {{"DJID", "Z.ID"}}}
+                    : ConditionRequest{.list = is_.conditionList};
             if (const auto chosen = ChooseConditions(this, offered))
                 conditions_ = *chosen;
         });
@@ -449,13 +450,16 @@ void ReportForm::print() {
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
         return;
     }
-    TablePrint table{.title = title(),
-                     .pageFooter = is_.footer.isEmpty()
-                                       ? QString()
-                                       : is_.footer + (is_.footerByClock ? QDate::currentDate() : FormDM->BusinessDate).toString(Qt::ISODate),
-                     .paper = is_.paper,
-                     .landscape = is_.landscape,
-                     .titleAlign = is_.titleAlign};
+    TablePrint table{
+        .title = title(),
+        .pageFooter =
+            is_.footer.isEmpty()
+                ? QString()
+                : is_.footer +
+                      (is_.footerByClock ? QDate::currentDate() : FormDM->BusinessDate).toString(Qt::ISODate),
+        .paper = is_.paper,
+        .landscape = is_.landscape,
+        .titleAlign = is_.titleAlign};
     if (is_.header) {
         table.pageHeader = is_.header(asked_);
     } else if (period_) {
@@ -490,7 +494,8 @@ ReportForm* openReport(QWidget* owner, const QString& key) {
 // --- what many reports do
 
 QList<GridColumn> drugColumns() {
-    return {{.field = "YPBM"}, {.field = "YPMC"}, {.field = "YPGG"}, {.field = "JXMC"}, {.field = "SCCJ"}, {.field = "JLDW"}};
+    return {{.field = "YPBM"}, {.field = "YPMC"}, {.field = "YPGG"},
+            {.field = "JXMC"}, {.field = "SCCJ"}, {.field = "JLDW"}};
 }
 
 void showsDrugPictures(ReportForm& form, const RowView& row) {
@@ -498,11 +503,15 @@ void showsDrugPictures(ReportForm& form, const RowView& row) {
         ShowDrugPictures(&form, row.text("YPBM"));
 }
 
-std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField, const QString& numberField) {
-    return [=](ReportForm& form, const RowView& row) { OpenDocumentByKind(&form, row.text(kindField), row.text(numberField)); };
+std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField,
+                                                               const QString& numberField) {
+    return [=](ReportForm& form, const RowView& row) {
+        OpenDocumentByKind(&form, row.text(kindField), row.text(numberField));
+    };
 }
 
-std::function<std::optional<QVariant>(const QString&, const ReportForm&)> filterNames(const QHash<QString, QString>& fields) {
+std::function<std::optional<QVariant>(const QString&, const ReportForm&)>
+filterNames(const QHash<QString, QString>& fields) {
     return [fields](const QString& name, const ReportForm& form) -> std::optional<QVariant> {
         if (!fields.contains(name))
             return {};

@@ -102,8 +102,8 @@ struct ReportDefinition {
     std::function<QString(const ReportRequest& asked)> header = {}; // of each page; without it, the period
     QString periodCaption = "日期范围:";                            // in the page's header
     QString footer = "制表日期：";                                  // and in its footer, before the date
-    bool footerByClock = false; // that date is the workstation's, not the business date
-    bool periodWithTimes = false;                                   // "2026-05-31 23:59:59"
+    bool footerByClock = false;   // that date is the workstation's, not the business date
+    bool periodWithTimes = false; // "2026-05-31 23:59:59"
     bool landscape = false;
     int paper = 9;
     int titleAlign = 0;
@@ -186,9 +186,11 @@ ReportForm* openReport(QWidget* owner, const QString& key);
 
 QList<GridColumn> drugColumns(); // code, name, size, form, maker, unit
 void showsDrugPictures(ReportForm& form, const RowView& row);
-std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField, const QString& numberField);
+std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField,
+                                                               const QString& numberField);
 // Gives print formats what filters show, by these names.
-std::function<std::optional<QVariant>(const QString&, const ReportForm&)> filterNames(const QHash<QString, QString>& fields);
+std::function<std::optional<QVariant>(const QString&, const ReportForm&)>
+filterNames(const QHash<QString, QString>& fields);
 
 // --- for reports that make their rows themselves
 

@@ -29,8 +29,9 @@ struct Kind {
     QString table() const { return code + "_ZB"; }
 };
 
-const QString totals = "ZSL ZJE ZSE ZHJ ", amounts = totals + "TJE YJS XJS EJS WJS ZZK ", stock = "BMMC CKMC ZSL ZJE JBRMC ",
-              drug = "BMMC CKMC YPBM YPMC YPGG JXMC SCCJ=生产厂家(产地) ", account = "BMMC ZJE EJS WJS JSFSMC JBRMC PZH";
+const QString totals = "ZSL ZJE ZSE ZHJ ", amounts = totals + "TJE YJS XJS EJS WJS ZZK ",
+              stock = "BMMC CKMC ZSL ZJE JBRMC ", drug = "BMMC CKMC YPBM YPMC YPGG JXMC SCCJ=生产厂家(产地) ",
+              account = "BMMC ZJE EJS WJS JSFSMC JBRMC PZH";
 
 QString trade(const QString& term) {
     return "BMMC " + amounts + "JSFSMC JBRMC PZH ZDZK " + term + " PJLXMC PJHM";
@@ -42,20 +43,27 @@ QString advance(const QString& title) {
 
 const QList<Kind>& kinds() {
     static const QList<Kind> all = {
-        {"DHD", "供货商", "ZZMC BMMC " + totals + advance("预付款") + "JBRMC=采购人 DHDD LXR LXDH HTH=合同号", Drugs | AtCost},
-        {"SHD", "供货商", "BMMC YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL=收货结论|随货同行 YSGJ_JL=收货结论|运输工具 DHYP_JL=收货结论|到货药品 " + totals + "JBRMC=收货人", Drugs | AtCost},
+        {"DHD", "供货商", "ZZMC BMMC " + totals + advance("预付款") + "JBRMC=采购人 DHDD LXR LXDH HTH=合同号",
+         Drugs | AtCost},
+        {"SHD", "供货商",
+         "BMMC YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL=收货结论|随货同行 YSGJ_JL=收货结论|运输工具 "
+         "DHYP_JL=收货结论|到货药品 " +
+             totals + "JBRMC=收货人",
+         Drugs | AtCost},
         {"YSD", "供货商", "BMMC " + totals + "JBRMC=验收人", Drugs | AtCost},
         {"RKD", "供货商", trade("FKQZ"), Drugs | AtCost},
         {"THD", "供货商", trade("SKQZ"), Drugs | AtCost},
         {"XDD", "客户", "BMMC ZSL ZJE " + advance("预收款") + "JBRMC", Drugs},
-        {"XSD", "客户", "BMMC SFZH " + amounts + "ZCB ZML JSFSMC JBRMC QDR PZH ZDZK SKQZ PJLXMC PJHM JQH", Drugs},
+        {"XSD", "客户", "BMMC SFZH " + amounts + "ZCB ZML JSFSMC JBRMC QDR PZH ZDZK SKQZ PJLXMC PJHM JQH",
+         Drugs},
         {"XTD", "客户", trade("FKQZ") + " JQH", Drugs},
         {"BHD", "", "BMMC ZSL ZJE JBRMC ID_XDD=销售订货单号", Drugs | AtCost | NoBulk},
         {"CLD", "", drug + "SCPH YXQZ JLDW SL JBRMC", DrugInHeader},
         {"ASS", "", drug + "JLDW SL JBRMC", DrugInHeader},
         {"BSD", "", stock + "PZH", Drugs | AtCost},
         {"BYD", "", stock + "PZH", Drugs | AtCost},
-        {"DBD", "", "QRMC YSMC DCBMMC DCCKMC DRBMMC DRCKMC ZSL ZJE ZCE=总调拨差额 JBRMC QRR=确认人 PZH", Drugs | AtCost},
+        {"DBD", "", "QRMC YSMC DCBMMC DCCKMC DRBMMC DRCKMC ZSL ZJE ZCE=总调拨差额 JBRMC QRR=确认人 PZH",
+         Drugs | AtCost},
         {"PDD", "", stock + "PZH", Drugs | AtCost},
         {"TZD", "", "BMMC CKMC ZJE JBRMC PZH", Drugs},
         {"TJD", "", "BMMC JBRMC", Drugs},
@@ -64,7 +72,11 @@ const QList<Kind>& kinds() {
         {"OCD", "往来单位", "LXMC=出库类型 " + stock, Drugs, {"借出药品", "归还借入药品"}},
         {"FKD", "往来单位", "BMMC ZJE=实付金额 TJE EJS WJS JSFSMC BJMC=预付款 JBRMC PZH"},
         {"SKD", "往来单位", "BMMC ZJE=实收金额 TJE EJS WJS JSFSMC BJMC=预收款 JBRMC PZH"},
-        {"HXD", "往来单位", "LXMC=核销类型 BMMC ZJE JBRMC PZH", 0, {"预收冲应收", "预付冲应付", "应收冲应付", "应收冲应收", "应付冲应付"}},
+        {"HXD",
+         "往来单位",
+         "LXMC=核销类型 BMMC ZJE JBRMC PZH",
+         0,
+         {"预收冲应收", "预付冲应付", "应收冲应付", "应收冲应收", "应付冲应付"}},
         {"SRD", "往来单位", account},
         {"ZCD", "往来单位", account},
         {"ZZD", "", "ZC_KMQC=付款帐户 ZR_KMQC=收款帐户 JE ZPH=支票号 BMMC JBRMC PZH", NoBulk},
@@ -72,8 +84,11 @@ const QList<Kind>& kinds() {
         {"TXD", "", "KMQC=摊销帐户 ZJE=金额 BMMC JBRMC PZH"},
         {"CZD", "客户", "BMMC JE=充值金额 ZS=赠送金额 HJ=合计 JSFSMC JBRMC PZH", NoBulk},
         {"DFD", "客户", "BMMC DXJF=兑现积分 JBRMC", NoBulk},
-        {"JBD", "", "SJ=交班时间 BMMC JBR=交班人 GBR=接班人 SL1=销售出库单|数量 XJ1=销售出库单|收现金 SL2=销售退货单|数量 XJ2=销售退货单|退现金 "
-         "SL3=会员充值单|数量 XJ3=会员充值单|充现金 CSJE=初始现金 YYJE=营业现金 QXJE=现金合计 BBYE=留存现金", NoBulk}};
+        {"JBD", "",
+         "SJ=交班时间 BMMC JBR=交班人 GBR=接班人 SL1=销售出库单|数量 XJ1=销售出库单|收现金 "
+         "SL2=销售退货单|数量 XJ2=销售退货单|退现金 "
+         "SL3=会员充值单|数量 XJ3=会员充值单|充现金 CSJE=初始现金 YYJE=营业现金 QXJE=现金合计 BBYE=留存现金",
+         NoBulk}};
     return all;
 }
 
@@ -102,22 +117,26 @@ std::optional<Wording> wordingOf(const Kind& kind, const QString& name) {
             choices << Choice{QString::number(choices.size()), text};
         return choices;
     };
-    const auto flag = [](const QString& yes, const QString& no) { return QList<Choice>{{"T", yes}, {"F", no}, {"", no}}; };
-    const QHash<QString, Wording> all = {{"SHMC", {"单据状态", "SH", flag("已审核", "待审核")}},
-                                         {"ZZMC", {"整单终止", "ZZ", flag("是", "否")}},
-                                         {"QRMC", {"收货状态", "QR", flag("已收货", "待收货")}},
-                                         {"YSMC", {"验收状态", "YS", flag("已验收", "待验收")}},
-                                         {"BJMC", {"", "BJ", flag("是", "否")}},
-                                         {"PJLXMC", {"票据类型", "PJLX", numbered({"收据", "普通发票", "增值税发票"})}},
-                                         {"LXMC", {"", "LX", numbered(kind.types)}}};
+    const auto flag = [](const QString& yes, const QString& no) {
+        return QList<Choice>{{"T", yes}, {"F", no}, {"", no}};
+    };
+    const QHash<QString, Wording> all = {
+        {"SHMC", {"单据状态", "SH", flag("已审核", "待审核")}},
+        {"ZZMC", {"整单终止", "ZZ", flag("是", "否")}},
+        {"QRMC", {"收货状态", "QR", flag("已收货", "待收货")}},
+        {"YSMC", {"验收状态", "YS", flag("已验收", "待验收")}},
+        {"BJMC", {"", "BJ", flag("是", "否")}},
+        {"PJLXMC", {"票据类型", "PJLX", numbered({"收据", "普通发票", "增值税发票"})}},
+        {"LXMC", {"", "LX", numbered(kind.types)}}};
     return all.contains(name) ? std::optional(all[name]) : std::nullopt;
 }
 
 QList<GridColumn> columnsOf(const Kind& kind) {
     static const QStringList atCost = (amounts + "ZCB").split(' ').mid(1), moments = {"SJ", "QYSJ", "DHSJ"};
     const QString partner = kind.partner.isEmpty() ? QString() : "DWMC=" + kind.partner;
-    const QString named = kind.code == "JBD" ? "ID=单据编号 " + kind.columns + " BZ"
-                                             : "RQ=单据日期 ID=单据编号 SHMC " + partner + " " + kind.columns + " ZDR SHR BZ";
+    const QString named =
+        kind.code == "JBD" ? "ID=单据编号 " + kind.columns + " BZ"
+                           : "RQ=单据日期 ID=单据编号 SHMC " + partner + " " + kind.columns + " ZDR SHR BZ";
     QList<GridColumn> columns;
     for (const QString& name : named.split(' ', Qt::SkipEmptyParts)) {
         GridColumn column{.field = name.section('=', 0, 0), .caption = name.section('=', 1)};
@@ -169,9 +188,11 @@ Dataset documentsOf(const Kind& kind, const Condition& where) {
         QString cases;
         for (const Choice& choice : wording ? wording->texts : QList<Choice>())
             cases += QString(" when '%1' then '%2'").arg(choice.value, choice.text);
-        fields << (wording ? QString("case Z.%1%2 else '' end as %3").arg(wording->field, cases, column.field) : "Z." + column.field);
+        fields << (wording ? QString("case Z.%1%2 else '' end as %3").arg(wording->field, cases, column.field)
+                           : "Z." + column.field);
     }
-    return FormDM->MainConnection->selectMany("select " + fields.join(", ") + " from " + kind.table() + " Z where " + where.sql + " order by Z.RQ, Z.ID",
+    return FormDM->MainConnection->selectMany("select " + fields.join(", ") + " from " + kind.table() +
+                                                  " Z where " + where.sql + " order by Z.RQ, Z.ID",
                                               where.values, kind.table());
 }
 
@@ -189,8 +210,10 @@ Dataset find(const ReportRequest& asked) {
 // --- the window
 
 Dataset listedKinds(const QString& above) {
-    Dataset listed = FormDM->MainConnection->select("select TableName as BM, BillName as MC from GG_TB_ZB where BillName <> '' order by ID");
-    listed.setFilter([atTop = above.isEmpty()](const RowView& row) { return atTop && kindOf(row.text("BM")); });
+    Dataset listed = FormDM->MainConnection->select(
+        "select TableName as BM, BillName as MC from GG_TB_ZB where BillName <> '' order by ID");
+    listed.setFilter(
+        [atTop = above.isEmpty()](const RowView& row) { return atTop && kindOf(row.text("BM")); });
     return listed;
 }
 
@@ -204,7 +227,8 @@ void showKind(ReportForm& form) {
     form.enableFilter("LB", hasDrugs);
     form.enableFilter("DWBM", !kind.partner.isEmpty());
     form.showOther(columnsOf(kind), documentsOf(kind, {"1 = 0", {}}),
-                   kind.code == "JBD" ? QStringList{"XJ1", "XJ2", "XJ3", "YYJE"} : (amounts + "ZCB ZML ZS JE HJ SL").split(' '));
+                   kind.code == "JBD" ? QStringList{"XJ1", "XJ2", "XJ3", "YYJE"}
+                                      : (amounts + "ZCB ZML ZS JE HJ SL").split(' '));
 }
 
 // As if the user opened each and pressed its button: the document's own window asks, checks and refuses.
@@ -250,9 +274,16 @@ ReportDefinition documentFinder() {
             .caption = "业务单据查找",
             .conditionList = publicConditions,
             .period = "今天",
-            .filters = {{state}, {drugFilter("药品名称："), partnerFilter({}), drugCategoryFilter()},
-                        {department("BMBM", "部    门："), department("DCBMBM", "调出部门："), department("DRBMBM", "调入部门：")}},
-            .tree = ReportTree{.field = "Table", .name = "DBGridEh0", .places = listedKinds, .runs = false, .activated = [](ReportForm& form) { form.run(); }, .hint = "双击 － 汇总"},
+            .filters = {{state},
+                        {drugFilter("药品名称："), partnerFilter({}), drugCategoryFilter()},
+                        {department("BMBM", "部    门："), department("DCBMBM", "调出部门："),
+                         department("DRBMBM", "调入部门：")}},
+            .tree = ReportTree{.field = "Table",
+                               .name = "DBGridEh0",
+                               .places = listedKinds,
+                               .runs = false,
+                               .activated = [](ReportForm& form) { form.run(); },
+                               .hint = "双击 － 汇总"},
             .changed =
                 [](ReportForm& form, const QString& field) {
                     if (field == "Table")
@@ -264,13 +295,21 @@ ReportDefinition documentFinder() {
                     for (const char* name : {"btAuditALL", "btCancelALL"})
                         form.findChild<QAction*>(name)->setEnabled(FormDM->IsAdministrator());
                 },
-            .lacksRight = [](ReportForm& form, const QString& action) { return LacksDocumentRight(&form, kindOf(form.request()).table(), action); },
+            .lacksRight =
+                [](ReportForm& form, const QString& action) {
+                    return LacksDocumentRight(&form, kindOf(form.request()).table(), action);
+                },
             .rows = find,
             .sortable = true,
             .countField = "ID",
-            .commands = {{"btAuditALL", "dialog-ok-apply", "全部审核通过", [](ReportForm& form) { postAll(form, DocumentAction::Audit); }},
-                         {"btCancelALL", "edit-undo", "全部取消审核", [](ReportForm& form) { postAll(form, DocumentAction::Unaudit); }}},
+            .commands = {{"btAuditALL", "dialog-ok-apply", "全部审核通过",
+                          [](ReportForm& form) { postAll(form, DocumentAction::Audit); }},
+                         {"btCancelALL", "edit-undo", "全部取消审核",
+                          [](ReportForm& form) { postAll(form, DocumentAction::Unaudit); }}},
             .hint = "双击 － 打开单据",
-            .activated = [](ReportForm& form, const RowView& row) { OpenDocumentByKind(&form, kindOf(form.asked()).table(), row.text("ID")); },
+            .activated =
+                [](ReportForm& form, const RowView& row) {
+                    OpenDocumentByKind(&form, kindOf(form.asked()).table(), row.text("ID"));
+                },
             .landscape = true};
 }

@@ -15,7 +15,9 @@ struct Journal {
 const QStringList negated = {"SL", "JE", "SE", "HJ", "ZKJE", "XSCB", "XSML"};
 
 QStringList lineFields(const Journal& is) {
-    return QString("YPBM YPMC YPGG JXMC CDMC SCCJ SCPH YXQZ JLDW SL YJ ZK DJ JE RT SE HJ ZKJE%1").arg(is.isSales ? " CBJJ XSCB XSML" : "").split(' ');
+    return QString("YPBM YPMC YPGG JXMC CDMC SCCJ SCPH YXQZ JLDW SL YJ ZK DJ JE RT SE HJ ZKJE%1")
+        .arg(is.isSales ? " CBJJ XSCB XSML" : "")
+        .split(' ');
 }
 
 Dataset journalRows(const Journal& is, const ReportRequest& asked) {
@@ -33,56 +35,68 @@ Dataset journalRows(const Journal& is, const ReportRequest& asked) {
     const auto half = [&](const QString& kind, int rank) {
         QStringList fields;
         for (const QString& field : lineFields(is))
-            fields << QString(kind == is.returnKind && negated.contains(field) ? "-M.%1 as %1" : "M.%1 as %1").arg(field);
-        return QString("select %1 as Sort, Z.RQ as RQ, '%2' as DJLX, Z.ID as DJID, M.XH as XH, L.MC as YPLB, %3, Z.DWMC, Z.BMMC, M.CKMC, "
-                       "Z.JBRMC, Z.ZDR, Z.SHR from %4_ZB Z join %4_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM "
+            fields << QString(kind == is.returnKind && negated.contains(field) ? "-M.%1 as %1" : "M.%1 as %1")
+                          .arg(field);
+        return QString("select %1 as Sort, Z.RQ as RQ, '%2' as DJLX, Z.ID as DJID, M.XH as XH, L.MC as YPLB, "
+                       "%3, Z.DWMC, Z.BMMC, M.CKMC, "
+                       "Z.JBRMC, Z.ZDR, Z.SHR from %4_ZB Z join %4_MX M on M.ID = Z.ID join BM_YP Y on Y.BM "
+                       "= M.YPBM "
                        "left join BM_YPLB L on L.BM = Y.LB where ")
-                   .arg(QString::number(rank), documentKind(kind).title, fields.join(", "), kind) + where.sql;
+                   .arg(QString::number(rank), documentKind(kind).title, fields.join(", "), kind) +
+               where.sql;
     };
-    return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) + " order by RQ, Sort, DJID, XH",
+    return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) +
+                                                  " order by RQ, Sort, DJID, XH",
                                               where.values + where.values, is.kind + "_MX");
 }
 
 QList<GridColumn> journalColumns(const Journal& is) {
     QStringList hidden = {"RT", "SE", "HJ", "ZKJE", "CBJJ", "XSCB", "XSML", "JBRMC", "ZDR", "SHR"};
     if (!is.isSales)
-        hidden << "YJ" << "ZK";
-    const QHash<QString, QString> captions = {{"YJ", "原价"}, {"ZK", "折扣(%)"}, {"DJ", "单价"}, {"RT", "税率(%)"}, {"HJ", "价税合计"}, {"ZKJE", "折扣额"},
-        {"CBJJ", "成本均价"}, {"XSCB", "销售成本"}, {"XSML", "销售毛利"}, {"DWMC", is.partner}, {"JBRMC", "经办人"}};
-    QList<GridColumn> columns = {{.field = "RQ", .caption = "单据日期", .kind = is.isSales ? CellKind::Moment : CellKind::Usual},
-                                 {.field = "DJLX", .caption = "单据类型", .width = 110},
-                                 {.field = "DJID", .caption = "单据编号"},
-                                 {.field = "YPLB", .caption = "药品类别", .width = 90}};
+        hidden << "YJ"
+               << "ZK";
+    const QHash<QString, QString> captions = {
+        {"YJ", "原价"},       {"ZK", "折扣(%)"},    {"DJ", "单价"},       {"RT", "税率(%)"},
+        {"HJ", "价税合计"},   {"ZKJE", "折扣额"},   {"CBJJ", "成本均价"}, {"XSCB", "销售成本"},
+        {"XSML", "销售毛利"}, {"DWMC", is.partner}, {"JBRMC", "经办人"}};
+    QList<GridColumn> columns = {
+        {.field = "RQ", .caption = "单据日期", .kind = is.isSales ? CellKind::Moment : CellKind::Usual},
+        {.field = "DJLX", .caption = "单据类型", .width = 110},
+        {.field = "DJID", .caption = "单据编号"},
+        {.field = "YPLB", .caption = "药品类别", .width = 90}};
     for (const QString& field : lineFields(is) + QStringList{"DWMC", "BMMC", "CKMC", "JBRMC", "ZDR", "SHR"})
-        columns << GridColumn{.field = field, .caption = captions.value(field), .visible = !hidden.contains(field)};
+        columns << GridColumn{
+            .field = field, .caption = captions.value(field), .visible = !hidden.contains(field)};
     return columns;
 }
 
 ReportDefinition journal(const Journal& is) {
-    return {.name = "TFormCX_" + is.code,
-            .caption = is.caption,
-            .printCode = is.code,
-            .conditionList = is.code,
-            .period = "今天",
-            .filters = {{departmentFilter()},
-                        {partnerFilter({.disabled = true, .phones = false}, is.partnerList), checkFilter("Open", "未结清(未结算>0)"), checkFilter("Settled", "已结清(未结算=0)")}},
-            .changed =
-                [](ReportForm& form, const QString& field) {
-                    if ((field == "Open" || field == "Settled") && form.request().value(field) == "T")
-                        form.ask(field == "Open" ? "Settled" : "Open", "F");
-                },
-            .columns = journalColumns(is),
-            .rows = [is](const ReportRequest& asked) { return journalRows(is, asked); },
-            .costColumns = is.isSales ? "" : "[YJ][DJ][SE][JE][HJ][ZKJE]",
-            .ownLayout = true,
-            .countField = "DJLX",
-            .sums = negated,
-            .hint = "双击－打开单据",
-            .activated = opensDocument("DJLX", "DJID"),
-            .footerByClock = true,
-            .landscape = true,
-            .paper = paperA3,
-            .titleAlign = titleCentred};
+    return {
+        .name = "TFormCX_" + is.code,
+        .caption = is.caption,
+        .printCode = is.code,
+        .conditionList = is.code,
+        .period = "今天",
+        .filters = {{departmentFilter()},
+                    {partnerFilter({.disabled = true, .phones = false}, is.partnerList),
+                     checkFilter("Open", "未结清(未结算>0)"), checkFilter("Settled", "已结清(未结算=0)")}},
+        .changed =
+            [](ReportForm& form, const QString& field) {
+                if ((field == "Open" || field == "Settled") && form.request().value(field) == "T")
+                    form.ask(field == "Open" ? "Settled" : "Open", "F");
+            },
+        .columns = journalColumns(is),
+        .rows = [is](const ReportRequest& asked) { return journalRows(is, asked); },
+        .costColumns = is.isSales ? "" : "[YJ][DJ][SE][JE][HJ][ZKJE]",
+        .ownLayout = true,
+        .countField = "DJLX",
+        .sums = negated,
+        .hint = "双击－打开单据",
+        .activated = opensDocument("DJLX", "DJID"),
+        .footerByClock = true,
+        .landscape = true,
+        .paper = paperA3,
+        .titleAlign = titleCentred};
 }
 
 } // namespace

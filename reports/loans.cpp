@@ -21,11 +21,14 @@ Dataset loanRows(const Loans& is, const QList<GridColumn>& columns, const Report
 
     QHash<QString, Row> rowOf;
     Dataset rows = emptyRows(columns);
-    const auto add = [&](const QString& kind, const QString& quantity, const QString& limit, int ofPeriod, int cumulative) {
+    const auto add = [&](const QString& kind, const QString& quantity, const QString& limit, int ofPeriod,
+                         int cumulative) {
         const Dataset found = FormDM->MainConnection->select(
-            QString("select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, sum(M.%1) as SL, sum(case when %2 then M.%1 else 0 end) as ZSL "
+            QString("select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, sum(M.%1) as "
+                    "SL, sum(case when %2 then M.%1 else 0 end) as ZSL "
                     "from %3_ZB Z join %3_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM where %4 and ")
-                    .arg(quantity, period.sql, kind, limit) + where.sql + " group by Y.BM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW",
+                    .arg(quantity, period.sql, kind, limit) +
+                where.sql + " group by Y.BM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW",
             period.values + where.values);
         for (int i = 0; i < found.count(); ++i) {
             const RowView drug = found.at(i);
@@ -34,7 +37,9 @@ Dataset loanRows(const Loans& is, const QList<GridColumn>& columns, const Report
                 row = rows.append();
                 row.copyFrom(drug);
             }
-            const auto raise = [&](int column, double by) { row.set(is.amounts[column].value, row.number(is.amounts[column].value) + by); };
+            const auto raise = [&](int column, double by) {
+                row.set(is.amounts[column].value, row.number(is.amounts[column].value) + by);
+            };
             if (ofPeriod >= 0)
                 raise(ofPeriod, drug.number("ZSL"));
             raise(cumulative, drug.number("SL"));
@@ -71,11 +76,27 @@ ReportDefinition loans(const Loans& is) {
 } // namespace
 
 ReportDefinition borrowedDrugs() {
-    return loans({"101", "借入药品明细表", "ORD", "OCD", "JRSL",
-                  {{"BQJR", "本期借入"}, {"BQGH", "本期归还"}, {"LJJR", "累计借入"}, {"LJGH", "累计归还"}, {"LJWH", "尚未归还"}}});
+    return loans({"101",
+                  "借入药品明细表",
+                  "ORD",
+                  "OCD",
+                  "JRSL",
+                  {{"BQJR", "本期借入"},
+                   {"BQGH", "本期归还"},
+                   {"LJJR", "累计借入"},
+                   {"LJGH", "累计归还"},
+                   {"LJWH", "尚未归还"}}});
 }
 
 ReportDefinition lentDrugs() {
-    return loans({"102", "借出药品明细表", "OCD", "ORD", "JCSL",
-                  {{"BQJC", "本期借出"}, {"BQSH", "本期收回"}, {"LJJC", "累计借出"}, {"LJSH", "累计收回"}, {"LJWS", "尚未收回"}}});
+    return loans({"102",
+                  "借出药品明细表",
+                  "OCD",
+                  "ORD",
+                  "JCSL",
+                  {{"BQJC", "本期借出"},
+                   {"BQSH", "本期收回"},
+                   {"LJJC", "累计借出"},
+                   {"LJSH", "累计收回"},
+                   {"LJWS", "尚未收回"}}});
 }

@@ -1,5 +1,5 @@
-// What audited transfers moved between departments, as the sender or the receiver sees it. Whether it has been
-// received yet makes no difference.
+// What audited transfers moved between departments, as the sender or the receiver sees it. Whether it has
+// been received yet makes no difference.
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
@@ -31,9 +31,13 @@ ReportDefinition transferReport(const QString& ownSide, const QString& number, c
     QList<ReportFilter> places;
     for (const Choice& side : sides) {
         ReportFilter storehouse = storehouseFilter();
-        storehouse.box = {.field = side.value + "CKBM", .caption = side.text + "仓库：", .kind = FieldKind::Combo, .choices = storehouse.box.choices};
+        storehouse.box = {.field = side.value + "CKBM",
+                          .caption = side.text + "仓库：",
+                          .kind = FieldKind::Combo,
+                          .choices = storehouse.box.choices};
         storehouse.follows = side.value + "BMBM";
-        places << choiceFilter(storehouse.follows, side.text + "部门：", choicesOf(LoadDepartmentList({.ofUser = side.value == ownSide, .all = true})))
+        places << choiceFilter(storehouse.follows, side.text + "部门：",
+                               choicesOf(LoadDepartmentList({.ofUser = side.value == ownSide, .all = true})))
                << storehouse;
     }
     return {.name = "TFormKc" + number,
@@ -43,19 +47,28 @@ ReportDefinition transferReport(const QString& ownSide, const QString& number, c
             .filters = {{drugCategoryFilter()}, places},
             .hint = "双击－显示药品图例(片) ",
             .activated = showsDrugPictures,
-            .variable = filterNames({{"调出部门", "DCBMBM"}, {"调出仓库", "DCCKBM"}, {"调入部门", "DRBMBM"}, {"调入仓库", "DRCKBM"}})};
+            .variable = filterNames({{"调出部门", "DCBMBM"},
+                                     {"调出仓库", "DCCKBM"},
+                                     {"调入部门", "DRBMBM"},
+                                     {"调入仓库", "DRCKBM"}})};
 }
 
 ReportDefinition summary(const QString& ownSide, const QString& number, const QString& caption) {
     ReportDefinition report = transferReport(ownSide, number, caption);
-    report.columns = drugColumns() + QList<GridColumn>{{.field = "DBSL", .caption = "调拨数量"}, {.field = "DBJE", .caption = "调拨金额"},
-                                                       {.field = "DBCB", .caption = "调拨成本"}, {.field = "DBCE", .caption = "调拨差额", .right = "SEE_CE"}};
+    report.columns =
+        drugColumns() + QList<GridColumn>{{.field = "DBSL", .caption = "调拨数量"},
+                                          {.field = "DBJE", .caption = "调拨金额"},
+                                          {.field = "DBCB", .caption = "调拨成本"},
+                                          {.field = "DBCE", .caption = "调拨差额", .right = "SEE_CE"}};
     report.costColumns = "[DBJE][DBCB][DBCE]";
     report.rows = [ownSide, columns = report.columns](const ReportRequest& asked) {
         const Condition where = transferred(ownSide, asked);
         const Dataset found = FormDM->MainConnection->selectMany(
-            "select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, sum(M.SL) as DBSL, sum(M.JE) as DBJE, sum(M.DBCB) as DBCB, "
-            "sum(M.DBCE) as DBCE" + lines + where.sql + " group by Y.BM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW order by Y.BM", where.values);
+            "select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, sum(M.SL) as DBSL, "
+            "sum(M.JE) as DBJE, sum(M.DBCB) as DBCB, "
+            "sum(M.DBCE) as DBCE" +
+                lines + where.sql + " group by Y.BM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW order by Y.BM",
+            where.values);
         Dataset rows = emptyRows(columns);
         for (int i = 0; i < found.count(); ++i)
             rows.append().copyFrom(found.at(i));
@@ -67,9 +80,12 @@ ReportDefinition summary(const QString& ownSide, const QString& number, const QS
 
 ReportDefinition detail(const QString& ownSide, const QString& number, const QString& caption) {
     ReportDefinition report = transferReport(ownSide, number, caption);
-    report.filters << QList<ReportFilter>{drugFilter("药品名称："), {.box = {.field = "DJID", .caption = "单据号码：", .name = "Edit_ID"}}};
-    report.columns = {{.field = "RQ", .caption = "单据日期", .kind = CellKind::Moment}, {.field = "ID", .caption = "单据编号", .width = 140}};
-    for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW", "SL", "DJ", "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})
+    report.filters << QList<ReportFilter>{
+        drugFilter("药品名称："), {.box = {.field = "DJID", .caption = "单据号码：", .name = "Edit_ID"}}};
+    report.columns = {{.field = "RQ", .caption = "单据日期", .kind = CellKind::Moment},
+                      {.field = "ID", .caption = "单据编号", .width = 140}};
+    for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW", "SL", "DJ",
+                              "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})
         report.columns << GridColumn{.field = field};
     report.ownLayout = true;
     report.countField = "ID";
@@ -78,8 +94,11 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
         Condition where = transferred(ownSide, asked);
         where += sameAs(asked, "DJID", "Z.ID");
         where += sameAs(asked, "YPBM", "M.YPBM");
-        return FormDM->MainConnection->selectMany("select Z.ID, Z.RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, M.SCCJ, M.SCPH, M.YXQZ, M.JLDW, M.SL, M.DJ, M.JE, "
-            "Z.DCBMMC, Z.DRBMMC, Z.JBRMC, Z.ZDR, Z.SHR" + lines + where.sql + " order by Z.ID, M.XH", where.values, "DBD_MX");
+        return FormDM->MainConnection->selectMany("select Z.ID, Z.RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, "
+                                                  "M.SCCJ, M.SCPH, M.YXQZ, M.JLDW, M.SL, M.DJ, M.JE, "
+                                                  "Z.DCBMMC, Z.DRBMMC, Z.JBRMC, Z.ZDR, Z.SHR" +
+                                                      lines + where.sql + " order by Z.ID, M.XH",
+                                                  where.values, "DBD_MX");
     };
     return report;
 }

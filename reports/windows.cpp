@@ -25,14 +25,14 @@ void registerReportWindows() {
           {"CG002", "采购订单明细表", purchaseOrderDetail, "view-list-text"},
           {"CG101", "采购开单汇总表", purchaseSummary, "view-list-details"},
           {"CG102", "采购开单明细表", purchaseDetail, "view-list-text"},
-{"CX_LSZ_CG", "药品采购流水帐", purchaseJournal, "view-list-text"}}},
+          {"CX_LSZ_CG", "药品采购流水帐", purchaseJournal, "view-list-text"}}},
         {"销售报表",
          7201,
          {{"XS001", "销售订单汇总表", salesOrderSummary, "view-list-details"},
           {"XS002", "销售订单明细表", salesOrderDetail, "view-list-text"},
           {"XS101", "销售开单汇总表", salesSummary, "view-list-details"},
           {"XS102", "销售开单明细表", salesDetail, "view-list-text"},
-{"CX_LSZ_XS", "药品销售流水帐", salesJournal, "view-list-text"}}},
+          {"CX_LSZ_XS", "药品销售流水帐", salesJournal, "view-list-text"}}},
         {"库存报表",
          7301,
          {{"KC_KCMX", "药品库存明细表", stockDetail, "package-x-generic", "库存"},
@@ -44,7 +44,8 @@ void registerReportWindows() {
           {"KC_DCMXB", "调出药品明细表", sentDetail, "view-list-text"},
           {"KC_DRHZB", "调入药品汇总表", receivedSummary, "view-list-details"},
           {"KC_DRMXB", "调入药品明细表", receivedDetail, "view-list-text"}}},
-        {"结算报表", 7401,
+        {"结算报表",
+         7401,
          {{"JS_SFKHZB", "收款付款情况汇总表", receiptsAndPayments, "view-list-details"},
           {"JS_SFKMXB", "收款付款情况明细表", receiptsAndPaymentsByMethod, "view-list-details"},
           {"JS_SFKFXB", "收款付款情况分析表", receiptsAndPaymentsByDocument, "view-list-text"},
@@ -56,13 +57,14 @@ void registerReportWindows() {
     for (const Menu& menu : menus) {
         int code = menu.code;
         for (const Entry& entry : menu.entries)
-            registerWindow({.key = entry.key,
-                            .caption = entry.caption,
-                            .menu = menu.name.isEmpty() ? QString("业务报表(&R)") : "业务报表(&R)/" + menu.name,
-                            .code = code++,
-                            .create = [make = entry.definition](
-                                          QWidget* parent) { return new ReportForm(make(), parent); },
-                            .icon = entry.icon,
-                            .toolbar = entry.toolbar});
+            registerWindow(
+                {.key = entry.key,
+                 .caption = entry.caption,
+                 .menu = menu.name.isEmpty() ? QString("业务报表(&R)") : "业务报表(&R)/" + menu.name,
+                 .code = code++,
+                 .create = [make =
+                                entry.definition](QWidget* parent) { return new ReportForm(make(), parent); },
+                 .icon = entry.icon,
+                 .toolbar = entry.toolbar});
     }
 }

@@ -86,15 +86,15 @@ QString balanceName(Balance balance) {
 
 const QList<OpenSource>& openSources() {
     static const QList<OpenSource> all = {{"DHD", Balance::AdvancePaid},
-                                      {"XDD", Balance::AdvanceReceived},
-                                      {"XSD", Balance::Receivable, "YJS", false, "SKQZ"},
-                                      {"RKD", Balance::Payable, "YJS", false, "FKQZ"},
-                                      {"THD", Balance::Receivable, "YJS", false, "SKQZ"},
-                                      {"XTD", Balance::Payable, "YJS", false, "FKQZ"},
-                                      {"FKD", Balance::AdvancePaid, "ZJE", true},
-                                      {"SKD", Balance::AdvanceReceived, "ZJE", true},
-                                      {"SRD", Balance::Receivable, "ZJE"},
-                                      {"ZCD", Balance::Payable, "ZJE"}};
+                                          {"XDD", Balance::AdvanceReceived},
+                                          {"XSD", Balance::Receivable, "YJS", false, "SKQZ"},
+                                          {"RKD", Balance::Payable, "YJS", false, "FKQZ"},
+                                          {"THD", Balance::Receivable, "YJS", false, "SKQZ"},
+                                          {"XTD", Balance::Payable, "YJS", false, "FKQZ"},
+                                          {"FKD", Balance::AdvancePaid, "ZJE", true},
+                                          {"SKD", Balance::AdvanceReceived, "ZJE", true},
+                                          {"SRD", Balance::Receivable, "ZJE"},
+                                          {"ZCD", Balance::Payable, "ZJE"}};
     return all;
 }
 

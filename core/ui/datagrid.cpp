@@ -266,8 +266,8 @@ void DataGrid::updateTotals() {
         if (!rows_ || column.hidden)
             continue;
         if (footerTexts_.contains(column.is.field))
- column.total = footerTexts_[column.is.field];
- else if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
+            column.total = footerTexts_[column.is.field];
+        else if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
             column.total = QString("合计(记录:%1)").arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total =

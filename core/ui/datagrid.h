@@ -78,7 +78,8 @@ public:
     int frozenColumns() const { return frozen_; }
     // A last line with "合计(记录:n)" and sums that follow every change.
     void setFooter(const QString& countField, const QStringList& sumFields);
-    void setFooterTexts(const QHash<QString, QString>& texts); // by field, where the rows are only a page of many
+    void
+    setFooterTexts(const QHash<QString, QString>& texts); // by field, where the rows are only a page of many
     QString footerText(const QString& field) const;
     // Set by LoadGridLayout. With it the titles' context menu and the menu key offer the layout editor.
     QString layoutKey;

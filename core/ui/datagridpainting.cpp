@@ -65,7 +65,8 @@ void DataGrid::paintTitles(QPainter& painter, bool frozen) {
             cell.setRight(x - 5);
         }
         painter.setPen(canEdit(i) ? palette().color(QPalette::Link) : palette().color(QPalette::ButtonText));
-        const bool right = column.is.alignedAsNumber || (column.data.isNumber() && column.is.kind != CellKind::Pick);
+        const bool right =
+            column.is.alignedAsNumber || (column.data.isNumber() && column.is.kind != CellKind::Pick);
         const int align = column.is.kind == CellKind::Check ? Qt::AlignHCenter
                           : right                           ? Qt::AlignRight
                                                             : Qt::AlignLeft;
@@ -155,7 +156,8 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
         if (!text.isEmpty()) {
             const QColor own = textColour ? textColour(row, column.is.field) : QColor();
             painter.setPen(own.isValid() ? own : palette().color(QPalette::Text));
-            const bool right = column.is.alignedAsNumber || (column.data.isNumber() && column.is.kind != CellKind::Pick);
+            const bool right =
+                column.is.alignedAsNumber || (column.data.isNumber() && column.is.kind != CellKind::Pick);
             painter.drawText(room,
                              (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextSingleLine,
                              fontMetrics().elidedText(text, Qt::ElideRight, room.width()));

@@ -67,9 +67,10 @@ private:
 
     void narrow() {
         if (filter_)
-            rows_.setFilter([field = list_.filter.value, text = filter_->text().trimmed()](const RowView& row) {
-                return row.text(field).contains(text, Qt::CaseInsensitive);
-            });
+            rows_.setFilter(
+                [field = list_.filter.value, text = filter_->text().trimmed()](const RowView& row) {
+                    return row.text(field).contains(text, Qt::CaseInsensitive);
+                });
     }
 
     void load() {

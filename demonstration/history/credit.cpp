@@ -1,5 +1,5 @@
-// Two clinics buy on credit. One has paid a part and is late with the rest; the other paid in advance. A supplier
-// gets some of what he is owed.
+// Two clinics buy on credit. One has paid a part and is late with the rest; the other paid in advance. A
+// supplier gets some of what he is owed.
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
 #include "sales/sale.h"
@@ -13,7 +13,8 @@ const char manager[] = "0001", accountant[] = "0008", late[] = "2010001", prompt
 void sellOnCredit(const char* customer, int quantity) {
     Sale sale;
     sale.startNew();
-    enterHeader(sale, {{"DWBM", customer}, {"BMBM", "01"}, {"JSFSBM", "02"}, {"SKQX", 30}});
+    enterHeader(sale,
+                {{"DWBM", customer}, {"BMBM", "01"}, {"JBRBM", "0004"}, {"JSFSBM", "02"}, {"SKQX", 30}});
     enterLine(sale, "040005", {{"XS", quantity}});
     enterHeader(sale, {{"XJS", 0}});
     audit(sale);
@@ -22,7 +23,8 @@ void sellOnCredit(const char* customer, int quantity) {
 void pay(const PaymentKind& kind, const char* partner, double amount, bool inAdvance = false) {
     PaymentDocument payment(kind);
     payment.startNew();
-    enterHeader(payment, {{"BJ", inAdvance ? "T" : "F"}, {"DWBM", partner}, {"JSFSBM", "02"}, {"ZJE", amount}});
+    enterHeader(payment,
+                {{"BJ", inAdvance ? "T" : "F"}, {"DWBM", partner}, {"JSFSBM", "02"}, {"ZJE", amount}});
     if (!inAdvance)
         payment.allocate();
     audit(payment);

@@ -1,5 +1,6 @@
 // The storekeeper supplies the branch, opens a box of plasters, prepares a tea, and borrows from and lends to
 // neighbours, who have had a part back.
+#include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
 #include "stock/assembly/assembly.h"
@@ -10,12 +11,14 @@
 namespace {
 
 const char storekeeper[] = "0006";
-const Typed mainStorehouse = {{"BMBM", "01"}, {"CKBM", "0101"}};
+const Typed mainStorehouse = {{"BMBM", "01"}, {"CKBM", "0101"}, {"JBRBM", storekeeper}};
 
 void supplyTheBranch() {
     Transfer transfer;
     transfer.startNew();
-    enterHeader(transfer, {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}});
+    enterHeader(
+        transfer,
+        {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", storekeeper}});
     enterLine(transfer, "02010004", {{"SL", 12}});
     enterLine(transfer, "02010005", {{"SL", 6}});
     audit(transfer);
@@ -36,11 +39,19 @@ void prepareTea() {
 }
 
 // The type is 0 for a loan and 1 for its return.
-void moveLoan(const SimpleStockKind& kind, const char* type, const char* drug, const char* batch, int quantity) {
+void moveLoan(const SimpleStockKind& kind, const char* type, const char* drug, const char* batch,
+              int quantity) {
     SimpleStockDocument loan(kind);
     loan.startNew();
     enterHeader(loan, Typed{{"LX", type}, {"DWBM", "2010001"}} + mainStorehouse);
-    enterLine(loan, drug, {{"SCPH", batch}, {"SL", quantity}});
+    const Row line = enterLine(loan, drug, {{"SCPH", batch}, {"SL", quantity}});
+    if (line.isEmpty("YXQZ"))
+        enterCells(
+            loan, line,
+            {{"YXQZ", FormDM->MainConnection->select("select YXQZ from KC_KCDTB where SCPH = ?", {batch})
+                          .at(0)
+                          .date("YXQZ")
+                          .toString(Qt::ISODate)}});
     audit(loan);
 }
 

@@ -170,8 +170,8 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
                             .countField = "ID",
                             .sums = {"WFSL"},
                             .rows = [scope](const Period& period) { return reservations(scope, period); },
-.filter = {"DWMC", "过滤[客户]："},
-.title = "预订记录"});
+                            .filter = {"DWMC", "过滤[客户]："},
+                            .title = "预订记录"});
     case DrugRecords::Distribution:
         break;
     }

@@ -29,19 +29,49 @@ QString opening(const QString& balance) {
 }
 
 const QList<Source>& sources() {
-    static const QString advance = "Z.BJ = 'T'", other = "Z.BJ <> 'T'", named = "Z.DWBM <> ''", ordered = named + " and Z.YJS > 0";
+    static const QString advance = "Z.BJ = 'T'", other = "Z.BJ <> 'T'", named = "Z.DWBM <> ''",
+                         ordered = named + " and Z.YJS > 0";
     static const Choice open{"BDWJS", "Z.WJS"};
     static const QList<Source> all = {
-        {1, "QCWLD", "期初往来单", {{"YS_ZJ", opening("应收账款")}, {"YF_ZJ", opening("应付账款")}, {"UF_ZJ", opening("预付账款")},
-                                    {"US_ZJ", "case Z.KXLX when '预收账款' then Z.YJS when '会员充值' then Z.WJS end"}, open}},
+        {1,
+         "QCWLD",
+         "期初往来单",
+         {{"YS_ZJ", opening("应收账款")},
+          {"YF_ZJ", opening("应付账款")},
+          {"UF_ZJ", opening("预付账款")},
+          {"US_ZJ", "case Z.KXLX when '预收账款' then Z.YJS when '会员充值' then Z.WJS end"},
+          open}},
         {2, "RKD", "采购入库单", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, open}},
         {3, "THD", "采购退货单", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, open}},
-        {4, "XSD", "销售出库单", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, {"US_JS", storedValue("XSD")}, open}},
-        {5, "XTD", "销售退货单", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, {"US_ZJ", storedValue("XTD")}, open}},
-        {6, "SKD", "收款单", {{"US_ZJ", when(advance, "Z.ZJE")}, {"YS_JS", when(other, "Z.YSE")}, {"UF_JS", when(other, "Z.YFE")}, {"BDWJS", when(advance, "Z.WJS")}}},
-        {7, "FKD", "付款单", {{"UF_ZJ", when(advance, "Z.ZJE")}, {"YF_JS", when(other, "Z.YFE")}, {"US_JS", when(other, "Z.YSE")}, {"BDWJS", when(advance, "Z.WJS")}}},
-        {8, "HXD", "核销单", {{"US_JS", when("Z.LX = '0'", "Z.ZJE")}, {"UF_JS", when("Z.LX = '1'", "Z.ZJE")},
-                              {"YS_JS", when("Z.LX in ('0', '2')", "Z.ZJE")}, {"YF_JS", when("Z.LX in ('1', '2')", "Z.ZJE")}}},
+        {4,
+         "XSD",
+         "销售出库单",
+         {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, {"US_JS", storedValue("XSD")}, open}},
+        {5,
+         "XTD",
+         "销售退货单",
+         {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, {"US_ZJ", storedValue("XTD")}, open}},
+        {6,
+         "SKD",
+         "收款单",
+         {{"US_ZJ", when(advance, "Z.ZJE")},
+          {"YS_JS", when(other, "Z.YSE")},
+          {"UF_JS", when(other, "Z.YFE")},
+          {"BDWJS", when(advance, "Z.WJS")}}},
+        {7,
+         "FKD",
+         "付款单",
+         {{"UF_ZJ", when(advance, "Z.ZJE")},
+          {"YF_JS", when(other, "Z.YFE")},
+          {"US_JS", when(other, "Z.YSE")},
+          {"BDWJS", when(advance, "Z.WJS")}}},
+        {8,
+         "HXD",
+         "核销单",
+         {{"US_JS", when("Z.LX = '0'", "Z.ZJE")},
+          {"UF_JS", when("Z.LX = '1'", "Z.ZJE")},
+          {"YS_JS", when("Z.LX in ('0', '2')", "Z.ZJE")},
+          {"YF_JS", when("Z.LX in ('1', '2')", "Z.ZJE")}}},
         {9, "CZD", "充值单", {{"US_ZJ", "Z.HJ"}}},
         {10, "SRD", "收入单", {{"YS_ZJ", "Z.ZJE"}, {"YS_JS", "Z.XJS"}, open}, named},
         {11, "ZCD", "支出单", {{"YF_ZJ", "Z.ZJE"}, {"YF_JS", "Z.XJS"}, open}, named},
@@ -56,14 +86,18 @@ Condition headersOf(const Source& source, const ReportRequest& asked) {
         return {" from " + source.kind + "_ZB Z", {}};
     Condition lines{"1 = 1", {}};
     lines += sameAs(asked, "DWBM", "M.DWBM");
-    return {" from (select H.ID, H.RQ, H.SH, '' as ZY, M.KXLX, sum(coalesce(M.WJS, 0) + coalesce(M.EJS, 0)) as YJS, sum(M.WJS) as WJS "
-            "from QCWLD_ZB H join QCWLD_MX M on M.ID = H.ID where " + lines.sql + " group by H.ID, H.RQ, H.SH, M.KXLX) Z", lines.values};
+    return {" from (select H.ID, H.RQ, H.SH, '' as ZY, M.KXLX, sum(coalesce(M.WJS, 0) + coalesce(M.EJS, 0)) "
+            "as YJS, sum(M.WJS) as WJS "
+            "from QCWLD_ZB H join QCWLD_MX M on M.ID = H.ID where " +
+                lines.sql + " group by H.ID, H.RQ, H.SH, M.KXLX) Z",
+            lines.values};
 }
 
 QList<GridColumn> columns() {
     QList<GridColumn> more = {{.field = "ZY", .caption = "摘要", .width = 110}};
     for (const Choice& balance : balances)
-        more << amountColumn(balance.value + "_ZJ", balance.text + "|增加") << amountColumn(balance.value + "_JS", balance.text + "|减少")
+        more << amountColumn(balance.value + "_ZJ", balance.text + "|增加")
+             << amountColumn(balance.value + "_JS", balance.text + "|减少")
              << amountColumn(balance.value + "_YE", balance.text + "|累计余额");
     return documentColumns(more << amountColumn("BDWJS", "本单未结算"));
 }
@@ -74,7 +108,8 @@ void add(const Row& row, const QString& field, double amount) {
 }
 
 // Adds the period's documents to the rows, and what earlier ones moved to `before`.
-void read(const Source& source, const ReportRequest& asked, const QDate& since, Dataset& rows, const Row& before) {
+void read(const Source& source, const ReportRequest& asked, const QDate& since, Dataset& rows,
+          const Row& before) {
     const Condition headers = headersOf(source, asked);
     const auto within = [&](const Period& period) {
         Condition where{"Z.SH = 'T'", headers.values};
@@ -87,10 +122,12 @@ void read(const Source& source, const ReportRequest& asked, const QDate& since, 
         amounts << "coalesce(" + amount.text + ", 0) as " + amount.value;
         sums << "coalesce(sum(" + amount.text + "), 0) as " + amount.value;
     }
-    addDocuments(rows, source.rank, source.title, "select Z.RQ, Z.ID, Z.ZY, " + amounts.join(", ") + headers.sql, within(asked.period));
+    addDocuments(rows, source.rank, source.title,
+                 "select Z.RQ, Z.ID, Z.ZY, " + amounts.join(", ") + headers.sql, within(asked.period));
 
     const Condition earlier = within({since, asked.period.from.addDays(-1)});
-    const Dataset moved = FormDM->MainConnection->selectMany("select " + sums.join(", ") + headers.sql + " where " + earlier.sql, earlier.values);
+    const Dataset moved = FormDM->MainConnection->selectMany(
+        "select " + sums.join(", ") + headers.sql + " where " + earlier.sql, earlier.values);
     for (const Choice& amount : source.amounts)
         if (amount.value != "BDWJS")
             add(before, amount.value, moved.at(0).number(amount.value));
@@ -120,7 +157,8 @@ Dataset analyse(const ReportRequest& asked) {
         const Row row = rows.at(i);
         add(row, "BDWJS", 0);
         for (const Choice& balance : balances) {
-            const QString raised = balance.value + "_ZJ", lowered = balance.value + "_JS", rest = balance.value + "_YE";
+            const QString raised = balance.value + "_ZJ", lowered = balance.value + "_JS",
+                          rest = balance.value + "_YE";
             for (const QString& field : {raised, lowered}) {
                 add(row, field, 0);
                 add(total, field, row.number(field));
@@ -141,32 +179,35 @@ std::optional<QVariant> variable(const QString& name, const ReportForm& form) {
     if (name != "往来余额" || form.rows().isEmpty())
         return {};
     const RowView total = form.rows().at(form.rows().count() - 1);
-    return snapped(total.number("YS_YE") - total.number("YF_YE") - total.number("US_YE") + total.number("UF_YE"));
+    return snapped(total.number("YS_YE") - total.number("YF_YE") - total.number("US_YE") +
+                   total.number("UF_YE"));
 }
 
 } // namespace
 
 ReportDefinition balanceAnalysis() {
-    return {.name = "TFormJS106",
-            .caption = "应收应付账款分析表",
-            .printCode = "JS106",
-            .period = "今天",
-            .filters = {{partnerFilter({.disabled = true, .phones = false})}},
-            .columns = columns(),
-            .rows = analyse,
-            .firstRows = [] { return emptyMoneyRows(columns()); },
-            .frozenColumns = 3,
-            .textColour = [](const ReportForm&, const RowView& row) { return row.isEmpty("BDWJS") ? QColor() : QColor(Qt::red); },
-            .hint = "双击－打开单据",
-            .activated = opensDocument("LX", "ID"),
-            .header =
-                [](const ReportRequest& asked) {
-                    const auto [from, to] = periodTexts(asked.period, false);
-                    return "日期范围:" + from + "至" + to + "  " + asked.names.value("DWBM");
-                },
-            .footerByClock = true,
-            .landscape = true,
-            .paper = paperA3,
-            .titleAlign = titleCentred,
-            .variable = variable};
+    return {
+        .name = "TFormJS106",
+        .caption = "应收应付账款分析表",
+        .printCode = "JS106",
+        .period = "今天",
+        .filters = {{partnerFilter({.disabled = true, .phones = false})}},
+        .columns = columns(),
+        .rows = analyse,
+        .firstRows = [] { return emptyMoneyRows(columns()); },
+        .frozenColumns = 3,
+        .textColour = [](const ReportForm&,
+                         const RowView& row) { return row.isEmpty("BDWJS") ? QColor() : QColor(Qt::red); },
+        .hint = "双击－打开单据",
+        .activated = opensDocument("LX", "ID"),
+        .header =
+            [](const ReportRequest& asked) {
+                const auto [from, to] = periodTexts(asked.period, false);
+                return "日期范围:" + from + "至" + to + "  " + asked.names.value("DWBM");
+            },
+        .footerByClock = true,
+        .landscape = true,
+        .paper = paperA3,
+        .titleAlign = titleCentred,
+        .variable = variable};
 }

@@ -2,7 +2,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
-#include "core/ui/forms.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/pager.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/searchrow.h"
@@ -21,7 +21,8 @@ struct PartnerType {
     QString value, caption, right;
     bool isAllowed() const { return right.isEmpty() || hasOtherRight(right); }
 };
-const QList<PartnerType> types = {{"1", "供货商", "SEE_GHS"}, {"2", "经销商", "HY_SEE"}, {"4", "普通客户", ""}, {"3", "VIP会员", "HY_SEE"}};
+const QList<PartnerType> types = {
+    {"1", "供货商", "SEE_GHS"}, {"2", "经销商", "HY_SEE"}, {"4", "普通客户", ""}, {"3", "VIP会员", "HY_SEE"}};
 
 // What the window has besides its filters.
 struct Paging {
@@ -52,8 +53,11 @@ QString netText(double net, const QString& debt) {
 Dataset pageOf(Paging& paging, const ReportRequest& asked) {
     const Condition where = matching(asked, *paging.search);
     const QString debt = asked.value("Debt");
-    Dataset rows = paging.pager->OpenPagedQuery({.table = "BM_WLDW", .where = where, .columns = "BM, MC, DZ, DH, SJ, YUSYE, YUFYE, YINSYE, YINFYE, WLYE, XYTS, XYJE"},
-                                                std::exchange(paging.page, 1));
+    Dataset rows = paging.pager->OpenPagedQuery(
+        {.table = "BM_WLDW",
+         .where = where,
+         .columns = "BM, MC, DZ, DH, SJ, YUSYE, YUFYE, YINSYE, YINFYE, WLYE, XYTS, XYJE"},
+        std::exchange(paging.page, 1));
     rows.addColumn({.name = "HJYE", .caption = "合计"});
     for (int i = 0; i < rows.count(); ++i)
         rows.at(i).set("HJYE", netText(rows.at(i).number("WLYE"), debt));
@@ -62,8 +66,10 @@ Dataset pageOf(Paging& paging, const ReportRequest& asked) {
     QStringList sums;
     for (const QString& field : balanceFields + QStringList{"WLYE"})
         sums << QString("sum(%1) as %1").arg(field);
-    const Dataset all = FormDM->MainConnection->select("select " + sums.join(", ") + " from BM_WLDW where " + where.sql, where.values, "BM_WLDW");
-    QHash<QString, QString> footer = {{"MC", "合 计"}, {"HJYE", FormatNumber(2, all.at(0).number("WLYE") * (debt == "<" ? -1 : 1))}};
+    const Dataset all = FormDM->MainConnection->select(
+        "select " + sums.join(", ") + " from BM_WLDW where " + where.sql, where.values, "BM_WLDW");
+    QHash<QString, QString> footer = {
+        {"MC", "合 计"}, {"HJYE", FormatNumber(2, all.at(0).number("WLYE") * (debt == "<" ? -1 : 1))}};
     for (const QString& field : balanceFields)
         footer.insert(field, FormatNumber(2, all.at(0).number(field)));
     paging.form->grid()->setFooterTexts(footer);
@@ -104,12 +110,15 @@ void analyse(ReportForm& form, const RowView& partner) {
 
 QList<ReportCommand> openItemCommands() {
     QList<ReportCommand> commands;
-    for (const Balance balance : {Balance::Receivable, Balance::Payable, Balance::AdvanceReceived, Balance::AdvancePaid}) {
+    for (const Balance balance :
+         {Balance::Receivable, Balance::Payable, Balance::AdvanceReceived, Balance::AdvancePaid}) {
         const QString number = QString::number(int(balance) + 1);
-        commands << ReportCommand{"BitBtn" + number, "view-financial-list", "(&" + number + ")" + balanceName(balance) + "分析", [balance](ReportForm& form) {
-            if (const RowView partner = form.rows().current())
-                showReport(&form, openItemsOf(balance, {partner.text("BM"), partner.text("MC")}));
-        }};
+        commands << ReportCommand{
+            "BitBtn" + number, "view-financial-list", "(&" + number + ")" + balanceName(balance) + "分析",
+            [balance](ReportForm& form) {
+                if (const RowView partner = form.rows().current())
+                    showReport(&form, openItemsOf(balance, {partner.text("BM"), partner.text("MC")}));
+            }};
     }
     return commands;
 }
@@ -122,7 +131,8 @@ ReportDefinition partnerBalances() {
         offered << Choice{type.value, type.caption};
     ReportFilter type = choiceFilter("DWLX", "单位类型", offered);
     type.preset = hasOtherRight("SEE_GHS") ? "1" : hasOtherRight("HY_SEE") ? "3" : "4";
-    ReportFilter debt = choiceFilter("Debt", "欠款类型", {{"%", "全部"}, {"<", "我欠对方"}, {">", "对方欠我"}, {"=", "互不欠款"}});
+    ReportFilter debt = choiceFilter(
+        "Debt", "欠款类型", {{"%", "全部"}, {"<", "我欠对方"}, {">", "对方欠我"}, {"=", "互不欠款"}});
     type.box.kind = debt.box.kind = FieldKind::Radio;
     const auto paging = std::make_shared<Paging>();
     return {.name = windowName,
@@ -131,12 +141,18 @@ ReportDefinition partnerBalances() {
             .filters = {{type, debt}},
             .changed = [](ReportForm& form, const QString&) { form.run(); },
             .opened = [paging](ReportForm& form) { complete(form, paging); },
-            .columns = {{.field = "BM", .caption = "编码"}, {.field = "MC", .caption = "名称"}, {.field = "DZ", .caption = "地址", .width = 160},
-                        {.field = "DH", .caption = "电话", .width = 105}, {.field = "SJ", .caption = "手机", .width = 100},
-                        amountColumn("YUSYE", "往来余额|预收账款"), amountColumn("YUFYE", "往来余额|预付账款"),
-                        amountColumn("YINSYE", "往来余额|应收账款"), amountColumn("YINFYE", "往来余额|应付账款"),
+            .columns = {{.field = "BM", .caption = "编码"},
+                        {.field = "MC", .caption = "名称"},
+                        {.field = "DZ", .caption = "地址", .width = 160},
+                        {.field = "DH", .caption = "电话", .width = 105},
+                        {.field = "SJ", .caption = "手机", .width = 100},
+                        amountColumn("YUSYE", "往来余额|预收账款"),
+                        amountColumn("YUFYE", "往来余额|预付账款"),
+                        amountColumn("YINSYE", "往来余额|应收账款"),
+                        amountColumn("YINFYE", "往来余额|应付账款"),
                         {.field = "HJYE", .caption = "往来余额|合计", .width = 100, .alignedAsNumber = true},
-                        {.field = "XYTS", .caption = "信用天数"}, amountColumn("XYJE", "信用金额")},
+                        {.field = "XYTS", .caption = "信用天数"},
+                        amountColumn("XYJE", "信用金额")},
             .rows = [paging](const ReportRequest& asked) { return pageOf(*paging, asked); },
             .frozenColumns = 2,
             .commands = openItemCommands(),

@@ -16,9 +16,10 @@ struct Source {
     QString tables() const { return QString(" from %1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind); }
 };
 const Source ReceiptPaymentSources[] = {
-    {"XDD", "销售订货单", true, 0}, {"XSD", "销售出库单", true, 1}, {"THD", "采购退货单", true, 2}, {"SKD", "收款单", true, 3},
-    {"SRD", "收入单", true, 4}, {"CZD", "充值单", true, 5}, {"DHD", "采购订货单", false, 7}, {"RKD", "采购入库单", false, 6},
-    {"XTD", "销售退货单", false, 7}, {"FKD", "付款单", false, 8}, {"ZCD", "支出单", false, 9}, {"FSD", "待摊费用发生单", false, 10}};
+    {"XDD", "销售订货单", true, 0},  {"XSD", "销售出库单", true, 1},  {"THD", "采购退货单", true, 2},
+    {"SKD", "收款单", true, 3},      {"SRD", "收入单", true, 4},      {"CZD", "充值单", true, 5},
+    {"DHD", "采购订货单", false, 7}, {"RKD", "采购入库单", false, 6}, {"XTD", "销售退货单", false, 7},
+    {"FKD", "付款单", false, 8},     {"ZCD", "支出单", false, 9},     {"FSD", "待摊费用发生单", false, 10}};
 
 Condition settled(const ReportRequest& asked) {
     Condition where{"Z.SH = 'T'", {}};
@@ -33,7 +34,8 @@ Condition settled(const ReportRequest& asked) {
 }
 
 QList<ReportFilter> people() {
-    return {employeeFilter("JBRBM", "经办人："), employeeFilter("ZDR", "制单人："), employeeFilter("SHR", "审核人：")};
+    return {employeeFilter("JBRBM", "经办人："), employeeFilter("ZDR", "制单人："),
+            employeeFilter("SHR", "审核人：")};
 }
 
 // --- sums
@@ -42,8 +44,9 @@ struct Grouping {
     QString caption, key, name;
 };
 const QString day = "substr(cast(Z.RQ as text), 1, 10)", month = "substr(cast(Z.RQ as text), 1, 7)";
-const QList<Grouping> groupings = {{"部门", "Z.BMBM", "Z.BMMC"}, {"日期", day, day}, {"年月", month, month},
-                                   {"经办人", "Z.JBRBM", "Z.JBRMC"}, {"制单人", "Z.ZDR", "Z.ZDR"}, {"审核人", "Z.SHR", "Z.SHR"}};
+const QList<Grouping> groupings = {{"部门", "Z.BMBM", "Z.BMMC"}, {"日期", day, day},
+                                   {"年月", month, month},       {"经办人", "Z.JBRBM", "Z.JBRMC"},
+                                   {"制单人", "Z.ZDR", "Z.ZDR"}, {"审核人", "Z.SHR", "Z.SHR"}};
 
 QList<GridColumn> amountColumns() {
     QList<GridColumn> columns;
@@ -58,12 +61,15 @@ QList<GridColumn> amountColumns() {
 }
 
 Dataset sumBy(const Grouping& by, const ReportRequest& asked) {
-    Dataset rows = emptyMoneyRows(QList<GridColumn>{{.field = "BM"}, {.field = "MC", .caption = by.caption}} + amountColumns());
+    Dataset rows = emptyMoneyRows(QList<GridColumn>{{.field = "BM"}, {.field = "MC", .caption = by.caption}} +
+                                  amountColumns());
     QHash<QString, Row> rowOf;
     const Condition where = settled(asked);
     for (const Source& source : ReceiptPaymentSources) {
         const Dataset found = FormDM->MainConnection->selectMany(
-            "select " + by.key + " as BM, max(" + by.name + ") as MC, sum(J.JSJE) as JSJE" + source.tables() + " where " + where.sql + " group by 1", where.values);
+            "select " + by.key + " as BM, max(" + by.name + ") as MC, sum(J.JSJE) as JSJE" + source.tables() +
+                " where " + where.sql + " group by 1",
+            where.values);
         for (int i = 0; i < found.count(); ++i) {
             Row& row = rowOf[found.at(i).text("BM")];
             if (!row) {
@@ -71,7 +77,9 @@ Dataset sumBy(const Grouping& by, const ReportRequest& asked) {
                 row.copyFrom(found.at(i));
             }
             const double amount = found.at(i).number("JSJE");
-            const auto add = [&](const QString& field, double value) { row.set(field, row.number(field) + value); };
+            const auto add = [&](const QString& field, double value) {
+                row.set(field, row.number(field) + value);
+            };
             add(source.field(), amount);
             add(source.isReceipt ? "SK_HJ" : "FK_HJ", amount);
             add("SFKJE", source.isReceipt ? amount : -amount);
@@ -109,8 +117,11 @@ Dataset settlingDocuments(const QList<GridColumn>& columns, const ReportRequest&
     for (const Source& source : ReceiptPaymentSources) {
         if (asked.isLimited("DJLX") && asked.value("DJLX") != source.title)
             continue;
-        const QString header = QString("Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC") + (source.kind == "FSD" ? "" : ", Z.DWMC");
-        addDocuments(rows, source.rank, source.title, "select " + header + ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") + source.tables(),
+        const QString header =
+            QString("Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC") + (source.kind == "FSD" ? "" : ", Z.DWMC");
+        addDocuments(rows, source.rank, source.title,
+                     "select " + header + ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") +
+                         source.tables(),
                      settled(asked), " group by " + header + " having round(sum(J.JSJE), 4) <> 0");
     }
     sortByDate(rows);
@@ -129,31 +140,34 @@ ReportDefinition receiptsAndPayments() {
     ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(captions));
     grouping.preset = "日期";
     const QString caption = "收款付款情况汇总表";
-    return {.name = "TFormJS101",
-            .caption = caption,
-            .printCode = "JS101",
-            .period = "今天",
-            .filters = {{departmentFilter(), grouping}},
-            .changed =
-                [](ReportForm& form, const QString& field) {
-                    if (field != "Grouping")
-                        return;
-                    form.clear();
-                    form.grid()->changeColumn("MC", [&](GridColumn& column) { column.caption = form.request().value(field); });
-                },
-            .columns = QList<GridColumn>{{.field = "MC", .caption = grouping.preset, .width = 110}} + amountColumns(),
-            .rows =
-                [](const ReportRequest& asked) {
-                    const auto by = std::ranges::find(groupings, asked.value("Grouping"), &Grouping::caption);
-                    if (by == groupings.end())
-                        throw Failure("请选择汇总方式！");
-                    return sumBy(*by, asked);
-                },
-            .frozenColumns = 1,
-            .title = [caption](const ReportRequest& asked) { return caption + "-" + asked.value("Grouping"); },
-            .periodWithTimes = true,
-            .landscape = true,
-            .variable = filterNames({{"名称", "Grouping"}})};
+    return {
+        .name = "TFormJS101",
+        .caption = caption,
+        .printCode = "JS101",
+        .period = "今天",
+        .filters = {{departmentFilter(), grouping}},
+        .changed =
+            [](ReportForm& form, const QString& field) {
+                if (field != "Grouping")
+                    return;
+                form.clear();
+                form.grid()->changeColumn(
+                    "MC", [&](GridColumn& column) { column.caption = form.request().value(field); });
+            },
+        .columns =
+            QList<GridColumn>{{.field = "MC", .caption = grouping.preset, .width = 110}} + amountColumns(),
+        .rows =
+            [](const ReportRequest& asked) {
+                const auto by = std::ranges::find(groupings, asked.value("Grouping"), &Grouping::caption);
+                if (by == groupings.end())
+                    throw Failure("请选择汇总方式！");
+                return sumBy(*by, asked);
+            },
+        .frozenColumns = 1,
+        .title = [caption](const ReportRequest& asked) { return caption + "-" + asked.value("Grouping"); },
+        .periodWithTimes = true,
+        .landscape = true,
+        .variable = filterNames({{"名称", "Grouping"}})};
 }
 
 ReportDefinition receiptsAndPaymentsByMethod() {
@@ -162,8 +176,13 @@ ReportDefinition receiptsAndPaymentsByMethod() {
             .printCode = "JS102",
             .period = "今天",
             .filters = {{departmentFilter()}, people()},
-            .columns = QList<GridColumn>{{.field = "BM", .caption = "结算方式|编码", .width = 50}, {.field = "MC", .caption = "结算方式|名称", .width = 90}} + amountColumns(),
-            .rows = [](const ReportRequest& asked) { return sumBy({"名称", "J.BM", "J.MC"}, asked); },
+            .columns = QList<GridColumn>{{.field = "BM", .caption = "结算方式|编码", .width = 50},
+                                         {.field = "MC", .caption = "结算方式|名称", .width = 90}} +
+                       amountColumns(),
+            .rows =
+                [](const ReportRequest& asked) {
+                    return sumBy({"名称", "J.BM", "J.MC"}, asked);
+                },
             .frozenColumns = 2,
             .hint = "双击 －收款付款情况分析",
             .activated = analyse,
@@ -174,15 +193,23 @@ ReportDefinition receiptsAndPaymentsByMethod() {
 ReportDefinition receiptsAndPaymentsByDocument() {
     Dataset methods = LoadSettlementMethods();
     methods.setFilter([](const RowView& method) { return method.integer("LX") < 9; });
-    const QList<GridColumn> columns = documentColumns({{.field = "ZY", .caption = "摘要", .width = 150}, amountColumn("ZJ", "金额|增加"), amountColumn("JS", "金额|减少"),
-        {.field = "DWMC", .caption = "往来单位", .width = 200}, {.field = "JBRMC", .caption = "经办人", .width = 80}, {.field = "BZ", .caption = "备注", .width = 250}});
-    const ReportFilter kind = textFilter("DJLX", "单据类型：", {"采购订货单", "采购入库单", "采购退货单", "销售订货单", "销售出库单", "销售退货单", "充值单",
-                                                               "收款单", "付款单", "收入单", "支出单", "待摊费用发生单"});
+    const QList<GridColumn> columns = documentColumns({{.field = "ZY", .caption = "摘要", .width = 150},
+                                                       amountColumn("ZJ", "金额|增加"),
+                                                       amountColumn("JS", "金额|减少"),
+                                                       {.field = "DWMC", .caption = "往来单位", .width = 200},
+                                                       {.field = "JBRMC", .caption = "经办人", .width = 80},
+                                                       {.field = "BZ", .caption = "备注", .width = 250}});
+    const ReportFilter kind =
+        textFilter("DJLX", "单据类型：",
+                   {"采购订货单", "采购入库单", "采购退货单", "销售订货单", "销售出库单", "销售退货单",
+                    "充值单", "收款单", "付款单", "收入单", "支出单", "待摊费用发生单"});
     return {.name = "TFormJS107",
             .caption = "收款付款情况分析表",
             .printCode = "JS107",
             .period = "今天",
-            .filters = {{departmentFilter(), kind}, people() << choiceFilter("JSFSBM", "结算方式：", QList<Choice>{{"%", "全部"}} + choicesOf(methods))},
+            .filters = {{departmentFilter(), kind},
+                        people() << choiceFilter("JSFSBM", "结算方式：",
+                                                 QList<Choice>{{"%", "全部"}} + choicesOf(methods))},
             .columns = columns,
             .rows = [columns](const ReportRequest& asked) { return settlingDocuments(columns, asked); },
             .firstRows = [columns] { return emptyMoneyRows(columns); },
@@ -192,5 +219,9 @@ ReportDefinition receiptsAndPaymentsByDocument() {
             .landscape = true,
             .paper = paperA3,
             .titleAlign = titleCentred,
-            .variable = filterNames({{"单据类型", "DJLX"}, {"结算方式", "JSFSBM"}, {"经办人", "JBRBM"}, {"制单人", "ZDR"}, {"审核人", "SHR"}})};
+            .variable = filterNames({{"单据类型", "DJLX"},
+                                     {"结算方式", "JSFSBM"},
+                                     {"经办人", "JBRBM"},
+                                     {"制单人", "ZDR"},
+                                     {"审核人", "SHR"}})};
 }

@@ -3,7 +3,10 @@
 #include "core/rules/context.h"
 
 QList<GridColumn> documentColumns(const QList<GridColumn>& more) {
-    return QList<GridColumn>{{.field = "RQ", .caption = "单据日期"}, {.field = "LX", .caption = "单据类型", .width = 125}, {.field = "ID", .caption = "单据编号", .width = 140}} + more;
+    return QList<GridColumn>{{.field = "RQ", .caption = "单据日期"},
+                             {.field = "LX", .caption = "单据类型", .width = 125},
+                             {.field = "ID", .caption = "单据编号", .width = 140}} +
+           more;
 }
 
 GridColumn amountColumn(const QString& field, const QString& caption) {
@@ -13,13 +16,19 @@ GridColumn amountColumn(const QString& field, const QString& caption) {
 Dataset emptyMoneyRows(const QList<GridColumn>& columns) {
     Dataset rows;
     for (const GridColumn& is : columns)
-        rows.addColumn({.name = is.field, .type = is.field == "RQ" ? FieldType::Date : is.decimals >= 0 ? FieldType::Decimal : FieldType::Text, .caption = is.caption});
+        rows.addColumn({.name = is.field,
+                        .type = is.field == "RQ"   ? FieldType::Date
+                                : is.decimals >= 0 ? FieldType::Decimal
+                                                   : FieldType::Text,
+                        .caption = is.caption});
     rows.addColumn({.name = "SORT", .type = FieldType::Int});
     return rows;
 }
 
-void addDocuments(Dataset& rows, int rank, const QString& title, const QString& select, const Condition& where, const QString& behind) {
-    const Dataset found = FormDM->MainConnection->selectMany(select + " where " + where.sql + behind, where.values);
+void addDocuments(Dataset& rows, int rank, const QString& title, const QString& select,
+                  const Condition& where, const QString& behind) {
+    const Dataset found =
+        FormDM->MainConnection->selectMany(select + " where " + where.sql + behind, where.values);
     for (int i = 0; i < found.count(); ++i) {
         const Row row = rows.append();
         row.copyFrom(found.at(i));

@@ -10,5 +10,6 @@ GridColumn amountColumn(const QString& field, const QString& caption);
 Dataset emptyMoneyRows(const QList<GridColumn>& columns);
 
 // Adds what the query finds, by the names of its columns. Rows without a title keep the DJLX that they bring.
-void addDocuments(Dataset& rows, int rank, const QString& title, const QString& select, const Condition& where, const QString& behind = {});
+void addDocuments(Dataset& rows, int rank, const QString& title, const QString& select,
+                  const Condition& where, const QString& behind = {});
 void sortByDate(Dataset& rows);

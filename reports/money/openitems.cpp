@@ -14,7 +14,8 @@ QList<GridColumn> settlementColumns() {
 }
 
 QList<GridColumn> lastColumns() {
-    return {{.field = "JBRMC", .caption = "经办人", .width = 80}, {.field = "BZ", .caption = "备注", .width = 220}};
+    return {{.field = "JBRMC", .caption = "经办人", .width = 80},
+            {.field = "BZ", .caption = "备注", .width = 220}};
 }
 
 Condition both(Condition first, const Condition& second) {
@@ -27,8 +28,11 @@ Condition openItems(const QString& kind) {
 
 void addOpenDocuments(Dataset& rows, int rank, const OpenSource& source, Condition where) {
     where += {QString("round(Z.WJS, 4) <> 0") + (source.advancesOnly ? " and Z.BJ = 'T'" : ""), {}};
-    addDocuments(rows, rank, documentKind(source.kind).title,
-                 QString("select Z.RQ, Z.ID, Z.ZY, Z.%1 as YJS, Z.EJS, Z.WJS, Z.DWMC, Z.JBRMC, Z.BZ from %2_ZB Z").arg(source.due, source.kind), where);
+    addDocuments(
+        rows, rank, documentKind(source.kind).title,
+        QString("select Z.RQ, Z.ID, Z.ZY, Z.%1 as YJS, Z.EJS, Z.WJS, Z.DWMC, Z.JBRMC, Z.BZ from %2_ZB Z")
+            .arg(source.due, source.kind),
+        where);
 }
 
 // Orders its rows, and puts one with these sums before them.
@@ -42,11 +46,13 @@ void finish(Dataset& rows, const QStringList& sums) {
 
 // --- of one partner
 
-void addStoredValue(Dataset& rows, const Condition& audited, const Condition& documents, const QString& partner) {
+void addStoredValue(Dataset& rows, const Condition& audited, const Condition& documents,
+                    const QString& partner) {
     addDocuments(rows, 0, "期初往来余额单", "select Z.RQ, Z.ID, M.WJS as CZE, M.JBRMC, M.BZ" + openingLines,
                  both(both(audited, openItems("会员充值")), {"M.DWBM = ?", {partner}}));
     addDocuments(rows, 2, "充值单", "select Z.RQ, Z.ID, Z.HJ as CZE, Z.JBRMC, Z.BZ from CZD_ZB Z", documents);
-    const QString paid = "select Z.RQ, Z.ID, %1J.JSJE as XFE, Z.JBRMC, Z.BZ from %2_ZB Z join %2_JS J on J.ID = Z.ID and J.LX = 2";
+    const QString paid = "select Z.RQ, Z.ID, %1J.JSJE as XFE, Z.JBRMC, Z.BZ from %2_ZB Z join %2_JS J on "
+                         "J.ID = Z.ID and J.LX = 2";
     addDocuments(rows, 3, "销售出库单", paid.arg("", "XSD"), documents);
     addDocuments(rows, 4, "销售退货单", paid.arg("-", "XTD"), documents);
     for (int i = 0; i < rows.count(); ++i)
@@ -57,15 +63,18 @@ Dataset itemsOf(Balance balance, const QString& partner, const QList<GridColumn>
     Dataset rows = emptyMoneyRows(columns);
     const Condition audited{"Z.SH = 'T' and Z.RQ >= ?", {openDocumentsSince(FormDM->BusinessDate)}};
     const Condition documents = both(audited, {"Z.DWBM = ?", {partner}});
-    addDocuments(rows, 0, "期初往来余额单", "select Z.RQ, Z.ID, M.YJS, M.EJS, M.WJS, M.JBRMC, M.BZ" + openingLines,
+    addDocuments(rows, 0, "期初往来余额单",
+                 "select Z.RQ, Z.ID, M.YJS, M.EJS, M.WJS, M.JBRMC, M.BZ" + openingLines,
                  both(both(audited, openItems(balanceName(balance))), {"M.DWBM = ?", {partner}}));
     int rank = 0;
     for (const OpenSource& source : openSources())
         if (source.balance == balance)
-            addOpenDocuments(rows, source.kind == "DHD" || source.kind == "XDD" ? 5 : ++rank, source, documents);
+            addOpenDocuments(rows, source.kind == "DHD" || source.kind == "XDD" ? 5 : ++rank, source,
+                             documents);
     if (balance == Balance::AdvanceReceived)
         addStoredValue(rows, audited, documents, partner);
-    finish(rows, balance == Balance::AdvanceReceived ? QStringList{"WJS", "CZE", "XFE", "JYE"} : QStringList{"WJS"});
+    finish(rows, balance == Balance::AdvanceReceived ? QStringList{"WJS", "CZE", "XFE", "JYE"}
+                                                     : QStringList{"WJS"});
     return rows;
 }
 
@@ -83,15 +92,18 @@ Dataset unsettled(const QList<GridColumn>& columns, const ReportRequest& asked) 
     const Balance balance = balanceAsked(asked);
     const bool overdue = asked.value("Overdue") == "T";
     const auto where = [&](const QString& table, const QString& deadline) {
-        Condition all = both({"Z.SH = 'T'", {}}, periodCondition("Z.RQ", {openDocumentsSince(asked.period.to), asked.period.to}));
+        Condition all = both({"Z.SH = 'T'", {}},
+                             periodCondition("Z.RQ", {openDocumentsSince(asked.period.to), asked.period.to}));
         all += sameAs(asked, "DWBM", table + ".DWBM");
         all += inDepartments(asked, table + ".BMBM");
         return overdue ? both(all, {table + "." + deadline + " < ?", {FormDM->BusinessDate}}) : all;
     };
     Dataset rows = emptyMoneyRows(columns);
     addDocuments(rows, 0, {},
-                 "select M.DJLX, M.DJID as ID, M.DJRQ as RQ, '期初往来余额' || case when M.ZY = '' then '' else '-' || M.ZY end as ZY, "
-                 "M.YJS, M.EJS, M.WJS, M.DWMC, M.JBRMC, M.BZ" + openingLines,
+                 "select M.DJLX, M.DJID as ID, M.DJRQ as RQ, '期初往来余额' || case when M.ZY = '' then '' "
+                 "else '-' || M.ZY end as ZY, "
+                 "M.YJS, M.EJS, M.WJS, M.DWMC, M.JBRMC, M.BZ" +
+                     openingLines,
                  both(where("M", "JSQZ"), openItems(balanceName(balance))));
     int rank = 0;
     for (const OpenSource& source : openSources())
@@ -118,22 +130,31 @@ ReportDefinition openItemsOf(Balance balance, const CodeName& partner) {
 }
 
 ReportDefinition unsettledDocuments() {
-    static const QList<Choice> kinds = {{"0", "应收账款"}, {"1", "应付帐款"}, {"2", "预收帐款"}, {"3", "预付帐款"}};
+    static const QList<Choice> kinds = {
+        {"0", "应收账款"}, {"1", "应付帐款"}, {"2", "预收帐款"}, {"3", "预付帐款"}};
     ReportFilter balance = choiceFilter("Balance", "款项类型", kinds);
     balance.box.kind = FieldKind::Radio;
     balance.box.span = 2;
-    const QList<GridColumn> columns = documentColumns({{.field = "ZY", .caption = "摘要", .width = 150}}) + settlementColumns() +
-                                      QList<GridColumn>{{.field = "DWMC", .caption = "往来单位", .width = 200}} + lastColumns();
+    const QList<GridColumn> columns =
+        documentColumns({{.field = "ZY", .caption = "摘要", .width = 150}}) + settlementColumns() +
+        QList<GridColumn>{{.field = "DWMC", .caption = "往来单位", .width = 200}} + lastColumns();
     const QString caption = "未结清业务单据清册";
     return {.name = "TFormJS108",
             .caption = caption,
             .closingDate = "截止日期：",
-            .filters = {{departmentFilter(), partnerFilter({})}, {balance, checkFilter("Overdue", "仅汇总已过结算期单据")}},
-            .changed = [](ReportForm& form, const QString&) { form.showFilter("Overdue", !isAdvance(balanceAsked(form.request()))); },
+            .filters = {{departmentFilter(), partnerFilter({})},
+                        {balance, checkFilter("Overdue", "仅汇总已过结算期单据")}},
+            .changed =
+                [](ReportForm& form, const QString&) {
+                    form.showFilter("Overdue", !isAdvance(balanceAsked(form.request())));
+                },
             .columns = columns,
             .rows = [columns](const ReportRequest& asked) { return unsettled(columns, asked); },
             .firstRows = [columns] { return emptyMoneyRows(columns); },
             .hint = "双击－打开单据",
             .activated = opensDocument("LX", "ID"),
-            .title = [caption](const ReportRequest& asked) { return caption + "-" + kinds[int(balanceAsked(asked))].text; }};
+            .title =
+                [caption](const ReportRequest& asked) {
+                    return caption + "-" + kinds[int(balanceAsked(asked))].text;
+                }};
 }

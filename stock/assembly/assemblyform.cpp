@@ -48,7 +48,8 @@ public:
                 showAssembly(this, document().head().text("YPBM"));
         });
         for (const auto& [key, button] : {std::pair("Ins", "btAddLine"), {"Ctrl+Del", "btDeleteLine"}})
-            new QShortcut(QKeySequence(key), this, findChild<QPushButton*>(button), &QPushButton::click, Qt::WidgetWithChildrenShortcut);
+            new QShortcut(QKeySequence(key), this, findChild<QPushButton*>(button), &QPushButton::click,
+                          Qt::WidgetWithChildrenShortcut);
         refresh();
     }
 

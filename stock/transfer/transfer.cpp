@@ -120,18 +120,10 @@ void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& ba
 }
 
 bool Transfer::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
-    const Dataset known = FormDM->MainConnection->select(
-        "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code});
-    const Dataset found = known.isEmpty() ? findDrug(code, DrugSearch::SupervisionCode, asker)
-                                          : findDrug(known.at(0).text("YPBM"), DrugSearch::Code, asker);
-    if (found.isEmpty())
+    const OutgoingPack pack = findOutgoingPack(code, "AllocateWareHouseOut", asker);
+    if (pack.drug.isEmpty())
         return false;
-    QString batch;
-    if (!known.isEmpty())
-        batch = known.at(0).text("SCPH");
-    else if (const auto told = askPlatform(code, "AllocateWareHouseOut"))
-        batch = told->batch;
-    placeDrug(found.at(0), entry, batch, asker);
+    placeDrug(pack.drug.at(0), entry, pack.batch, asker);
     AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "2");
     return true;
 }

@@ -8,23 +8,36 @@
 namespace {
 
 struct DemonstrationReports : RunOnBothDatabases {
-    static Dataset rowsOf(const ReportDefinition& report, const QHash<QString, QString>& values = {}, int days = 400) {
-        return report.rows({.period = {FormDM->BusinessDate.addDays(-days), FormDM->BusinessDate}, .values = values});
+    static Dataset rowsOf(const ReportDefinition& report, const QHash<QString, QString>& values = {},
+                          int days = 400) {
+        return report.rows(
+            {.period = {FormDM->BusinessDate.addDays(-days), FormDM->BusinessDate}, .values = values});
     }
     static double first(const Dataset& rows, const char* field) { return rows.at(0).number(field); }
-    static double last(const Dataset& rows, const QString& field) { return rows.at(rows.count() - 1).number(field); }
+    static double last(const Dataset& rows, const QString& field) {
+        return rows.at(rows.count() - 1).number(field);
+    }
 
     void expectBalances(const RowView& partner) {
         const QString code = partner.text("BM");
         SCOPED_TRACE(code.toStdString());
-        const Dataset analysis = rowsOf(balanceAnalysis(), {{"DWBM", code}}, FormDM->BusinessDate.dayOfYear() > 15 ? 15 : 0);
-        for (const auto& [balance, column] : {std::pair(Balance::Receivable, "YS_YE"), {Balance::Payable, "YF_YE"}, {Balance::AdvanceReceived, "US_YE"}, {Balance::AdvancePaid, "UF_YE"}}) {
+        const Dataset analysis =
+            rowsOf(balanceAnalysis(), {{"DWBM", code}}, FormDM->BusinessDate.dayOfYear() > 15 ? 15 : 0);
+        for (const auto& [balance, column] : {std::pair(Balance::Receivable, "YS_YE"),
+                                              {Balance::Payable, "YF_YE"},
+                                              {Balance::AdvanceReceived, "US_YE"},
+                                              {Balance::AdvancePaid, "UF_YE"}}) {
             const double recorded = partner.number(balanceField(balance));
             const bool withCard = balance == Balance::AdvanceReceived;
             EXPECT_NEAR(last(analysis, column), recorded, 0.001) << column;
-            EXPECT_NEAR(first(rowsOf(openItemsOf(balance, {code, {}})), withCard ? "JYE" : "WJS"), recorded, 0.001) << column;
-            EXPECT_NEAR(first(rowsOf(unsettledDocuments(), {{"DWBM", code}, {"Balance", QString::number(int(balance))}}), "WJS"),
-                        recorded - (withCard ? partner.number("CARD_YE") : 0), 0.001) << column;
+            EXPECT_NEAR(first(rowsOf(openItemsOf(balance, {code, {}})), withCard ? "JYE" : "WJS"), recorded,
+                        0.001)
+                << column;
+            EXPECT_NEAR(first(rowsOf(unsettledDocuments(),
+                                     {{"DWBM", code}, {"Balance", QString::number(int(balance))}}),
+                              "WJS"),
+                        recorded - (withCard ? partner.number("CARD_YE") : 0), 0.001)
+                << column;
         }
     }
 
@@ -42,21 +55,26 @@ struct DemonstrationReports : RunOnBothDatabases {
 
     void expectGoods() {
         const auto stored = [&](const QString& sql) { return run->value(sql).toDouble(); };
-        for (const auto& [journal, kind, back] : {std::tuple(purchaseJournal(), "RKD", "THD"), {salesJournal(), "XSD", "XTD"}}) {
+        for (const auto& [journal, kind, back] :
+             {std::tuple(purchaseJournal(), "RKD", "THD"), {salesJournal(), "XSD", "XTD"}}) {
             const QString total = "select sum(ZHJ) from %1_ZB where SH = 'T'";
             EXPECT_NEAR(rowsOf(journal).sum("HJ"), stored(total.arg(kind)) - stored(total.arg(back)), 0.001);
         }
         EXPECT_EQ(first(rowsOf(borrowedDrugs(), {}, 0), "LJWH"), stored("select sum(JRSL) from KC_KCDTB"));
         EXPECT_EQ(first(rowsOf(lentDrugs(), {}, 0), "LJWS"), stored("select sum(JCSL) from KC_KCDTB"));
         EXPECT_EQ(first(rowsOf(borrowedDrugs(), {}, 8), "BQGH"), 6);
-        EXPECT_EQ(rowsOf(receivedDetail(), {{"DRBMBM", "02"}}).sum("SL"), last(rowsOf(sentSummary(), {{"DCBMBM", "01"}}), "DBSL"));
+        EXPECT_EQ(rowsOf(receivedDetail(), {{"DRBMBM", "02"}}).sum("SL"),
+                  last(rowsOf(sentSummary(), {{"DCBMBM", "01"}}), "DBSL"));
     }
 
     void expectEveryKindFound() {
-        const Dataset kinds = FormDM->MainConnection->select("select TableName from GG_TB_ZB where BillName <> '' and TableName <> 'CFD_ZB'");
+        const Dataset kinds = FormDM->MainConnection->select(
+            "select TableName from GG_TB_ZB where BillName <> '' and TableName <> 'CFD_ZB'");
         for (int i = 0; i < kinds.count(); ++i) {
             const QString table = kinds.at(i).text("TableName");
-            EXPECT_EQ(rowsOf(documentFinder(), {{"Table", table}}).count(), run->value("select count(*) from " + table).toInt()) << table.toStdString();
+            EXPECT_EQ(rowsOf(documentFinder(), {{"Table", table}}).count(),
+                      run->value("select count(*) from " + table).toInt())
+                << table.toStdString();
             rowsOf(documentFinder(), {{"Table", table}, {"YPBM", "040006"}, {"LB", "04"}, {"SH", "T"}});
         }
         EXPECT_EQ(rowsOf(documentFinder(), {{"Table", "CLD_ZB"}, {"YPBM", "040006"}}).count(), 1);

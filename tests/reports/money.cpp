@@ -24,9 +24,11 @@ INSTANTIATE_ON_BOTH(MoneyReports);
 
 TEST_P(MoneyReports, OpeningBalancesStandForEverythingBeforeTheirYear) {
     const QDate today = FormDM->BusinessDate, newYear(today.year(), 1, 1);
-    run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, YJS, WJS) values ('old', ?, 'T', '20001', 70, 70)", {newYear.addDays(-3)});
+    run->execute("insert into XSD_ZB (ID, RQ, SH, DWBM, YJS, WJS) values ('old', ?, 'T', '20001', 70, 70)",
+                 {newYear.addDays(-3)});
     run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q', ?, 'T')", {newYear});
-    run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, DJLX, DJID, YJS, EJS, WJS) values ('Q', 1, '20001', '应收账款', '销售出库单', 'old', 100, 0, 70), "
+    run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, DJLX, DJID, YJS, EJS, WJS) values ('Q', 1, "
+                 "'20001', '应收账款', '销售出库单', 'old', 100, 0, 70), "
                  "('Q', 2, '20001', '会员充值', '', '', 500, 0, 30)");
     const ReportRequest asked{.period = {today, today}, .values = {{"DWBM", "20001"}, {"Balance", "0"}}};
     const Dataset analysis = balanceAnalysis().rows(asked);
@@ -34,7 +36,10 @@ TEST_P(MoneyReports, OpeningBalancesStandForEverythingBeforeTheirYear) {
     EXPECT_EQ(analysis.at(analysis.count() - 1).number("US_YE"), 30);
     EXPECT_EQ(column(unsettledDocuments().rows(asked), "LX"), "合  计 销售出库单");
     EXPECT_EQ(openItemsOf(Balance::AdvanceReceived, {"20001", {}}).rows({}).at(0).number("JYE"), 30);
-    EXPECT_EQ(refusalOf([&] { balanceAnalysis().rows({.period = {newYear.addDays(-1), today}}); }), "日期范围不能跨年度！");
+    EXPECT_EQ(refusalOf([&] {
+                  balanceAnalysis().rows({.period = {newYear.addDays(-1), today}});
+              }),
+              "日期范围不能跨年度！");
 }
 
 TEST_P(MoneyReports, BalancesSumAllPagesButOnlyWhomTheUserMaySee) {
@@ -53,7 +58,8 @@ TEST_P(MoneyReports, BalancesSumAllPagesButOnlyWhomTheUserMaySee) {
 }
 
 TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
-    run->execute("insert into DBD_ZB (ID, RQ, DCBMBM, DRBMBM, ZJE) values ('in', ?, '01', '02', 5), ('other', ?, '01', '0101', 5)",
+    run->execute("insert into DBD_ZB (ID, RQ, DCBMBM, DRBMBM, ZJE) values ('in', ?, '01', '02', 5), "
+                 "('other', ?, '01', '0101', 5)",
                  {FormDM->BusinessDate, FormDM->BusinessDate});
     becomeClerk("'DBD1'");
     ReportForm finder(documentFinder());
@@ -79,7 +85,8 @@ TEST_P(MoneyReports, ABulkRunPressesTheButtonOfEachWaitingDocumentFromTheLast) {
         QString documentNumber() const override { return number; }
         void pressAudit() override {
             pressed << number;
-            FormDM->MainConnection->execute("update TXD_ZB set SH = 'T' where ID = ? and ID <> '3'", {number});
+            FormDM->MainConnection->execute("update TXD_ZB set SH = 'T' where ID = ? and ID <> '3'",
+                                            {number});
             deleteLater();
             hide();
         }
@@ -87,9 +94,12 @@ TEST_P(MoneyReports, ABulkRunPressesTheButtonOfEachWaitingDocumentFromTheLast) {
     };
     pressed.clear();
     if (!windowEntry("Probe"))
-        registerWindow({.key = "Probe", .create = [](QWidget* parent) { return new Window(parent); }, .documents = "TXD_ZB"});
+        registerWindow({.key = "Probe",
+                        .create = [](QWidget* parent) { return new Window(parent); },
+                        .documents = "TXD_ZB"});
     for (const char* number : {"1", "2", "3"})
-        run->execute("insert into TXD_ZB (ID, RQ, SH) values (?, ?, ?)", {number, FormDM->BusinessDate, *number == '2'});
+        run->execute("insert into TXD_ZB (ID, RQ, SH) values (?, ?, ?)",
+                     {number, FormDM->BusinessDate, *number == '2'});
     ReportForm finder(documentFinder());
     chooseKind(finder, "待摊费用摊销单");
     finder.run();

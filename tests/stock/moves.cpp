@@ -127,4 +127,56 @@ TEST_P(Moves, AnOverageEscapesNeitherAStopNorTheRulesOfItsCells) {
     EXPECT_EQ(sum("KCSL", "CKBM = '0101' and SCPH = 'B1' and ZT = 1"), 1);
 }
 
+TEST_P(Moves, ACodeTravelsWithItsPackAndComesBack) {
+    FormDM->TransferNeedsReceipt = false;
+    const QString code = "81234560000000000001";
+    run->execute("insert into JG_JGDTB (DJLX, DJID, YPBM, SCPH, CODE, BMBM, ZT, SH) values ('RKD', '1', "
+                 "'A1', 'B2', ?, '01', 1, 'T')",
+                 {code});
+    const auto audited = [&](const QString& where) {
+        return run->value("select count(*) from JG_JGDTB where SH = 'T' and " + where).toInt();
+    };
+    Transfer transfer;
+    transfer.startNew();
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.enterScan(code, asker);
+    ASSERT_EQ(audit(transfer), "");
+    EXPECT_EQ(sum("KCSL", "BMBM = '02' and SCPH = 'B2'"), 1);
+    EXPECT_EQ(audited("DJLX = 'DCD' and BMBM = '01' and ZT = 2"), 1);
+    EXPECT_EQ(audited("DJLX = 'DRD' and BMBM = '02' and ZT = 1"), 1);
+    ASSERT_EQ(unaudit(transfer), "");
+    EXPECT_EQ(audited("DJLX <> 'RKD'"), 0);
+}
+
+TEST_P(Moves, NobodyTypesACostThatHeMayNotSee) {
+    FormDM->UserLoginName = "keeper";
+    FormDM->OtherRights = "";
+    FormDM->DeptRights = "'01'";
+    FormDM->DocumentRights = "'BSD1','BSD2'";
+    SimpleStockDocument loss(lossKind);
+    loss.startNew();
+    loss.enterScan("6901", asker);
+    asker.yes = false;
+    refusalOf([&] { loss.enterScan("0.01", asker); });
+    EXPECT_EQ(loss.lines.at(0).number("DJ"), 2.5);
+}
+
+const Worker acceptWorker("accept", [](const QStringList& words) {
+    const WorkerRun run(words);
+    Worker::awaitOthers();
+    return "[" + refusalOf([&] { takeArrivalStep(acceptanceStep, true, words[2]); }) + "]";
+});
+
+TEST_P(Moves, OneOfSeveralWorkstationsAcceptsATransfer) {
+    FormDM->TransferNeedsReceipt = true;
+    Transfer transfer;
+    sendSix(transfer);
+    ASSERT_EQ(audit(transfer), "");
+    takeArrivalStep(receiptStep, true, transfer.number());
+    const QStringList told =
+        acceptWorker.runTogether(QList<QStringList>(4, addressOf(run->set) << transfer.number()));
+    EXPECT_EQ(told.count("[]"), 1);
+    EXPECT_EQ(sum("KCSL", "BMBM = '02'"), 6);
+}
+
 } // namespace
