@@ -77,7 +77,7 @@ const Page pages[] = {
     {"YPJCJH", false, false, "", "JHSM"},
     {"CZD", false, true, "会员签字", "LXMC JE ZS HJ"},
     {"DFD", false, false, "会员签字", "DXJF DXNR"},
-    {"HYK", false, false, "会员签字", "MC SJ HYJB=会员级别", "CARD:50 FKRQ:30 YXQZ:30 STATE:20 CZY:30"},
+    {"HYK", false, false, "会员签字", "BM MC SJ HYJB=会员级别", "CARD:50 FKRQ:30 YXQZ:30 STATE:20 CZY:30"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 
@@ -286,7 +286,8 @@ td, th { vertical-align: middle }
 
 QString templateOf(const Tables& tables, const Page& page, const QString& paper, int mostColumns) {
     QString html = pageBegin(paper);
-    const bool isDocument = tables.header && tables.header->column(u"ID");
+    // A member's cards have no number of their own, but must say whose they are.
+    const bool isDocument = tables.header && (tables.header->column(u"ID") || *page.fields);
     if (isDocument)
         html += "<table width=\"100%\" cellspacing=\"0\" cellpadding=\"2\">\n" +
                 headerRows(*tables.header, page, tables.lines) + "</table>\n";
@@ -465,6 +466,8 @@ Report sampleReport(const QString& code) {
 
     Report report;
     report.value = [](const QString& name, const RowView&) {
+        if (name == u"HYJB")
+            return std::optional<QVariant>("普通会员");
         return name == u"LX" ? std::optional<QVariant>("借入药品") : std::nullopt;
     };
     const Tables tables = tablesOf(code);

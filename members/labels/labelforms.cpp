@@ -79,6 +79,7 @@ public:
                           {"SL"}});
         column->addWidget(rowOf({new QLabel("单号："), number_, pick, nullptr, markButtons(lines_, "FLAG")}));
         column->addWidget(grid, 1);
+        number_->setMinimumWidth(170);
         setFocusProxy(number_);
     }
     ~TFormCX_RKD() override { number_->disconnect(this); }
@@ -111,6 +112,10 @@ public:
         if (queue_.hasBarCodes())
             FormDM->DefaultIni.set(kind_.code, "Limit", limit_->isChecked());
     }
+
+protected:
+    // Esc closes nothing here: the rows that aren't saved would be gone without a question.
+    void keyPressEvent(QKeyEvent* event) override { QWidget::keyPressEvent(event); }
 
 private:
     void addCommands() {

@@ -39,6 +39,11 @@ void requireUnnamed(const QString& code) {
         throw Failure("该[VIP会员]在[" + table + "]中已使用，不能修改编码！");
 }
 
+void requireDiscount(double percent) {
+    if (percent < 0)
+        throw Failure("[适用折扣]不能小于零！");
+}
+
 } // namespace
 
 void fillNewMember(const Row& member, const QString& level) {
@@ -115,6 +120,7 @@ Row MemberRows::append(const QString& category) {
 std::function<void(const Row&)> MemberRows::completion(const QString& category) {
     return [category, codes = NewCodes("BM_WLDW", "BM", rows),
             readings = PinyinReadings()](const Row& row) mutable {
+        requireDiscount(row.number("SYZK"));
         if (row.isEmpty("LB"))
             row.set("LB", category);
         row.set("DWLX", 3);
@@ -128,8 +134,8 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
 }
 
 QVariant MemberRows::enter(const Row& row, const QString& field, const QString& text) {
-    if (field == "SYZK" && text.toDouble() < 0)
-        throw Failure("[适用折扣]不能小于零！");
+    if (field == "SYZK")
+        requireDiscount(text.toDouble());
     if (field != "BM")
         return text;
     const QString code = text.trimmed();

@@ -6,24 +6,6 @@
 
 #include <QRegularExpression>
 
-namespace {
-
-// One statement for each group of drugs; its "%1" stands for the part that each of them brings.
-void writeInGroups(const QStringList& drugs, const QString& statement, const QString& part,
-                   const QVariantList& first, const QVariantList& beforeEach) {
-    FormDM->MainConnection->write([&](Transaction& transaction) {
-        for (qsizetype done = 0, size = 0; done < drugs.size(); done += size) {
-            size = groupOf(drugs.size() - done);
-            QVariantList values = first;
-            for (const QString& drug : drugs.mid(done, size))
-                values << beforeEach << drug;
-            transaction.database().execute(statement.arg(QStringList(size, part).join(", ")), values);
-        }
-    });
-}
-
-} // namespace
-
 QString schemeDepartment(const QString& chosen) {
     return chosen == "%" ? "ALL" : chosen;
 }
@@ -83,12 +65,28 @@ void SchemeRows::clearRewards(const Row& scheme) {
 }
 
 void addToScheme(const QString& department, const QString& scheme, const QStringList& drugs) {
-    writeInGroups(drugs, "insert into YP_ZPCX (BMBM, ZPCX, YPBM) values %1 on conflict do nothing",
-                  "(?, ?, ?)", {}, {department, scheme});
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        for (qsizetype done = 0, size = 0; done < drugs.size(); done += size) {
+            size = groupOf(drugs.size() - done);
+            QVariantList values;
+            for (const QString& drug : drugs.mid(done, size))
+                values << department << scheme << drug;
+            transaction.database().execute("insert into YP_ZPCX (BMBM, ZPCX, YPBM) values " +
+                                               QStringList(size, "(?, ?, ?)").join(", ") +
+                                               " on conflict do nothing",
+                                           values);
+        }
+    });
 }
 
 void removeFromSchemes(const QString& department, const QStringList& drugs) {
-    writeInGroups(drugs, "delete from YP_ZPCX where BMBM = ? and YPBM in (%1)", "?", {department}, {});
+    // By both columns for each drug, or a server that takes the table for small walks the whole department
+    // for every group.
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        for (const QString& drug : drugs)
+            transaction.database().execute("delete from YP_ZPCX where BMBM = ? and YPBM = ?",
+                                           {department, drug});
+    });
 }
 
 QString daysOfMonth(const QString& typed) {
