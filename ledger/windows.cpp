@@ -1,5 +1,6 @@
 #include "ledger/windows.h"
 
+#include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "ledger/assets/assetcardform.h"
 #include "ledger/assets/assetlists.h"
@@ -30,7 +31,7 @@ void registerBooks() {
                     .menu = menu,
                     .code = 8102,
                     .run = [](QWidget* owner) { TFormZW_MakeJzpz(owner).exec(); },
-                    .icon = "view-financial-transfer"});
+                    .icon = "view-financial-transfer-reconcile"});
     registerWindow({.key = "ZW_JzpzQuery",
                     .caption = "凭证查询(&Q)",
                     .menu = menu,
@@ -42,7 +43,7 @@ void registerBooks() {
                     .menu = menu,
                     .code = 8104,
                     .run = [](QWidget* owner) { TFormZW_JZ(owner).exec(); },
-                    .icon = "view-financial-transfer"});
+                    .icon = "view-financial-transfer-reconcile"});
 
     struct Report {
         QString key, caption;
@@ -74,7 +75,11 @@ void registerAssets() {
                         .caption = caption,
                         .menu = assets,
                         .code = code++,
-                        .run = [action = action](QWidget* owner) { TFormFA_Change(owner, action).exec(); },
+                        .run =
+                            [action = action](QWidget* owner) {
+                                TFormFA_Change card(owner, action);
+                                runDialog(card);
+                            },
                         .icon = "document-edit"});
     registerWindow({.key = "FA_InputWork",
                     .caption = "月工作量输入(&W)",
@@ -87,7 +92,7 @@ void registerAssets() {
                     .menu = assets,
                     .code = 8125,
                     .create = depreciationWindow,
-                    .icon = "view-financial-transfer"});
+                    .icon = "view-financial-transfer-reconcile"});
     registerWindow({.key = "FA_List",
                     .caption = "固定资产清单(&L)",
                     .menu = assets,

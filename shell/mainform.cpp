@@ -123,7 +123,7 @@ void TFormMain::buildMenus() {
             QAction* action = menuOf(entry.menu)->addAction(QIcon::fromTheme(entry.icon), entry.caption);
             action->setObjectName(entry.key);
             action->setData(entry.key);
-            connect(action, &QAction::triggered, this, [this, key = entry.key] { open(key); });
+            connect(action, &QAction::triggered, this, [this, entry] { open(entry); });
             actions_ << action;
         }
         if (top == tops.last()) {
@@ -203,8 +203,8 @@ void TFormMain::turnTo(int direction) {
     area_->setActiveSubWindow(windows[(now + direction + windows.size()) % windows.size()]);
 }
 
-void TFormMain::open(const QString& key) {
-    if (!openWindow(this, *windowEntry(key)))
+void TFormMain::open(const WindowEntry& entry) {
+    if (!openWindow(this, entry))
         showUser(); // a dialog may have changed options, rights or, at a shift handover, the user
 }
 
@@ -227,7 +227,7 @@ void TFormMain::followLink(const QString& link) {
     static const QRegularExpression form("ShowForm(\\d{4})");
     const WindowEntry* entry = windowEntry(form.match(link).captured(1).toInt());
     if (entry)
-        open(entry->key);
+        open(*entry);
 }
 
 void TFormMain::showUser() {
@@ -284,5 +284,5 @@ void TFormMain::remindOfQualityWork() {
             FormDM->DefaultIni.flag("GSP", reminder.flag, false) &&
             FormDM->DefaultIni.integer("GSP", reminder.day, reminder.preset) == FormDM->BusinessDate.day() &&
             Confirm(this, reminder.question))
-            open(reminder.window);
+            open(*windowEntry(reminder.window));
 }

@@ -32,8 +32,8 @@ private:
     void buildToolbar();
     void listWindows();
     void turnTo(int direction);
-    void open(const QString& key);
-    void showUser(); // what depends on who has logged in, and where
+    void open(const WindowEntry& entry); // not by its key, which several entries may share
+    void showUser();                     // what depends on who has logged in, and where
     void remindOfQualityWork();
 
     QMdiArea* area_;

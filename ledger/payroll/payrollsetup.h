@@ -21,4 +21,5 @@ public:
 
 protected:
     void fillNew(const Row& row) const override;
+    QString fault(const RowView& row) const override;
 };

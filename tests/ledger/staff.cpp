@@ -95,6 +95,8 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
          {std::pair(-1.0, 0.0), {1.5, 0.04}, {2.5, 0.08}, {1500, 45}, {4000, 295}})
         EXPECT_EQ(brackets.taxOf(taxable), tax) << taxable;
     EXPECT_EQ(brackets.append().integer("JS"), 3);
+    brackets.rows.at(0).set("SL", -3);
+    EXPECT_EQ(refusalOf([&] { brackets.save(); }), "当前行[税率]不能为负数！");
 }
 
 TEST_P(Staff, ASignIsJudgedByItsShiftAndTakenOnce) {

@@ -1,4 +1,5 @@
 #include "core/rules/login.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "shell/mainform.h"
 #include "shell/optionsform.h"
@@ -65,6 +66,17 @@ TEST_F(MainWindow, WindowsOpenOnceAndKeepTheirTab) {
     EXPECT_EQ(openWindows(form), 1);
     form.findChild<QMdiArea*>()->closeAllSubWindows();
     EXPECT_EQ(openWindows(form), 1) << "the navigator stays";
+}
+
+TEST_F(MainWindow, EntriesThatShareARightOpenTheirOwnWindows) {
+    TFormMain form;
+    QStringList titles;
+    dialogHook = [&](QDialog& dialog) { titles << dialog.windowTitle(); };
+    for (QAction* action : form.findChildren<QAction*>("FA_Change"))
+        action->trigger();
+    form.followLink("ShowForm8122");
+    dialogHook = nullptr;
+    EXPECT_EQ(titles.join(' '), "固定资产增加 固定资产减少 固定资产修改 固定资产减少");
 }
 
 TEST_F(MainWindow, WithoutARightNothingOpens) {
