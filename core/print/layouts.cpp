@@ -47,7 +47,7 @@ constexpr char settledColumns[] = "XH:8 DJID:36 DJRQ:20 ZY:62 YJS:20 WJS:20 XJS:
 constexpr char accountColumns[] = "XH:8 KMQC:80 JE:24 BZ:80";
 
 const Page pages[] = {
-    {"DHD", true, true, "供货方确认", ""},
+    {"DHD", true, true, "供货方确认", "JHRQ DHDD HTH"},
     {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL YSGJ_JL DHYP_JL",
      "XH:8 YPMC:32 YPGG:20 SCCJ:32 SCPH:16 YXQZ:18 JLDW:8 SL:14 JE:16 QYWD:14 DHWD:14"},
     {"YSD", false, false, "", "",

@@ -95,9 +95,9 @@ void TFormCG_DHD::addSidePanel() {
     purchases_ = cheapestPurchases({});
     auto* history =
         new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
-                                   {.field = "SL", .width = 55},
-                                   {.field = "DJ", .width = 60, .cost = true},
-                                   {.field = "JE", .width = 70, .cost = true},
+                                   {.field = "SL", .caption = "数量", .width = 55},
+                                   {.field = "DJ", .caption = "单价", .width = 60, .cost = true},
+                                   {.field = "JE", .caption = "金额", .width = 70, .cost = true},
                                    {.field = "DWMC", .caption = "供货商", .width = 160, .right = "SEE_GHS"},
                                    {.field = "JBRMC", .caption = "经办人"},
                                    {.field = "ID", .caption = "单号", .width = 140},
