@@ -70,7 +70,9 @@ private:
     void draw() {
         choosePoints();
         auto* chart = new QChart;
-        chart->setTitle("<b>" + (is_.title + kind_->value() + "图").toHtmlEscaped() + "</b>");
+        const QString part =
+            shown_.size() < all_.size() ? QString("（仅显示最大的%1项）").arg(count()) : QString();
+        chart->setTitle("<b>" + (is_.title + kind_->value() + "图" + part).toHtmlEscaped() + "</b>");
         chart->setTitleBrush(Qt::blue);
         chart->legend()->hide();
         if (!shown_.isEmpty())
@@ -81,10 +83,13 @@ private:
 
     double amountOf(int row) const { return rows_.at(row).number(amount_->value()); }
 
+    // Without its bad days a curve would lie.
+    bool isCalendar() const { return QDate::fromString(label(0).left(7), "yyyy-MM").isValid(); }
+
     // Thousands would take minutes to draw: of so many, those with the greatest amounts are shown.
     void choosePoints() {
         shown_ = all_;
-        if (shown_.size() <= mostPoints)
+        if (shown_.size() <= mostPoints || isCalendar())
             return;
         std::nth_element(shown_.begin(), shown_.begin() + mostPoints, shown_.end(),
                          [&](int a, int b) { return amountOf(a) > amountOf(b); });

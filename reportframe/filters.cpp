@@ -1,5 +1,6 @@
 #include "reportframe/filters.h"
 
+#include "core/rules/rights.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
@@ -27,12 +28,22 @@ std::optional<CodeName> oneOf(QWidget* owner, const Dataset& found, const QStrin
     return row ? std::optional(CodeName{row.text("BM"), row.text("MC")}) : std::nullopt;
 }
 
+Dataset visiblePartners(const QString& text, const PartnerSearch& search) {
+    const bool suppliers = hasOtherRight("SEE_GHS"), members = hasOtherRight("HY_SEE");
+    Dataset found = FindPartners(text, search);
+    for (int i = found.count() - 1; i >= 0; --i)
+        if (const int kind = found.at(i).integer("DWLX");
+            (kind == 1 && !suppliers) || (kind == 3 && !members))
+            found.remove(found.at(i));
+    return found;
+}
+
 ReportFilter partners(const FieldBox& box, const PartnerSearch& search, const QString& firstList) {
     const QString refusal = box.field == "GHSBM" ? "无符合条件的供货商！" : "无符合条件的往来单位！";
     return {.box = box,
             .find =
                 [=](QWidget* owner, const QString& text) {
-                    return oneOf(owner, FindPartners(text, search), refusal, PickPartnerFromResults);
+                    return oneOf(owner, visiblePartners(text, search), refusal, PickPartnerFromResults);
                 },
             .pick = [=](QWidget* owner) { return ChoosePartner(owner, firstList); }};
 }

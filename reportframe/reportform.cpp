@@ -554,7 +554,7 @@ Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, c
 }
 
 double percentage(double part, double whole) {
-    return std::trunc(part / whole * 100 * 100 + 0.5) / 100;
+    return std::floor(part / whole * 100 * 100 + 0.5) / 100;
 }
 
 void rankRows(Dataset& rows, const QString& field, const QString& code) {

@@ -34,7 +34,7 @@ Condition expiring(const ReportRequest& asked, const QDate& today) {
     bool given = false;
     const int days = asked.value("Days").toInt(&given);
     if (given)
-        return {"K.YXQZ >= ? and K.YXQZ <= ?", {today, today.addDays(days)}};
+        return {"K.YXQZ >= ? and K.YXQZ <= ?", {today, std::min(today.addDays(days), QDate(9999, 12, 31))}};
     return {"julianday(K.YXQZ) - julianday(?) between 0 and Y.JXQX", {today}};
 }
 

@@ -2,6 +2,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/search.h"
+#include "reports/drugledger.h"
 #include "reports/stockreports.h"
 
 namespace {
@@ -154,10 +155,10 @@ ReportDefinition stockDetail() {
                     {.field = "PFJ", .visible = false},
                     {.field = "LSJ", .visible = false},
                     {.field = "HYJ", .visible = false},
-                    {.field = "KCJE"},
-                    {.field = "PFJE", .caption = "批发金额"},
-                    {.field = "LSJE", .caption = "零售金额"},
-                    {.field = "HYJE", .caption = "会员金额"},
+                    {.field = "KCJE", .width = 125},
+                    {.field = "PFJE", .caption = "批发金额", .width = 125},
+                    {.field = "LSJE", .caption = "零售金额", .width = 125},
+                    {.field = "HYJE", .caption = "会员金额", .width = 125},
                     {.field = "DWMC", .caption = "供货商", .right = "SEE_GHS"},
                     {.field = "BMMC", .caption = "部门"},
                     {.field = "CKMC"},
@@ -173,7 +174,12 @@ ReportDefinition stockDetail() {
         .searchFields = DrugSearchFields(),
         .matches = [](const RowView& row, const QString& field,
                       const QString& text) { return DrugSearchFilter(field, text)(row); },
-        .commands = {{"tbDelete", "edit-delete", "删除[&D]", cleanUp}},
+        .commands = {{"tbDelete", "edit-delete", "删除[&D]", cleanUp},
+                     {"tbTZ", "view-list-text", "台帐[&T]",
+                      [](ReportForm& form) {
+                          if (const RowView row = form.rows().current())
+                              showDrugLedger(form, row.text("BM"), row.text("MC"));
+                      }}},
         .rowCommands = {records("RKJL", "采购记录(&J)", DrugRecords::Receipts, true),
                         records("XSJL", "销售记录(&X)", DrugRecords::Sales),
                         records("YDJL", "预订记录(&Y)", DrugRecords::Reservations),

@@ -5,6 +5,8 @@
 #include "reports/finder.h"
 #include "reports/money/moneyreports.h"
 #include "reports/movements.h"
+#include "reports/drugledger.h"
+#include "reports/salesreports.h"
 #include "reports/stockreports.h"
 
 void registerReportWindows() {
@@ -32,12 +34,19 @@ void registerReportWindows() {
           {"XS002", "销售订单明细表", salesOrderDetail, "view-list-text"},
           {"XS101", "销售开单汇总表", salesSummary, "view-list-details"},
           {"XS102", "销售开单明细表", salesDetail, "view-list-text"},
+          {"XS_CFMXB", "处方销售明细表", prescriptionSales, "view-list-text"},
+          {"XS_GHSXSFX", "供货商销售分析表", supplierSales, "view-list-text"},
+          {"XS_ZX", "滞销药品明细表", slowMovers, "view-list-text"},
+          {"XS_LXB", "药品销售流向表", salesFlow, "view-list-text"},
+          {"XS_KD_RBB", "销售开单日报表", salesByHour, "view-list-details"},
+          {"XS_KLFXB", "销售客流分析表", customerFlow, "view-list-details"},
           {"CX_LSZ_XS", "药品销售流水帐", salesJournal, "view-list-text"}}},
         {"库存报表",
          7301,
          {{"KC_KCMX", "药品库存明细表", stockDetail, "package-x-generic", "库存"},
           {"Kc002", "药品效期报警表", expiryAlarm, "appointment-reminder"},
           {"Kc003", "药品库存报警表", stockAlarm, "dialog-warning"},
+          {"KC_TZ", "药品进销存台帐", drugLedger, "view-list-text"},
           {"KC_JRMXB", "借入药品明细表", borrowedDrugs, "view-list-text"},
           {"KC_JCMXB", "借出药品明细表", lentDrugs, "view-list-text"},
           {"KC_DCHZB", "调出药品汇总表", sentSummary, "view-list-details"},

@@ -10,10 +10,14 @@
 #include <QFileDialog>
 
 void ExportToExcel(QWidget* owner, const DataGrid& grid, const QString& title) {
-    const QString file =
-        QFileDialog::getSaveFileName(owner, "另存为", title + ".xlsx", "Excel files (*.xlsx)");
+    QString file = QFileDialog::getSaveFileName(owner, "另存为", title + ".xlsx", "Excel files (*.xlsx)");
     if (file.isEmpty())
         return;
+    if (!file.endsWith(".xlsx", Qt::CaseInsensitive)) { // the dialog has asked about another name
+        file += ".xlsx";
+        if (QFile::exists(file) && !Confirm(owner, QString("文件[%1]已存在，是否覆盖？").arg(file)))
+            return;
+    }
     QList<ExcelColumn> columns;
     for (const GridColumn& column : grid.columns())
         if (grid.isShown(column.field))

@@ -3,6 +3,8 @@
 #include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 #include "reports/documentreports.h"
+#include "reports/drugledger.h"
+#include "reports/salesreports.h"
 #include "tests/reports/reporttest.h"
 
 #include <QDialog>
@@ -47,6 +49,59 @@ struct DocumentReports : ReportTest {
     QDate today;
 };
 INSTANTIATE_ON_BOTH(DocumentReports);
+
+Dataset rowsOf(const ReportDefinition& report, const QHash<QString, QString>& values = {}) {
+    ReportForm form(report);
+    for (const auto& [field, value] : values.asKeyValueRange())
+        form.ask(field, value);
+    form.run();
+    return form.rows();
+}
+
+TEST_P(DocumentReports, HoursAndCustomersCountNetOfReturns) {
+    post("XSD", "S1", today, {{"A1", 2, 24, 0, 28}});
+    post("XSD", "S2", today, {{"A1", 1, 8, 0, 8}});
+    post("XTD", "R1", today, {{"A1", 1, 12, 0, 12}});
+    run->execute("update XSD_ZB set RQ = ? where ID = 'S2'", {QDateTime(today, QTime(9, 5))});
+    for (const QString kind : {"XSD", "XTD"})
+        run->execute(
+            QString("update %1_ZB set ZJE = (select sum(JE) from %1_MX M where M.ID = %1_ZB.ID)").arg(kind));
+
+    const Dataset hours = rowsOf(salesByHour());
+    ASSERT_EQ(column(hours, "YYSD"), "合计 9 点 23点");
+    EXPECT_EQ(hours.at(0).number("SXJE"), 20);
+    EXPECT_EQ(hours.at(0).number("XSMLL"), -20);
+    const Dataset days = rowsOf(customerFlow());
+    ASSERT_EQ(column(days, "XSRQ"), today.toString(Qt::ISODate) + " 合计");
+    EXPECT_EQ(days.at(1).number("KL"), 1);
+    EXPECT_EQ(days.at(1).number("KDJ"), 20);
+}
+
+TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
+    post("RKD", "P1", today.addDays(-400), {{"A1", 10, 50, 0, 0}, {"A2", 3, 9, 0, 0}});
+    post("XSD", "S1", today, {{"A1", 3, 36, 0, 15}});
+    post("XTD", "R1", today, {{"A1", 1, 12, 0, 5}});
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KCJE) values ('01', '0102', 'A1', '', "
+                 "8, 40), ('01', '0102', 'A2', '', 3, 9)");
+
+    const Dataset ledger = rowsOf(drugLedger(), {{"YPBM", "A1"}});
+    ASSERT_EQ(column(ledger, "LX"), "销售退货单 销售出库单 合  计");
+    EXPECT_EQ(ledger.at(0).number("JCSL"), 11);
+    EXPECT_EQ(ledger.at(2).number("JCSL"), 8);
+    EXPECT_EQ(ledger.at(2).number("JCJE"), 40);
+    const Dataset supplied = rowsOf(supplierSales(), {{"GHSBM", "10002"}});
+    ASSERT_EQ(column(supplied, "YPBM"), " A1");
+    EXPECT_EQ(supplied.at(1).number("XSSL"), 2);
+    EXPECT_EQ(supplied.at(1).number("KCSL"), 8);
+    EXPECT_EQ(column(rowsOf(slowMovers()), "YPBM"), "A2");
+    EXPECT_EQ(column(rowsOf(slowMovers(), {{"Relation", "="}, {"XL", "3"}}), "YPBM"), "A1");
+    EXPECT_EQ(column(rowsOf(salesFlow(), {{"YPBM", "A1"}}), "ID"), "S1");
+
+    EXPECT_EQ(column(rowsOf(prescriptionSales()), "YPBM"), "");
+    run->execute("insert into CFD_ZB (ID, CFYS) values ('C1', '王医生')");
+    run->execute("update XSD_ZB set ID_CFD = 'C1'");
+    EXPECT_EQ(rowsOf(prescriptionSales(), {{"CFYS", "王医生"}}).at(0).number("XSJE"), 36);
+}
 
 TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {
     post("XSD", "S1", today, {{"A1", 2, 24, 0.72, 10}, {"A2", 1, 9, 0.27, 9}});
