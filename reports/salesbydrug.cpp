@@ -8,16 +8,6 @@ const QList<std::pair<QString, QString>> soldSums = {
     {"XSSL", "M.SL"}, {"XSJE", "M.JE"}, {"XSCB", "M.XSCB"}, {"XSML", "M.XSML"}};
 const QString picturesHint = "双击－显示药品图例(片)";
 
-QList<GridColumn> drugsWith(const QList<GridColumn>& amounts) {
-    return QList<GridColumn>{{.field = "YPBM", .width = 90},
-                             {.field = "YPMC", .width = 170},
-                             {.field = "YPGG"},
-                             {.field = "JXMC"},
-                             {.field = "SCCJ"},
-                             {.field = "JLDW"}} +
-           amounts;
-}
-
 Condition drugsOf(const ReportRequest& asked) {
     Condition drugs = visibleDrugs("Y.BJ");
     drugs += withAllBelow(asked, "LB", "Y.LB");

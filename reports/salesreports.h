@@ -7,3 +7,5 @@ ReportDefinition slowMovers();        // TFormXS105
 ReportDefinition salesFlow();         // TFormXS106
 ReportDefinition salesByHour();       // TFormXS108
 ReportDefinition customerFlow();      // TFormXS110
+ReportDefinition staffCommissions();  // TFormXS107
+ReportDefinition salesTakings();      // TFormXS109

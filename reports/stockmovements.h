@@ -18,3 +18,13 @@ Period computedPeriod(const Period& asked);
 QList<Movement> movementsOf(const ReportRequest& asked);
 // The batches that any kind names for a drug; none for one that is kept without batches.
 QStringList movedBatches(const QString& drug);
+
+// What to sum by the drug M.YPBM for one kind: before the period, or within it.
+struct MovementSum {
+    QString kind; // "RK", "XS" …; empty for adjustments of cost
+    bool isOpening, increases;
+    QString tables;
+    Condition where;
+    QString quantity, amount;
+};
+QList<MovementSum> movementSums(const ReportRequest& asked);

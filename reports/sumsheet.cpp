@@ -63,3 +63,13 @@ Condition auditedIn(const ReportRequest& asked) {
     where += inDepartments(asked, "Z.BMBM");
     return where;
 }
+
+QList<GridColumn> drugsWith(const QList<GridColumn>& amounts) {
+    return QList<GridColumn>{{.field = "YPBM", .width = 90},
+                             {.field = "YPMC", .width = 170},
+                             {.field = "YPGG"},
+                             {.field = "JXMC"},
+                             {.field = "SCCJ"},
+                             {.field = "JLDW"}} +
+           amounts;
+}

@@ -32,3 +32,5 @@ private:
 QString linesOf(const QString& kind); // headers Z with their lines M
 // The audited headers Z of the period and the department.
 Condition auditedIn(const ReportRequest& asked);
+// The columns that describe a drug, and then these.
+QList<GridColumn> drugsWith(const QList<GridColumn>& amounts);

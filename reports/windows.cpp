@@ -2,10 +2,10 @@
 
 #include "core/ui/windows.h"
 #include "reports/documentreports.h"
+#include "reports/drugledger.h"
 #include "reports/finder.h"
 #include "reports/money/moneyreports.h"
 #include "reports/movements.h"
-#include "reports/drugledger.h"
 #include "reports/salesreports.h"
 #include "reports/stockreports.h"
 
@@ -38,7 +38,9 @@ void registerReportWindows() {
           {"XS_GHSXSFX", "供货商销售分析表", supplierSales, "view-list-text"},
           {"XS_ZX", "滞销药品明细表", slowMovers, "view-list-text"},
           {"XS_LXB", "药品销售流向表", salesFlow, "view-list-text"},
+          {"XS_TC", "员工提成明细表", staffCommissions, "view-list-details"},
           {"XS_KD_RBB", "销售开单日报表", salesByHour, "view-list-details"},
+          {"XS_SK_MXB", "销售收款明细表", salesTakings, "view-list-details"},
           {"XS_KLFXB", "销售客流分析表", customerFlow, "view-list-details"},
           {"CX_LSZ_XS", "药品销售流水帐", salesJournal, "view-list-text"}}},
         {"库存报表",
@@ -46,6 +48,8 @@ void registerReportWindows() {
          {{"KC_KCMX", "药品库存明细表", stockDetail, "package-x-generic", "库存"},
           {"Kc002", "药品效期报警表", expiryAlarm, "appointment-reminder"},
           {"Kc003", "药品库存报警表", stockAlarm, "dialog-warning"},
+          {"Kc005", "药品库存分析表", stockAnalysis, "view-list-details"},
+          {"KC_ZJBDB", "药品增减变动表", stockChanges, "view-list-details"},
           {"KC_TZ", "药品进销存台帐", drugLedger, "view-list-text"},
           {"KC_JRMXB", "借入药品明细表", borrowedDrugs, "view-list-text"},
           {"KC_JCMXB", "借出药品明细表", lentDrugs, "view-list-text"},

@@ -5,6 +5,7 @@
 #include "reports/documentreports.h"
 #include "reports/drugledger.h"
 #include "reports/salesreports.h"
+#include "reports/stockreports.h"
 #include "tests/reports/reporttest.h"
 
 #include <QDialog>
@@ -89,6 +90,13 @@ TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
     EXPECT_EQ(ledger.at(0).number("JCSL"), 11);
     EXPECT_EQ(ledger.at(2).number("JCSL"), 8);
     EXPECT_EQ(ledger.at(2).number("JCJE"), 40);
+    run->execute("update BM_YP set CB_FLAG = 'A'");
+    const Dataset changes = rowsOf(stockChanges());
+    EXPECT_EQ(changes.at(1).number("QC"), 10);
+    EXPECT_EQ(changes.at(1).number("QM"), 8);
+    EXPECT_EQ(rowsOf(stockAnalysis()).at(1).number("JCJE"), 40);
+    run->execute("update KC_KCDTB set KCSL = 4 where YPBM = 'A2'");
+    EXPECT_EQ(column(rowsOf(stockAnalysis(), {{"Shown", "仅显示库存数量有差异的药品"}}), "YPBM"), " A2");
     const Dataset supplied = rowsOf(supplierSales(), {{"GHSBM", "10002"}});
     ASSERT_EQ(column(supplied, "YPBM"), " A1");
     EXPECT_EQ(supplied.at(1).number("XSSL"), 2);
@@ -101,6 +109,28 @@ TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
     run->execute("insert into CFD_ZB (ID, CFYS) values ('C1', '王医生')");
     run->execute("update XSD_ZB set ID_CFD = 'C1'");
     EXPECT_EQ(rowsOf(prescriptionSales(), {{"CFYS", "王医生"}}).at(0).number("XSJE"), 36);
+}
+
+TEST_P(DocumentReports, ReturnsTakeBackCommissionAndTakings) {
+    post("XSD", "S1", today, {{"A1", 3, 30, 0, 15}, {"A2", 1, 9, 0, 5}});
+    post("XTD", "R1", today, {{"A1", 1, 10, 0, 5}});
+    run->execute("insert into BM_YG (BM, MC, TCL_SL, TCL_JE) values ('E9', '小李', 1, 5)");
+    run->execute("update XSD_MX set ZP = 'T' where YPBM = 'A2'");
+    for (const auto& [kind, paid] : {std::pair(QString("XSD"), 39), std::pair(QString("XTD"), 10)}) {
+        run->execute("update " + kind + "_ZB set JBRBM = 'E9', JBRMC = '小李'");
+        run->execute(QString("insert into %1_JS (ID, XH, BM, JSJE) select ID, 1, (select min(BM) from "
+                             "BM_JSFS), %2 from %1_ZB")
+                         .arg(kind)
+                         .arg(paid));
+    }
+    ReportForm commissions(staffCommissions());
+    commissions.run();
+    ASSERT_EQ(column(commissions.rows(), "MC"), "合  计 小李");
+    EXPECT_EQ(commissions.rows().at(1).number("TC_HJ"), 3);
+    commissions.rows().setCurrent(commissions.rows().at(1));
+    press(commissions, "BitBtn_FX");
+    EXPECT_EQ(commissions.findChild<ReportForm*>()->rows().at(0).number("TCE_HJ"), 3);
+    EXPECT_EQ(rowsOf(salesTakings()).at(0).number("HJ"), 29);
 }
 
 TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {
