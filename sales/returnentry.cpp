@@ -23,14 +23,12 @@ void enterReturnedCodes(QWidget* owner, SalesReturn& goods, const Row& line) {
 
 void copyChosenSale(QWidget* owner, SalesReturn& goods) {
     requireFilled(goods.head(), "BMBM", "部门");
-    const QString number = ChooseReferenceDocument(
-        owner,
-        {.table = "XSD_ZB",
-         .title = "销售出库单",
-         .department = goods.stockDepartment(),
-         .partner = goods.head().text("DWBM"),
-         .columns = {"ID", "RQ", "BMMC", "DWMC", "ZSL", "ZJE", "ZSE", "ZHJ", "JBRMC", "ZDR", "SHR", "BZ"},
-         .mode = goods.options.atCounter ? 2 : 0});
+    const QString number = ChooseReferenceDocument(owner, {.table = "XSD_ZB",
+                                                           .title = "销售出库单",
+                                                           .department = goods.stockDepartment(),
+                                                           .partner = goods.head().text("DWBM"),
+                                                           .columns = referenceColumns(),
+                                                           .mode = goods.options.atCounter ? 2 : 0});
     if (!number.isEmpty())
         goods.copySale(number);
 }

@@ -8,6 +8,7 @@
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
+#include "sales/orders/salesorder.h"
 
 namespace {
 
@@ -173,6 +174,20 @@ bool Sale::isPaidElsewhere() const {
     return !insurance.isEmpty();
 }
 
+double Sale::paidElsewhere() const {
+    double paid = 0;
+    for (int i = 0; i < settlement.count(); ++i)
+        if (const int type = settlement.at(i).integer("LX"); type == 5 || type == 6)
+            paid += settlement.at(i).number("SK");
+    return paid;
+}
+
+void Sale::dropChanges() {
+    const QString card = memberCard;
+    reload();
+    memberCard = card;
+}
+
 void Sale::receivedChanged() {
     const Row header = head();
     const double received = header.number("SK"), due = header.number("YJS");
@@ -231,9 +246,7 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
 
 // Whether this customer may have the drug. Some are only sold to people known by name.
 bool Sale::admits(const RowView& drug, Asker& asker) {
-    const QString scope = drug.text("JYFL"), customerScope = customer() ? customer().text("JYFW") : QString();
-    if (!scope.isEmpty() && !customerScope.isEmpty() && !customerScope.contains(scope))
-        throw Failure("该药品不属于当前客户的经营范围！");
+    requireInScope(drug);
     const QString type = drug.text("YPLX");
     if (type == "单轨制处方药")
         asker.inform("此药为单轨制处方药，必须凭处方销售！");
@@ -482,6 +495,20 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     const RowView current = batchOfLine(batches, line);
     if (current && current.number("KYSL") >= quantity)
         return text;
+    placeQuantity(line, quantity);
+    return line.value("XS");
+}
+
+// Only single doses of a drug that is kept by batches are split.
+void Sale::placeQuantity(const Row& line, double quantity) {
+    const Dataset batches = saleableBatches(line);
+    if (line.text("CB") != "A" || doses() > 1) {
+        line.set("XS", quantity);
+        const QString refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
+        CalcSalesLinePackages("XS", line, rules_, doses());
+        takeStock(line, batches);
+        return refuse(refusal);
+    }
     spreadOverBatches(line, quantity, batches, {}, [this](const Row& target, const BatchShare& share) {
         for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
             target.set(field, QVariant());
@@ -493,7 +520,6 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
         refuse(CalcSalesLineAmounts("XS", target, rules_));
         CalcSalesLinePackages("XS", target, rules_);
     });
-    return line.value("XS");
 }
 
 // --- checks
@@ -546,6 +572,7 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     move.refusesStopped = true;
     move.warnDays = line.integer("JXQX");
     move.documentDate = head().date("RQ");
+    move.documentTime = head().moment("RQ").time();
     move.question = options.atCounter ? "，您确信要落单吗？" : "，您确信要销售吗？";
     if (line.flag("ZP"))
         return {move};
@@ -559,7 +586,9 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
 
 void Sale::book(const Booking& booking) {
     SalesDocument::book(booking);
-    deliverOrder(booking);
+    const QString order = head().text("ID_DHD");
+    if (!order.isEmpty() && !deliverSalesOrder(booking, order, lines) && !booking.isReceived)
+        head().set("ID_DHD", "");
     postToCustomer(booking, "YINSYE", MemberSale::Post);
     if (booking.isReceived)
         return;
@@ -577,36 +606,6 @@ void Sale::beforeRemoval(Database& database) const {
             .isValid();
     if (paid)
         throw Failure("该单已有手机或医保付款，不能删除！");
-}
-
-// The order that was sold from: its reserved stock is free again, and its lines are delivered.
-void Sale::deliverOrder(const Booking& booking) const {
-    const QString order = head().text("ID_DHD");
-    if (order.isEmpty())
-        return;
-    const bool audit = booking.isAudit();
-    QList<QVariantList> keys;
-    for (int i = 0; i < lines.count(); ++i)
-        keys << QVariantList{stockDepartment(), "", lines.at(i).text("YPBM"), order};
-    Dataset reserved = lockedRows(booking.transaction, "KC_KCDTB", keys);
-    Dataset ordered = lockedLines(booking.transaction, "XDD_MX", order);
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView sold = lines.at(i);
-        const Row line = ordered.find({{"YPBM", sold.text("YPBM")}});
-        if (!line || sold.text("CB") == "N")
-            continue;
-        const double quantity = sold.number("SL"), open = line.number("WFSL");
-        const double released = audit ? std::min(quantity, open) : quantity + std::min(open, 0.0);
-        if (const Row stock = reserved.find({{"YPBM", sold.text("YPBM")}}); stock && released > 0) {
-            const double left = stock.number("YDSL") + (audit ? -released : released);
-            stock.set("YDSL", left);
-            stock.set("KYSL", left < 0 ? 0 : stock.number("KYSL") + (audit ? released : -released));
-        }
-        line.set("YFSL", line.number("YFSL") + (audit ? quantity : -quantity));
-        line.set("WFSL", open + (audit ? -quantity : quantity));
-    }
-    reserved.apply(booking.transaction);
-    ordered.apply(booking.transaction);
 }
 
 void Sale::useVouchers(const Booking& booking) const {

@@ -15,6 +15,11 @@ public:
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     void book(const Booking& booking) override;
 
+    // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
+    void copyLines(const QString& code, const QString& number, Asker& asker);
+    double paidElsewhere() const; // by phone or by the medical insurance
+    void dropChanges();           // since it was saved; the card that was read stays
+
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
@@ -29,6 +34,7 @@ protected:
     bool admits(const RowView& drug, Asker& asker) override;
     void describe(const Row& line, const RowView& drug) const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    void takeImported(const Row& line, const RowView& drug) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
     Entry enterQuantity(const Row& line, const QString& text) override;
@@ -58,6 +64,7 @@ private:
     void enforceLimits();
 
     Dataset saleableBatches(const RowView& line, const QString& batch = {}) const;
+    void placeQuantity(const Row& line, double quantity); // over the batches, on as many lines as it takes
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     void receivedChanged();
@@ -75,7 +82,6 @@ private:
     void applyKit(const QString& drug);
     void applySpendTiers();
 
-    void deliverOrder(const Booking& booking) const;
     void useVouchers(const Booking& booking) const;
 
     Dataset schemes_;   // promotions that run now in the department

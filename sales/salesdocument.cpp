@@ -36,23 +36,15 @@ double pointsByRule(const QString& rule, const RowView& line) {
 } // namespace
 
 SalesDocument::SalesDocument(const QString& code, const QString& findings)
-    : GoodsDocument(
+    : CustomerDocument(
           {.code = code,
            .lines = drugLines(),
            .totals = tradeTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"}, {"ZML", "XSML", "总毛利"}},
            .hasVoucher = true,
            .settledByOthers = true},
           {.quantity = "XS", .codes = code, .findings = findings}),
-      PaymentLines(*this, {}),
-      insurance(Dataset::ofTable("YB_JSXX")), rules_{.quantityDecimals = FormDM->QtyDecimals,
-                                                     .priceDecimals = FormDM->PriceDecimals,
-                                                     .amountDecimals = FormDM->AmountDecimals,
-                                                     .salesPriceField = FormDM->SalesPriceField} {
+      PaymentLines(*this, {}), insurance(Dataset::ofTable("YB_JSXX")) {
     addPart(insurance, {}, code);
-}
-
-bool SalesDocument::isMember() const {
-    return customer() && customer().integer("DWLX") == 3;
 }
 
 double SalesDocument::doses() const {
@@ -124,19 +116,6 @@ void SalesDocument::fieldChanged(const QString& field) {
 
 // --- customer
 
-bool SalesDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
-    if (text.isEmpty())
-        return false;
-    const Dataset found = FindPartners(text, {.exact = !typed});
-    if (found.isEmpty())
-        throw Failure("无符合条件的客户！");
-    const RowView chosen = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
-    if (!chosen || !accepts(chosen, asker))
-        return false;
-    takePartner(chosen);
-    return true;
-}
-
 void SalesDocument::takePartner(const RowView& chosen) {
     customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {chosen.text("BM")});
     memberCard.clear();
@@ -152,21 +131,6 @@ void SalesDocument::takePartner(const RowView& chosen) {
     repriceLines();
 }
 
-bool SalesDocument::showCustomer(const QString& code) {
-    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {code});
-    applyPriceLevel();
-    return !customer_.isEmpty();
-}
-
-void SalesDocument::applyPriceLevel() {
-    if (isMember()) {
-        discount_ = customer().number("SYZK") == 0 ? 100 : customer().number("SYZK");
-        priceColumn_ = PriceColumn(customer().text("SYJG"));
-    } else {
-        priceColumn_ = head().text("LX") == "批发" ? "PFJ" : "LSJ";
-    }
-}
-
 // --- lines
 
 void SalesDocument::fillNewLine(const Row& line) {
@@ -175,10 +139,6 @@ void SalesDocument::fillNewLine(const Row& line) {
         line.set(field, QVariant());
     if (options.atCounter) // nobody else looks at the goods there
         passLine(line);
-}
-
-void SalesDocument::requireHeaderForDrugs() const {
-    requireFilled(head(), "BMBM", "部门");
 }
 
 void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step) {
@@ -192,15 +152,6 @@ void SalesDocument::repriceLines() {
     forPricedLines([&](const Row& line) { priceLine(line); });
 }
 
-void SalesDocument::describe(const Row& line, const RowView& drug) const {
-    GoodsDocument::describe(line, drug);
-    line.set("JFGZ", drug.value("JFGZ"));
-    for (const char* flag : {"JF", "ZP", "DZ"})
-        line.set(flag, drug.text(QString(flag) + "_FLAG"));
-    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
-                                                                        : drug.number("RT"));
-}
-
 void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     describe(line, drug);
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "YJ", "YJ_HS"})
@@ -210,22 +161,17 @@ void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     CalcSalesLinePackages("XS", line, rules_, doses());
 }
 
-// What this customer paid last, when the user wants that; else the promotion's price, the department's or the
-// drug's.
+// What this customer paid last, when the user wants that; else his usual price.
 void SalesDocument::priceLine(const Row& line, double markup) {
     if (options.lastPrices && LastSalePrice(head(), line) > 0)
         return refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
     const QString drug = line.text("YPBM");
     const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
-    double price = GetPromotionPrice(stockDepartment(), drug, priceColumn_, day);
-    if (price > 0) { // neither discount nor points come on top
+    const auto [price, isPromotion] = priceOf(drug, day);
+    if (isPromotion) { // neither discount nor points come on top
         line.set("DZ", "F");
         line.set("JF", "F");
-    } else {
-        price = GetDeptDrugPrice(stockDepartment(), drug, priceColumn_);
     }
-    if (price == 0)
-        price = GetDrugPrice(priceColumn_, drug);
     line.set("ZK", line.flag("DZ") ? discount_ : 100);
     line.set(rules_.salesPriceField, price * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
@@ -378,6 +324,8 @@ void SalesDocument::checkSettlement() {
         if (method == 2) {
             if (!isMember())
                 throw CheckFailure("普通客户不能使用[储值卡]结算方式！");
+            if (amount < 0) // the card would get nothing of it
+                throw CheckFailure("[储值卡]的结算金额不能小于零！");
             storedValue += amount;
         } else if (method == 4) {
             byVoucher += amount;

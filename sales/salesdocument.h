@@ -1,8 +1,7 @@
 #pragma once
-#include "core/rules/lines.h"
 #include "core/rules/partners.h"
-#include "documents/goods/goodsdocument.h"
 #include "documents/paymentlines.h"
+#include "sales/customerdocument.h"
 
 #include <QDeadlineTimer>
 
@@ -18,19 +17,15 @@ struct SalesOptions {
 
 // Drugs that go to a customer or come back from him: his prices, the arithmetic of the lines, totals, points
 // and what his settlement methods demand. Sale and SalesReturn add what only they do.
-class SalesDocument : public GoodsDocument, public PaymentLines {
+class SalesDocument : public CustomerDocument, public PaymentLines {
 public:
     SalesOptions options;
     Dataset insurance;  // what the medical insurance settled, at most one row
     QString memberCard; // read for this document
 
-    RowView customer() const { return customer_.current(); } // none when he doesn't exist any more
-    bool isMember() const;
     double doses() const; // of a herbal prescription: each line's quantity is taken so many times
-    const QString& priceColumn() const { return priceColumn_; } // of BM_YP
-    double undiscountedAmount() const;                          // of the lines that allow no discount
+    double undiscountedAmount() const; // of the lines that allow no discount
 
-    bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
@@ -38,7 +33,6 @@ public:
     void repriceLines(); // after options.lastPrices has changed
     // Takes a batch that the user chose from a list.
     virtual void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) = 0;
-    void requireHeaderForDrugs() const override;
 
     // The counter takes the money between the questions about the stock and these two steps.
     void checkSettlement();
@@ -55,7 +49,6 @@ protected:
     void departmentChanged() override;
     void takePartner(const RowView& customer) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    void describe(const Row& line, const RowView& drug) const override;
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType) override;
@@ -63,9 +56,7 @@ protected:
     void completeHeader() override;
 
     // --- what sales and returns do differently
-    virtual bool accepts(const RowView& /*customer*/, Asker&) { return true; }
     virtual void takePaymentTerm(const RowView& customer) = 0;
-    virtual void applyPriceLevel();
     virtual double pointsMultiple() const;
     virtual void checkLimits() const {} // before anybody pays
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
@@ -76,22 +67,15 @@ protected:
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
-    // Shows a customer whom another document names. False when he doesn't exist any more.
-    bool showCustomer(const QString& code);
     void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
     void priceLine(const Row& line, double markup = 0);
     void postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit);
     void requireFilledForSale(const QString& salesman);
 
-    LineRules rules_;
-    QString priceColumn_ = "LSJ";
-    double discount_ = 100; // percent that lines cost which allow a discount
-
 private:
     void forPricedLines(const std::function<void(const Row& line)>& step);
     double pointsEarned(double paidWithoutPoints) const;
 
-    Dataset customer_;
     QString lastDepartment_;
     QDeadlineTimer bridgeRests_{0}; // after it didn't answer
 };

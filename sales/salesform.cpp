@@ -10,14 +10,17 @@
 #include "masterdata/dialogs.h"
 #include "members/cards/cardentryform.h"
 #include "sales/consumption.h"
+#include "sales/discount/signeddiscount.h"
+#include "sales/replenishment/replenishmentform.h"
+#include "sales/sale.h"
 #include "sales/saleprint.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QCloseEvent>
 
-QList<GridColumn> salesColumns() {
-    QList<GridColumn> columns = {
+QList<GridColumn> lineDrugColumns() {
+    return {
         {.field = "XH"},
         {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent},
         {.field = "YPTM", .visible = false},
@@ -27,10 +30,22 @@ QList<GridColumn> salesColumns() {
         {.field = "CDMC"},
         {.field = "SCCJ"},
         {.field = "PZWH", .visible = false},
+        {.field = "JLDW"},
+    };
+}
+
+QStringList referenceColumns() {
+    return {"ID", "RQ", "BMMC", "DWMC", "ZSL", "ZJE", "ZSE", "ZHJ", "JBRMC", "ZDR", "SHR", "BZ"};
+}
+
+QList<GridColumn> salesColumns() {
+    QList<GridColumn> columns = lineDrugColumns();
+    const GridColumn unit = columns.takeLast();
+    columns += QList<GridColumn>{
         {.field = "SCPH", .editable = true, .button = CellButton::WhenCurrent},
         {.field = "SCRQ", .editable = FormDM->AllowNegativeStock, .visible = false},
         {.field = "YXQZ", .editable = FormDM->AllowNegativeStock},
-        {.field = "JLDW"},
+        unit,
         {.field = "XS", .editable = true, .button = CellButton::WhenCurrent},
         {.field = "YJ", .editable = true},
         {.field = "YJ_HS", .editable = true, .visible = false},
@@ -117,6 +132,11 @@ void SalesForm::prepare() {
     if (sales().kind.code == "XSD" && unpackQuickly)
         commands()->add("tbCL", "edit-cut", "拆零[&C]",
                         [this] { edit([this] { sellLoose(this, sales(), asker()); }); });
+    if (sales().kind.code == "XSD")
+        commands()->add("tbBH", "list-add", "补货[&H]", [this] { showKeptReplenishment(this); });
+    grid()->textColour = [](const RowView& line, const QString&) {
+        return line.has("YXFL") && line.text("YXFL") == "H" ? QColor(Qt::red) : QColor();
+    };
     lastPrices_ = addSwitch("使用当前客户最近一次购买价格", "CheckBox_Price", "DJ", false);
     lastPrices_->setVisible(hasOtherRight("SJTZ"));
     sales().options.lastPrices = lastPrices_->isChecked();
@@ -152,6 +172,16 @@ void SalesForm::closeEvent(QCloseEvent* event) {
 void SalesForm::refresh() {
     GoodsForm::refresh();
     adaptColumns();
+}
+
+// Below the quantities of one dose stands that of all doses.
+void SalesForm::showCurrentLine() {
+    GoodsForm::showCurrentLine();
+    QHash<QString, QString> texts;
+    if (sales().isOpen() && sales().doses() > 1)
+        texts["XS"] = FormatNumber(FormDM->QtyDecimals, sales().lines.sum("SL"));
+    if (std::exchange(footerTexts_, texts) != texts)
+        grid()->setFooterTexts(texts);
 }
 
 // Storehouses are shown where lines may differ in them.
@@ -220,6 +250,8 @@ void SalesForm::runCommand(int command) {
         return enterDoses();
     case 408:
         return readMemberCard();
+    case 430:
+        return signLowerPrices();
     case 410:
         if (const RowView line = sales().lines.current(); line && seesStock(sales()))
             ShowDrugRecords(this, DrugRecords::Distribution,
@@ -227,6 +259,12 @@ void SalesForm::runCommand(int command) {
         return;
     }
     GoodsForm::runCommand(command);
+}
+
+void SalesForm::signLowerPrices() {
+    auto* sale = dynamic_cast<Sale*>(&sales());
+    if (sale && performSave("保存失败！", [&] { sale->save(SaveMode::BeforeOutput); }))
+        edit([&] { askForSignedDiscount(this, *sale); });
 }
 
 void SalesForm::enterDoses() {

@@ -5,6 +5,8 @@
 
 class QCheckBox;
 
+QList<GridColumn> lineDrugColumns(); // what a line shows of its drug, ending with the unit
+QStringList referenceColumns();      // of the documents that are offered for a copy
 // The columns of drugs that go to a customer or come back from him.
 QList<GridColumn> salesColumns();
 // "批发" or "零售", which only some users choose.
@@ -24,6 +26,7 @@ protected:
     virtual void enterCodes(const Row& line); // of the packs, by the supervision's dialog
 
     void refresh() override;
+    void showCurrentLine() override;
     void lineButton(const Row& line, const QString& field) override;
     void runCommand(int command) override;
     void completeReport(Report& report) override;
@@ -40,11 +43,13 @@ private:
     void prepare();
     void adaptColumns();
     void showConsumption();
+    void signLowerPrices();
     void enterDoses();
     void readMemberCard();
 
     SaleWindowAsker asker_{this, sales()};
     QHash<QString, QCheckBox*> switches_; // by their keys
     QCheckBox* lastPrices_;
+    QHash<QString, QString> footerTexts_;
     std::pair<bool, double> columnsFor_; // with storehouses, and so many doses
 };

@@ -1,6 +1,9 @@
 #include "sales/salesslipform.h"
 
 #include "core/print/printing.h"
+#include "core/rules/rights.h"
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/dialogs.h"
 #include "members/messages/notices.h"
 #include "sales/officelayout.h"
 #include "sales/salepaymentform.h"
@@ -23,12 +26,39 @@ DocumentLayout describe() {
     return layout;
 }
 
+// A workbook sets no price that its user couldn't type.
+QList<ImportField> importFields() {
+    QList<ImportField> fields = {{"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"SCPH", "生产批号"},
+                                 {"XS", "数量"},       {"JS", "件数"},       {"SS", "散数"}};
+    if (hasOtherRight("SJTZ"))
+        fields += QList<ImportField>{{"DJ", "单价"}, {"JE", "金额"}};
+    return fields;
+}
+
 } // namespace
 
 TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), describe(), parent) {
+    QMenu* copies = addCommandMenu("tbCK", "edit-copy", "参考[&K]");
+    addMenuItem(copies, "PopupMenu1_DHD", "销售订货单(&D)", [this] { copyFrom("XDD", "销售订货单"); });
+    addMenuItem(copies, "PopupMenu1_XSD", "销售出库单(&C)", [this] { copyFrom("XSD", "销售出库单"); });
+    commands()->add("tbImport", "document-import", "导入[&I]", [this] { importLines(importFields()); });
     byCategory_ = addSwitch("分类打印", "CheckBox_Class", "FL", false);
     lineTools()->addWidget(byCategory_);
     refresh();
+}
+
+void TFormXS_XSD::copyFrom(const QString& code, const QString& title) {
+    requireFilled(sale().head(), "DWBM", "客户");
+    sale().requireHeaderForDrugs();
+    const QString number = ChooseReferenceDocument(this, {.table = code + "_ZB",
+                                                          .title = title,
+                                                          .department = sale().stockDepartment(),
+                                                          .partner = sale().head().text("DWBM"),
+                                                          .columns = referenceColumns()});
+    if (number.isEmpty())
+        sale().head().set("ID_DHD", "");
+    else
+        sale().copyLines(code, number, asker());
 }
 
 void TFormXS_XSD::assignPayment() {

@@ -14,6 +14,7 @@ protected:
 
 private:
     Sale& sale() { return static_cast<Sale&>(document()); }
+    void copyFrom(const QString& code, const QString& title);
 
     QCheckBox* byCategory_;
 };

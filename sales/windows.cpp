@@ -1,11 +1,24 @@
 #include "sales/windows.h"
 
 #include "core/ui/windows.h"
+#include "masterdata/dialogs.h"
+#include "sales/orders/salesorderform.h"
+#include "sales/replenishment/replenishmentform.h"
 #include "sales/salesreturnform.h"
 #include "sales/salesslipform.h"
 
 void registerSalesWindows() {
     const QString menu = "销售管理(&S)";
+    openReplenishment = showKeptReplenishment;
+    registerDocumentDialog("BHD_ZB,销售补货单", showReplenishment);
+    registerWindow({.key = "XS_DHD",
+                    .caption = "销售订货单(&D)",
+                    .menu = menu,
+                    .code = 2203,
+                    .create = [](QWidget* parent) { return new TFormXS_DHD(parent); },
+                    .documents = "XDD_ZB,销售订货单",
+                    .review = {"审核"},
+                    .icon = "document-edit"});
     registerWindow({.key = "XS_XSD",
                     .caption = "销售出库单(&C)",
                     .menu = menu,

@@ -141,16 +141,20 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
     list.several = !choice.single;
     list.find = [choice, price](const PickerSearch& search) {
         const Condition where = drugCondition(search);
+        // What isn't there can be ordered, and what is reserved can be sold.
+        const bool isOrder = choice.documentKind == "XDD";
+        const QString inStock =
+            choice.documentKind == "XSD" ? " having max(KYSL) > 0" : " having sum(KYSL) > 0";
         QVariantList values = {choice.department};
         if (!choice.storehouse.isEmpty())
             values << choice.storehouse;
         return database().select(
-            QString("select BM, MC, GG, JXMC, CDMC, SCCJ, JLDW, S.KYSL%1 from BM_YP join (select YPBM, "
+            QString("select BM, MC, GG, JXMC, CDMC, SCCJ, JLDW, S.KYSL%1 from BM_YP %5 join (select YPBM, "
                     "sum(KYSL) as KYSL "
-                    "from KC_KCDTB where BMBM = ?%2 group by YPBM having sum(KYSL) > 0) S on S.YPBM = BM "
+                    "from KC_KCDTB where BMBM = ?%2 group by YPBM%6) S on S.YPBM = BM "
                     "where %3 order by BM limit %4")
                 .arg(price.isEmpty() ? "" : ", " + price, choice.storehouse.isEmpty() ? "" : " and CKBM = ?",
-                     where.sql, QString::number(pickerLimit)),
+                     where.sql, QString::number(pickerLimit), isOrder ? "left" : "", isOrder ? "" : inStock),
             values + where.values, "BM_YP");
     };
     return chooseDrugRows(owner, std::move(list));

@@ -1,0 +1,39 @@
+#pragma once
+#include "core/rules/lines.h"
+#include "documents/goods/goodsdocument.h"
+
+// Drugs for a customer at his prices, whether he orders them, buys them or brings them back.
+class CustomerDocument : public GoodsDocument {
+public:
+    RowView customer() const { return customer_.current(); } // none when he doesn't exist any more
+    bool isMember() const;
+    const QString& priceColumn() const { return priceColumn_; } // of BM_YP
+
+    bool enterPartner(const QString& text, bool typed, Asker& asker) override;
+    void requireHeaderForDrugs() const override;
+
+protected:
+    CustomerDocument(Kind kind, Goods goods);
+
+    void describe(const Row& line, const RowView& drug) const override;
+    virtual bool accepts(const RowView& /*customer*/, Asker&) { return true; }
+    virtual void applyPriceLevel();
+
+    // Shows a customer whom another document names. False when he doesn't exist any more.
+    bool showCustomer(const QString& code);
+    void requireInScope(const RowView& drug) const; // of the customer's business
+    struct Price {
+        double amount;
+        bool isPromotion;
+    };
+    Price priceOf(const QString& drug, const QDate& day) const;
+    // A line for each of another document's that has a quantity. A refused drug keeps none of the others out.
+    void copyEachLine(const QString& code, const QString& number, Asker& asker,
+                      const std::function<void(const Row& line, const RowView& original)>& fill,
+                      const QString& quantity = "SL");
+
+    Dataset customer_;
+    LineRules rules_;
+    QString priceColumn_ = "LSJ";
+    double discount_ = 100; // percent that lines cost which allow a discount
+};

@@ -1,0 +1,78 @@
+#include "sales/discount/signeddiscount.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "core/rules/rounding.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/gridlayout.h"
+#include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
+#include "sales/sale.h"
+
+#include <QBoxLayout>
+#include <QDialog>
+#include <QPushButton>
+#include <QShortcut>
+
+void signDiscount(Sale& sale, const CodeName& signer) {
+    Database& database = *FormDM->MainConnection;
+    if (!holdsRight(database.value("select QX_QT from BM_YG where BM = ?", {signer.code}).toString(), "SJTZ"))
+        throw CheckFailure("对不起，您没有[" +
+                           database.value("select MC from GG_QX where ZJF = 'SJTZ'").toString() +
+                           "]！\n\n请在[系统维护->权限设置->其它]中设置！");
+    for (int i = 0; i < sale.lines.count(); ++i)
+        if (const RowView line = sale.lines.at(i);
+            line.number("DJ") < 0 && line.stored("DJ").toDouble() >= 0 && !line.flag("ZP"))
+            throw CheckFailure("[单价]不能小于零！", "DJ", i);
+    if (const double paid = sale.paidElsewhere(); paid > 0 && snapped(sale.head().number("YJS") - paid) < 0)
+        throw CheckFailure("该单已有手机或医保付款，应收金额不能低于已付金额(" + FormatNumber(2, paid) +
+                           ")！");
+    sale.head().set("QDR", signer.name);
+    sale.save(SaveMode::Button);
+}
+
+static QList<GridColumn> columns() {
+    QList<GridColumn> columns;
+    for (const char* field : {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"})
+        columns << GridColumn{.field = field};
+    columns << GridColumn{.field = "SL", .caption = "数量"};
+    for (const QString field : {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"})
+        columns << GridColumn{.field = field,
+                              .editable = field != "RT" && field != "SE",
+                              .visible = QStringList{"YJ", "ZK", "DJ", "JE"}.contains(field)};
+    return columns;
+}
+
+void askForSignedDiscount(QWidget* owner, Sale& sale) {
+    QDialog dialog(owner);
+    dialog.setObjectName("TFormXS_QDYH");
+    dialog.setWindowTitle("店长签单优惠 ( F1 -> 签单 )");
+    auto* grid = new DataGrid(&sale.lines, columns());
+    grid->setFooter("YPMC", {"SL", "JE", "SE", "HJ"});
+    LoadGridLayout(grid, "FormXS_QDYH");
+    grid->changed = [&](Row line, const QString& field) { sale.cellChanged(line, field); };
+    const auto sign = [&] {
+        if (!grid->finishEntry())
+            return;
+        const auto signer = SignOff(&dialog, sale.stockDepartment(), "负责人");
+        if (signer &&
+            attemptChecked(
+                &dialog, "保存失败！", [&] { signDiscount(sale, *signer); }, [](const CheckFailure&) {}))
+            dialog.accept();
+    };
+    auto* buttons = new QHBoxLayout;
+    addButton(buttons, "tbSZBL", "表栏[&B]", [&] { EditGridLayout(grid); });
+    buttons->addStretch();
+    QPushButton* signButton = addButton(buttons, "BitBtn1", "签单[&Q]", sign);
+    addButton(buttons, "BitBtn2", "退出[&E]", [&] { dialog.reject(); });
+    QObject::connect(new QShortcut(QKeySequence(Qt::Key_F1), &dialog), &QShortcut::activated, signButton,
+                     &QPushButton::click);
+    auto* column = new QVBoxLayout(&dialog);
+    column->addWidget(grid, 1);
+    column->addLayout(buttons);
+    dialog.resize(1080, 460);
+    grid->focusCell("DJ");
+    if (!runDialog(dialog))
+        sale.dropChanges();
+}

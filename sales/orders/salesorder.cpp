@@ -1,0 +1,266 @@
+#include "sales/orders/salesorder.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/gates.h"
+#include "masterdata/lookup/places.h"
+
+static QList<Document::Total> orderTotals() {
+    QList<Document::Total> totals = tradeTotals();
+    totals.removeIf([](const Document::Total& total) { return QString(total.header) == "ZZK"; });
+    return totals;
+}
+
+SalesOrder::SalesOrder()
+    : CustomerDocument({.code = "XDD",
+                        .lines = drugLines(),
+                        .totals = orderTotals(),
+                        .hasVoucher = true,
+                        .settledByOthers = true,
+                        .openWhenAudited = {{"BZ"}, {}}},
+                       {}),
+      PaymentLines(*this, {0, 1}, "YJS") {}
+
+// --- header
+
+void SalesOrder::fillNewHeader(const Row& header) {
+    header.set("LX", type);
+    header.set("ZDZK", 100);
+    takeUsualMethod();
+    takePriceLevel();
+    const Dataset usual = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
+    if (!usual.isEmpty() && CheckCustomerGsp(usual.at(0).text("BM"), usual.at(0).integer("DWLX")).isEmpty())
+        takePartner(usual.at(0));
+}
+
+void SalesOrder::opened() {
+    CustomerDocument::opened();
+    discount_ = isNew() ? 100 : head().number("ZDZK");
+    showCustomer(head().text("DWBM"));
+}
+
+bool SalesOrder::accepts(const RowView& customer, Asker&) {
+    refuse(CheckCustomerGsp(customer.text("BM"), customer.integer("DWLX")));
+    return true;
+}
+
+void SalesOrder::takePartner(const RowView& customer) {
+    CustomerDocument::takePartner(customer);
+    showCustomer(customer.text("BM"));
+    takePriceLevel();
+}
+
+// The lines keep their discounts.
+void SalesOrder::takePriceLevel() {
+    discount_ = 100;
+    applyPriceLevel();
+    forDrugLines([this](const Row& line) { priceLine(line); });
+}
+
+void SalesOrder::fieldChanged(const QString& field) {
+    CustomerDocument::fieldChanged(field);
+    if (field == "LX") {
+        type = head().text("LX");
+        takePriceLevel();
+    } else if (field == "ZDZK") {
+        discount_ = head().number("ZDZK");
+        forDrugLines([this](const Row& line) {
+            if (line.flag("DZ"))
+                line.set("ZK", discount_);
+            refuse(CalcLineFromTrackedPrice("ZK_XS", line, rules_));
+        });
+    }
+}
+
+// --- lines
+
+void SalesOrder::forDrugLines(const std::function<void(const Row&)>& step) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("YPBM"))
+            step(lines.at(i));
+    recalculateTotals();
+}
+
+bool SalesOrder::admits(const RowView& drug, Asker&) {
+    requireInScope(drug);
+    return true;
+}
+
+void SalesOrder::describe(const Row& line, const RowView& drug) const {
+    CustomerDocument::describe(line, drug);
+    line.set("DJ_LSJ", drug.value("LSJ"));
+    line.set("DJ_ZDJ", drug.value("ZDJ"));
+    line.set("ZK", line.flag("DZ") ? discount_ : 100);
+    for (const char* field : {"YJ", "YJ_HS"})
+        line.set(field, QVariant());
+}
+
+void SalesOrder::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
+    const Row line = lineFor(entry);
+    describe(line, drug);
+    line.set("KYSL",
+             FormDM->MainConnection->value("select sum(KYSL) from KC_KCDTB where BMBM = ? and YPBM = ?",
+                                           {stockDepartment(), drug.text("BM")}));
+    priceLine(line);
+    setQuantity(line, 1);
+    recalculateTotals();
+}
+
+void SalesOrder::priceLine(const Row& line) const {
+    line.set(rules_.salesPriceField, priceOf(line.text("YPBM"), head().date("RQ")).amount);
+    refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+}
+
+void SalesOrder::setQuantity(const Row& line, double quantity) const {
+    line.set("SL", quantity);
+    CalcLinePackages("SL", line);
+    refuse(CalcSalesLineAmounts("SL_XD", line, rules_));
+}
+
+Document::Entry SalesOrder::enterCell(const Row& line, const QString& field, const QString& text,
+                                      Asker& asker) {
+    if (field == "ZK" && !line.flag("DZ"))
+        throw Failure("该药品不允许打折！");
+    return CustomerDocument::enterCell(line, field, text, asker);
+}
+
+void SalesOrder::cellChanged(const Row& line, const QString& field) {
+    static const QStringList quantities = {"SL", "JS", "SS", "ZP"};
+    static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
+    const bool isQuantity = quantities.contains(field);
+    if (!isQuantity && !amounts.contains(field))
+        return;
+    if (isQuantity)
+        CalcLinePackages(field, line);
+    const QString refusal = CalcSalesLineAmounts(isQuantity ? "SL_XD" : field, line, rules_);
+    recalculateTotals();
+    refuse(refusal);
+}
+
+void SalesOrder::copyLines(const QString& code, const QString& number, Asker& asker) {
+    copyEachLine(code, number, asker, [&](const Row& line, const RowView& original) {
+        if (code == kind.code)
+            line.copyFrom(original,
+                          {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "DJ_LSJ", "DJ_ZDJ", "RT", "JF", "ZP", "DZ"});
+        else
+            priceLine(line);
+        setQuantity(line, original.number("SL"));
+        if (code == kind.code)
+            line.copyFrom(original, {"JE", "SE", "HJ"});
+    });
+}
+
+Dataset SalesOrder::lastSalesOf(const QString& drug) const {
+    return FormDM->MainConnection->select(
+        "select Z.RQ, Z.ID, M.SL, M.DJ, M.JE, M.SE, M.HJ, Z.JBRMC, Z.BZ from XSD_MX M join XSD_ZB Z on Z.ID "
+        "= "
+        "M.ID where M.YPBM = ? and Z.DWBM = ? order by Z.RQ desc, Z.ID desc limit ?",
+        {drug, isOpen() ? head().text("DWBM") : QString(), drug.isEmpty() ? 0 : 10}, "XSD_ZB");
+}
+
+// --- checks and posting
+
+void SalesOrder::checkHeader() {
+    requireFilled(head(), "DWBM", "客户");
+    requireFilled(head(), "BMBM", "部门");
+    requireFilled(head(), "JBRBM", "业务员");
+    requireFilled(head(), "JSFSBM", "结算方式");
+    if (head().number("YJS") < 0)
+        throw CheckFailure("[预收]不能小于零！", "YJS");
+    if (head().number("YJS") > std::max(0.0, head().number("ZHJ")))
+        throw CheckFailure("[预收]不能大于[总合计]！", "YJS");
+    if (head().number("YJS") > 0 && !method())
+        throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
+}
+
+void SalesOrder::checkLine(const RowView& line, SaveMode) {
+    if (line.number("SL") <= 0)
+        throw missingInLine(line, "SL", "数量(必须大于零)");
+}
+
+void SalesOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
+    if (storedHeader.number("WJS") != storedHeader.number("YJS"))
+        throw CheckFailure("该单已有其它相关结算记录，不能取消审核！");
+    if (database.value("select 1 from XDD_MX where ID = ? and YFSL > 0 limit 1", {number()}).isValid())
+        throw CheckFailure("该单已有发货记录，不能取消审核！");
+}
+
+// Slips and receipts may have moved its figures, and moved them back, since it was opened.
+bool SalesOrder::ask(Posting posting, Asker&) {
+    if (posting == Posting::Audit)
+        return true;
+    const QString shown = head().text("DWBM") + head().text("YJS");
+    save(SaveMode::BeforeOutput);
+    reload();
+    if (!isOpen() || shown != head().text("DWBM") + head().text("YJS"))
+        throw Failure("该单已被其他用户修改，请重新打开！");
+    return true;
+}
+
+QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
+    StockMove move{stockDepartment(), "", "预定", line.text("YPBM"), number()};
+    move.reserved = line.number("SL");
+    move.available = -move.reserved;
+    move.guarded = false; // more can be ordered than there is
+    return {move};
+}
+
+void SalesOrder::book(const Booking& booking) {
+    CustomerDocument::book(booking);
+    const double advance = head().number("YJS");
+    if (booking.isAudit())
+        head().set("WJS", advance > 0 ? QVariant(advance) : QVariant());
+    if (advance > 0)
+        bookBalances(booking, head(), {{"YUSYE", advance}}, "客户");
+}
+
+// --- delivery
+
+// Lines are filled in their order and the last takes an excess; they are emptied the other way round.
+static void deliver(QList<Row> lines, double quantity, const Booking& booking) {
+    if (!booking.isAudit())
+        std::ranges::reverse(lines);
+    for (const Row& line : std::as_const(lines)) {
+        const double room = std::max(0.0, line.number(booking.isAudit() ? "WFSL" : "YFSL"));
+        const double share =
+            booking.isAudit() && line == lines.constLast() ? quantity : std::min(quantity, room);
+        line.set("YFSL", line.number("YFSL") + booking.sign() * share);
+        line.set("WFSL", line.number("WFSL") - booking.sign() * share);
+        quantity = snapped(quantity - share);
+    }
+}
+
+// The order's header is locked first, as its own posting does: deliveries and an unaudit take turns.
+bool deliverSalesOrder(const Booking& booking, const QString& order, const Dataset& sold) {
+    const Dataset header = lockedRows(booking.transaction, "XDD_ZB", {{order}});
+    if (header.isEmpty() || !header.at(0).flag("SH"))
+        return false;
+    QMap<QString, double> quantities;
+    for (int i = 0; i < sold.count(); ++i)
+        quantities[sold.at(i).text("YPBM")] += sold.at(i).number("SL");
+    const QString department = OwningDeptCode(header.at(0).text("BMBM"));
+    QList<QVariantList> keys;
+    for (const QString& drug : quantities.keys())
+        keys << QVariantList{department, "", drug, order};
+    Dataset reserved = lockedRows(booking.transaction, "KC_KCDTB", keys);
+    Dataset ordered = lockedLines(booking.transaction, "XDD_MX", order);
+    ordered.sort("XH");
+    for (const auto [drug, quantity] : quantities.asKeyValueRange()) {
+        QList<Row> lines;
+        for (int i = 0; i < ordered.count(); ++i)
+            if (ordered.at(i).text("YPBM") == drug)
+                lines << ordered.at(i);
+        deliver(lines, std::max(0.0, quantity), booking);
+        double open = 0;
+        for (const Row& line : std::as_const(lines))
+            open += std::max(0.0, line.number("WFSL"));
+        if (const Row stock = reserved.find({{"YPBM", drug}})) {
+            stock.set("YDSL", open);
+            stock.set("KYSL", 0 - open);
+        }
+    }
+    reserved.apply(booking.transaction);
+    ordered.apply(booking.transaction);
+    return true;
+}

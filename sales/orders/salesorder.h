@@ -1,0 +1,46 @@
+#pragma once
+#include "documents/paymentlines.h"
+#include "sales/customerdocument.h"
+
+// What a customer has ordered, perhaps with an advance (YJS). Its audit reserves the goods, in a stock row of
+// its own for each drug; sales slips deliver them.
+class SalesOrder : public CustomerDocument, public PaymentLines {
+public:
+    SalesOrder();
+
+    QString type = "零售"; // of new orders, or "批发"
+
+    // The lines of a sales order ("XDD") at its prices, or of a purchase order ("DHD") at this customer's.
+    void copyLines(const QString& code, const QString& number, Asker& asker);
+    Dataset lastSalesOf(const QString& drug) const; // to this customer
+
+    void fieldChanged(const QString& field) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
+    void book(const Booking& booking) override;
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    void opened() override;
+    bool accepts(const RowView& customer, Asker& asker) override;
+    void takePartner(const RowView& customer) override;
+    DrugSearch drugSearch() const override { return {.department = stockDepartment()}; }
+    bool admits(const RowView& drug, Asker& asker) override;
+    void describe(const Row& line, const RowView& drug) const override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void openAmountChanged() override {} // the advance is open from the audit on
+    void checkHeader() override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
+
+private:
+    void priceLine(const Row& line) const;
+    void setQuantity(const Row& line, double quantity) const;
+    void forDrugLines(const std::function<void(const Row& line)>& step);
+    void takePriceLevel();
+};
+
+// Counts the lines of a slip as delivered, or takes that back. False when the order isn't an audited one.
+bool deliverSalesOrder(const Booking& booking, const QString& order, const Dataset& sold);

@@ -1,0 +1,111 @@
+#include "sales/discount/signeddiscount.h"
+#include "sales/orders/salesorder.h"
+#include "sales/replenishment/replenishment.h"
+#include "sales/sale.h"
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct Orders : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所', 2)");
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                     "('01', '0101', 'A2', 'B1', 4, 4, 20, 5), ('01', '0101', 'A2', 'B2', 6, 6, 30, 5)");
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+    }
+    void fill(GoodsDocument& document, const QList<int>& quantities) {
+        document.startNew();
+        document.enterPartner("20001", false, asker);
+        for (const int quantity : quantities) {
+            document.enterScan("6902", asker);
+            document.enterScan("+" + QString::number(quantity), asker);
+        }
+    }
+    // Reserved and available, then what each line has delivered.
+    QString state(const SalesOrder& order) {
+        const RowView row = stock("A2", order.number());
+        QString text = QString("%1 %2:").arg(row.number("YDSL")).arg(row.number("KYSL") + 0.0);
+        const Dataset lines =
+            FormDM->MainConnection->select("select YFSL from XDD_MX order by XH", {}, "XDD_MX");
+        for (int i = 0; i < lines.count(); ++i)
+            text += " " + QString::number(lines.at(i).number("YFSL"));
+        return text;
+    }
+    double advance() { return run->value("select YUSYE from BM_WLDW where BM = '20001'").toDouble(); }
+};
+INSTANTIATE_ON_BOTH(Orders);
+
+TEST_P(Orders, WhatIsOpenIsReserved) {
+    SalesOrder order;
+    fill(order, {3, 4});
+    order.enter("YJS", "20", asker);
+    ASSERT_EQ(audit(order), "");
+    EXPECT_EQ(state(order), "7 -7: 0 0");
+    EXPECT_EQ(advance(), 20);
+
+    Sale first, second;
+    fill(first, {4});
+    first.head().set("ID_DHD", order.number());
+    ASSERT_EQ(audit(first), "");
+    EXPECT_EQ(state(order), "3 -3: 3 1");
+    EXPECT_EQ(unaudit(order), "该单已有发货记录，不能取消审核！");
+
+    fill(second, {});
+    second.copyLines("XDD", order.number(), asker);
+    ASSERT_EQ(second.lines.count(), 1);
+    EXPECT_EQ(second.head().number("ZHJ"), 27);
+    type(second, second.lines.at(0), "XS", "5");
+    ASSERT_EQ(audit(second), "");
+    EXPECT_EQ(state(order), "0 0: 3 6");
+
+    ASSERT_EQ(unaudit(first), "");
+    EXPECT_EQ(state(order), "2 -2: 3 2");
+    ASSERT_EQ(unaudit(second), "");
+    ASSERT_EQ(unaudit(order), "");
+    EXPECT_EQ(state(order), "0 0: 0 0");
+    EXPECT_EQ(advance(), 0);
+
+    ASSERT_EQ(audit(second), "");
+    EXPECT_EQ(second.head().text("ID_DHD"), "");
+    EXPECT_EQ(state(order), "0 0: 0 0");
+}
+
+TEST_P(Orders, WhatIsLackingIsReplenished) {
+    SalesOrder order;
+    fill(order, {8, 5});
+    ASSERT_EQ(audit(order), "");
+    Replenishment list;
+    list.startNew();
+    list.takeShortfall(order);
+    ASSERT_EQ(audit(list), "");
+    EXPECT_EQ(list.lines.count(), 1);
+    EXPECT_EQ(list.head().number("ZSL"), 3);
+
+    const Period today{FormDM->BusinessDate.addDays(-1), QDate::currentDate().addYears(50)};
+    run->execute("update BM_YP set MIN_KC = 20, MAX_KC = 30");
+    EXPECT_TRUE(proposeReplenishment("01", "%", today).isEmpty()) << "nothing has sold";
+    Sale sale;
+    fill(sale, {2});
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(proposeReplenishment("01", "%", today).sum("BHSL"), 22);
+    run->execute("insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('01', 'A2', 8, 12)");
+    EXPECT_TRUE(proposeReplenishment("01", "%", today).isEmpty());
+    EXPECT_EQ(proposeReplenishment("%", "%", today).sum("BHSL"), 22);
+}
+
+TEST_P(Orders, ALowerPriceNeedsTheSignersRight) {
+    Sale sale;
+    fill(sale, {2});
+    sale.save(SaveMode::Button);
+    type(sale, sale.lines.at(0), "DJ", "7");
+    run->execute("insert into BM_YG (BM, MC, QX_QT) values ('9001', '甲', ''), ('9002', '乙', ?)",
+                 {"'SJTZ'"});
+    EXPECT_THROW(signDiscount(sale, {"9001", "甲"}), Failure);
+    signDiscount(sale, {"9002", "乙"});
+    EXPECT_EQ(run->value("select ZHJ from XSD_ZB where QDR = '乙'").toDouble(), 14);
+}
+
+} // namespace
