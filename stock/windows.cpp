@@ -3,7 +3,9 @@
 #include "core/ui/windows.h"
 #include "masterdata/records/recordwindows.h"
 #include "stock/counting/costadjustment.h"
+#include "stock/counting/stocktaking.h"
 #include "stock/forms.h"
+#include "stock/opening/opening.h"
 #include "stock/prices/pricedocument.h"
 #include "stock/simplestockform.h"
 #include "stock/transfer/arrival.h"
@@ -52,7 +54,37 @@ static void registerRepacking() {
     unpackQuickly = showQuickUnpacking;
 }
 
+static void registerOpening() {
+    const QString menu = "系统维护(&X)/期初建帐";
+    registerWindow({.key = "ZT_YPKC",
+                    .caption = "期初药品库存",
+                    .menu = menu,
+                    .code = 9921,
+                    .create = openingStockForm,
+                    .documents = "QCKCD_ZB,期初库存单",
+                    .icon = "document-edit"});
+    registerWindow({.key = "ZT_WLYE",
+                    .caption = "期初往来余额",
+                    .menu = menu,
+                    .code = 9922,
+                    .create = openingPartnersForm,
+                    .icon = "document-edit"});
+    registerWindow({.key = "ZT_KMYE",
+                    .caption = "期初科目余额",
+                    .menu = menu,
+                    .code = 9923,
+                    .create = openingAccountsForm,
+                    .icon = "document-edit"});
+}
+
 static void registerAdjustments() {
+    registerWindow({.key = "KC_PDD",
+                    .caption = "盘点单(&P)",
+                    .menu = stockMenu,
+                    .code = 3107,
+                    .create = stocktakingForm,
+                    .documents = "PDD_ZB,盘点单",
+                    .icon = "document-edit"});
     registerWindow({.key = "KC_TZD",
                     .caption = "库存成本差额调整单(&T)",
                     .menu = stockMenu,
@@ -99,4 +131,5 @@ void registerStockWindows() {
              .icon = entry.icon});
     registerRepacking();
     registerAdjustments();
+    registerOpening();
 }

@@ -1,0 +1,277 @@
+#include "stock/counting/countdialogs.h"
+
+#include "core/excel/excelreader.h"
+#include "core/print/tableprint.h"
+#include "core/rules/context.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/excelexport.h"
+#include "core/ui/formdialog.h"
+#include "core/ui/forms.h"
+#include "core/ui/gridprint.h"
+#include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/lookup/lists.h"
+#include "stock/counting/countsheet.h"
+#include "stock/storehouseform.h"
+
+#include <QBoxLayout>
+#include <QCloseEvent>
+#include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QShortcut>
+
+namespace {
+
+void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, bool landscape) {
+    commands->add("tbDC", "document-export", "导出[&O]", [=] { ExportToExcel(grid, *grid, title); });
+    commands->add("tbPrint", "document-print", "打印[&P]", [=] {
+        PrintDataSet(grid, shownTable(*grid),
+                     {.title = title,
+                      .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
+                      .landscape = landscape});
+    });
+}
+
+struct MissedList {
+    QString name;
+    QString sql; // by department, storehouse, category, shelf and `counted`
+    QString counted;
+    QList<GridColumn> columns;
+};
+
+void showMissed(QWidget* owner, const QString& department, const QString& storehouse,
+                const MissedList& list) {
+    Dataset rows;
+    QWidget form;
+    form.setObjectName(list.name);
+    form.setWindowTitle("漏盘药品明细表");
+    auto* category = new ChoiceBox(&form);
+    category->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
+    category->setValue("%");
+    auto* shelf = new QLineEdit(&form);
+    const auto gather = [&] {
+        rows = FormDM->MainConnection->select(
+            list.sql,
+            {department, storehouse, category->chosen() + "%", shelf->text().trimmed() + "%", list.counted},
+            "KC_KCDTB");
+    };
+    gather();
+    auto* grid = new DataGrid(&rows, list.columns, &form);
+    auto* commands = new CommandBar(&form);
+    commands->add("tbHZ", "view-refresh", "汇总[&H]", gather);
+    addOutput(commands, grid, form.windowTitle(), false);
+    commands->add("tbExit", "application-exit", "退出[&E]", [&] { closeWindow(&form); });
+    auto* top = new QHBoxLayout;
+    top->addWidget(commands, 1);
+    for (QWidget* part : QList<QWidget*>{new QLabel("药品类别："), category, new QLabel("货位编号："), shelf})
+        top->addWidget(part);
+    auto* column = new QVBoxLayout(&form);
+    column->addLayout(top);
+    column->addWidget(grid, 1);
+    showModally(owner, form, {1100, 560});
+}
+
+const QString missedDrug = "select K.YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH, ";
+const QString missedStock = " from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
+                            "and coalesce(Y.LB, '') like ? and ";
+
+void showMissedDrugs(QWidget* owner, const CountSheet& sheet) {
+    showMissed(owner, sheet.department, sheet.storehouse,
+               {"TFormKC_LPMX1",
+                missedDrug + "sum(K.KCSL) as KCSL" + missedStock +
+                    "coalesce(K.HWBH, '') like ? and K.YPBM not in (select YPBM from PDD_FB where CKBM = ?) "
+                    "group by Y.LB, K.YPBM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH order by Y.LB, K.YPBM",
+                sheet.storehouse,
+                shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW", "KCSL", "HWBH"})});
+}
+
+class CountSheetForm : public QWidget {
+public:
+    explicit CountSheetForm(const Stocktaking& document)
+        : sheet_(document.stockDepartment(), document.storehouse()) {
+        setObjectName("TFormKC_Pdzbb");
+        setWindowTitle("登记盘点准备表  [ 部门：" + document.head().text("BMMC") + " ] [ 仓库：" +
+                       document.head().text("CKMC") + " ]");
+        sheet_.appendRow();
+        buildGrid();
+        auto* column = new QVBoxLayout(this);
+        column->addWidget(buildCommands());
+        column->addWidget(grid_, 1);
+        column->addLayout(buildBottom());
+        onKey("F1", [this] { beginEntry(); });
+        onKey("F2", [this] { barCode_->setFocus(); });
+        onKey("F3", [this] { pickDrugs(); });
+        onKey("Ctrl+Return", [this] { pickDrugs(); });
+        onKey("F4", [this] { SearchInDocument(this, sheet_.rows); });
+    }
+    ~CountSheetForm() override {
+        quantity_->disconnect(this);
+        delete grid_;
+    }
+    void beginEntry() { grid_->focusCell("YPBM"); }
+
+protected:
+    void closeEvent(QCloseEvent* event) override {
+        finishEntry(this);
+        event->setAccepted(!sheet_.hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+    }
+    void keyPressEvent(QKeyEvent* event) override { event->setAccepted(isEnter(*event)); }
+
+private:
+    void run(const std::function<void()>& action) {
+        attempt(this, {}, action);
+        if (sheet_.rows.isEmpty())
+            sheet_.appendRow();
+    }
+    void onKey(const char* key, const std::function<void()>& action) {
+        connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
+                [=, this] { run(action); });
+    }
+
+    void buildGrid() {
+        QList<GridColumn> columns = shownColumns({"XH"});
+        columns << pickedColumn("YPBM")
+                << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW"})
+                << typedColumn("SPSL") << shownColumns({"HWBH"});
+        grid_ = new DataGrid(&sheet_.rows, columns, this);
+        grid_->setToolTip("Ctrl+Enter 选择药品 ； 双击－显示图例、库存");
+        grid_->entryRule = [this](Row row, const QString& field, const QString& text) {
+            if (field != "YPBM")
+                return EntryResult(QVariant(text));
+            const bool taken = !text.isEmpty() && sheet_.enterDrug(row, text, DrugSearch::Text, asker_);
+            return taken ? EntryResult(row.value(field)) : refused;
+        };
+        grid_->buttonPressed = [this](Row, const QString&) { pickDrugs(); };
+        grid_->activated = [this](Row row, const QString&) {
+            ShowDrugPictures(this, row.text("YPBM"), sheet_.department);
+        };
+        grid_->pastEnd = [this] { addRow(); };
+    }
+
+    QWidget* buildCommands() {
+        auto* commands = new CommandBar(this);
+        commands->add("tbSave", "document-save", "保存[&S]", [this] {
+            if (attempt(this, "保存失败！", [this] { sheet_.save(); }))
+                MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+            sheet_.appendRow();
+        });
+        commands->add("tbImport", "document-import", "导入[&I]", [this] {
+            ImportData(this, "KC_Pdzbb", {{"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"SPSL", "实盘数量"}},
+                       sheet_.rows, [this](const Row& row) { sheet_.completeImported(row); });
+        });
+        addOutput(commands, grid_, "盘点准备表", true);
+        commands->add("tbHotKey", "input-keyboard", "热键[&H]", [this] {
+            MsgBox(this, "F1-输入焦点定位[药品编码] F2-输入焦点定位[药品条码] F3-选择药品 F4-搜索药品",
+                   "[热键]提示：", QMessageBox::Information);
+        });
+        commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+        return commands;
+    }
+
+    QLayout* buildBottom() {
+        auto* row = new QHBoxLayout;
+        for (QWidget* part :
+             QList<QWidget*>{new QLabel("药品条码："), barCode_, new QLabel("数量："), quantity_})
+            row->addWidget(part);
+        const auto button = [&](const char* text, const std::function<void()>& action) {
+            auto* made = new QPushButton(text);
+            made->setAutoDefault(false);
+            row->addWidget(made);
+            connect(made, &QPushButton::clicked, this, [=, this] {
+                if (finishEntry(this))
+                    run(action);
+            });
+        };
+        button("添加行", [this] { addRow(); });
+        button("删除行", [this] {
+            if (sheet_.rows.current())
+                sheet_.rows.remove(sheet_.rows.current());
+        });
+        button("清空盘点准备表(&C)", [this] {
+            if (Confirm(this, "您确信要清空盘点准备表吗?"))
+                sheet_.rows.removeAll();
+        });
+        button("导入盘点机数据(&I)", [this] { importTerminal(); });
+        button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, sheet_); });
+        connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
+        connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });
+        return row;
+    }
+
+    void addRow() {
+        sheet_.appendRow();
+        beginEntry();
+    }
+
+    void pickDrugs() {
+        beginEntry();
+        bool isFirst = bool(sheet_.rows.current());
+        for (const QString& drug : ChooseDrugs(this))
+            sheet_.enterDrug(std::exchange(isFirst, false) ? sheet_.rows.current() : sheet_.appendRow(), drug,
+                             DrugSearch::Code, asker_);
+    }
+
+    void scan() {
+        const QString text = barCode_->text().trimmed();
+        barCode_->clear();
+        if (text.isEmpty()) {
+            quantity_->setFocus();
+            quantity_->selectAll();
+        } else if (sheet_.scan(text, asker_)) {
+            quantity_->setText(shownQuantity_ = "1");
+        }
+    }
+
+    // The typed number takes the place of the one that the box showed.
+    void replaceQuantity() {
+        const QString typed = quantity_->text();
+        quantity_->setText(shownQuantity_);
+        if (const Row row = sheet_.rows.current(); row && typed != shownQuantity_) {
+            const double quantity =
+                readEntry(row.column("SPSL"), FormDM->QtyDecimals, "数量", typed).toDouble();
+            row.set("SPSL", row.number("SPSL") - shownQuantity_.toDouble() + quantity);
+            quantity_->setText(shownQuantity_ = QString::number(quantity, 'g', 15));
+        }
+        if (quantity_->hasFocus())
+            barCode_->setFocus();
+    }
+
+    void importTerminal() {
+        const QString path = QFileDialog::getOpenFileName(this, "选择盘点机文件", {}, "Excel files (*.xls)");
+        if (path.isEmpty())
+            return;
+        const QList<ExcelSheet> sheets = readExcel(path);
+        const auto named = std::ranges::find(sheets, QString("Sheet1"), &ExcelSheet::name);
+        if (named == sheets.end())
+            throw Failure("盘点机文件中没有工作表[Sheet1]！");
+        sheet_.takeTerminalRows(named->rows);
+    }
+
+    CountSheet sheet_;
+    WindowAsker asker_{this};
+    DataGrid* grid_ = nullptr;
+    QLineEdit *barCode_ = new QLineEdit(this), *quantity_ = new QLineEdit(this);
+    QString shownQuantity_;
+};
+
+} // namespace
+
+void showCountSheet(QWidget* owner, const Stocktaking& document) {
+    CountSheetForm form(document);
+    showModally(owner, form, {1100, 560}, [&] { form.beginEntry(); });
+}
+
+void showMissedBatches(QWidget* owner, const Stocktaking& document) {
+    QList<GridColumn> columns =
+        shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "KCSL"});
+    columns << GridColumn{.field = "CBJJ", .cost = true} << GridColumn{.field = "KCJE", .cost = true}
+            << GridColumn{.field = "HWBH"};
+    showMissed(owner, document.stockDepartment(), document.storehouse(),
+               {"TFormKC_LPMX2",
+                missedDrug + "K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, K.CBJJ, K.KCJE" + missedStock +
+                    "coalesce(Y.HWBH, '') like ? and not exists (select 1 from PDD_MX M where M.ID = ? and "
+                    "M.YPBM = K.YPBM and coalesce(M.SCPH, '') = K.SCPH) order by Y.LB, K.YPBM, K.SCPH",
+                document.number(), columns});
+}

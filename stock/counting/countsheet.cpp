@@ -1,0 +1,127 @@
+#include "stock/counting/countsheet.h"
+
+#include "core/rules/context.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/places.h"
+
+namespace {
+
+RowView oneOf(const Dataset& found, Asker& asker) {
+    if (found.isEmpty())
+        throw Failure("无符合条件的药品！");
+    return found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+}
+
+Dataset drugBy(const QString& column, const QString& value) {
+    return FormDM->MainConnection->select(
+        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(column), {value},
+        "BM_YP");
+}
+
+QString barCodeIn(const QVariant& cell) {
+    return cell.typeId() == QMetaType::Double ? QString::number(cell.toDouble(), 'f', 0)
+                                              : cell.toString().trimmed();
+}
+
+} // namespace
+
+CountSheet::CountSheet(const QString& department, const QString& storehouse)
+    : department(department), storehouse(storehouse), rows(stored(*FormDM->MainConnection)), saved_(rows) {}
+
+Dataset CountSheet::stored(Database& database) const {
+    Dataset found;
+    found.open(database, "PDD_FB", "CKBM = ?", {storehouse}, "XH");
+    return found;
+}
+
+Row CountSheet::appendRow() {
+    if (rows.isEmpty() || !rows.at(rows.count() - 1).isEmpty("YPBM")) {
+        const Row added = rows.append();
+        added.set("XH", rows.count());
+    }
+    rows.setCurrent(rows.at(rows.count() - 1));
+    return rows.current();
+}
+
+void CountSheet::describe(const Row& row, const RowView& drug) const {
+    for (const char* field : {"BM", "TM", "MC", "GG"})
+        row.set(QString("YP") + field, drug.value(field));
+    row.copyFrom(drug, {"JXMC", "CDMC", "SCCJ", "YXQX", "JLDW"});
+    row.set("CB", drug.value("CB_FLAG"));
+    row.set("HWBH", DefaultShelf(department, storehouse, drug.text("BM"), {}, drug.text("HWBH")));
+}
+
+bool CountSheet::enterDrug(const Row& row, const QString& text, DrugSearch::By by, Asker& asker) {
+    DrugSearch search;
+    search.by = by;
+    const Dataset found = FindDrugs(text, search);
+    const RowView drug = oneOf(found, asker);
+    if (drug)
+        describe(row, drug);
+    return bool(drug);
+}
+
+void CountSheet::add(const RowView& drug, double quantity) {
+    Row row = rows.find({{"YPBM", drug.text("BM")}});
+    if (!row)
+        describe(row = appendRow(), drug);
+    row.set("SPSL", row.number("SPSL") + quantity);
+    rows.setCurrent(row);
+}
+
+bool CountSheet::scan(const QString& barCode, Asker& asker) {
+    DrugSearch search;
+    search.by = DrugSearch::BarCode;
+    const Dataset found = FindDrugs(barCode, search);
+    const RowView drug = oneOf(found, asker);
+    if (drug)
+        add(drug, 1);
+    return bool(drug);
+}
+
+void CountSheet::completeImported(const Row& row) {
+    const QString key = row.isEmpty("YPBM") ? "TM" : "BM";
+    const Dataset found = drugBy(key, row.text("YP" + key));
+    if (found.isEmpty())
+        throw Failure("[药品资料]中没有该药品！");
+    describe(row, found.at(0));
+}
+
+void CountSheet::takeTerminalRows(const QList<QVariantList>& file) {
+    rows.removeAll();
+    for (const QVariantList& cells : file.mid(1)) {
+        const QString barCode = barCodeIn(cells.value(0));
+        if (barCode.isEmpty())
+            continue;
+        const QString code =
+            FormDM->MainConnection->value("select YPBM from YP_YPDM where YPTM = ?", {barCode}).toString();
+        const Dataset found = code.isEmpty() ? drugBy("TM", barCode) : drugBy("BM", code);
+        if (found.isEmpty())
+            throw Failure("该条码(" + barCode + ")无符合条件的药品与之对应！");
+        const double quantity = cells.value(1).toDouble();
+        add(found.at(0), quantity != 0 && std::isfinite(quantity) ? quantity : 1);
+    }
+}
+
+bool CountSheet::hasUnsavedChanges() const {
+    Dataset filled = rows;
+    filled.setFilter([](const RowView& row) { return !row.isEmpty("YPBM"); });
+    return !filled.sameRows(saved_);
+}
+
+void CountSheet::save() {
+    for (int i = rows.count() - 1; i >= 0; --i)
+        if (rows.at(i).isEmpty("YPBM"))
+            rows.remove(rows.at(i));
+    for (int i = 0; i < rows.count(); ++i) {
+        rows.at(i).set("CKBM", storehouse);
+        rows.at(i).set("XH", i + 1);
+    }
+    FormDM->MainConnection->write([this](Transaction& transaction) {
+        lockedRows(transaction, "BM_CK", {{storehouse}}); // an empty sheet has no row to lock
+        if (!saved_.sameRows(stored(transaction.database())))
+            throw Failure("盘点准备表已被其他用户修改，请重新打开！");
+        rows.apply(transaction);
+    });
+    saved_ = rows;
+}

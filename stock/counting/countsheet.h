@@ -1,0 +1,27 @@
+#pragma once
+#include "documents/asker.h"
+
+// What was counted in a storehouse, by drug. Nothing reaches the database before save().
+class CountSheet {
+public:
+    CountSheet(const QString& department, const QString& storehouse);
+
+    const QString department, storehouse;
+    Dataset rows;
+
+    Row appendRow(); // an empty one at the end serves
+    bool enterDrug(const Row& row, const QString& text, DrugSearch::By by, Asker& asker);
+    bool scan(const QString& barCode, Asker& asker); // counts one more
+    void completeImported(const Row& row);
+    // Replaces the rows by a terminal's: headings, then bar code and quantity. An unknown code ends it.
+    void takeTerminalRows(const QList<QVariantList>& file);
+    bool hasUnsavedChanges() const;
+    void save();
+
+private:
+    Dataset stored(Database& database) const;
+    void describe(const Row& row, const RowView& drug) const;
+    void add(const RowView& drug, double quantity);
+
+    Dataset saved_;
+};

@@ -1,0 +1,325 @@
+#include "stock/counting/stocktaking.h"
+
+#include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
+
+namespace {
+
+const char noLines[] = "还没有填写盘点药品明细呢！";
+
+bool isSame(double one, double other) {
+    return std::abs(one - other) < 0.00005;
+}
+
+void setCounted(const Row& line, double counted) {
+    line.set("FLAG", "T");
+    line.set("SPSL", counted);
+    line.set("SL", counted - line.number("ZMSL"));
+    line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
+}
+
+QHash<QString, RowView> byCode(const Dataset& drugs) {
+    QHash<QString, RowView> found;
+    for (int i = 0; i < drugs.count(); ++i)
+        found.insert(keyText({drugs.at(i).text("BM")}), drugs.at(i));
+    return found;
+}
+
+} // namespace
+
+Stocktaking::Stocktaking()
+    : StorehouseDocument(
+          {.code = "PDD",
+           .lines = Lines{.key = "YPBM", .name = "盘点药品明细", .order = "NB", .number = "NB"},
+           .hasVoucher = true},
+          {.quantity = "SPSL", .postsUnmanaged = true}),
+      priceColumn_(
+          PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {}
+
+void Stocktaking::opened() {
+    StorehouseDocument::opened();
+    countedStorehouse_ = storehouse();
+    lastKey_ = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        lastKey_ = std::max(lastKey_, lines.at(i).integer("XH"));
+}
+
+void Stocktaking::departmentChanged() {
+    StorehouseDocument::departmentChanged();
+    followStorehouse();
+}
+
+void Stocktaking::fieldChanged(const QString& field) {
+    StorehouseDocument::fieldChanged(field);
+    followStorehouse();
+}
+
+// A document counts one storehouse.
+void Stocktaking::followStorehouse() {
+    if (std::exchange(countedStorehouse_, storehouse()) == storehouse())
+        return;
+    lines.removeAll();
+    ensureLine();
+    recalculateTotals();
+}
+
+// --- lines
+
+// Earliest expiry first; undated batches come before all others on both databases.
+Dataset Stocktaking::stockOf(const QString& drug) const {
+    QVariantList values{stockDepartment(), storehouse()};
+    if (!drug.isEmpty())
+        values << drug;
+    return FormDM->MainConnection->select(
+        QString("select * from KC_KCDTB where BMBM = ? and CKBM = ? and KCSL <> 0 %1 "
+                "order by YXQZ nulls first, SCPH")
+            .arg(drug.isEmpty() ? "" : "and YPBM = ?"),
+        values, "KC_KCDTB");
+}
+
+void Stocktaking::takeBook(const Row& line, const RowView& stock) {
+    const auto of = [&](const char* field) { return stock ? stock.value(field) : QVariant(); };
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "KCJE", "HWBH"})
+        line.set(field, of(field));
+    line.set("ZMSL", of("KCSL"));
+    line.set("SPSL", of("KCSL"));
+    line.set("SL", {});
+    line.set("JE", {});
+    const QString drug = line.text("YPBM");
+    if (line.isEmpty("HWBH"))
+        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug, line.text("SCPH")));
+    if (priceColumn_ == "CBJJ")
+        return line.set("DJ", of("CBJJ").toDouble());
+    const double own = GetDeptDrugPrice(stockDepartment(), drug, priceColumn_);
+    line.set("DJ", own != 0 ? own : GetDrugPrice(priceColumn_, drug));
+}
+
+void Stocktaking::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
+    const Dataset stock = stockOf(drug.text("BM"));
+    QList<RowView> batches;
+    if (stock.count() > 1 && drug.text("CB_FLAG") == "A")
+        batches << asker.pickBatch(stock);
+    else
+        for (int i = 0; i < stock.count(); ++i)
+            batches << stock.at(i);
+    const Row first = lineFor(entry);
+    for (qsizetype i = 0; i == 0 || i < batches.size(); ++i) {
+        const Row line = i == 0 ? first : appendLine();
+        describe(line, drug);
+        takeBook(line, batches.value(i));
+        line.set("FLAG", "T");
+    }
+    lines.setCurrent(first);
+    recalculateTotals();
+}
+
+Document::Entry Stocktaking::enterCell(const Row& line, const QString& field, const QString& text,
+                                       Asker& asker) {
+    if (field == "SPSL" || field == "SCPH")
+        requireDrug(line);
+    if (field != "SCPH")
+        return StorehouseDocument::enterCell(line, field, text, asker);
+    if (line.text("CB") != "A")
+        return {};
+    const Dataset found = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                                    {{stockDepartment(), storehouse(), line.text("YPBM"), text}});
+    const double counted = line.number("SPSL");
+    takeBook(line, found.isEmpty() ? RowView() : found.at(0));
+    if (line.number("ZMSL") == 0)
+        setCounted(line, counted);
+    return found.isEmpty() ? text : line.text("SCPH");
+}
+
+void Stocktaking::cellChanged(const Row& line, const QString& field) {
+    if (field == "SPSL") {
+        setCounted(line, line.number("SPSL"));
+        StorehouseDocument::cellChanged(line, "SL");
+    } else if (field == "FLAG" || field == "SCPH") {
+        recalculateTotals();
+    } else {
+        StorehouseDocument::cellChanged(line, field);
+    }
+}
+
+void Stocktaking::recalculateTotals() {
+    double quantity = 0, amount = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); line.flag("FLAG")) {
+            quantity += line.number("SL");
+            amount += line.number("JE");
+        }
+    refuse(rangeRefusal("总数量", quantity));
+    refuse(rangeRefusal("总金额", amount));
+    head().set("ZSL", RoundMoney(quantity));
+    head().set("ZJE", RoundMoney(amount));
+}
+
+void Stocktaking::selectAll(bool selected) {
+    for (int i = 0; i < lines.count(); ++i)
+        lines.at(i).set("FLAG", selected ? "T" : "F");
+    recalculateTotals();
+}
+
+void Stocktaking::countNothing() {
+    for (int i = 0; i < lines.count(); ++i)
+        setCounted(lines.at(i), 0);
+    recalculateTotals();
+}
+
+// --- generated lines
+
+void Stocktaking::generateFromBook(const Scope& scope) {
+    requireHeaderForDrugs();
+    const Dataset stock = FormDM->MainConnection->select(
+        QString("select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
+                "and coalesce(Y.LB, '') like ? %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
+            .arg(scope.withEmpty ? "" : "and K.KCSL > 0"),
+        {stockDepartment(), storehouse(), scope.category + "%"}, "KC_KCDTB");
+    const Dataset records = drugsOf(stock);
+    const auto drugs = byCode(records);
+    lines.removeAll();
+    for (int i = 0; i < stock.count(); ++i) {
+        if (!stock.at(i).text("HWBH").startsWith(scope.shelf, Qt::CaseInsensitive))
+            continue;
+        const Row line = appendLine();
+        describe(line, drugs[keyText({stock.at(i).text("YPBM")})]);
+        takeBook(line, stock.at(i));
+        line.set("FLAG", "F");
+    }
+    ensureLine();
+    goToLine(0);
+    recalculateTotals();
+}
+
+bool Stocktaking::generateFromSheet() {
+    requireHeaderForDrugs();
+    const Dataset sheet = FormDM->MainConnection->select(
+        "select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? group by YPBM order by min(XH)",
+        {storehouse()}, "PDD_FB");
+    if (sheet.isEmpty())
+        throw Failure(noLines);
+    const Dataset records = drugsOf(sheet), stock = stockOf({});
+    const auto drugs = byCode(records);
+    QHash<QString, QList<RowView>> batches;
+    for (int i = 0; i < stock.count(); ++i)
+        batches[keyText({stock.at(i).text("YPBM")})] << stock.at(i);
+    lines.removeAll();
+    for (int i = 0; i < sheet.count(); ++i)
+        if (const QString key = keyText({sheet.at(i).text("YPBM")}); drugs.contains(key))
+            addCounted(drugs[key], sheet.at(i).number("SPSL"), batches.value(key));
+    const bool differs = !lines.isEmpty();
+    ensureLine();
+    goToLine(0);
+    recalculateTotals();
+    return differs;
+}
+
+// Of a drug kept by batch the latest one bears the whole difference; else the first row gets the count.
+void Stocktaking::addCounted(const RowView& drug, double counted, const QList<RowView>& batches) {
+    double book = 0;
+    for (const RowView& batch : batches)
+        book += batch.number("KCSL");
+    if (isSame(book, counted))
+        return;
+    const QString method = drug.text("CB_FLAG");
+    for (qsizetype i = 0; i == 0 || i < batches.size(); ++i) {
+        const Row line = appendLine();
+        describe(line, drug);
+        takeBook(line, batches.value(i));
+        line.set("FLAG", "T");
+        if (batches.isEmpty() || method == "M" || (method == "A" && i == batches.size() - 1))
+            setCounted(line, counted);
+        counted -= line.number("SPSL");
+    }
+}
+
+// --- saving and posting
+
+bool Stocktaking::isEmptyLine(const RowView& line, SaveMode mode) const {
+    return line.isEmpty("YPBM") || (mode != SaveMode::Button && !line.flag("FLAG"));
+}
+
+void Stocktaking::check(SaveMode mode) {
+    checkHeader();
+    bool keepsAny = false;
+    for (int i = 0; i < lines.count() && !keepsAny; ++i)
+        keepsAny = !isEmptyLine(lines.at(i), mode);
+    if (!keepsAny) // before the unselected lines are dropped
+        throw CheckFailure(noLines, "YPBM");
+    StorehouseDocument::check(mode);
+}
+
+void Stocktaking::checkHeader() {
+    requireHeaderForDrugs();
+    requireFilled(head(), "JBRBM", "库管员");
+    recalculateTotals();
+}
+
+void Stocktaking::checkLine(const RowView& line, SaveMode mode) {
+    if (mode != SaveMode::Button && line.text("CB") == "A" && line.isEmpty("SCPH"))
+        throw missingInLine(line, "SCPH", "生产批号");
+}
+
+void Stocktaking::checkBeforeVoucher(const RowView& storedHeader) const {
+    if (storedHeader.text("ZT") == "1")
+        throw CheckFailure("该单正在进行盘点，不能取消审核！", {});
+}
+
+QList<StockMove> Stocktaking::stockMoves(const RowView& line) const {
+    StockMove move = moveOf(line, 1);
+    move.copied = datesOf(line);
+    move.copied.emplaceBack("HWBH", line.value("HWBH"));
+    return {move};
+}
+
+void Stocktaking::checkBook(Database& database, bool isBooked) const {
+    const auto keyOf = [](const RowView& row) { return keyText({row.text("YPBM"), row.text("SCPH")}); };
+    QList<QVariantList> keys;
+    QHash<QString, double> book;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        keys << QVariantList{stockDepartment(), storehouse(), line.text("YPBM"), line.text("SCPH")};
+        if (isBooked)
+            book[keyOf(line)] -= line.number("SL");
+    }
+    const Dataset stock = keyedRows(database, "KC_KCDTB", keys);
+    QHash<QString, double> onHand;
+    for (int i = 0; i < stock.count(); ++i)
+        onHand[keyOf(stock.at(i))] = stock.at(i).number("KCSL");
+    QHash<QString, double> counted;
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const RowView line = lines.at(i);
+        const QString key = keyOf(line);
+        // A batch that stands on two lines has become what the one before counted.
+        const double now = counted.value(key, onHand.value(key) + book.value(key));
+        if (!isSame(now, line.number("ZMSL")))
+            throw LineRefusal("当前行药品的[帐面数量]发生变化，其值(即当前库存数量)为" +
+                                  ShortestNumber(RoundDecimals(4, now)) +
+                                  "。\n\n建议在该盘点单中取消选择该药品或重新生成盘点单。",
+                              i);
+        counted[key] = now + line.number("SL");
+    }
+}
+
+bool Stocktaking::ask(Posting posting, Asker& asker) {
+    try {
+        if (posting == Posting::Audit && checksBook)
+            checkBook(*FormDM->MainConnection, false);
+    } catch (const LineRefusal& refusal) {
+        requirePostable(posting);
+        goToLine(refusal.line);
+        throw;
+    }
+    return StorehouseDocument::ask(posting, asker);
+}
+
+void Stocktaking::book(const Booking& booking) {
+    StorehouseDocument::book(booking);
+    // Only now are all rows locked, also those that the posting had to make.
+    if (booking.isAudit() && checksBook && !booking.isReceived)
+        checkBook(booking.database(), true);
+}

@@ -1,0 +1,52 @@
+#pragma once
+#include "stock/storehousedocument.h"
+
+// Counted against book quantities, batch by batch. Its audit books the differences of the selected lines.
+class Stocktaking : public StorehouseDocument {
+public:
+    Stocktaking();
+
+    bool checksBook = true; // refuses the audit when a batch has moved since its line was filled
+
+    struct Scope {
+        QString category = "%", shelf = {};
+        bool withEmpty = false; // also batches with nothing or less
+    };
+    void generateFromBook(const Scope& scope);
+    bool generateFromSheet(); // false when the saved count sheet agrees with the book
+    void selectAll(bool selected);
+    void countNothing();
+
+    void fieldChanged(const QString& field) override;
+    void cellChanged(const Row& line, const QString& field) override;
+    void recalculateTotals() override;
+    void check(SaveMode mode) override;
+    bool ask(Posting posting, Asker& asker) override;
+    void book(const Booking& booking) override;
+
+protected:
+    void opened() override;
+    void fillNewHeader(const Row&) override { handleMyself(); }
+    void fillNewLine(const Row& line) override { line.set("XH", ++lastKey_); }
+    void departmentChanged() override;
+    DrugSearch drugSearch() const override { return drugsAtHand(DrugSearch::Counted); }
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    bool isEmptyLine(const RowView& line, SaveMode mode) const override;
+    void checkHeader() override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    void checkBeforeVoucher(const RowView& storedHeader) const override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
+
+private:
+    void followStorehouse();
+    Dataset stockOf(const QString& drug) const;
+    void takeBook(const Row& line, const RowView& stock);
+    void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
+    void checkBook(Database& database, bool isBooked) const;
+
+    QString priceColumn_, countedStorehouse_;
+    int lastKey_ = 0;
+};
+
+QWidget* stocktakingForm(QWidget* parent); // TFormKC_PDD

@@ -1,0 +1,149 @@
+#include "core/rules/context.h"
+#include "core/ui/busy.h"
+#include "core/ui/choicebox.h"
+#include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
+#include "masterdata/lookup/lists.h"
+#include "stock/counting/countdialogs.h"
+#include "stock/storehouseform.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+DocumentLayout stocktakingLayout() {
+    DocumentLayout layout{.name = "TFormKC_PDD", .caption = "盘点单"};
+    FieldBox department = departmentBox();
+    department.choices = choicesOf(LoadDepartmentList({.withSections = false}), "BM", "MZ");
+    layout.header = {{{.field = "RQ", .caption = "日期："}, department, remarkBox()},
+                     {storehouseBox(), handlerBox("库管员：")}};
+    layout.columns << GridColumn{.field = "NB"} << pickedColumn("YPBM")
+                   << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ"}) << pickedColumn("SCPH")
+                   << typedColumn("SCRQ") << typedColumn("YXQZ") << shownColumns({"JLDW", "ZMSL"})
+                   << typedColumn("SPSL") << GridColumn{.field = "SL"} << typedColumn("DJ")
+                   << typedColumn("JE") << GridColumn{.field = "KCJE", .cost = true} << typedColumn("HWBH")
+                   << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
+    layout.costColumns = "[DJ][JE]";
+    layout.footer = {authorBoxes() << shownBox("ZSL", "盈亏数量：")};
+    if (!FormDM->HideCost())
+        layout.footer[0] << shownBox("ZJE", "盈亏金额：");
+    layout.amountField = "ZJE";
+    layout.posts = "库管岗";
+    layout.scans = false;
+    return layout;
+}
+
+class StocktakingForm : public StorehouseForm {
+public:
+    explicit StocktakingForm(QWidget* parent)
+        : StorehouseForm(std::make_unique<Stocktaking>(), stocktakingLayout(), parent) {
+        addLineTool("漏盘药品[&L]", "btMissed", [this] {
+            if (!count().isOpen() || count().isNew())
+                throw Failure("该先保存盘点单！");
+            showMissedBatches(this, count());
+        });
+        editing_ << addLineTool("全选", "btSelectAll", [this] { count().selectAll(true); })
+                 << addLineTool("全撤", "btSelectNone", [this] { count().selectAll(false); })
+                 << addLineTool("实盘数量置为零", "btZero", [this] {
+                        if (Confirm(this, "您确信要将实盘数量全部置为零吗?"))
+                            count().countNothing();
+                    });
+        auto* checksBook = new QCheckBox("[审核通过]时先验证[帐面数量]是否变化");
+        checksBook->setChecked(true);
+        connect(checksBook, &QCheckBox::toggled, this, [this](bool on) { count().checksBook = on; });
+        lineTools()->addWidget(checksBook);
+        placeBelowLines(buildWays());
+        refresh();
+    }
+
+protected:
+    void refresh() override {
+        StorehouseForm::refresh();
+        for (QWidget* widget : std::as_const(editing_))
+            widget->setEnabled(canEdit());
+    }
+    QStringList pickDrugs() override { return GoodsForm::pickDrugs(); } // also what the book has none of
+    void completeReport(Report& report) override { report.costColumns += "[KCJE]"; }
+    void runCommand(int command) override {
+        if (command != 409 || !canEdit())
+            return StorehouseForm::runCommand(command);
+        SearchInDocument(this, count().lines, [this](const Row& line, double counted) {
+            count().enter(line, "SPSL", QString::number(counted, 'g', 15), asker());
+        });
+        grid()->focusCell("SPSL");
+    }
+
+private:
+    Stocktaking& count() { return static_cast<Stocktaking&>(document()); }
+
+    QPushButton* wayButton(const QString& text, const std::function<void()>& run) {
+        auto* button = new QPushButton(text);
+        connect(button, &QPushButton::clicked, this, [this, run] {
+            if (grid()->finishEntry())
+                edit([&] {
+                    count().requireHeaderForDrugs();
+                    run();
+                });
+        });
+        return button;
+    }
+
+    bool mayGenerate() {
+        const Dataset& lines = count().lines;
+        return lines.isEmpty() || (lines.count() == 1 && lines.at(0).isEmpty("YPBM")) ||
+               Confirm(this, "您确信要重新生成该盘点单明细吗?");
+    }
+    void generateFromSheet() {
+        if (mayGenerate() && !count().generateFromSheet())
+            MsgBox(this, "盘点准备表中所有药品的实盘数量与帐面数量相同，恭喜你，盘点顺利完成！", "提示：",
+                   QMessageBox::Information);
+    }
+    void generateFromBook() {
+        if (!mayGenerate())
+            return;
+        const WaitCursor wait;
+        count().generateFromBook({category_->chosen(), shelf_->text().trimmed(), withEmpty_->isChecked()});
+    }
+
+    QWidget* buildWays() {
+        category_->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
+        category_->setValue("%");
+        withEmpty_->setChecked(FormDM->DefaultIni.flag("PDD", "Show_FKC", false));
+        connect(withEmpty_, &QCheckBox::toggled, this,
+                [](bool on) { FormDM->DefaultIni.set("PDD", "Show_FKC", on); });
+        auto* ways = new QWidget;
+        auto* row = new QHBoxLayout(ways);
+        row->setContentsMargins({});
+        const auto addWay = [row](const char* title, const QList<QWidget*>& parts) {
+            auto* group = new QGroupBox(title);
+            auto* inside = new QHBoxLayout(group);
+            for (QWidget* part : parts)
+                inside->addWidget(part);
+            row->addWidget(group);
+        };
+        addWay("盘点方式一",
+               {wayButton("<1> 登记盘点准备表", [this] { showCountSheet(this, count()); }),
+                wayButton("<2> 根据盘点准备表生成盘点单明细", [this] { generateFromSheet(); })});
+        addWay("盘点方式二",
+               {new QLabel("<1> 药品类别："), category_, new QLabel("货位编号："), shelf_, withEmpty_,
+                wayButton("<2> 根据库存帐面数据生成盘点单明细", [this] { generateFromBook(); })});
+        editing_ << ways;
+        return ways;
+    }
+
+    QList<QWidget*> editing_;
+    ChoiceBox* category_ = new ChoiceBox(this);
+    QLineEdit* shelf_ = new QLineEdit(this);
+    QCheckBox* withEmpty_ = new QCheckBox("含负库存药品", this);
+};
+
+} // namespace
+
+QWidget* stocktakingForm(QWidget* parent) {
+    return new StocktakingForm(parent);
+}

@@ -1,0 +1,78 @@
+#pragma once
+#include "documents/goods/goodsdocument.h"
+
+// The stock that a department starts with.
+class OpeningStock : public GoodsDocument {
+public:
+    OpeningStock();
+    void requireHeaderForDrugs() const override { requireFilled(head(), "BMBM", "部门"); }
+    void cellChanged(const Row& line, const QString& field) override;
+    void book(const Booking& booking) override;
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    void takeImported(const Row& line, const RowView& drug) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void checkHeader() override { requireHeaderForDrugs(); }
+    void checkLine(const RowView& line, SaveMode mode) override;
+    void completeHeader() override;
+    QList<StockMove> stockMoves(const RowView& line) const override;
+
+private:
+    void learnShelfLives(const Booking& booking) const;
+};
+
+// What partners owe and are owed at the start, and what members have saved up.
+class OpeningPartnerBalances : public Document {
+public:
+    OpeningPartnerBalances();
+    static QStringList kinds();
+    bool enterPartner(const Row& line, const QString& text, bool exact, Asker& asker);
+    void cellChanged(const Row& line, const QString& field) override;
+    void removeLine(const Row& line) override;
+    bool ask(Posting posting, Asker& asker) override;
+    void book(const Booking& booking) override;
+
+protected:
+    void fillNewLine(const Row& line) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void checkLine(const RowView& line, SaveMode mode) override;
+    void completeHeader() override;
+    void beforeRemoval(Database& database) const override;
+    void storeMore(Transaction& transaction) override;
+};
+
+// The figures that the ledgers begin with. They are typed on the lowest accounts and summed up the chart.
+class OpeningAccountBalances : public Document {
+public:
+    OpeningAccountBalances();
+
+    struct Trial {
+        double assets, liabilities, equity, difference;
+    };
+    Trial trialBalance() const;
+    Row lineOf(const QString& account); // by its path; added when the document lacks it
+    // The accounts whose figures the other opening documents have.
+    static bool canPull(const QString& name);
+    void pull(const QString& name);
+
+    void cellChanged(const Row& line, const QString& field) override;
+    void removeLine(const Row& line) override;
+    bool ask(Posting posting, Asker& asker) override;
+
+protected:
+    void fillNewHeader(const Row& header) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void completeHeader() override {}
+
+private:
+    Row insertLine(const QString& path);
+    Row addAccount(const RowView& account);
+    bool isParent(const RowView& line) const;
+    void sumUp(const QString& path);
+};
+
+QWidget* openingStockForm(QWidget* parent);    // TFormQC_KCD
+QWidget* openingPartnersForm(QWidget* parent); // TFormQC_WLD
+QWidget* openingAccountsForm(QWidget* parent); // TFormQC_KMD

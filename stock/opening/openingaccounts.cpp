@@ -1,0 +1,171 @@
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "masterdata/lookup/codes.h"
+#include "stock/opening/opening.h"
+
+namespace {
+
+const QStringList typedAmounts = {"NC_JF", "NC_DF", "LJ_JF", "LJ_DF"};
+const QString inventory = "库存商品";
+
+void setAmount(const Row& line, const QString& field, double amount) {
+    amount = RoundMoney(amount);
+    line.set(field, amount == 0 ? QVariant() : QVariant(amount));
+}
+
+void deriveBalance(const Row& line) {
+    const double debit =
+        line.number("NC_JF") + line.number("LJ_JF") - line.number("NC_DF") - line.number("LJ_DF");
+    setAmount(line, "YE_JF", std::max(debit, 0.0));
+    setAmount(line, "YE_DF", std::max(-debit, 0.0));
+}
+
+QString indented(const QString& name, int level) {
+    return QString(4 * level, ' ') + name;
+}
+
+// BM, MC and JE of the departments or partners, from the audited documents of a year.
+Dataset pulledAmounts(const QString& name, int year) {
+    Database& database = *FormDM->MainConnection;
+    const QVariantList period{QDate(year, 1, 1), QDate(year + 1, 1, 1)};
+    if (name == inventory)
+        return database.select("select BMBM as BM, max(BMMC) as MC, sum(ZJE) as JE from QCKCD_ZB "
+                               "where SH = 'T' and RQ >= ? and RQ < ? group by BMBM",
+                               period);
+    return database.select("select M.DWBM as BM, max(M.DWMC) as MC, sum(M.WJS) as JE from QCWLD_ZB Z join "
+                           "QCWLD_MX M on M.ID = Z.ID "
+                           "where Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? and M.KXLX in (?, ?) group by M.DWBM",
+                           period + QVariantList{name, name == "预收账款" ? QString("会员充值") : name});
+}
+
+} // namespace
+
+OpeningAccountBalances::OpeningAccountBalances()
+    : Document({.code = "QCKMD",
+                .lines = Lines{.key = "KMID", .source = Lines::Offered, .order = "KMID", .number = ""}}) {}
+
+void OpeningAccountBalances::fillNewHeader(const Row& header) {
+    header.set("ZY", "期初会计科目余额");
+    const Dataset accounts =
+        FormDM->MainConnection->select("select * from BM_KM where QY_FLAG = 'T' order by ID", {}, "BM_KM");
+    for (int i = 0; i < accounts.count(); ++i)
+        addAccount(accounts.at(i));
+    goToLine(0);
+}
+
+Row OpeningAccountBalances::insertLine(const QString& path) {
+    int position = lines.count();
+    while (position > 0 && lines.at(position - 1).text("KMID").compare(path, Qt::CaseInsensitive) > 0)
+        --position;
+    const Row line = lines.insert(position);
+    line.set("ID", number());
+    line.set("KMID", path);
+    return line;
+}
+
+Row OpeningAccountBalances::addAccount(const RowView& account) {
+    const Row line = insertLine(account.text("ID"));
+    line.set("KMBM", account.value("BM"));
+    line.set("KMMC", indented(account.text("MC"), account.integer("CC")));
+    line.copyFrom(account, {"FL", "FX"});
+    return line;
+}
+
+Row OpeningAccountBalances::lineOf(const QString& account) {
+    if (const Row line = lines.find({{"KMID", account}}); line || isAudited())
+        return line;
+    const Dataset found =
+        FormDM->MainConnection->select("select * from BM_KM where ID = ?", {account}, "BM_KM");
+    return found.isEmpty() ? Row() : addAccount(found.at(0));
+}
+
+bool OpeningAccountBalances::isParent(const RowView& line) const {
+    return lines.find({{"FL", line.text("KMID")}}) ||
+           FormDM->MainConnection->value("select 1 from BM_KM where FL = ? limit 1", {line.text("KMID")})
+               .isValid();
+}
+
+Document::Entry OpeningAccountBalances::enterCell(const Row& line, const QString&, const QString& text,
+                                                  Asker&) {
+    if (isParent(line))
+        throw Failure("非末级科目，不能直接填写数字！");
+    return text.toDouble() == 0 ? QVariant() : QVariant(text);
+}
+
+void OpeningAccountBalances::cellChanged(const Row& line, const QString&) {
+    deriveBalance(line);
+    sumUp(line.text("FL"));
+}
+
+void OpeningAccountBalances::sumUp(const QString& path) {
+    const Row parent = lineOf(path);
+    if (!parent)
+        return;
+    for (const QString& field : typedAmounts) {
+        double sum = 0;
+        for (int i = 0; i < lines.count(); ++i)
+            if (lines.at(i).text("FL") == path)
+                sum += lines.at(i).number(field);
+        setAmount(parent, field, sum);
+    }
+    cellChanged(parent, {});
+}
+
+void OpeningAccountBalances::removeLine(const Row& line) {
+    if (!line || isAudited())
+        return;
+    if (isParent(line))
+        throw Failure("非末级科目，不能删除！");
+    const QString parent = line.text("FL");
+    lines.remove(line);
+    sumUp(parent);
+}
+
+OpeningAccountBalances::Trial OpeningAccountBalances::trialBalance() const {
+    const auto debitOf = [this](const char* path) {
+        const RowView line = lines.find({{"KMID", QString(path)}});
+        return line ? line.number("YE_JF") - line.number("YE_DF") : 0;
+    };
+    const double assets = debitOf("1"), liabilities = -debitOf("2"), equity = -debitOf("3");
+    return {assets, liabilities, equity, RoundMoney(assets - liabilities - equity)};
+}
+
+bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
+    return posting == Posting::Unaudit || trialBalance().difference == 0 ||
+           asker.confirm("期初余额不平,您确信要审核通过吗?");
+}
+
+bool OpeningAccountBalances::canPull(const QString& name) {
+    return QStringList{"应收账款", "应付账款", "预收账款", "预付账款", inventory}.contains(name);
+}
+
+void OpeningAccountBalances::pull(const QString& name) {
+    const Dataset found = FormDM->MainConnection->select("select * from BM_KM where BM = ?",
+                                                         {FindAccountCodeByName(name)}, "BM_KM");
+    if (found.isEmpty())
+        return;
+    const RowView account = found.at(0);
+    const QString path = account.text("ID");
+    const bool isStock = name == inventory, isCredit = name == "应付账款" || name == "预收账款";
+    const Dataset amounts = pulledAmounts(name, head().date("RQ").year());
+    for (int i = 0; i < amounts.count(); ++i) {
+        const RowView item = amounts.at(i);
+        const QString code = account.text("BM") + item.text("BM");
+        Row line = lines.find({{"KMID", QString(path + "," + code)}});
+        if (!line && !account.flag(isStock ? "FZ_BM" : "FZ_DW"))
+            continue;
+        if (!line) {
+            line = insertLine(path + "," + code);
+            line.set("KMBM", code);
+            line.set("KMMC", indented(item.text("MC"), account.integer("CC") + 1));
+            line.set(isStock ? "BMBM" : "DWBM", item.value("BM"));
+            line.set("FX", isStock ? QString("借") : account.text("FX"));
+            line.set("FL", path);
+        }
+        setAmount(line, isCredit ? "NC_DF" : "NC_JF", item.number("JE"));
+        deriveBalance(line);
+    }
+    if (lines.find({{"FL", path}}))
+        sumUp(path);
+    lines.setCurrent(lineOf(path));
+}
