@@ -197,6 +197,9 @@ DocumentLayout accountsLayout() {
     for (const char* field : {"NC_JF", "NC_DF", "LJ_JF", "LJ_DF"})
         layout.columns << typedColumn(field);
     layout.columns << shownColumns({"YE_JF", "YE_DF"});
+    for (GridColumn& column : layout.columns)
+        if (column.field != "FX")
+            column.width = column.field == "KMMC" ? 240 : 115;
     layout.countField = "KMMC";
     layout.savesBeforeRight = true;
     return layout;

@@ -15,6 +15,9 @@ DocumentLayout priceLayout(const PriceKind& kind) {
     DocumentLayout layout{.name = "TFormKC_" + kind.code, .caption = kind.caption};
     FieldBox department = departmentBox();
     department.choices = choicesOf(LoadDepartmentList({.all = kind.isPromotion}), "BM", "MZ");
+    for (Choice& choice : department.choices)
+        if (choice.value == "%")
+            choice.text = "全部";
     layout.header = {
         {{.field = "RQ", .caption = "日期："}, department, handlerBox(kind.handler + "："), remarkBox()}};
     if (kind.isPromotion)
@@ -53,6 +56,8 @@ public:
         price_->setObjectName("ComboBox_ZK");
         price_->setChoices(markups);
         price_->setValue("LSJ");
+        price_->setMinimumWidth(150);
+        category_->setMinimumWidth(130);
         percent_->setObjectName("Edit_ZK");
         percent_->setMaximumWidth(60);
         extract_ = addLineTool("提取[&T]", "BitBtn1", [this] {
