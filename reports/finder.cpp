@@ -9,6 +9,7 @@
 #include <QApplication>
 #include <QPointer>
 #include <QScopeGuard>
+#include <QTreeView>
 
 namespace {
 
@@ -291,6 +292,7 @@ ReportDefinition documentFinder() {
                 },
             .opened =
                 [](ReportForm& form) {
+                    form.findChild<QTreeView*>()->setRootIsDecorated(false); // kinds have nothing below them
                     showKind(form);
                     for (const char* name : {"btAuditALL", "btCancelALL"})
                         form.findChild<QAction*>(name)->setEnabled(FormDM->IsAdministrator());

@@ -56,9 +56,9 @@ QList<GridColumn> journalColumns(const Journal& is) {
         hidden << "YJ"
                << "ZK";
     const QHash<QString, QString> captions = {
-        {"YJ", "原价"},       {"ZK", "折扣(%)"},    {"DJ", "单价"},       {"RT", "税率(%)"},
-        {"HJ", "价税合计"},   {"ZKJE", "折扣额"},   {"CBJJ", "成本均价"}, {"XSCB", "销售成本"},
-        {"XSML", "销售毛利"}, {"DWMC", is.partner}, {"JBRMC", "经办人"}};
+        {"SL", "数量"},       {"YJ", "原价"},       {"ZK", "折扣(%)"},    {"DJ", "单价"},
+        {"RT", "税率(%)"},    {"HJ", "价税合计"},   {"ZKJE", "折扣额"},   {"CBJJ", "成本均价"},
+        {"XSCB", "销售成本"}, {"XSML", "销售毛利"}, {"DWMC", is.partner}, {"JBRMC", "经办人"}};
     QList<GridColumn> columns = {
         {.field = "RQ", .caption = "单据日期", .kind = is.isSales ? CellKind::Moment : CellKind::Usual},
         {.field = "DJLX", .caption = "单据类型", .width = 110},

@@ -142,7 +142,7 @@ ReportDefinition partnerBalances() {
             .changed = [](ReportForm& form, const QString&) { form.run(); },
             .opened = [paging](ReportForm& form) { complete(form, paging); },
             .columns = {{.field = "BM", .caption = "编码"},
-                        {.field = "MC", .caption = "名称"},
+                        {.field = "MC", .caption = "名称", .width = 200},
                         {.field = "DZ", .caption = "地址", .width = 160},
                         {.field = "DH", .caption = "电话", .width = 105},
                         {.field = "SJ", .caption = "手机", .width = 100},
