@@ -354,6 +354,13 @@ bool SalesDocument::ask(Posting posting, Asker& asker) {
 }
 
 bool SalesDocument::askAboutStock(Asker& asker) {
+    // The limits count by buyer, and lines that weren't entered here may have come without one.
+    const RowView limited = lines.find({{"TSFL", "含麻黄碱类复方制剂"}});
+    if (limited && head().text("LX") == "零售" && head().isEmpty("SFZH")) {
+        const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{limited.text("YPBM")}});
+        if (!drug.isEmpty() && !admits(drug.at(0), asker))
+            return false;
+    }
     checkLimits();
     return GoodsDocument::ask(Posting::Audit, asker);
 }

@@ -233,6 +233,27 @@ TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
     EXPECT_EQ(run->value("select max(YINSYE) from BM_WLDW").toDouble(), 12) << "of the one that nobody paid";
 }
 
+TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
+    run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
+    struct BuyerAsker : std::remove_reference_t<decltype(asker)> {
+        std::optional<Buyer> named;
+        std::optional<Buyer> identifyBuyer(const QString&, const QString&, const QString&) override {
+            return named;
+        }
+    } cashier;
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.head().set("SFZH", "110101199001011237");
+    sale.enterScan("6903", asker);
+    sale.head().set("SFZH", "");
+
+    EXPECT_FALSE(sale.askAboutStock(cashier));
+    cashier.named = Buyer{"张三", "110101199001011237", "13800000000", "东街1号"};
+    EXPECT_TRUE(sale.askAboutStock(cashier));
+    EXPECT_EQ(sale.head().text("SFZH"), "110101199001011237");
+}
+
 TEST_P(Sales, NeitherDosesNorHoldingGetRoundTheDailyLimit) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
     const auto takeTwo = [&](Sale& sale) {
