@@ -109,6 +109,15 @@ void readThermometers() {
     month.save();
 }
 
+// It then ends within the days that the expiry warning looks ahead.
+void shortenAuthorisation() {
+    const QString end =
+        FormDM->MainConnection->value("select XQ7 from GSP_FirstEnterprise where DWBM = '1010004'")
+            .toString();
+    const QString item = "LX=首营企业 BM=1010004 MC=西岭康达医药有限公司 XM=法人授权委托书|有效期限";
+    agreeToRequest(enter(changeRequests, item + " XNR=+25 YNR=" + end).head());
+}
+
 void tell(Story& story) {
     story.atFirst([] { grantToGroup("店长", "QX_CD", {"GSP_SJXGJL_Audit"}); });
     for (const int which : {0, 1})
@@ -116,16 +125,10 @@ void tell(Story& story) {
             for (const auto& [list, entries] : registers)
                 enter(list, entries, which);
         });
-    for (const char* drug : {"01010001", "01040003"})
+    for (const char* drug : {"01010001", "01020002"})
         story.daysAgo(9, "10:20", pharmacist, [drug] { openQualityFile(drug); });
     story.daysAgo(1, "15:05", storekeeper, readThermometers);
-    story.daysAgo(2, "11:00", manager, [] {
-        agreeToRequest(
-            enter(
-                changeRequests,
-                "LX=首营企业 BM=1010004 MC=西岭康达医药有限公司 XM=法人授权委托书|有效期限 YNR=长期 XNR=+25")
-                .head());
-    });
+    story.daysAgo(2, "11:00", manager, shortenAuthorisation);
     story.daysAgo(0, "08:30", buyer, [] {
         enter(changeRequests, "LX=往来单位 BM=10001 MC=江州惠民医药有限公司 XM=联系人 YNR=原业务员 XNR=高翔 "
                               "BGYY=供货方更换业务员");

@@ -188,6 +188,7 @@ void QualityList::addFilter(QHBoxLayout* row, const QualityFilter& is) {
     } else if (is.names) {
         auto* box = new QComboBox;
         box->setEditable(true);
+        box->setMinimumWidth(90);
         const auto offer = [this, box, names = is.names] {
             const QString typed = box->currentText();
             box->clear();

@@ -8,6 +8,9 @@
 
 namespace {
 
+// Without its time: the tables of lines don't say how RQ is shown.
+const QString documentDay = "date(Z.RQ) as RQ";
+
 struct Shown {
     Shown(const char* expression) : expression(expression) {}
     QString expression; // "Z.RQ", "M.SCPH as MJPH"
@@ -51,7 +54,7 @@ QualityListKind listOf(const DocumentRegister& is) {
     QList<ListColumn> columns = {hidden("YPBM")};
     const QList<Shown> usual = {as("Z.RQ", is.date), "M.YPMC", "Y.TYMC", "M.YPGG", "M.JXMC"};
     for (const Shown& shown : (is.date.isEmpty() ? QList<Shown>() : usual) + is.columns) {
-        selected << shown.expression;
+        selected << (shown.expression == "Z.RQ" ? documentDay : shown.expression);
         columns << listColumn(shown);
     }
     return {
@@ -245,14 +248,15 @@ const QualityListKind shortages = {
     .name = "TFormGSP_QHDJJL_List",
     .caption = "缺货登记记录",
     .table = "BHD_MX",
-    .columns = {"BMMC", GridColumn{"RQ", "登记日期"}, hidden("YPBM"), wide("YPMC"), "YPGG", "JXMC",
+    .columns = {"BMMC", GridColumn{"RQ", "登记日期", 100}, hidden("YPBM"), wide("YPMC"), "YPGG", "JXMC",
                 wide("SCCJ"), "JLDW", "SL", wide("BZ")},
     .date = "Z.RQ",
     .dateCaption = "登记日期",
     .department = "Z.BMBM",
     .report = "QHDJJL",
     .order = "Z.BMBM, Z.RQ, Z.ID",
-    .select = "select Z.RQ, Z.BMMC, M.YPBM, M.YPMC, M.YPGG, M.JXMC, M.SCCJ, M.JLDW, M.SL, M.BZ "
+    .select = "select " + documentDay +
+              ", Z.BMMC, M.YPBM, M.YPMC, M.YPGG, M.JXMC, M.SCCJ, M.JLDW, M.SL, M.BZ "
               "from BHD_ZB Z join BHD_MX M on M.ID = Z.ID",
     .where = "Z.SH = 'T'",
 };

@@ -37,6 +37,7 @@ TEST_P(Tracing, ASplitBatchIsFollowedUntilItIsSoldOut) {
                      {QString::number(day)});
     }
     const Dataset unpacked = FormDM->MainConnection->select(splitSales.select, {}, splitSales.table);
+    EXPECT_EQ(unpacked.at(0).text("RQ"), "2030-03-02"); // its column has no room for a time
     const Dataset trace = traceSplitSales(unpacked.at(0));
     ASSERT_EQ(trace.count(), 3);
     EXPECT_EQ(trace.at(1).number("KCSL"), 5);
