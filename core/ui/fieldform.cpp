@@ -76,6 +76,8 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
             QWidget* shown = isAlone ? box.control : withButtonAndName(box);
             if (is.kind != FieldKind::Check) {
                 auto* caption = new QLabel(box.caption);
+                if (box.caption.contains(u'&'))
+                    caption->setBuddy(box.control);
                 caption->setAlignment(Qt::AlignRight |
                                       (is.kind == FieldKind::Memo ? Qt::AlignTop : Qt::AlignVCenter));
                 if (is.kind == FieldKind::Memo)

@@ -83,8 +83,10 @@ protected:
 private:
     void makeGrid(const QStringList& fields) {
         QList<GridColumn> columns;
-        for (const QString& field : fields)
-            columns << GridColumn{.field = field, .editable = true};
+        for (const QString& field : fields) {
+            const bool isName = catalogue_.rows.column(field).caption.contains("名");
+            columns << GridColumn{.field = field, .width = isName ? 180 : 0, .editable = true};
+        }
         columns << GridColumn{
             .field = catalogue_.is.drug, .width = 130, .editable = true, .button = CellButton::Always};
         grid_ = new DataGrid(&catalogue_.rows, columns);
