@@ -27,8 +27,9 @@ DocumentLayout purchaseLayout(const QString& code, const QString& posts, const Q
         const QString field = QString(named).remove('-').remove('=');
         layout.columns << GridColumn{.field = field,
                                      .editable = !named.contains('=') && !shownOnly.contains(field),
-                                     .button = field == "YPBM" || field == "CKBM" ? CellButton::WhenCurrent
-                                                                                  : CellButton::None,
+                                     .button = field == "ZK"                        ? CellButton::UpDown
+                                               : field == "YPBM" || field == "CKBM" ? CellButton::WhenCurrent
+                                                                                    : CellButton::None,
                                      .visible = !named.contains('-')};
         if (summed.contains(field))
             layout.sums << field;

@@ -49,7 +49,7 @@ QList<GridColumn> salesColumns() {
         {.field = "XS", .editable = true, .button = CellButton::WhenCurrent},
         {.field = "YJ", .editable = true},
         {.field = "YJ_HS", .editable = true, .visible = false},
-        {.field = "ZK", .editable = true},
+        {.field = "ZK", .editable = true, .button = CellButton::UpDown},
         {.field = "DJ", .editable = true},
         {.field = "DJ_HS", .editable = true, .visible = false},
         {.field = "JE", .editable = true},

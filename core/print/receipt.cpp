@@ -121,9 +121,15 @@ Receipt receiptOf(const QString& layout, const Report& report) {
                     setting("cutter").toInt() != 0};
     const auto add = [&](const QString& section, QChar letter, const RowView& row) {
         const int count = settings.value(section + "/count").trimmed().toInt();
-        for (int i = 1; i <= count; ++i)
-            receipt.lines.append(
-                filled(settings.value(section + '/' + letter + QString::number(i)), values, row));
+        for (int i = 1; i <= count; ++i) {
+            // A line that begins with {{#amount}} is left out while that amount is 0.
+            static const QRegularExpression onlyWith(R"(^\{\{#([^}]+)\}\})");
+            const QString line = settings.value(section + '/' + letter + QString::number(i));
+            const auto needed = onlyWith.match(line);
+            if (!needed.hasMatch() ||
+                values.text(needed.captured(1), row).value_or(QString()).toDouble() != 0)
+                receipt.lines.append(filled(line.mid(needed.capturedLength()), values, row));
+        }
     };
     add("title", 't', {});
     for (int i = 0; i < report.lines.count(); ++i)

@@ -657,7 +657,8 @@ void DataGrid::pressButton() {
             box->showPopup();
         else if (auto* day = qobject_cast<DateBox*>(editor_))
             day->showCalendar();
-    } else if (buttonPressed && column.is.button != CellButton::None) {
+    } else if (buttonPressed && column.is.button != CellButton::None &&
+               column.is.button != CellButton::UpDown) {
         attempt(this, {}, [&] { buttonPressed(rows_->at(position), currentField()); });
     }
 }
@@ -883,9 +884,17 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
     const Shown& is = columns_[column];
     const bool hasButton =
         is.is.button != CellButton::None || (is.is.kind == CellKind::Pick && canEdit(column));
+    const QRect cell = rectOf(position, column);
+    const bool onButton = hasButton && !readOnly_ && at.x() >= cell.right() - rowHeight_;
     if (is.is.kind == CellKind::Check)
         toggle();
-    else if (hasButton && !readOnly_ && at.x() >= rectOf(position, column).right() - rowHeight_)
+    else if (onButton && is.is.button == CellButton::UpDown) {
+        if (wasCurrent && canEdit(column)) { // else the click only makes the buttons appear
+            const Row row = rows_->at(position);
+            const double value = row.number(is.is.field) + (at.y() < cell.center().y() ? 1 : -1);
+            store(row, column, ShortestNumber(std::max(0.0, value)));
+        }
+    } else if (onButton)
         pressButton();
     else if (wasCurrent && canEdit(column))
         clickToEdit_.start(QApplication::doubleClickInterval());
@@ -920,8 +929,10 @@ void DataGrid::mouseDoubleClickEvent(QMouseEvent* event) {
     clickToEdit_.stop();
     const QPoint at = event->position().toPoint();
     const int position = rowAt(at.y()), column = columnAt(at.x());
-    if (position < 0 || column < 0 || event->button() != Qt::LeftButton) {
-        mousePressEvent(event); // a quick second click on a title sorts again
+    if (position < 0 || column < 0 || event->button() != Qt::LeftButton ||
+        (columns_[column].is.button == CellButton::UpDown &&
+         at.x() >= rectOf(position, column).right() - rowHeight_)) {
+        mousePressEvent(event); // a quick second click sorts or counts again
         return;
     }
     if (columns_[column].is.kind == CellKind::Check && canEdit(column))

@@ -11,7 +11,12 @@ enum class CellKind {
     Check,  // "T" or "F"
     Pick,   // one of `choices`
 };
-enum class CellButton { None, WhenCurrent, Always };
+enum class CellButton {
+    None,
+    WhenCurrent,
+    Always,
+    UpDown, // in the current cell: a click adds or takes 1, as if that were typed
+};
 
 // What a window says about a column. Only the field is needed:
 //     {.field = "YPBM", .editable = true, .button = CellButton::WhenCurrent}

@@ -142,14 +142,21 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
         style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, &painter, this);
     } else {
         const bool isPick = column.is.kind == CellKind::Pick && column.is.editable;
+        const bool counts = column.is.button == CellButton::UpDown && column.is.editable;
         if (!readOnly_ && (column.is.button == CellButton::Always ||
-                           (current && (column.is.button == CellButton::WhenCurrent || isPick)))) {
+                           (current && (column.is.button == CellButton::WhenCurrent || isPick || counts)))) {
             const QRect button(cell.right() - rowHeight_ + 2, cell.top() + 1, rowHeight_ - 3, rowHeight_ - 3);
             painter.fillRect(button, palette().button());
             painter.setPen(palette().color(QPalette::Mid));
             painter.drawRect(button);
             painter.setPen(palette().color(QPalette::ButtonText));
-            painter.drawText(button, Qt::AlignCenter, isPick ? "▾" : "…");
+            if (counts) {
+                const int half = button.height() / 2;
+                painter.drawText(button.adjusted(0, 0, 0, -half), Qt::AlignCenter, "▴");
+                painter.drawText(button.adjusted(0, half, 0, 0), Qt::AlignCenter, "▾");
+            } else {
+                painter.drawText(button, Qt::AlignCenter, isPick ? "▾" : "…");
+            }
             room.setRight(button.left() - 2);
         }
         const QString text = textOf(row, column);

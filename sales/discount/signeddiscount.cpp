@@ -40,6 +40,7 @@ static QList<GridColumn> columns() {
     for (const QString field : {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"})
         columns << GridColumn{.field = field,
                               .editable = field != "RT" && field != "SE",
+                              .button = field == "ZK" ? CellButton::UpDown : CellButton::None,
                               .visible = QStringList{"YJ", "ZK", "DJ", "JE"}.contains(field)};
     return columns;
 }
@@ -50,6 +51,7 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     dialog.setWindowTitle("店长签单优惠 ( F1 -> 签单 )");
     auto* grid = new DataGrid(&sale.lines, columns());
     grid->setFooter("YPMC", {"SL", "JE", "SE", "HJ"});
+    grid->setFooterTexts({{"YPMC", "合  计"}});
     LoadGridLayout(grid, "FormXS_QDYH");
     grid->changed = [&](Row line, const QString& field) { sale.cellChanged(line, field); };
     const auto sign = [&] {
@@ -63,6 +65,13 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     };
     auto* buttons = new QHBoxLayout;
     addButton(buttons, "tbSZBL", "表栏[&B]", [&] { EditGridLayout(grid); });
+    for (const auto& [text, rows] :
+         {std::pair("|<", -sale.lines.count()), {"<", -1}, {">", 1}, {">|", sale.lines.count()}})
+        addButton(buttons, {}, text, [&lines = sale.lines, rows = rows] {
+            if (!lines.isEmpty())
+                lines.setCurrent(
+                    lines.at(std::clamp(lines.positionOf(lines.current()) + rows, 0, lines.count() - 1)));
+        });
     buttons->addStretch();
     QPushButton* signButton = addButton(buttons, "BitBtn1", "签单[&Q]", sign);
     addButton(buttons, "BitBtn2", "退出[&E]", [&] { dialog.reject(); });

@@ -15,6 +15,7 @@ static QList<GridColumn> columns() {
     for (const QString field : {"SL", "YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ", "JS", "SS"})
         columns << GridColumn{.field = field,
                               .editable = true,
+                              .button = field == "ZK" ? CellButton::UpDown : CellButton::None,
                               .visible = QStringList{"SL", "YJ", "ZK", "DJ", "JE"}.contains(field)};
     return columns << GridColumn{.field = "KYSL"} << GridColumn{.field = "YFSL"}
                    << GridColumn{.field = "WFSL"}

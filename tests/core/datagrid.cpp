@@ -56,6 +56,14 @@ struct Grid : UiProgram {
     QStringList log;
 };
 
+TEST_F(Grid, UpAndDownButtonsCountAsIfTyped) {
+    grid.changeColumn("SL", [](GridColumn& column) { column.button = CellButton::UpDown; });
+    const QRect cell = grid.cellRect(0, "SL");
+    for (const int y : {cell.top() + 3, cell.top() + 3, cell.bottom() - 3, cell.bottom() - 3})
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, {cell.right() - 5, y});
+    EXPECT_EQ(log, (QStringList{"SL=11", "SL=10", "SL=9"})) << "the first click only goes to the cell";
+}
+
 TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
     int ends = 0;
     grid.pastEnd = [&] { ++ends; };

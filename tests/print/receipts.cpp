@@ -71,3 +71,12 @@ TEST_F(Receipts, TheProgramsOwnLayoutsFitThePaper) {
         }
     }
 }
+
+TEST_F(Receipts, ALineCanDependOnAnAmount) {
+    Report report = sampleReport("XSD_POS");
+    report.lines.at(0).set("SL", 0);
+    report.lines.at(1).set("SL", 1050);
+    while (report.lines.count() > 2)
+        report.lines.remove(report.lines.at(2));
+    EXPECT_EQ(receiptOf("[Data]\nCount=1\nD1={{#SL}}数量{{SL}}\n", report).lines, QStringList{"数量1050.00"});
+}
