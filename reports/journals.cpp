@@ -47,7 +47,7 @@ Dataset journalRows(const Journal& is, const ReportRequest& asked) {
     };
     return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) +
                                                   " order by RQ, Sort, DJID, XH",
-                                              where.values + where.values, is.kind + "_MX");
+                                              where.values + where.values, is.kind + "_ZB");
 }
 
 QList<GridColumn> journalColumns(const Journal& is) {
@@ -59,11 +59,13 @@ QList<GridColumn> journalColumns(const Journal& is) {
         {"SL", "数量"},       {"YJ", "原价"},       {"ZK", "折扣(%)"},    {"DJ", "单价"},
         {"RT", "税率(%)"},    {"HJ", "价税合计"},   {"ZKJE", "折扣额"},   {"CBJJ", "成本均价"},
         {"XSCB", "销售成本"}, {"XSML", "销售毛利"}, {"DWMC", is.partner}, {"JBRMC", "经办人"}};
-    QList<GridColumn> columns = {
-        {.field = "RQ", .caption = "单据日期", .kind = is.isSales ? CellKind::Moment : CellKind::Usual},
-        {.field = "DJLX", .caption = "单据类型", .width = 110},
-        {.field = "DJID", .caption = "单据编号"},
-        {.field = "YPLB", .caption = "药品类别", .width = 90}};
+    QList<GridColumn> columns = {{.field = "RQ",
+                                  .caption = "单据日期",
+                                  .width = is.isSales ? 0 : 95,
+                                  .kind = is.isSales ? CellKind::Moment : CellKind::Usual},
+                                 {.field = "DJLX", .caption = "单据类型", .width = 110},
+                                 {.field = "DJID", .caption = "单据编号"},
+                                 {.field = "YPLB", .caption = "药品类别", .width = 90}};
     for (const QString& field : lineFields(is) + QStringList{"DWMC", "BMMC", "CKMC", "JBRMC", "ZDR", "SHR"})
         columns << GridColumn{
             .field = field, .caption = captions.value(field), .visible = !hidden.contains(field)};
