@@ -47,7 +47,7 @@ Dataset journalRows(const Journal& is, const ReportRequest& asked) {
     };
     return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) +
                                                   " order by RQ, Sort, DJID, XH",
-                                              where.values + where.values, is.kind + "_ZB");
+                                              where.values + where.values, is.kind + "_MX");
 }
 
 QList<GridColumn> journalColumns(const Journal& is) {
