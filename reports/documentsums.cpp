@@ -220,9 +220,7 @@ ReportDefinition documentReport(const DocumentSums& is) {
         report.filters = {{departmentFilter(), drugCategoryFilter()}};
         report.frozenColumns = 2;
         report.hint = "双击－显示药品图例(片)";
-        report.activated = [](ReportForm& form, const RowView& row) {
-            ShowDrugPictures(&form, row.text("YPBM"));
-        };
+        report.activated = showsDrugPictures;
         return report;
     }
     ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(is.groupings));

@@ -133,8 +133,8 @@ ReportDefinition drugLedger() {
                              asked.period.from.toString(Qt::ISODate), asked.period.to.toString(Qt::ISODate));
                 },
             .landscape = true,
-            .paper = 8,
-            .titleAlign = 1};
+            .paper = paperA3,
+            .titleAlign = titleCentred};
 }
 
 void showDrugLedger(ReportForm& caller, const QString& drug, const QString& name) {

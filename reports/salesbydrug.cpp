@@ -15,10 +15,6 @@ Condition drugsOf(const ReportRequest& asked) {
     return drugs;
 }
 
-void showPictures(ReportForm& form, const RowView& row) {
-    ShowDrugPictures(&form, row.text("YPBM"));
-}
-
 ReportFilter typedFilter(const QString& field, const QString& caption, const QList<Choice>& choices = {}) {
     return {.box = {.field = field,
                     .caption = caption,
@@ -163,7 +159,7 @@ ReportDefinition prescriptionSales() {
             .columns = columns,
             .rows = [columns](const ReportRequest& asked) { return prescribedDrugs(columns, asked); },
             .hint = picturesHint,
-            .activated = showPictures,
+            .activated = showsDrugPictures,
             .periodCaption = "开单日期:",
             .periodWithTimes = true};
 }
@@ -204,7 +200,7 @@ ReportDefinition supplierSales() {
         .periodCaption = "销售日期:",
         .periodWithTimes = true,
         .landscape = true,
-        .titleAlign = 1,
+        .titleAlign = titleCentred,
         .variable =
             [](const QString& name, const ReportForm& form) {
                 return name == "供货商" ? std::optional<QVariant>(form.asked().names.value("GHSBM"))
@@ -226,9 +222,9 @@ ReportDefinition slowMovers() {
                                   {.field = "KC_JE", .caption = "库存金额", .decimals = 2}}),
             .rows = slowDrugs,
             .hint = picturesHint,
-            .activated = showPictures,
+            .activated = showsDrugPictures,
             .landscape = true,
-            .titleAlign = 1};
+            .titleAlign = titleCentred};
 }
 
 ReportDefinition salesFlow() {
@@ -257,5 +253,5 @@ ReportDefinition salesFlow() {
             .sortable = true,
             .title = [](const ReportRequest& asked) { return asked.names.value("YPBM") + " 药品销售流向表"; },
             .landscape = true,
-            .titleAlign = 1};
+            .titleAlign = titleCentred};
 }

@@ -174,7 +174,7 @@ ReportDefinition expiryAlarm() {
         .title = expiryTitle,
         .footer = "制表日期:",
         .landscape = true,
-        .paper = 8,
+        .paper = paperA3,
     };
 }
 

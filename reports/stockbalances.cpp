@@ -23,11 +23,7 @@ ReportDefinition balanceReport(const QString& code, const QString& caption, cons
             .filters = {{departmentFilter(false), storehouseFilter()}, {drugCategoryFilter(), choice}},
             .columns = columns,
             .frozenColumns = 2,
-            .activated =
-                [](ReportForm& form, const RowView& row) {
-                    if (!row.text("YPBM").isEmpty())
-                        ShowDrugPictures(&form, row.text("YPBM"));
-                },
+            .activated = showsDrugPictures,
             .periodWithTimes = true,
             .landscape = true};
 }

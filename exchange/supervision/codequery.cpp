@@ -55,6 +55,6 @@ ReportDefinition supervisionCodeQuery() {
             .header = [](const ReportRequest& asked) { return "电子监管码：" + asked.value("CODE"); },
             .footer = {},
             .landscape = true,
-            .paper = 8,
-            .titleAlign = 1};
+            .paper = paperA3,
+            .titleAlign = titleCentred};
 }

@@ -42,7 +42,7 @@ ReportDefinition listOfCards(const QStringList& searched) {
                          {"tbEdit", "document-edit", "修改[&M]", opening(AssetCard::Edit)}},
             .activated = [edit = opening(AssetCard::Edit)](ReportForm& form, const RowView&) { edit(form); },
             .landscape = true,
-            .titleAlign = 1};
+            .titleAlign = titleCentred};
 }
 
 } // namespace

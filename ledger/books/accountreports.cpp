@@ -91,7 +91,7 @@ ReportDefinition ledger(LedgerDetail detail) {
             .commands = {{"tbFzhs", "view-filter", "辅助核算[&F]", chooseItem}},
             .periodCaption = "日期:",
             .footer = "打印日期：",
-            .titleAlign = 1,
+            .titleAlign = titleCentred,
             .variable = [](const QString& name, const ReportForm& form) -> std::optional<QVariant> {
                 return name == "会计科目" ? std::optional<QVariant>(nameOf(form.asked())) : std::nullopt;
             }};
@@ -182,7 +182,7 @@ ReportDefinition accountBalanceTable() {
             .frozenColumns = 2,
             .periodCaption = "日期:",
             .footer = "打印日期：",
-            .titleAlign = 1};
+            .titleAlign = titleCentred};
 }
 
 ReportDefinition trialBalanceTable() {
@@ -196,5 +196,5 @@ ReportDefinition trialBalanceTable() {
             .rows = [](const ReportRequest& asked) { return trialBalance(asked.period); },
             .footer = "",
             .landscape = true,
-            .titleAlign = 1};
+            .titleAlign = titleCentred};
 }

@@ -105,7 +105,7 @@ ReportDefinition incomeStatementReport() {
                                       asked.period.to.toString(Qt::ISODate));
                 },
             .footer = "打印日期：",
-            .titleAlign = 1,
+            .titleAlign = titleCentred,
             .variable = company};
 }
 
@@ -126,6 +126,6 @@ ReportDefinition balanceSheetReport() {
                 },
             .footer = "",
             .landscape = true,
-            .titleAlign = 1,
+            .titleAlign = titleCentred,
             .variable = company};
 }

@@ -78,10 +78,7 @@ ReportDefinition definition() {
             .rows = vouchersAsked,
             .rowCommands = {{"JZPZ", "view-financial-account", "打开记帐凭证(&V)", openVoucher}},
             .hint = "双击 － 打开原始单据",
-            .activated =
-                [](ReportForm& form, const RowView& row) {
-                    OpenDocumentByKind(&form, row.text("DJMC"), row.text("DJID"));
-                },
+            .activated = opensDocument("DJMC", "DJID"),
             .printDocuments = printFromCurrent,
             .title = [](const ReportRequest&) { return "记帐凭证清单"; }};
 }
