@@ -229,7 +229,7 @@ QString linesTable(const Tables& tables, const Page& page, int most) {
     for (const auto& [field, total] : {std::pair("SL", "ZSL"), {"JE", "ZJE"}, {"HJ", "ZHJ"}})
         if (tables.header && tables.header->column(total))
             totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
-    for (const char* side : {"JFJE", "DFJE", "XJS", "DTX", "XTX"})
+    for (const char* side : {"JFJE", "DFJE", "XJS", "DTX", "XTX", "HGSL"})
         totals[side] = QString(" total=\"SUM.") + side + '"';
     if (tables.lines->column(u"POS")) // each of the two lists has the whole amount
         totals.remove("XJS");

@@ -62,11 +62,15 @@ QString tableOf(QString lines, const PageValues& values) {
     const QString further = lines.remove(tag)
                                 .replace("<row>", QString("<tr><td colspan=\"%1\">").arg(columns.size()))
                                 .replace("</row>", "</td></tr>");
+    // An advance settles no lines: their sum of 0 would seem to be its amount.
+    const QString totals = values.report().lines.isEmpty()
+                               ? QString()
+                               : sumRow(columns, "合&nbsp;&nbsp;计", &PrintedColumn::total);
     return "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"2\">"
            "<thead><tr>" +
            head + "</tr></thead>{{#SQL_MX}}<tr>" + line + "</tr>{{/SQL_MX}}{{#ManyPages}}" +
-           sumRow(columns, "本页小计", &PrintedColumn::subtotal) + "{{/ManyPages}}{{#LastPage}}" +
-           sumRow(columns, "合&nbsp;&nbsp;计", &PrintedColumn::total) + further + "{{/LastPage}}</table>";
+           sumRow(columns, "本页小计", &PrintedColumn::subtotal) + "{{/ManyPages}}{{#LastPage}}" + totals +
+           further + "{{/LastPage}}</table>";
 }
 
 } // namespace

@@ -259,6 +259,9 @@ void TablePages::paint(QPainter& painter, int page) const {
                            QStringLiteral("第%1页").arg(page + 1);
     painter.drawText(QRectF(0, area_.height() - 18, area_.width(), 18), Qt::AlignRight | Qt::AlignBottom,
                      footer);
+    if (const QString& company = FormDM->CompanyName; !(print_.title + print_.pageHeader).contains(company))
+        painter.drawText(QRectF(0, area_.height() - 18, area_.width(), 18), Qt::AlignLeft | Qt::AlignBottom,
+                         company);
 
     const double width = std::accumulate(widths_.begin(), widths_.end(), 0.0) * scale_;
     painter.translate((area_.width() - width) / 2, top());

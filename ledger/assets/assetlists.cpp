@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
 #include "ledger/assets/assetcardform.h"
 
 #include <algorithm>
@@ -27,6 +28,8 @@ Dataset found(const QString& table, const Condition& where, const QString& order
 ReportDefinition listOfCards(const QStringList& searched) {
     const auto opening = [code = searched.first()](AssetCard::Action action) {
         return [=](ReportForm& form) {
+            if (LacksMenuRight(&form, "FA_Change", "固定资产变动"))
+                return;
             const RowView row = form.rows().current();
             TFormFA_Change card(&form, action, action == AssetCard::Edit && row ? row.text(code) : QString());
             runDialog(card);

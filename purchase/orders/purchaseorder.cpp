@@ -4,14 +4,14 @@
 #include "core/rules/context.h"
 
 PurchaseOrder::PurchaseOrder()
-    : PurchaseDocument({.code = "DHD",
-                        .lines = drugLines(),
-                        .totals = totalsWithoutDiscount(),
-                        .hasVoucher = true,
-                        .settledByOthers = true,
-                        .openWhenAudited = {{"BZ", "ZZ"}, {"KCSL"}}},
-                       {.offersNewDrugs = true}, {.handler = "采购人", .sources = {{"DHD", "SL"}}}),
-      PaymentLines(*this, {0, 1}, "YJS"), delivery_(FormDM->BusinessDate.addDays(30)) {}
+    : Order({.code = "DHD",
+             .lines = drugLines(),
+             .totals = totalsWithoutDiscount(),
+             .hasVoucher = true,
+             .settledByOthers = true,
+             .openWhenAudited = {{"BZ", "ZZ"}, {"KCSL"}}},
+            Goods{.offersNewDrugs = true}, Terms{.handler = "采购人", .sources = {{"DHD", "SL"}}}),
+      delivery_(FormDM->BusinessDate.addDays(30)) {}
 
 void PurchaseOrder::fillNewHeader(const Row& header) {
     header.set("JHRQ", delivery_);
@@ -68,42 +68,17 @@ void PurchaseOrder::markWholesalerStock() {
 
 void PurchaseOrder::checkHeader() {
     PurchaseDocument::checkHeader();
-    if (head().number("YJS") < 0)
-        throw CheckFailure("[预付]不能小于零！", "YJS");
-    if (head().number("YJS") > std::max(0.0, head().number("ZHJ")))
-        throw CheckFailure("[预付]不能大于[总合计]！", "YJS");
-}
-
-void PurchaseOrder::checkLine(const RowView& line, SaveMode) {
-    if (line.number("SL") <= 0)
-        throw missingInLine(line, "SL", "数量(必须大于零)");
+    checkAdvance("预付");
 }
 
 void PurchaseOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
-    if (storedHeader.number("WJS") != storedHeader.number("YJS"))
-        throw CheckFailure("该单已有其它相关结算记录，不能取消审核！");
+    Order::checkUnaudit(database, storedHeader);
     if (const QVariant receipt =
             database.value("select ID from RKD_ZB where ID_DHD = ? order by ID limit 1", {number()});
         receipt.isValid())
         throw CheckFailure("该单已被采购入库单(" + receipt.toString() + ")引用，不能取消审核！");
 }
 
-// Receipts and payments may have moved its figures, and moved them back, since it was opened.
-bool PurchaseOrder::ask(Posting posting, Asker&) {
-    if (posting == Posting::Audit)
-        return true;
-    const QString shown = head().text("DWBM") + head().text("YJS");
-    save(SaveMode::BeforeOutput);
-    reload();
-    if (!isOpen() || shown != head().text("DWBM") + head().text("YJS"))
-        throw Failure("该单已被其他用户修改，请重新打开！");
-    return true;
-}
-
 void PurchaseOrder::book(const Booking& booking) {
-    const double advance = head().number("YJS");
-    if (booking.isAudit())
-        head().set("WJS", advance != 0 ? QVariant(advance) : QVariant());
-    if (advance != 0)
-        bookBalances(booking, head(), {{"YUFYE", advance}}, "供货商");
+    bookAdvance(booking, "YUFYE", "供货商");
 }

@@ -1,10 +1,10 @@
 #pragma once
-#include "documents/paymentlines.h"
+#include "documents/order.h"
 #include "purchase/purchasedocument.h"
 
 // What a department orders from a supplier, perhaps with an advance (YJS). It moves no stock; receipts tell
 // its lines what has arrived.
-class PurchaseOrder : public PurchaseDocument, public PaymentLines {
+class PurchaseOrder : public Order<PurchaseDocument> {
 public:
     PurchaseOrder();
 
@@ -16,7 +16,6 @@ public:
     void markWholesalerStock();
 
     void fieldChanged(const QString& field) override;
-    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
 protected:
@@ -30,9 +29,7 @@ protected:
     void lineCopied(const Row& line, const Source&, const RowView& original) override {
         line.copyFrom(original, {"JE", "SE", "HJ"});
     }
-    void openAmountChanged() override {} // the advance is open from the audit on
     void checkHeader() override;
-    void checkLine(const RowView& line, SaveMode mode) override;
     void checkUnaudit(Database& database, const RowView& storedHeader) const override;
 
 private:

@@ -6,7 +6,8 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
-#include "purchase/orders/proposaldialog.h"
+#include "purchase/orders/proposalkinds.h"
+#include "purchase/orders/proposals.h"
 
 #include <QIntValidator>
 
@@ -55,11 +56,10 @@ void TFormCG_DHD::addSources() {
                 order().addSumsOf(code, number);
         });
     QMenu* proposals = addCommandMenu("tbAuto", "tools-wizard", "智能订货[&Z]");
-    for (const ProposalKind& kind : proposalKinds())
-        addMenuItem(proposals, kind.item, kind.caption + "(&" + kind.key + ")", [this, &kind] {
+    for (const ProposalKind& kind : proposalKinds([this] { return order().head().text("DWBM"); }))
+        addMenuItem(proposals, kind.item, kind.dialog.caption + "(&" + kind.key + ")", [this, kind] {
             requireFilled(order().head(), "BMBM", "部门");
-            order().addProposed(
-                askForProposal(this, kind, order().head().text("DWBM"), order().stockDepartment()));
+            order().addProposed(askForProposal(this, kind.dialog, order().stockDepartment()));
         });
 }
 

@@ -13,14 +13,13 @@ static QList<Document::Total> orderTotals() {
 }
 
 SalesOrder::SalesOrder()
-    : CustomerDocument({.code = "XDD",
-                        .lines = drugLines(),
-                        .totals = orderTotals(),
-                        .hasVoucher = true,
-                        .settledByOthers = true,
-                        .openWhenAudited = {{"BZ"}, {}}},
-                       {}),
-      PaymentLines(*this, {0, 1}, "YJS") {}
+    : Order({.code = "XDD",
+             .lines = drugLines(),
+             .totals = orderTotals(),
+             .hasVoucher = true,
+             .settledByOthers = true,
+             .openWhenAudited = {{"BZ"}, {}}},
+            Goods{}) {}
 
 // --- header
 
@@ -166,36 +165,15 @@ void SalesOrder::checkHeader() {
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "JBRBM", "业务员");
     requireFilled(head(), "JSFSBM", "结算方式");
-    if (head().number("YJS") < 0)
-        throw CheckFailure("[预收]不能小于零！", "YJS");
-    if (head().number("YJS") > std::max(0.0, head().number("ZHJ")))
-        throw CheckFailure("[预收]不能大于[总合计]！", "YJS");
+    checkAdvance("预收");
     if (head().number("YJS") > 0 && !method())
         throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
 }
 
-void SalesOrder::checkLine(const RowView& line, SaveMode) {
-    if (line.number("SL") <= 0)
-        throw missingInLine(line, "SL", "数量(必须大于零)");
-}
-
 void SalesOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
-    if (storedHeader.number("WJS") != storedHeader.number("YJS"))
-        throw CheckFailure("该单已有其它相关结算记录，不能取消审核！");
+    Order::checkUnaudit(database, storedHeader);
     if (database.value("select 1 from XDD_MX where ID = ? and YFSL > 0 limit 1", {number()}).isValid())
         throw CheckFailure("该单已有发货记录，不能取消审核！");
-}
-
-// Slips and receipts may have moved its figures, and moved them back, since it was opened.
-bool SalesOrder::ask(Posting posting, Asker&) {
-    if (posting == Posting::Audit)
-        return true;
-    const QString shown = head().text("DWBM") + head().text("YJS");
-    save(SaveMode::BeforeOutput);
-    reload();
-    if (!isOpen() || shown != head().text("DWBM") + head().text("YJS"))
-        throw Failure("该单已被其他用户修改，请重新打开！");
-    return true;
 }
 
 QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
@@ -208,11 +186,7 @@ QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
 
 void SalesOrder::book(const Booking& booking) {
     CustomerDocument::book(booking);
-    const double advance = head().number("YJS");
-    if (booking.isAudit())
-        head().set("WJS", advance > 0 ? QVariant(advance) : QVariant());
-    if (advance > 0)
-        bookBalances(booking, head(), {{"YUSYE", advance}}, "客户");
+    bookAdvance(booking, "YUSYE", "客户");
 }
 
 // --- delivery

@@ -1,10 +1,10 @@
 #pragma once
-#include "documents/paymentlines.h"
+#include "documents/order.h"
 #include "sales/customerdocument.h"
 
 // What a customer has ordered, perhaps with an advance (YJS). Its audit reserves the goods, in a stock row of
 // its own for each drug; sales slips deliver them.
-class SalesOrder : public CustomerDocument, public PaymentLines {
+class SalesOrder : public Order<CustomerDocument> {
 public:
     SalesOrder();
 
@@ -16,7 +16,6 @@ public:
 
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
-    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
 protected:
@@ -29,9 +28,7 @@ protected:
     void describe(const Row& line, const RowView& drug) const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    void openAmountChanged() override {} // the advance is open from the audit on
     void checkHeader() override;
-    void checkLine(const RowView& line, SaveMode mode) override;
     void checkUnaudit(Database& database, const RowView& storedHeader) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
