@@ -55,6 +55,12 @@ ReportFilter choiceFilter(const QString& field, const QString& caption, const QL
             .preset = choices.value(0).value};
 }
 
+ReportFilter radioFilter(const QString& field, const QString& caption, const QList<Choice>& choices) {
+    ReportFilter filter = choiceFilter(field, caption, choices);
+    filter.box.kind = FieldKind::Radio;
+    return filter;
+}
+
 ReportFilter textFilter(const QString& field, const QString& caption, const QStringList& texts) {
     return choiceFilter(field, caption, QList<Choice>{{"%", "全部"}} + choicesOf(texts));
 }

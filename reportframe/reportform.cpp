@@ -1,9 +1,11 @@
 #include "reportframe/reportform.h"
 
 #include "core/data/catalogue.h"
+#include "core/print/layouts.h"
 #include "core/print/printing.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
@@ -37,6 +39,41 @@ QString nameOf(const Choice& choice) {
     return (choice.text.startsWith(code) ? choice.text.mid(code.size()) : choice.text).trimmed();
 }
 
+QWidget* sideBySide(QWidget* side, int width, QWidget* report) {
+    auto* halves = new QSplitter;
+    halves->addWidget(side);
+    halves->addWidget(report);
+    halves->setStretchFactor(1, 1);
+    halves->setSizes({width, 1000});
+    return halves;
+}
+
+// What the grid shows, with its footer as a last row.
+Dataset tableWithFooter(const DataGrid& grid) {
+    Dataset table = shownTable(grid);
+    Row last;
+    QStringList words; // of columns that hold no text
+    for (const Column& column : QList(table.columns())) {
+        QString text = grid.footerText(column.name);
+        if (text.isEmpty())
+            continue;
+        if (!last)
+            last = table.append();
+        bool isNumber = false;
+        const double number = QString(text).remove(',').toDouble(&isNumber);
+        if (column.isText())
+            last.set(column.name, text);
+        else if (isNumber)
+            last.set(column.name, number);
+        else
+            words << text;
+    }
+    for (const Column& column : QList(table.columns()))
+        if (!words.isEmpty() && column.isText() && last.isEmpty(column.name))
+            last.set(column.name, words.takeFirst());
+    return table;
+}
+
 } // namespace
 
 ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
@@ -59,7 +96,11 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
         column->addWidget(makeDetail(), 1);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
-    layout->addWidget(is_.tree ? besideTree(report) : report, 1);
+    if (is_.tree)
+        report = sideBySide(makeTree(), 190, report);
+    if (!is_.lists.isEmpty())
+        report = sideBySide(makeLists(), 290, report);
+    layout->addWidget(report, 1);
     EnterAsTab(this);
     if (is_.opened)
         is_.opened(*this);
@@ -69,7 +110,8 @@ ReportForm::~ReportForm() = default;
 
 void ReportForm::makeCommands() {
     commands_ = new CommandBar(this);
-    commands_->add("tbHZ", "view-refresh", "汇总[&H]", [this] { run(); });
+    if (!is_.asksNothing)
+        commands_->add("tbHZ", "view-refresh", "汇总[&H]", [this] { run(); });
     if (is_.chart)
         commands_->add("tbChart", "office-chart-bar", "图表[&C]",
                        [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
@@ -87,15 +129,7 @@ void ReportForm::makeCommands() {
     commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportRows(); });
     commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     if (!is_.printCode.isEmpty())
-        commands_->add("tbPrintFormat", "document-edit", "格式[&G]", [this] {
-            if (is_.printDocuments)
-                return DesignPrintFormat(this, "DJ", is_.printCode);
-            Report seen = report();
-            seen.lines = shownTable(*grid_); // a new format begins with these columns
-            if (seen.lines.isEmpty())
-                seen.lines.append();
-            DesignPrintFormat(this, "BB", is_.printCode, &seen);
-        });
+        commands_->add("tbPrintFormat", "document-edit", "格式[&G]", [this] { designFormat(); });
     if (is_.ownLayout)
         commands_->add("tbBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
@@ -182,8 +216,8 @@ void ReportForm::filterChanged(const QString& field) {
     follow(field);
     if (is_.changed)
         is_.changed(*this, field);
-    if (field == ranking && wasRun_)
-        rank();
+    if (wasRun_ && (field == ranking || (is_.rowFilter && field == is_.rowFilter->field)))
+        arrange(field != ranking);
 }
 
 EntryResult ReportForm::findRecord(const Row& row, const QString& field, const QString& text) {
@@ -207,8 +241,10 @@ void ReportForm::chooseRecord(const QString& field) {
 
 ReportRequest ReportForm::request() const {
     ReportRequest request{.period = period_ ? period_->period() : Period(), .conditions = conditions_};
-    if (closingDate_)
-        request.period = {QDate(closingDate_->date().year(), 1, 1), closingDate_->date()};
+    if (closingDate_) {
+        const QDate day = closingDate_->date();
+        request.period = {is_.oneDay ? day : QDate(day.year(), 1, 1), day};
+    }
     const RowView row = filters_.current();
     for (const Column& column : filters_.columns())
         request.values.insert(column.name, row.text(column.name));
@@ -221,10 +257,19 @@ ReportRequest ReportForm::request() const {
                                      nameOf({row.text(filter.box.field), list->currentText()}));
     if (tree_)
         request.values.insert(is_.tree->field, tree_->place());
+    for (const SideList* list : lists_) {
+        request.values.insert(list->is().field, list->key());
+        request.names.insert(list->is().field, list->label());
+    }
     return request;
 }
 
 void ReportForm::ask(const QString& field, const QString& value, const QString& name) {
+    for (qsizetype i = 0; i < lists_.size(); ++i)
+        if (lists_[i]->is().field == field) {
+            lists_[i]->choose(value);
+            return readListsFrom(i + 1);
+        }
     const Row row = filters_.current();
     row.set(field, value);
     if (const QString nameField = filter(field)->box.nameField; !nameField.isEmpty())
@@ -232,18 +277,20 @@ void ReportForm::ask(const QString& field, const QString& value, const QString& 
     follow(field);
 }
 
+void ReportForm::offer(const QString& field, const QList<Choice>& choices) {
+    boxes_->setChoices(field, choices);
+}
+
 void ReportForm::enableFilter(const QString& field, bool enabled) {
     boxes_->setReadOnly(field, !enabled);
+    if (auto* list = qobject_cast<QComboBox*>(boxes_->box(field)); list && !enabled)
+        list->setPalette(palette()); // grey: unlike a locked value, this one doesn't count
     if (!enabled)
         ask(field, filter(field)->preset);
 }
 
 void ReportForm::showFilter(const QString& field, bool shown) {
-    QWidget* box = boxes_->box(field);
-    box->setVisible(shown);
-    for (QLabel* caption : boxes_->findChildren<QLabel*>())
-        if (caption->text() == filter(field)->box.caption)
-            caption->setVisible(shown);
+    boxes_->setShown(field, shown);
     if (!shown)
         ask(field, filter(field)->preset);
 }
@@ -254,7 +301,7 @@ void ReportForm::placeAroundGrid(QWidget* above, QWidget* below) {
     column->addWidget(below);
 }
 
-QWidget* ReportForm::besideTree(QWidget* report) {
+QWidget* ReportForm::makeTree() {
     tree_ = new PlaceTree(is_.tree->places);
     tree_->setObjectName(is_.tree->name);
     connect(tree_, &QTreeWidget::currentItemChanged, this, [this] {
@@ -270,12 +317,32 @@ QWidget* ReportForm::besideTree(QWidget* report) {
         if (is_.tree->activated)
             attempt(this, {}, [this] { is_.tree->activated(*this); });
     });
-    auto* halves = new QSplitter;
-    halves->addWidget(tree_);
-    halves->addWidget(report);
-    halves->setStretchFactor(1, 1);
-    halves->setSizes({190, 1000});
-    return halves;
+    return tree_;
+}
+
+QWidget* ReportForm::makeLists() {
+    auto* side = new QSplitter(Qt::Vertical);
+    for (const ReportList& is : is_.lists) {
+        auto* list = new SideList(is);
+        list->activated = [this] {
+            if (finishEntry(this))
+                run();
+        };
+        list->moved = [this, next = lists_.size() + 1, field = is.field] {
+            readListsFrom(next);
+            filterChanged(field);
+        };
+        side->addWidget(list);
+        lists_ << list;
+    }
+    side->setSizes({700, 300});
+    readListsFrom(0);
+    return side;
+}
+
+void ReportForm::readListsFrom(qsizetype first) {
+    for (qsizetype i = first; i < lists_.size(); ++i)
+        lists_[i]->read(i > 0 ? lists_[i - 1]->current() : RowView());
 }
 
 QWidget* ReportForm::makeSearch() {
@@ -293,7 +360,10 @@ QWidget* ReportForm::makeSearch() {
         searchText_->setClearButtonEnabled(true);
         searchText_->setMaximumWidth(260);
         connect(searchField_, &QComboBox::activated, searchText_, &QLineEdit::clear);
-        connect(searchText_, &QLineEdit::textChanged, this, &ReportForm::search);
+        connect(searchText_, &QLineEdit::textChanged, this, [this] {
+            narrow();
+            showDetail();
+        });
         row->addWidget(new QLabel("过滤："));
         row->addWidget(searchField_);
         row->addWidget(searchText_, 1);
@@ -303,16 +373,19 @@ QWidget* ReportForm::makeSearch() {
     return line;
 }
 
-void ReportForm::search() {
-    if (searchText_) {
-        std::function<bool(const RowView&)> accepts;
-        if (const QString text = searchText_->text().trimmed(); !text.isEmpty())
-            accepts = [this, field = searchField_->currentText(), text](const RowView& row) {
-                return is_.matches(row, field, text);
-            };
-        rows_.setFilter(accepts);
-    }
-    showDetail();
+// Hides the rows that the searched text or the row filter doesn't let through.
+void ReportForm::narrow() {
+    if (!searchText_ && !is_.rowFilter)
+        return;
+    const QString field = searchText_ ? searchField_->currentText() : QString();
+    const QString text = searchText_ ? searchText_->text().trimmed() : QString();
+    const QString value = is_.rowFilter ? request().value(is_.rowFilter->field) : QString();
+    rows_.setFilter([this, field, text, value](const RowView& row) {
+        return (text.isEmpty() || is_.matches(row, field, text)) &&
+               (!is_.rowFilter || is_.rowFilter->shows(row, value));
+    });
+    if (is_.rowFilter)
+        rows_.sort(is_.rowFilter->order);
 }
 
 // --- rows
@@ -379,15 +452,37 @@ void ReportForm::run() {
         return;
     if (closingDate_ && CheckFilled(this, closingDate_->text(), QString(is_.closingDate).remove("：")))
         return;
-    Dataset rows = is_.rows(asked);
-    if (!rows.isEmpty())
-        rows.setCurrent(rows.at(0));
-    rows_ = rows;
+    rows_ = readRows(asked);
     asked_ = asked;
     wasRun_ = true;
-    if (!is_.rankings.isEmpty())
-        rank();
-    search();
+    if (is_.furtherColumns)
+        showFurtherColumns();
+    if (is_.footerTexts)
+        grid_->setFooterTexts(is_.footerTexts(asked));
+    arrange(true);
+}
+
+Dataset ReportForm::readRows(ReportRequest asked) {
+    constexpr int steps = 100;
+    std::optional<Progress> bar;
+    int shown = 0;
+    asked.progress = [&](qsizetype done, qsizetype of) {
+        if (!bar)
+            bar.emplace(this, "正在汇总……", steps);
+        const int before = std::exchange(shown, int(done * steps / of));
+        if (!bar->step(shown - before))
+            throw Failure("汇总已取消！");
+    };
+    return is_.rows(asked);
+}
+
+void ReportForm::showFurtherColumns() {
+    QList<GridColumn> columns = grid_->columns().first(is_.columns.size());
+    const Dataset usual = emptyRows(is_.columns);
+    for (const Column& column : rows_.columns())
+        if (!usual.has(column.name))
+            columns << GridColumn{.field = column.name, .width = columns.last().width};
+    grid_->setColumns(columns);
 }
 
 void ReportForm::clear() {
@@ -406,13 +501,22 @@ void ReportForm::showOther(const QList<GridColumn>& columns, const Dataset& noRo
     wasRun_ = false;
 }
 
-void ReportForm::rank() {
-    const QString field = request().value(ranking), code = is_.rankings.last().value;
-    Dataset ranked = rows_; // one that no grid follows
-    rankRows(ranked, field, code);
-    if (!ranked.isEmpty())
-        ranked.setCurrent(ranked.at(0));
-    rows_ = ranked;
+// Ranks, hides and orders the rows, and goes to the first.
+void ReportForm::arrange(bool hiddenRowsCount) {
+    const QString rankedBy = request().value(ranking);
+    if (!is_.rankings.isEmpty()) {
+        Dataset ranked = rows_; // one that no grid follows
+        if (hiddenRowsCount)
+            ranked.setFilter({});
+        rankRows(ranked, rankedBy, is_.rankings.last().value);
+        rows_ = ranked;
+    }
+    narrow();
+    if (!is_.rankings.isEmpty())
+        rows_.sort(rankedBy == is_.rankings.last().value ? "Sort" : rankField);
+    if (!rows_.isEmpty())
+        rows_.setCurrent(rows_.at(0));
+    showDetail();
 }
 
 // --- paper and workbooks
@@ -421,20 +525,53 @@ QString ReportForm::title() const {
     return is_.title ? is_.title(asked_) : is_.caption;
 }
 
+// What the user has narrowed the report to, as "部门：总店".
+QStringList ReportForm::limits() const {
+    QStringList texts;
+    for (const ReportList& list : is_.lists)
+        if (!list.caption.isEmpty() && asked_.isLimited(list.field))
+            texts << list.caption + asked_.names.value(list.field);
+    for (const auto& line : is_.filters)
+        for (const ReportFilter& filter : line)
+            if (const QString field = filter.box.field;
+                asked_.isLimited(field) && (filter.preset.isEmpty() || filter.preset == "%"))
+                texts << filter.box.caption + asked_.names.value(field, asked_.value(field));
+    return texts;
+}
+
+QString ReportForm::pageHeader() const {
+    if (is_.header)
+        return is_.header(asked_);
+    const auto [from, to] = periodTexts(asked_.period, is_.periodWithTimes);
+    QStringList texts;
+    if (period_)
+        texts << is_.periodCaption + from + "至" + to;
+    else if (closingDate_)
+        texts << (is_.oneDay ? is_.periodCaption + from : is_.closingDate + to);
+    return (texts + limits()).join("　");
+}
+
 Report ReportForm::report() const {
-    Report report{.title = title(), .lines = rows_, .costColumns = is_.costColumns};
-    report.value = [this](const QString& name, const RowView&) -> std::optional<QVariant> {
-        if (is_.variable)
-            if (const auto own = is_.variable(name, *this))
-                return own;
-        const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
-        if (name == "起始日期" && period_)
-            return period.from;
-        if (name == "截止日期")
-            return period_ || closingDate_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate);
-        if (name == "部门" || name == "仓库")
-            return asked_.names.value(name == "部门" ? "BMBM" : "CKBM");
-        return {};
+    Report report{.title = title(), .lines = rows_, .costColumns = is_.costColumns, .sums = is_.sums};
+    const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
+    QVariantMap values{
+        {searchedFor, pageHeader()},
+        {"截止日期", period_ || closingDate_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate)}};
+    if (period_)
+        values["起始日期"] = period.from;
+    for (const auto& [name, field] : {std::pair("部门", "BMBM"), {"仓库", "CKBM"}})
+        if (filter(field))
+            values[name] = asked_.names.value(field);
+    for (const auto& [field, name] : is_.changingTitles.asKeyValueRange()) {
+        values[name] = grid_->caption(field);
+        if (!grid_->isShown(field))
+            report.leftOut << field;
+    }
+    if (is_.variables)
+        values.insert(is_.variables(*this));
+    report.names = values.keys();
+    report.value = [values](const QString& name, const RowView&) {
+        return values.contains(name) ? std::optional(values[name]) : std::nullopt;
     };
     return report;
 }
@@ -452,6 +589,7 @@ void ReportForm::print() {
     }
     TablePrint table{
         .title = title(),
+        .pageHeader = pageHeader(),
         .pageFooter =
             is_.footer.isEmpty()
                 ? QString()
@@ -460,15 +598,25 @@ void ReportForm::print() {
         .paper = is_.paper,
         .landscape = is_.landscape,
         .titleAlign = is_.titleAlign};
-    if (is_.header) {
-        table.pageHeader = is_.header(asked_);
-    } else if (period_) {
-        const auto [from, to] = periodTexts(asked_.period, is_.periodWithTimes);
-        table.pageHeader = is_.periodCaption + from + "至" + to;
-    } else if (closingDate_) {
-        table.pageHeader = is_.closingDate + asked_.period.to.toString(Qt::ISODate);
-    }
-    PrintDataSet(this, shownTable(*grid_), table);
+    PrintDataSet(this, tableWithFooter(*grid_), table);
+}
+
+// A new format begins with the columns that are shown, and with those that may be another time.
+void ReportForm::designFormat() {
+    if (is_.printDocuments)
+        return DesignPrintFormat(this, "DJ", is_.printCode);
+    Report seen = report();
+    QList<GridColumn> columns = grid_->columns();
+    for (GridColumn& column : columns)
+        if (is_.changingTitles.contains(column.field)) {
+            column.caption = "{{" + is_.changingTitles[column.field] + "}}";
+            column.visible = true;
+        }
+    Dataset rows = rows_;
+    seen.lines = shownTable(DataGrid(&rows, columns));
+    if (seen.lines.isEmpty())
+        seen.lines.append();
+    DesignPrintFormat(this, "BB", is_.printCode, &seen);
 }
 
 void ReportForm::exportRows() {
@@ -510,22 +658,24 @@ std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& ki
     };
 }
 
-std::function<std::optional<QVariant>(const QString&, const ReportForm&)>
-filterNames(const QHash<QString, QString>& fields) {
-    return [fields](const QString& name, const ReportForm& form) -> std::optional<QVariant> {
-        if (!fields.contains(name))
-            return {};
-        return form.asked().names.value(fields[name]);
+std::function<QVariantMap(const ReportForm&)> filterNames(const QHash<QString, QString>& fields) {
+    return [fields](const ReportForm& form) {
+        QVariantMap values;
+        for (const auto& [name, field] : fields.asKeyValueRange())
+            values[name] = form.asked().names.value(field);
+        return values;
     };
 }
 
 // --- for reports that make their rows themselves
 
-Dataset emptyRows(const QList<GridColumn>& columns) {
+Dataset emptyRows(const QList<GridColumn>& columns, const QHash<QString, FieldType>& types) {
     Dataset rows;
     for (const GridColumn& is : columns) {
         const Column* known = Catalogue::instance().usual(is.field);
         Column column = known ? *known : Column{.name = is.field, .type = FieldType::Decimal};
+        if (types.contains(is.field))
+            column = {.name = is.field, .type = types[is.field]};
         if (is.field == rankField)
             column.type = FieldType::Int;
         if (!is.caption.isEmpty())
@@ -553,8 +703,12 @@ Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, c
     return total;
 }
 
+double roundedRate(double rate) {
+    return std::floor(snapped(rate * 100) + 0.5) / 100;
+}
+
 double percentage(double part, double whole) {
-    return std::floor(part / whole * 100 * 100 + 0.5) / 100;
+    return roundedRate(part / whole * 100);
 }
 
 void rankRows(Dataset& rows, const QString& field, const QString& code) {

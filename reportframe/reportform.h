@@ -3,6 +3,7 @@
 #include "core/ui/datagrid.h"
 #include "reportframe/filters.h"
 #include "reportframe/request.h"
+#include "reportframe/sidelist.h"
 
 class PeriodBar;
 class PlaceTree;
@@ -46,6 +47,13 @@ struct ReportDetail {
     std::function<Dataset(const ReportRequest& asked, const RowView& row)> rows;
 };
 
+// A filter that hides rows at once, without a new query.
+struct RowFilter {
+    QString field;
+    std::function<bool(const RowView& row, const QString& value)> shows;
+    QString order = {}; // the column that the rows are in the order of, unless they were made in it
+};
+
 inline const QString publicConditions = "PUBLIC"; // those of the fields that the rows show
 inline constexpr int paperA3 = 8, titleCentred = 1;
 
@@ -58,9 +66,14 @@ struct ReportDefinition {
     QString period = {}; // at the beginning, as "本月"; without one no period is asked for
     // The caption of a single date in its place, "截止日期：". The period is then its year up to that day.
     QString closingDate = {};
+    bool oneDay = false; // or only that day
     QList<QList<ReportFilter>> filters = {};
     QString needs = {}; // a filter without whose value there is nothing to look for
     std::optional<ReportTree> tree = {};
+    // Beside the report, each one read for the current row of the one before it. A double click runs.
+    QList<ReportList> lists = {};
+    std::optional<RowFilter> rowFilter = {};
+    bool asksNothing = false; // its caller runs it: there is no "汇总"
     // After the user has changed a filter, by its field. Nothing is read again before "汇总".
     std::function<void(ReportForm& form, const QString& field)> changed = {};
     std::function<void(ReportForm& form)> opened = {}; // once the window is complete
@@ -72,12 +85,14 @@ struct ReportDefinition {
     // A Failure says what is missing and leaves the rows as they were.
     std::function<Dataset(const ReportRequest& asked)> rows = {};
     std::function<Dataset()> firstRows = {}; // shown until the first run
+    bool furtherColumns = false;             // what a run's rows have besides is shown behind the columns
     QString costColumns = {};                // further ones, "[DHJE][DHSE]"
     bool ownLayout = false;                  // each user sets the columns for himself
     int frozenColumns = 0;
     bool sortable = false;   // by a click on a title: not for rows with a total or a running balance
     QString countField = {}; // a last line with the number of rows below this field …
     QStringList sums = {};   // … and sums below these
+    std::function<QHash<QString, QString>(const ReportRequest& asked)> footerTexts = {}; // or these, by field
     std::function<QColor(const ReportForm& form, const RowView& row)> textColour = {};
     QString legend = {}; // of the colours
     std::optional<ReportDetail> detail = {};
@@ -108,7 +123,9 @@ struct ReportDefinition {
     int paper = 9;
     int titleAlign = 0;
     // What print formats may ask for besides 起始日期, 截止日期, 部门 and 仓库.
-    std::function<std::optional<QVariant>(const QString& name, const ReportForm& form)> variable = {};
+    std::function<QVariantMap(const ReportForm& form)> variables = {};
+    // Columns that the window renames or hides: formats have their titles by these names.
+    QHash<QString, QString> changingTitles = {};
 };
 
 class ReportForm : public QWidget {
@@ -119,8 +136,9 @@ public:
 
     void run();
     ReportRequest request() const; // what the filters say now
-    // Sets a filter for others who open the report; fires nothing.
+    // Sets a filter or the row of a list for others who open the report; fires nothing.
     void ask(const QString& field, const QString& value, const QString& name = {});
+    void offer(const QString& field, const QList<Choice>& choices); // the box keeps its value
     // A filter that is switched off or hidden asks for all.
     void enableFilter(const QString& field, bool enabled);
     void showFilter(const QString& field, bool shown);
@@ -143,18 +161,25 @@ private:
     QWidget* makeSearch();
     QWidget* makeGrid();
     QWidget* makeDetail();
-    QWidget* besideTree(QWidget* report);
+    QWidget* makeTree();
+    QWidget* makeLists();
+    void readListsFrom(qsizetype first);
 
     const ReportFilter* filter(const QString& field) const;
     void follow(const QString& field);
     void filterChanged(const QString& field);
     void chooseRecord(const QString& field);
     EntryResult findRecord(const Row& row, const QString& field, const QString& text);
-    void search();
-    void rank();
+    Dataset readRows(ReportRequest asked);
+    void showFurtherColumns();
+    void narrow();
+    void arrange(bool hiddenRowsCount);
     void showDetail();
 
     void print();
+    void designFormat();
+    QString pageHeader() const;
+    QStringList limits() const;
     void exportRows();
     bool lacksRight(const QString& action) { return is_.lacksRight && is_.lacksRight(*this, action); }
     QString title() const;
@@ -171,6 +196,7 @@ private:
     PeriodBar* period_ = nullptr;
     class DateBox* closingDate_ = nullptr;
     PlaceTree* tree_ = nullptr;
+    QList<SideList*> lists_;
     class QComboBox* searchField_ = nullptr;
     class QLineEdit* searchText_ = nullptr;
     DataGrid* grid_;
@@ -189,16 +215,17 @@ void showsDrugPictures(ReportForm& form, const RowView& row);
 std::function<void(ReportForm&, const RowView&)> opensDocument(const QString& kindField,
                                                                const QString& numberField);
 // Gives print formats what filters show, by these names.
-std::function<std::optional<QVariant>(const QString&, const ReportForm&)>
-filterNames(const QHash<QString, QString>& fields);
+std::function<QVariantMap(const ReportForm&)> filterNames(const QHash<QString, QString>& fields);
 
 // --- for reports that make their rows themselves
 
-// The columns of a report with their titles; those that no table has are amounts. A hidden one, Sort, tells
-// the row with the total (0) from the others (1).
-Dataset emptyRows(const QList<GridColumn>& columns);
+// The columns of a report with their titles. Without a type given, each has that of its name in the tables,
+// or is an amount. A hidden one, Sort, tells the row with the total (0) from the others (1).
+Dataset emptyRows(const QList<GridColumn>& columns, const QHash<QString, FieldType>& types = {});
 // Empties the zeros in these columns and adds a row with their sums, named in the given field.
 Row addTotal(Dataset& rows, const QStringList& sums, const QString& nameField, const QString& name);
+// To two decimals, halves upwards: -12.345 is -12.34.
+double roundedRate(double rate);
 // One amount in a hundred of another, with two decimals.
 double percentage(double part, double whole);
 // Numbers the rows in IsMC, the greatest value first, and orders them so. The total has no number and is

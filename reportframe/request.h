@@ -3,12 +3,16 @@
 
 #include <QHash>
 
+#include <functional>
+
 // What a report is asked for, as the filters of its window say it.
 struct ReportRequest {
     Period period;
     QHash<QString, QString> values = {}; // by the filter's field; "" and "%" ask for all
     QHash<QString, QString> names = {};  // what the boxes show for them
     Condition conditions = {};           // those of "条件"
+    // Long work tells how far it has come. A Failure when the user has given up.
+    std::function<void(qsizetype done, qsizetype of)> progress = [](qsizetype, qsizetype) {};
 
     QString value(const QString& field) const { return values.value(field); }
     bool isLimited(const QString& field) const;

@@ -235,8 +235,9 @@ ReportDefinition documentReport(const DocumentSums& is) {
         if (form.request().value(field) == "年月")
             form.period()->choose("上旬");
     };
-    report.variable = [](const QString& name, const ReportForm& form) {
-        return name == "名称" ? std::optional<QVariant>(form.asked().value("Grouping")) : std::nullopt;
+    report.changingTitles = {{"BM", "编码标题"}, {"MC", "名称标题"}};
+    report.variables = [](const ReportForm& form) {
+        return QVariantMap{{"名称", form.asked().value("Grouping")}};
     };
     return report;
 }

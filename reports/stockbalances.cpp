@@ -162,8 +162,8 @@ ReportDefinition stockChanges() {
                       choiceFilter("Mode", "汇总方式：", choicesOf(QStringList{byQuantity, byAmount})));
     report.rows = changesByKind;
     report.title = [](const ReportRequest& asked) { return "药品增减变动情况表-" + asked.value("Mode"); };
-    report.variable = [](const QString& name, const ReportForm& form) {
-        return name == "汇总方式" ? std::optional<QVariant>(form.asked().value("Mode")) : std::nullopt;
+    report.variables = [](const ReportForm& form) {
+        return QVariantMap{{"汇总方式", form.asked().value("Mode")}};
     };
     return report;
 }

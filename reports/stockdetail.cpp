@@ -74,15 +74,12 @@ QString titleOf(const ReportRequest& asked) {
     return title;
 }
 
-std::optional<QVariant> totalOf(const QString& name, const ReportForm& form) {
-    static const QHash<QString, QString> totals = {
-        {"库存合计", "KCJE"}, {"批发合计", "PFJE"}, {"零售合计", "LSJE"}, {"会员合计", "HYJE"}};
-    const QString field = totals.value(name);
-    if (field.isEmpty())
-        return {};
-    if (isCostColumn(field) && FormDM->HideCost())
-        return QString();
-    return form.rows().sum(field);
+QVariantMap totals(const ReportForm& form) {
+    const Dataset& rows = form.rows();
+    return {{"库存合计", FormDM->HideCost() ? QVariant(QString()) : rows.sum("KCJE")},
+            {"批发合计", rows.sum("PFJE")},
+            {"零售合计", rows.sum("LSJE")},
+            {"会员合计", rows.sum("HYJE")}};
 }
 
 ReportCommand records(const QString& name, const QString& text, DrugRecords kind, bool showCost = false) {
@@ -191,6 +188,6 @@ ReportDefinition stockDetail() {
         .title = titleOf,
         .footer = "制表日期:",
         .landscape = true,
-        .variable = totalOf,
+        .variables = totals,
     };
 }

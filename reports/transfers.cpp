@@ -47,10 +47,10 @@ ReportDefinition transferReport(const QString& ownSide, const QString& number, c
             .filters = {{drugCategoryFilter()}, places},
             .hint = "双击－显示药品图例(片) ",
             .activated = showsDrugPictures,
-            .variable = filterNames({{"调出部门", "DCBMBM"},
-                                     {"调出仓库", "DCCKBM"},
-                                     {"调入部门", "DRBMBM"},
-                                     {"调入仓库", "DRCKBM"}})};
+            .variables = filterNames({{"调出部门", "DCBMBM"},
+                                      {"调出仓库", "DCCKBM"},
+                                      {"调入部门", "DRBMBM"},
+                                      {"调入仓库", "DRCKBM"}})};
 }
 
 ReportDefinition summary(const QString& ownSide, const QString& number, const QString& caption) {
@@ -82,7 +82,7 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
     ReportDefinition report = transferReport(ownSide, number, caption);
     report.filters << QList<ReportFilter>{
         drugFilter("药品名称："), {.box = {.field = "DJID", .caption = "单据号码：", .name = "Edit_ID"}}};
-    report.columns = {{.field = "RQ", .caption = "单据日期", .kind = CellKind::Moment},
+    report.columns = {{.field = "RQ", .caption = "单据日期", .width = 95},
                       {.field = "ID", .caption = "单据编号", .width = 140}};
     for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW", "SL", "DJ",
                               "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})

@@ -6,7 +6,7 @@
 #include "reports/finder.h"
 #include "reports/money/moneyreports.h"
 #include "reports/movements.h"
-#include "reports/salesreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/stockreports.h"
 
 void registerReportWindows() {

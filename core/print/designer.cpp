@@ -279,6 +279,12 @@ void TFormPrintFormat_ALL::listFields() {
                                         {"操作员编码", "CZYBM"},
                                         {"记录数", "RECORDCOUNT"}})
         add(common, caption, name);
+    if (!report_.names.isEmpty()) {
+        QTreeWidgetItem* own = group(QStringLiteral("报表"));
+        for (const QString& name : report_.names)
+            add(own, name, name);
+        own->setExpanded(true);
+    }
     QTreeWidgetItem* parts = group(QStringLiteral("版面"));
     for (const auto& [caption, text] :
          {std::pair("仅在末页", "{{#LastPage}}\n{{/LastPage}}"),

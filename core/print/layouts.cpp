@@ -307,7 +307,8 @@ QString searchLine() {
 }
 
 // Days and numbers can't be broken and get the millimetres they need; texts share the rest by their length.
-QString registerTemplate(const Dataset& lines) {
+QString registerTemplate(const Report& report) {
+    const Dataset& lines = report.lines;
     constexpr int paperWidth = 279, narrowest = 8;
     QList<PrintedColumn> columns;
     int whole = 0, wished = 0;
@@ -327,9 +328,11 @@ QString registerTemplate(const Dataset& lines) {
     for (const auto& [column, width] : columns) {
         Column printed = *column;
         printed.width = 0; // short texts may be broken, too
-        html += "  " + columnTag(printed, column->isText()
-                                              ? std::max(narrowest, width * (paperWidth - whole) / wished)
-                                              : width);
+        html +=
+            "  " +
+            columnTag(printed,
+                      column->isText() ? std::max(narrowest, width * (paperWidth - whole) / wished) : width,
+                      report.sums.contains(column->name) ? " total=\"SUM." + column->name + '"' : QString());
     }
     return html + "</lines>\n" + pageEnd;
 }
@@ -408,7 +411,7 @@ QString documentTemplate(const QString& code, Paper paper) {
 
 QString reportTemplate(const Report& report) {
     if (report.value && report.value(searchedFor, {}))
-        return registerTemplate(report.lines);
+        return registerTemplate(report);
     TableInfo header, lines;
     header.columns = report.header.columns();
     lines.columns = report.lines.columns();

@@ -115,7 +115,7 @@ double PageValues::pageSum() const {
 
 bool PageValues::isHidden(const QString& field) const {
     static const QStringList secret{"MM", "AdminPassword", "Fingerprint"};
-    if (secret.contains(field, Qt::CaseInsensitive))
+    if (secret.contains(field, Qt::CaseInsensitive) || report_.leftOut.contains(field, Qt::CaseInsensitive))
         return true;
     if (!hidesCost_)
         return false;

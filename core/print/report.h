@@ -18,6 +18,9 @@ struct Report {
     QHash<QString, QImage> pictures = {}; // <img src="picture:name">
     // Names that only the window knows, asked first.
     std::function<std::optional<QVariant>(const QString& name, const RowView& line)> value = {};
+    QStringList names = {};   // those of them that the designer offers
+    QStringList sums = {};    // fields of the lines that a first format sums up
+    QStringList leftOut = {}; // fields that mean nothing this time: their columns aren't printed
 
     RowView headerRow() const;
     QString summed() const;

@@ -83,7 +83,9 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
                 if (is.kind == FieldKind::Memo)
                     caption->setContentsMargins(0, 3, 0, 0); // level with the first line
                 grid->addWidget(caption, line, 2 * place, is.lines, 1);
+                box.places << caption;
             }
+            box.places << shown;
             grid->addWidget(shown, line, 2 * place + 1, is.lines, 2 * is.span - 1);
             // Names need the room that is left; codes, days and numbers don't.
             const int share = is.span > 1 ? 1 : !is.nameField.isEmpty() ? 5 : box.data.width > 50 ? 3 : 2;
@@ -306,6 +308,13 @@ void FieldForm::setReadOnly(const QString& field, bool readOnly) {
         if (box.is.field.compare(field, Qt::CaseInsensitive) == 0)
             box.is.readOnly = readOnly;
     updateLocks();
+}
+
+void FieldForm::setShown(const QString& field, bool shown) {
+    for (const Box& box : boxes_)
+        if (box.is.field.compare(field, Qt::CaseInsensitive) == 0)
+            for (QWidget* place : box.places)
+                place->setVisible(shown);
 }
 
 void FieldForm::setChoices(const QString& field, const QList<Choice>& choices) {

@@ -52,6 +52,7 @@ public:
     // False for audited documents, which may have some fields that stay open.
     void setEditable(bool editable, const QStringList& stillOpen = {});
     void setReadOnly(const QString& field, bool readOnly);
+    void setShown(const QString& field, bool shown); // with its caption, button and name
     void setChoices(const QString& field, const QList<Choice>& choices);
     QWidget* box(const QString& field) const;
     void focusBox(const QString& field);
@@ -70,8 +71,9 @@ private:
         QWidget* control = nullptr;
         QWidget* button = nullptr;
         class QLineEdit* name = nullptr;
-        QString loaded; // the row's value
-        QString shown;  // the text the user found in the box
+        QList<QWidget*> places = {}; // what it puts into the form
+        QString loaded;              // the row's value
+        QString shown;               // the text the user found in the box
         std::optional<bool> open = {};
     };
 

@@ -58,6 +58,11 @@ void SearchRow::setText(const QString& text) {
     typing_.stop();
 }
 
+void SearchRow::setSearch(const QString& field, const QString& text) {
+    field_->setCurrentText(field);
+    setText(text);
+}
+
 void SearchRow::addWidget(QWidget* widget) {
     row_->insertWidget(row_->count() - 1, widget);
 }

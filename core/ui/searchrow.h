@@ -16,9 +16,10 @@ public:
 
     void setFields(const QStringList& fields); // fires nothing
     QString field() const;
-    QString text() const;              // without blanks around it
-    void setText(const QString& text); // fires nothing
-    void addWidget(QWidget* widget);   // behind the text
+    QString text() const;                                      // without blanks around it
+    void setText(const QString& text);                         // fires nothing
+    void setSearch(const QString& field, const QString& text); // likewise
+    void addWidget(QWidget* widget);                           // behind the text
     // The list calls it whenever it has read its rows, so that keys typed before don't search again.
     void searched();
 

@@ -92,9 +92,10 @@ ReportDefinition ledger(LedgerDetail detail) {
             .periodCaption = "日期:",
             .footer = "打印日期：",
             .titleAlign = titleCentred,
-            .variable = [](const QString& name, const ReportForm& form) -> std::optional<QVariant> {
-                return name == "会计科目" ? std::optional<QVariant>(nameOf(form.asked())) : std::nullopt;
-            }};
+            .variables =
+                [](const ReportForm& form) {
+                    return QVariantMap{{"会计科目", nameOf(form.asked())}};
+                }};
 }
 
 void openVoucher(ReportForm& form) {

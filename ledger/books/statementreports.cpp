@@ -68,8 +68,8 @@ QList<GridColumn> definedHalf(const QString& half, const QString& title) {
             typed("GS" + half, title + "|计算公式", 200)};
 }
 
-std::optional<QVariant> company(const QString& name, const ReportForm&) {
-    return name == "编制单位" ? std::optional<QVariant>(FormDM->CompanyName) : std::nullopt;
+QVariantMap company(const ReportForm&) {
+    return {{"编制单位", FormDM->CompanyName}};
 }
 
 QString pageHeader(const QString& dates) {
@@ -106,7 +106,7 @@ ReportDefinition incomeStatementReport() {
                 },
             .footer = "打印日期：",
             .titleAlign = titleCentred,
-            .variable = company};
+            .variables = company};
 }
 
 ReportDefinition balanceSheetReport() {
@@ -127,5 +127,5 @@ ReportDefinition balanceSheetReport() {
             .footer = "",
             .landscape = true,
             .titleAlign = titleCentred,
-            .variable = company};
+            .variables = company};
 }

@@ -173,14 +173,14 @@ Dataset analyse(const ReportRequest& asked) {
     return rows;
 }
 
-std::optional<QVariant> variable(const QString& name, const ReportForm& form) {
-    if (name == "往来单位")
-        return form.asked().names.value("DWBM");
-    if (name != "往来余额" || form.rows().isEmpty())
-        return {};
-    const RowView total = form.rows().at(form.rows().count() - 1);
-    return snapped(total.number("YS_YE") - total.number("YF_YE") - total.number("US_YE") +
-                   total.number("UF_YE"));
+QVariantMap variables(const ReportForm& form) {
+    double balance = 0;
+    if (!form.rows().isEmpty()) {
+        const RowView total = form.rows().at(form.rows().count() - 1);
+        balance =
+            total.number("YS_YE") - total.number("YF_YE") - total.number("US_YE") + total.number("UF_YE");
+    }
+    return {{"往来单位", form.asked().names.value("DWBM")}, {"往来余额", snapped(balance)}};
 }
 
 } // namespace
@@ -209,5 +209,5 @@ ReportDefinition balanceAnalysis() {
         .landscape = true,
         .paper = paperA3,
         .titleAlign = titleCentred,
-        .variable = variable};
+        .variables = variables};
 }

@@ -167,7 +167,8 @@ ReportDefinition receiptsAndPayments() {
         .title = [caption](const ReportRequest& asked) { return caption + "-" + asked.value("Grouping"); },
         .periodWithTimes = true,
         .landscape = true,
-        .variable = filterNames({{"名称", "Grouping"}})};
+        .variables = filterNames({{"名称", "Grouping"}}),
+        .changingTitles = {{"MC", "名称标题"}}};
 }
 
 ReportDefinition receiptsAndPaymentsByMethod() {
@@ -219,9 +220,9 @@ ReportDefinition receiptsAndPaymentsByDocument() {
             .landscape = true,
             .paper = paperA3,
             .titleAlign = titleCentred,
-            .variable = filterNames({{"单据类型", "DJLX"},
-                                     {"结算方式", "JSFSBM"},
-                                     {"经办人", "JBRBM"},
-                                     {"制单人", "ZDR"},
-                                     {"审核人", "SHR"}})};
+            .variables = filterNames({{"单据类型", "DJLX"},
+                                      {"结算方式", "JSFSBM"},
+                                      {"经办人", "JBRBM"},
+                                      {"制单人", "ZDR"},
+                                      {"审核人", "SHR"}})};
 }

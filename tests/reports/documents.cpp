@@ -4,7 +4,7 @@
 #include "masterdata/dialogs.h"
 #include "reports/documentreports.h"
 #include "reports/drugledger.h"
-#include "reports/salesreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/stockreports.h"
 #include "tests/reports/reporttest.h"
 

@@ -1,6 +1,6 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
-#include "reports/salesreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #include "core/rules/context.h"
-#include "reports/salesreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
 namespace {

@@ -1,5 +1,5 @@
 #include "core/rules/context.h"
-#include "reports/salesreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
 #include <cmath>
@@ -137,9 +137,9 @@ ReportDefinition salesByHour() {
                          {"SDBM", "不使用排行榜功能"}},
             .chart = ReportChart{"销售开单情况", "SXJE", "YYSD"},
             .header = [](const ReportRequest& asked) { return "开单日期:" + dayOf(asked); },
-            .variable =
-                [](const QString& name, const ReportForm& form) {
-                    return name == "开单日期" ? std::optional<QVariant>(dayOf(form.asked())) : std::nullopt;
+            .variables =
+                [](const ReportForm& form) {
+                    return QVariantMap{{"开单日期", dayOf(form.asked())}};
                 }};
 }
 

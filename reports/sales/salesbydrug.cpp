@@ -1,5 +1,5 @@
 #include "core/rules/context.h"
-#include "reports/salesreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
 namespace {
@@ -201,10 +201,9 @@ ReportDefinition supplierSales() {
         .periodWithTimes = true,
         .landscape = true,
         .titleAlign = titleCentred,
-        .variable =
-            [](const QString& name, const ReportForm& form) {
-                return name == "供货商" ? std::optional<QVariant>(form.asked().names.value("GHSBM"))
-                                        : std::nullopt;
+        .variables =
+            [](const ReportForm& form) {
+                return QVariantMap{{"供货商", form.asked().names.value("GHSBM")}};
             }};
 }
 
