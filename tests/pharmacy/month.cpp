@@ -1,0 +1,67 @@
+#include "tests/support/pharmacy/month.h"
+#include "core/data/catalogue.h"
+#include "ledger/books/balances.h"
+#include "ledger/books/statements.h"
+#include "ledger/books/voucherrules.h"
+#include "tests/support/pharmacy/agreement.h"
+#include "tests/support/run.h"
+
+namespace {
+
+struct Month : RunOnBothDatabases {
+    double figure(const QString& sql) { return snapped(run->value(sql).toDouble()); }
+
+    // The kinds without a window come from other programs.
+    void expectEveryKind() {
+        for (const TableInfo& table : Catalogue::instance().tables())
+            if (table.kind == "document" && !table.title.contains("仅记帐") && table.name != "CFD_ZB") {
+                EXPECT_GT(figure("select count(*) from " + table.name + " where SH = 'T'"), 0)
+                    << qPrintable(table.name);
+            }
+    }
+    void expectAllBooked() {
+        for (const VoucherRule& rule : voucherRules())
+            EXPECT_EQ(figure(QString("select count(*) from %1_ZB where SH = 'T' and PZH = '' and %2")
+                                 .arg(rule.kind, rule.filter.isEmpty() ? "1 = 1" : rule.filter)),
+                      0)
+                << qPrintable(rule.kind);
+        const Dataset sheet = balanceSheet(SimulatedMonth::last());
+        EXPECT_EQ(sheet.at(sheet.count() - 1).number("YE1"), sheet.at(sheet.count() - 1).number("YE2"));
+    }
+    void expectAccountsLikeTheirDetails() {
+        const Dataset accounts = accountBalances({SimulatedMonth::first(), SimulatedMonth::last()});
+        const auto balance = [&](const char* code) {
+            const RowView account = accounts.find({{"KMBM", code}});
+            return snapped(account.number("QMYE_JF") - account.number("QMYE_DF"));
+        };
+        const double underWay = figure("select sum(ZCB) from DBD_ZB where SH = 'T' and YS <> 'T'");
+        EXPECT_EQ(balance("1243"), snapped(figure("select sum(KCJE) from KC_KCDTB") + underWay));
+        EXPECT_EQ(balance("1131"), figure("select sum(YINSYE) from BM_WLDW"));
+        EXPECT_EQ(balance("1151"), figure("select sum(YUFYE) from BM_WLDW"));
+        EXPECT_EQ(balance("2121"), figure("select -sum(YINFYE) from BM_WLDW"));
+        EXPECT_EQ(balance("2131"), figure("select -sum(YUSYE) from BM_WLDW"));
+    }
+};
+INSTANTIATE_ON_BOTH(Month);
+
+// LEDGERWELL_SEED plays another month, and lists its refusals.
+TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
+    const int seed = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
+    SimulatedMonth::prepare();
+    SimulatedMonth month(seed ? seed : 1 + int(GetParam()));
+    month.undoesEarlierDays = true;
+    month.workAllDays();
+    if (seed)
+        std::puts(qPrintable(month.refusals.join('\n')));
+    expectEveryKind();
+    EXPECT_GT(month.undone(), 25);
+    EXPECT_GT(month.refusals.size(), 10);
+    EXPECT_LT(month.refusals.size(), 70) << qPrintable(month.refusals.join('\n'));
+
+    month.close();
+    EXPECT_AGREES(*FormDM->MainConnection);
+    expectAllBooked();
+    expectAccountsLikeTheirDetails();
+}
+
+} // namespace
