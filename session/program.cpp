@@ -1,6 +1,8 @@
 #include "session/program.h"
 
 #include "core/data/failure.h"
+#include "core/data/hostlookup.h"
+#include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/rules/context.h"
 #include "core/ui/messages.h"
@@ -100,6 +102,7 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
 
     QApplication::setWindowIcon(productIcon());
     TFormDM context(folder);
+    lookUpHost = ResolveServerAddress;
     if (qEnvironmentVariableIsSet("LEDGERWELL_DEMO") && accountSets().isEmpty())
         makeFirstAccountSet();
     {

@@ -182,7 +182,7 @@ constexpr Option options[] = {
     {workstation, "提成率来源", "[Public] TC", List, "XS_TC", "0", "0=员工资料|1=药品资料"},
     {workstation, "药品图片保存在", "[Public] FS", List, "ZL_YP", "0", "0=数据库|1=图片文件夹"},
     {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无|银海"},
-    {workstation, "地址查询服务", "[Public] IpServiceUrl", Text, "GSP_Export"},
+    {workstation, "地址查询服务", "[Public] IpServiceUrl", Text, ""},
 
     {devices, "钱箱弹出方式(端口)", "[Public] QXFS", Device, "QT_XS,XS_XSD", "", cashDrawerPorts},
     {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600", cashDrawerRates},

@@ -1,7 +1,9 @@
 #include "core/data/database.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/hostlookup.h"
 
+#include <QScopeGuard>
 #include <QSqlError>
 #include <QSqlField>
 #include <QSqlRecord>
@@ -102,6 +104,13 @@ std::optional<Column> described(const QSqlField& field, const QString& table, Da
     return {};
 }
 
+QString addressOf(const QString& host) try {
+    return lookUpHost && !host.isEmpty() ? lookUpHost(host) : host;
+} catch (const Failure& failure) {
+    throw DatabaseFailure(DatabaseFailure::ConnectionLost,
+                          QStringLiteral("数据库链接失败！\n") + failure.text());
+}
+
 bool isFraction(const QVariant& value) {
     return value.typeId() == QMetaType::Double && value.toDouble() != std::trunc(value.toDouble());
 }
@@ -146,6 +155,10 @@ std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
 }
 
 void Database::open() {
+    // The name stays for the next time: a line often breaks because its address has changed.
+    const QString host = connection_.hostName();
+    const QScopeGuard keepName([&] { connection_.setHostName(host); });
+    connection_.setHostName(addressOf(host));
     if (!connection_.open())
         throw DatabaseFailure(DatabaseFailure::ConnectionLost,
                               QStringLiteral("连接数据库失败！\n") +

@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 
 #include <QFile>
+#include <QMutex>
 #include <QSaveFile>
 
 #include <limits>
@@ -38,6 +39,9 @@ SettingRange settingRange(const QString& section, const QString& key) {
     return {0, std::numeric_limits<int>::max()};
 }
 
+// The thread that tries a server reads a setting too. Only the main thread writes.
+static QMutex storeMutex;
+
 struct IniFile::Store {
     CSimpleIniA ini{true, false, false};
 };
@@ -59,6 +63,7 @@ void IniFile::load() {
     if (bytes.contains('\0') || !bytes.isValidUtf8() ||
         fresh->ini.LoadData(bytes.constData(), size_t(bytes.size())) < 0)
         throw Failure(QStringLiteral("配置文件[%1]已损坏，请修复或删除后重新启动！").arg(path_));
+    const QMutexLocker lock(&storeMutex);
     store_ = std::move(fresh);
 }
 
@@ -68,6 +73,7 @@ void IniFile::begin() {
 }
 
 QString IniFile::text(const QString& section, const QString& key, const QString& fallback) const {
+    const QMutexLocker lock(&storeMutex);
     const char* value = store_->ini.GetValue(section.toUtf8(), key.toUtf8());
     return value ? QString::fromUtf8(value) : fallback;
 }
@@ -91,7 +97,9 @@ void IniFile::set(const QString& section, const QString& key, const QString& val
     line.remove(u'\r').replace(u'\n', u' ');
     if (text(section, key, QStringLiteral("\n")) == line)
         return;
+    QMutexLocker lock(&storeMutex);
     store_->ini.SetValue(section.toUtf8(), key.toUtf8(), line.toUtf8());
+    lock.unlock();
     if (!batch_)
         save();
 }

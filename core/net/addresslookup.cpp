@@ -22,8 +22,9 @@ QString QueryIpService(const QString& service, const QString& name) {
 
 QString ResolveServerAddress(const QString& server) {
     const QString given = server.trimmed().toLower();
-    const QString service = FormDM->DefaultIni.text("Public", "IpServiceUrl");
-    if (service.isEmpty() || (!given.contains(".org") && !given.contains(".top")))
+    const bool isAccount = given.contains(".org") || given.contains(".top");
+    const QString service = isAccount ? FormDM->DefaultIni.text("Public", "IpServiceUrl") : QString();
+    if (service.isEmpty())
         return server.trimmed();
     const QString name = given.section(',', 0, 0);
     const QString address = QueryIpService(service, name);

@@ -1,9 +1,13 @@
+#include "core/data/hostlookup.h"
+#include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "counter/countersaleform.h"
+#include "standins/net/server.h"
 #include "tests/faults/unreliableline.h"
 #include "tests/support/documents/windowtest.h"
+#include "tests/support/refusal.h"
 
 #include <QLineEdit>
 #include <QPushButton>
@@ -109,6 +113,26 @@ TEST_P(LostServer, AStatementThatMetABrokenLineIsNotRepeatedButTheNextOneArrives
     line.mend();
     sell();
     EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
+}
+
+TEST_P(LostServer, ItsNameIsLookedUpAnewForEachLine) {
+    FormDM->MainConnection = run->set.connect(); // the line takes one at a time
+    StandinServer service;
+    FormDM->DefaultIni.set("Public", "IpServiceUrl", service.url("/Ashx/IpWaiterService.ashx"));
+    lookUpHost = ResolveServerAddress;
+    const QScopeGuard reset([] { lookUpHost = nullptr; });
+    ServerAddress address = run->set.server();
+    address.host = "unknown.org";
+    address.port = line.port();
+    EXPECT_EQ(refusalOf([&] { Database::openServer(address); }),
+              "数据库链接失败！\n地址查询服务没有给出[unknown.org]的地址！");
+
+    address.host = "Shop.TOP";
+    const auto database = Database::openServer(address);
+    run->value("select pg_terminate_backend(?, 5000)", {database->value("select pg_backend_pid()")});
+    EXPECT_EQ(database->value("select KYSL from KC_KCDTB where YPBM = 'M1'").toInt(), 10);
+    ASSERT_EQ(service.requests().size(), 3);
+    EXPECT_EQ(service.requests().last().field("userId"), "shop.top");
 }
 
 TEST_P(LostServer, AnInterruptedMakingLeavesNoAccountSetWithoutItsPassword) {

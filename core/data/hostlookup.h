@@ -1,0 +1,8 @@
+#pragma once
+#include <QString>
+
+#include <functional>
+
+// Answers the present address of a database server's name, or throws a Failure. It is asked before every
+// connection, also before one that replaces a broken line, and from any thread. The program sets it once.
+inline std::function<QString(const QString& name)> lookUpHost;
