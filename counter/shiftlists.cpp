@@ -6,6 +6,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/windows.h"
 #include "counter/windows.h"
+#include "documents/received.h"
 #include "reportframe/reportform.h"
 
 #include <QBoxLayout>
@@ -37,6 +38,7 @@ Condition ofShift(const ReportRequest& asked) {
     if (asked.value("Shift") == today) {
         const QDate day = FormDM->MainConnection->now().date();
         where += periodCondition("Z.RQ", {day, day});
+        where += {"Z.ID_JBD <> ?", {otherShift}};
     } else {
         where += {"Z.ID_JBD = ''", {}};
     }

@@ -12,10 +12,17 @@ struct Booking {
     // The document was audited in another account set, so it has happened: nothing is refused, what is
     // missing here is passed over, and only stock, balances and open amounts follow from it.
     bool isReceived = false;
+    bool stockHasMoved = false; // already, together with that of other documents
 
     Database& database() const { return transaction.database(); }
     bool isAudit() const { return posting == Posting::Audit; }
     int sign() const { return isAudit() ? 1 : -1; }
+};
+
+// The rows of a document that another account set has audited.
+struct DocumentCopy {
+    Row header;
+    QList<Row> lines;
 };
 
 // Refuses a posting because of one line, which the user is taken to.

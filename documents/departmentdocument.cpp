@@ -17,6 +17,12 @@ void DepartmentDocument::opened() {
     owner_ = {};
 }
 
+void DepartmentDocument::takeCopy(Database& database, const DocumentCopy& copy) {
+    Document::takeCopy(database, copy);
+    if (department() != owner_.of)
+        owner_ = {department(), OwningDeptCode(database, department())};
+}
+
 Document::Entry DepartmentDocument::enterField(const QString& field, const QString& text, Asker& asker) {
     if (field != "DWBM")
         return text;

@@ -12,6 +12,7 @@ public:
     // him. False when the user cancelled.
     virtual bool enterPartner(const QString& text, bool typed, Asker& asker);
     void fieldChanged(const QString& field) override;
+    void takeCopy(Database& database, const DocumentCopy& copy) override;
 
 protected:
     // Of two departments, `departmentField` is the one whose staff handles the document.

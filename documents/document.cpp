@@ -9,6 +9,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/entry.h"
 #include "documents/lockedrows.h"
+#include "documents/received.h"
 
 void refuse(const QString& refusal) {
     if (!refusal.isEmpty())
@@ -470,7 +471,8 @@ void Document::write(Posting posting) {
                 applyParts(transaction);
                 requireStored(transaction, posting);
             }
-            book({transaction, posting});
+            book({transaction, posting,
+                  !audit && forgetReception(transaction.database(), header.table(), number())});
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
             applyParts(transaction);
@@ -519,4 +521,22 @@ void Document::remove() {
         database.execute("delete from " + header.table() + " where ID = ?", {removed});
     });
     close();
+}
+
+// --- copies
+
+void Document::rewind(const DocumentCopy& copy) const {
+    const Row& row = copy.header;
+    if (!kind.settledByOthers)
+        return;
+    row.set("EJS", row.number("XJS"));
+    row.set("WJS", row.number(row.has("YJS") ? "YJS" : "ZJE") - row.number("XJS"));
+}
+
+void Document::takeCopy(Database&, const DocumentCopy& copy) {
+    close();
+    header.setCurrent(header.append());
+    head().copyFrom(copy.header);
+    for (const Row& line : copy.lines)
+        lines.append().copyFrom(line);
 }

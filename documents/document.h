@@ -118,6 +118,15 @@ public:
     // document is what the server has. To be asked before the user's next attempt.
     bool learnOutcome();
 
+    // --- copies from another account set, see Reception
+
+    // Takes out what later documents have done to it, for they arrive too.
+    virtual void rewind(const DocumentCopy& copy) const;
+    // Holds it for book() alone, which will run on this database.
+    virtual void takeCopy(Database& database, const DocumentCopy& copy);
+    // Books what has happened to a document since an earlier copy of it came. False when nothing has.
+    virtual bool bookNews(const Booking&, const RowView& /*header*/) { return false; }
+
     // --- for what a kind is put together of, such as its payment lines
 
     // Rows of one more table that are opened, saved and deleted with the document. They name it by ID, or by

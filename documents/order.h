@@ -20,6 +20,11 @@ public:
         return true;
     }
 
+    void rewind(const DocumentCopy& copy) const override {
+        copy.header.set("EJS", 0);
+        copy.header.set("WJS", copy.header.number("YJS"));
+    }
+
 protected:
     template <class... More>
     Order(Document::Kind kind, More... more)

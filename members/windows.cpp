@@ -1,18 +1,26 @@
 #include "members/windows.h"
 
 #include "core/ui/windows.h"
+#include "documents/received.h"
 #include "members/labels/labelforms.h"
 #include "members/list/levels.h"
 #include "members/list/memberform.h"
 #include "members/messages/messageforms.h"
 #include "members/prices/pricemanager.h"
 #include "members/promotions/promotionforms.h"
+#include "members/value/documents.h"
 #include "members/value/valueforms.h"
 #include "members/vouchers/voucherforms.h"
 
 std::function<void(QWidget*, const QString&)> showPurchases;
 
+static void registerReceivedKinds() {
+    registerReceivedKind({"CZD", maker<TopUp>()});
+    registerReceivedKind({"DFD", maker<Redemption>()});
+}
+
 void registerMemberWindows() {
+    registerReceivedKinds();
     int code = 6101; // of the navigator's links
     const auto enter = [&](const QString& key, const QString& caption, const QString& icon,
                            QWidget* (*create)(QWidget*)) {

@@ -2,12 +2,20 @@
 
 #include "core/rules/documentkinds.h"
 #include "core/ui/windows.h"
+#include "documents/received.h"
 #include "purchase/arrivals/arrivalform.h"
 #include "purchase/goodsreceiptform.h"
 #include "purchase/orders/purchaseorderform.h"
 #include "purchase/returns/purchasereturnform.h"
 
+static void registerReceivedKinds() {
+    registerReceivedKind({"DHD", maker<PurchaseOrder>()});
+    registerReceivedKind({"RKD", maker<GoodsReceipt>()});
+    registerReceivedKind({"THD", maker<PurchaseReturn>()});
+}
+
 void registerPurchaseWindows() {
+    registerReceivedKinds();
     int code = 2101;
     const auto enter = [&](const QString& kind, const QString& key, const char* icon,
                            const std::function<QWidget*(QWidget*)>& create, const QString& review = {}) {

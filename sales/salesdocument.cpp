@@ -390,7 +390,8 @@ bool SalesDocument::authorize(Asker& asker) {
 
 // Most customers are the same walk-in one: his row is locked only when something in it changes.
 void SalesDocument::postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit) {
-    if (head().number("WJS") == 0 && !isMember())
+    // The customer of a copy is only known once he is read here.
+    if (head().number("WJS") == 0 && !isMember() && !booking.isReceived)
         return;
     Transaction& transaction = booking.transaction;
     transaction.protect(customer_);
@@ -405,7 +406,12 @@ void SalesDocument::postToCustomer(const Booking& booking, const QString& balanc
     const Dataset levels =
         isMember() ? transaction.database().select("select * from BM_HYJB order by BM", {}, "BM_HYJB")
                    : Dataset();
-    UpdateMemberOnSale(customer_.current(), head(), booking.isAudit() ? atAudit : atUnaudit,
-                       FormDM->BusinessDate, levels);
+    MemberSale mode = booking.isAudit() ? atAudit : atUnaudit;
+    QDate day = FormDM->BusinessDate;
+    if (booking.isReceived) {
+        mode = mode == MemberSale::Post ? MemberSale::PostUncheckedCard : mode;
+        day = std::max(head().date("RQ"), customer().date("ZJXFRQ"));
+    }
+    UpdateMemberOnSale(customer_.current(), head(), mode, day, levels);
     customer_.apply(transaction);
 }

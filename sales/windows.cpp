@@ -1,13 +1,21 @@
 #include "sales/windows.h"
 
 #include "core/ui/windows.h"
+#include "documents/received.h"
 #include "masterdata/dialogs.h"
 #include "sales/orders/salesorderform.h"
 #include "sales/replenishment/replenishmentform.h"
 #include "sales/salesreturnform.h"
 #include "sales/salesslipform.h"
 
+static void registerReceivedKinds() {
+    registerReceivedKind({"XDD", maker<SalesOrder>()});
+    registerReceivedKind({"XSD", maker<Sale>()});
+    registerReceivedKind({"XTD", maker<SalesReturn>()});
+}
+
 void registerSalesWindows() {
+    registerReceivedKinds();
     const QString menu = "销售管理(&S)";
     openReplenishment = showKeptReplenishment;
     registerDocumentDialog("BHD_ZB,销售补货单", showReplenishment);

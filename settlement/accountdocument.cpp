@@ -146,12 +146,20 @@ bool AccountDocument::ask(Posting posting, Asker&) {
 void AccountDocument::book(const Booking& booking) {
     if (!is.open || head().isEmpty("DWBM"))
         return;
-    const double open = booking.isReceived ? head().number("ZJE") - head().number("XJS")
-                        : booking.isAudit()
+    const double open = booking.isAudit()
                             ? head().number("WJS")
                             : keyedRows(booking.database(), header.table(), {{number()}}).sum("WJS");
     if (snapped(open) != 0)
         bookBalances(booking, head(), {{balanceField(*is.open), open}});
+}
+
+void AccountDocument::rewind(const DocumentCopy& copy) const {
+    if (is.open)
+        return Document::rewind(copy);
+    for (const Row& line : copy.lines) {
+        line.set("ETX", 0);
+        line.set("WTX", line.number("DTX"));
+    }
 }
 
 void AccountDocument::checkUnaudit(Database& database, const RowView&) const {

@@ -30,6 +30,7 @@ public:
     void recalculateTotals() override;
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
+    void rewind(const DocumentCopy& copy) const override;
 
 protected:
     void fillNewHeader(const Row& header) override;

@@ -199,6 +199,10 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
         const Row row = settled.at(places[i]);
         if (!row && !guarded) // its year may have been closed and cleared since
             continue;
+        // Two account sets draw equal numbers easily: this may be quite another document.
+        if (booking.isReceived &&
+            !(row.has("WJS") && keyText({row.value("DWBM")}) == keyText({header.value("DWBM")})))
+            continue;
         // The balances hold nothing of an unaudited document, so nothing can be given back to it either.
         if (!row || (!booking.isReceived && !isAudited(booking.database(), row)))
             throw missingDocument(lines.at(i), i, "XJS");

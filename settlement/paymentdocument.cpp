@@ -170,6 +170,13 @@ void PaymentDocument::book(const Booking& booking) {
                        [this](const RowView& line) { return balanceOf(line.text("DJLX"), balances_); });
 }
 
+void PaymentDocument::rewind(const DocumentCopy& copy) const {
+    if (!copy.header.flag("BJ"))
+        return;
+    copy.header.set("EJS", 0);
+    copy.header.set("WJS", copy.header.number("ZJE"));
+}
+
 // What the unaudit has opened again is offered with everything else.
 void PaymentDocument::posted(Posting posting) {
     if (posting == Posting::Unaudit)

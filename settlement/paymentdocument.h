@@ -36,6 +36,7 @@ public:
     void cellChanged(const Row& line, const QString& field) override;
     void recalculateTotals() override;
     void book(const Booking& booking) override;
+    void rewind(const DocumentCopy& copy) const override;
 
 protected:
     void fillNewHeader(const Row& header) override;

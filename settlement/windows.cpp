@@ -2,7 +2,9 @@
 
 #include "core/rules/documentkinds.h"
 #include "core/ui/windows.h"
+#include "documents/received.h"
 #include "settlement/accountforms.h"
+#include "settlement/amortisation.h"
 #include "settlement/paymentform.h"
 #include "settlement/writeoffform.h"
 
@@ -11,7 +13,18 @@ static void showTransfer(QWidget* owner, const QString& number) {
     showInDialog(owner, form, number);
 }
 
+static void registerReceivedKinds() {
+    registerReceivedKind({"SKD", maker<PaymentDocument>(receiptKind)});
+    registerReceivedKind({"FKD", maker<PaymentDocument>(paymentKind)});
+    registerReceivedKind({"HXD", maker<WriteOff>()});
+    registerReceivedKind({"SRD", maker<AccountDocument>(incomeKind)});
+    registerReceivedKind({"ZCD", maker<AccountDocument>(expenseKind)});
+    registerReceivedKind({"FSD", maker<AccountDocument>(prepaidKind)});
+    registerReceivedKind({"TXD", maker<Amortisation>()});
+}
+
 void registerSettlementWindows() {
+    registerReceivedKinds();
     const QString menu = "结算管理(&J)";
     const auto enter = [&](int code, const QString& kind, const QString& mnemonic, const QString& icon,
                            const std::function<QWidget*(QWidget*)>& create) {

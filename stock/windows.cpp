@@ -1,7 +1,9 @@
 #include "stock/windows.h"
 
 #include "core/ui/windows.h"
+#include "documents/received.h"
 #include "masterdata/records/recordwindows.h"
+#include "stock/assembly/assembly.h"
 #include "stock/counting/costadjustment.h"
 #include "stock/counting/stocktaking.h"
 #include "stock/forms.h"
@@ -9,6 +11,8 @@
 #include "stock/prices/pricedocument.h"
 #include "stock/simplestockform.h"
 #include "stock/transfer/arrival.h"
+#include "stock/transfer/transfer.h"
+#include "stock/unpacking/unpacking.h"
 
 static const QString stockMenu = "库存管理(&K)";
 
@@ -108,7 +112,20 @@ static void registerAdjustments() {
                     .icon = "document-edit"});
 }
 
+static void registerReceivedKinds() {
+    registerReceivedKind({"DBD", maker<Transfer>(), "YSRQ"});
+    registerReceivedKind({"BSD", maker<SimpleStockDocument>(lossKind)});
+    registerReceivedKind({"BYD", maker<SimpleStockDocument>(overageKind)});
+    registerReceivedKind({"ORD", maker<SimpleStockDocument>(otherInKind)});
+    registerReceivedKind({"OCD", maker<SimpleStockDocument>(otherOutKind)});
+    registerReceivedKind({"PDD", maker<Stocktaking>()});
+    registerReceivedKind({"TZD", maker<CostAdjustment>()});
+    registerReceivedKind({"CLD", maker<Unpacking>()});
+    registerReceivedKind({"ASS", maker<Assembly>()});
+}
+
 void registerStockWindows() {
+    registerReceivedKinds();
     registerTransfers();
     struct Entry {
         const SimpleStockKind& kind;

@@ -363,7 +363,8 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
 }
 
 void GoodsDocument::book(const Booking& booking) {
-    postStock(booking, allStockMoves(booking.posting), actionName(booking.posting));
+    if (!booking.stockHasMoved)
+        postStock(booking, allStockMoves(booking.posting), actionName(booking.posting));
     for (int i = 0; i < codes.count(); ++i)
         codes.at(i).set("SH", booking.isAudit() ? "T" : "F");
 }

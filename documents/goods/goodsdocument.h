@@ -59,6 +59,7 @@ public:
     // Says what the stock would refuse, and asks about goods that expire soon or sell at a loss.
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
+    QList<StockMove> allStockMoves(Posting posting) const;
 
 protected:
     GoodsDocument(Kind kind, Goods goods);
@@ -130,5 +131,4 @@ protected:
 
 private:
     bool isCode(const QString& text) const;
-    QList<StockMove> allStockMoves(Posting posting) const;
 };

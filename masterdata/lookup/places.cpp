@@ -3,8 +3,11 @@
 #include "core/rules/context.h"
 
 QString OwningDeptCode(const QString& code) {
-    const Dataset found =
-        FormDM->MainConnection->select("select BM, FL, LX from BM_BM where BM = ?", {code}, "BM_BM");
+    return OwningDeptCode(*FormDM->MainConnection, code);
+}
+
+QString OwningDeptCode(Database& database, const QString& code) {
+    const Dataset found = database.select("select BM, FL, LX from BM_BM where BM = ?", {code}, "BM_BM");
     return found.isEmpty() ? code : OwningDeptCode(found.at(0)); // "%" stands for all departments
 }
 

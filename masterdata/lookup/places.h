@@ -5,6 +5,7 @@
 // The department whose stock, storehouses and prices a department uses: a section ("科室") has those of its
 // parent.
 QString OwningDeptCode(const QString& code);
+QString OwningDeptCode(Database& database, const QString& code);
 QString OwningDeptCode(const RowView& department); // a row with BM, FL and LX
 
 // The department's only storehouse, or its only one for a storage condition. Empty when there is a choice.

@@ -79,6 +79,15 @@ void PurchaseOrder::checkUnaudit(Database& database, const RowView& storedHeader
         throw CheckFailure("该单已被采购入库单(" + receipt.toString() + ")引用，不能取消审核！");
 }
 
+// One that a receipt has generated is delivered from the start.
+void PurchaseOrder::rewind(const DocumentCopy& copy) const {
+    Order::rewind(copy);
+    for (const Row& line : copy.lines) {
+        line.set("YDSL", copy.header.isEmpty("ID_RKD") ? 0 : line.number("SL"));
+        line.set("WDSL", line.number("SL") - line.number("YDSL"));
+    }
+}
+
 void PurchaseOrder::book(const Booking& booking) {
     bookAdvance(booking, "YUFYE", "供货商");
 }

@@ -184,8 +184,27 @@ QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
     return {move};
 }
 
+void SalesOrder::rewind(const DocumentCopy& copy) const {
+    Order::rewind(copy);
+    for (const Row& line : copy.lines) {
+        line.set("YFSL", 0);
+        line.set("WFSL", line.number("SL"));
+    }
+}
+
+// A store's till sends its sales, but no orders: those come later, from the back office.
+static void countEarlierDeliveries(const Booking& booking, const QString& order) {
+    const Dataset sold = booking.database().select(
+        "select M.YPBM, M.SL from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'",
+        {order}, "XSD_MX");
+    if (!sold.isEmpty())
+        deliverSalesOrder(booking, order, sold);
+}
+
 void SalesOrder::book(const Booking& booking) {
     CustomerDocument::book(booking);
+    if (booking.isReceived && booking.isAudit())
+        countEarlierDeliveries(booking, number());
     bookAdvance(booking, "YUSYE", "客户");
 }
 
@@ -213,7 +232,7 @@ bool deliverSalesOrder(const Booking& booking, const QString& order, const Datas
     QMap<QString, double> quantities;
     for (int i = 0; i < sold.count(); ++i)
         quantities[sold.at(i).text("YPBM")] += sold.at(i).number("SL");
-    const QString department = OwningDeptCode(header.at(0).text("BMBM"));
+    const QString department = OwningDeptCode(booking.database(), header.at(0).text("BMBM"));
     QList<QVariantList> keys;
     for (const QString& drug : quantities.keys())
         keys << QVariantList{department, "", drug, order};

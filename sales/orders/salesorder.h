@@ -17,6 +17,7 @@ public:
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void book(const Booking& booking) override;
+    void rewind(const DocumentCopy& copy) const override;
 
 protected:
     void fillNewHeader(const Row& header) override;

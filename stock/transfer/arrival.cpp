@@ -27,13 +27,18 @@ StockMove arrivalOf(const RowView& header, const RowView& line, const QString& s
 namespace {
 
 void shelveAndStop(Database& database, const RowView& header, const Dataset& lines) {
-    const QString target = OwningDeptCode(header.text("DRBMBM")), storehouse = header.text("DRCKBM");
+    const QString target = OwningDeptCode(database, header.text("DRBMBM")),
+                  storehouse = header.text("DRCKBM");
     QList<QVariantList> sources;
-    const QString source = OwningDeptCode(header.text("DCBMBM"));
+    const QString source = OwningDeptCode(database, header.text("DCBMBM"));
     for (int i = 0; i < lines.count(); ++i) {
         const QString drug = lines.at(i).text("YPBM"), batch = lines.at(i).text("SCPH");
         sources << QVariantList{source, header.text("DCCKBM"), drug, batch};
-        if (const QString shelf = DefaultShelf(target, storehouse, drug, {}, QString()); !shelf.isEmpty())
+        const QString shelf = database
+                                  .value("select HWBH from YP_HWBH where BMBM = ? and CKBM = ? and YPBM = ?",
+                                         {target, storehouse, drug})
+                                  .toString();
+        if (!shelf.isEmpty())
             database.execute("update KC_KCDTB set HWBH = ? where BMBM = ? and CKBM = ? and YPBM = ? "
                              "and SCPH = ? and coalesce(HWBH, '') = ''",
                              {shelf, target, storehouse, drug, batch});
@@ -46,7 +51,7 @@ void shelveAndStop(Database& database, const RowView& header, const Dataset& lin
 }
 
 void bookAcceptance(const Booking& booking, const RowView& header, const Dataset& lines) {
-    const QString target = OwningDeptCode(header.text("DRBMBM"));
+    const QString target = OwningDeptCode(booking.database(), header.text("DRBMBM"));
     QList<StockMove> moves;
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
@@ -109,4 +114,16 @@ void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& numbe
         stored.apply(transaction);
         lines.apply(transaction);
     });
+}
+
+bool takeOverAcceptance(const Booking& booking, const RowView& copy) {
+    Dataset stored = lockedRows(booking.transaction, "DBD_ZB", {{copy.value("ID")}});
+    if (stored.isEmpty() || !stored.at(0).flag("SH") || stored.at(0).flag("YS"))
+        return false;
+    Dataset lines;
+    lines.open(booking.database(), "DBD_MX", "ID = ?", {copy.value("ID")}, "XH");
+    bookAcceptance(booking, stored.at(0), lines);
+    stored.at(0).copyFrom(copy, {"QR", "QRR", "QRRQ", "YS", "YSR", "YSRQ"});
+    stored.apply(booking.transaction);
+    return true;
 }

@@ -18,3 +18,5 @@ extern const ArrivalStep receiptStep, acceptanceStep;
 
 // Confirms a step or takes it back, in one transaction. A confirmation stores the shelves of `shown`.
 void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& number, const Dataset& shown = {});
+// Books the acceptance that a copy from another account set tells of. False when the stored transfer has it.
+bool takeOverAcceptance(const Booking& booking, const RowView& copy);

@@ -296,11 +296,11 @@ void Transfer::book(const Booking& booking) {
     } else {
         booksTarget_ = database.value("select YS from DBD_ZB where ID = ?", {number()}).toString() == "T";
     }
-    target_ = targetDepartment();
+    target_ = OwningDeptCode(database, header.text("DRBMBM"));
     StorehouseDocument::book(booking);
     if (booksTarget_)
         completeArrival(booking, header, lines, codes, header.text("DRBMBM"));
-    if (booking.isReceived)
+    if (booking.isReceived && booking.isAudit())
         return;
     const bool arrived = booking.isAudit() && booksTarget_;
     for (const QString step : {"QR", "YS"}) {
@@ -310,4 +310,14 @@ void Transfer::book(const Booking& booking) {
             header.set(step + "RQ", header.value("RQ"));
         }
     }
+}
+
+void Transfer::takeCopy(Database& database, const DocumentCopy& copy) {
+    StorehouseDocument::takeCopy(database, copy);
+    booksTarget_ = head().flag("YS");
+    target_ = OwningDeptCode(database, head().text("DRBMBM"));
+}
+
+bool Transfer::bookNews(const Booking& booking, const RowView& copy) {
+    return copy.flag("YS") && takeOverAcceptance(booking, copy);
 }

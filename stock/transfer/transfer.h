@@ -25,6 +25,8 @@ public:
 
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
+    void takeCopy(Database& database, const DocumentCopy& copy) override;
+    bool bookNews(const Booking& booking, const RowView& copy) override;
 
 protected:
     void opened() override;

@@ -1,0 +1,143 @@
+#include "documents/received.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/documentkinds.h"
+#include "documents/goods/goodsdocument.h"
+#include "documents/lockedrows.h"
+
+#include <map>
+
+namespace {
+
+std::map<QString, ReceivedKind>& kindsByTable() {
+    static std::map<QString, ReceivedKind> kinds;
+    return kinds;
+}
+
+// What audited documents settle of these, by their number and partner.
+QHash<QString, double> settledAmounts(Database& database, const QString& kind, const QVariantList& numbers) {
+    QHash<QString, double> amounts;
+    for (const auto& [header, settling] : kindsByTable()) {
+        const QString lines = settling.code + "_MX";
+        if (!Catalogue::instance().column(lines, "DJLX"))
+            continue;
+        for (qsizetype first = 0; first < numbers.size();) {
+            const int group = groupOf(numbers.size() - first);
+            const Dataset found =
+                database.select(QString("select M.DJID, Z.DWBM, M.XJS from %1 M join %2 Z on Z.ID = M.ID "
+                                        "where Z.SH = 'T' and M.DJLX = ? and M.DJID in (%3)")
+                                    .arg(lines, header, QStringList(group, "?").join(", ")),
+                                QVariantList{kind} + numbers.mid(first, group), lines);
+            for (int i = 0; i < found.count(); ++i)
+                amounts[keyText({found.at(i).value("DJID"), found.at(i).value("DWBM")})] +=
+                    found.at(i).number("XJS");
+            first += group;
+        }
+    }
+    return amounts;
+}
+
+} // namespace
+
+void registerReceivedKind(ReceivedKind kind) {
+    const QString table = documentKind(kind.code).header;
+    kindsByTable().insert_or_assign(table, std::move(kind));
+}
+
+const ReceivedKind* receivedKind(const QString& headerTable) {
+    const auto found = kindsByTable().find(headerTable);
+    return found == kindsByTable().end() ? nullptr : &found->second;
+}
+
+Reception::Reception(Transaction& transaction, const QString& headerTable)
+    : booking_{transaction, Posting::Audit, true}, table_(headerTable) {
+    if (const ReceivedKind* kind = receivedKind(headerTable))
+        document_ = kind->make();
+}
+
+void Reception::rewind(const DocumentCopy& copy) const {
+    if (copy.header.has("PZH")) // the voucher stays where it was made
+        copy.header.set("PZH", "");
+    if (copy.header.has("ID_JBD"))
+        copy.header.set("ID_JBD", otherShift);
+    if (document_)
+        document_->rewind(copy);
+}
+
+void Reception::book(const QList<DocumentCopy>& copies, const std::function<void()>& afterEach) {
+    QList<QVariantList> marks, partners;
+    for (const DocumentCopy& copy : copies) {
+        marks << QVariantList{table_, copy.header.value("ID")};
+        if (copy.header.has("DWBM"))
+            partners << QVariantList{copy.header.value("DWBM")};
+    }
+    lockedRows(booking_.transaction, "JK_JSDJ", marks, [](const Row&) {}).apply(booking_.transaction);
+    if (!document_)
+        return;
+
+    // Document by document, stock rows and partners would be locked in no order, and tills would wait for
+    // this transaction while it waits for them.
+    moveStock(copies);
+    lockedRows(booking_.transaction, "BM_WLDW", partners);
+    Booking rest = booking_;
+    rest.stockHasMoved = true;
+    for (const DocumentCopy& copy : copies) {
+        try {
+            document_->takeCopy(booking_.database(), copy);
+            document_->book(rest);
+        } catch (const DatabaseFailure& failure) {
+            throw DatabaseFailure(failure.kind, "单据[" + copy.header.text("ID") + "]：" + failure.text());
+        } catch (const Failure& failure) {
+            throw Failure("单据[" + copy.header.text("ID") + "]：" + failure.text());
+        }
+        afterEach();
+    }
+    if (document_->header.has("WJS"))
+        settleLateComers(copies);
+}
+
+void Reception::moveStock(const QList<DocumentCopy>& copies) {
+    auto* goods = dynamic_cast<GoodsDocument*>(document_.get());
+    if (!goods)
+        return;
+    QList<StockMove> moves;
+    for (int i = 0; i < copies.size(); ++i) {
+        goods->takeCopy(booking_.database(), copies[i]);
+        for (StockMove& move : goods->allStockMoves(Posting::Audit)) {
+            move.line = i; // here a refusal has to tell the document
+            moves << std::move(move);
+        }
+    }
+    try {
+        postStock(booking_, moves, actionText(Posting::Audit));
+    } catch (const LineRefusal& refusal) {
+        throw Failure("单据[" + copies[refusal.line].header.text("ID") + "]：" + refusal.text());
+    }
+}
+
+// What settles a document may have come first: receipts and payments settle each other's advances, so no
+// order of the tables would do. The partner's balance has had its part then.
+void Reception::settleLateComers(const QList<DocumentCopy>& copies) {
+    QVariantList numbers;
+    for (const DocumentCopy& copy : copies)
+        numbers << copy.header.value("ID");
+    const QHash<QString, double> amounts = settledAmounts(booking_.database(), document_->kind.code, numbers);
+    for (const DocumentCopy& copy : copies) {
+        const double amount = amounts.value(keyText({copy.header.value("ID"), copy.header.value("DWBM")}));
+        if (amount == 0)
+            continue;
+        Dataset stored = lockedRows(booking_.transaction, table_, {{copy.header.value("ID")}});
+        stored.at(0).set("EJS", stored.at(0).number("EJS") + amount);
+        stored.at(0).set("WJS", stored.at(0).number("WJS") - amount);
+        stored.apply(booking_.transaction);
+    }
+}
+
+bool Reception::bookNews(const RowView& header) {
+    return document_ && document_->bookNews(booking_, header);
+}
+
+bool forgetReception(Database& database, const QString& headerTable, const QString& number) {
+    return database.execute("delete from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number}) >
+           0;
+}
