@@ -61,6 +61,15 @@ ReportFilter radioFilter(const QString& field, const QString& caption, const QLi
     return filter;
 }
 
+ReportFilter typedFilter(const QString& field, const QString& caption, const QList<Choice>& choices) {
+    return {.box = {.field = field,
+                    .caption = caption,
+                    .kind = FieldKind::Combo,
+                    .name = "ComboBox_" + field,
+                    .choices = choices,
+                    .freeText = true}};
+}
+
 ReportFilter textFilter(const QString& field, const QString& caption, const QStringList& texts) {
     return choiceFilter(field, caption, QList<Choice>{{"%", "全部"}} + choicesOf(texts));
 }

@@ -20,6 +20,8 @@ struct ReportFilter {
 
 ReportFilter choiceFilter(const QString& field, const QString& caption, const QList<Choice>& choices);
 ReportFilter radioFilter(const QString& field, const QString& caption, const QList<Choice>& choices);
+// A text that is chosen or typed; an empty one asks for all.
+ReportFilter typedFilter(const QString& field, const QString& caption, const QList<Choice>& choices = {});
 // "全部" and then these texts.
 ReportFilter textFilter(const QString& field, const QString& caption, const QStringList& texts);
 ReportFilter departmentFilter(bool withSections = true); // BMBM

@@ -48,6 +48,14 @@ QWidget* sideBySide(QWidget* side, int width, QWidget* report) {
     return halves;
 }
 
+QHash<QString, int> ownDecimals(const DataGrid& grid) {
+    QHash<QString, int> decimals;
+    for (const GridColumn& column : grid.columns())
+        if (column.decimals >= 0)
+            decimals[column.field] = column.decimals;
+    return decimals;
+}
+
 // What the grid shows, with its footer as a last row.
 Dataset tableWithFooter(const DataGrid& grid) {
     Dataset table = shownTable(grid);
@@ -297,7 +305,8 @@ void ReportForm::showFilter(const QString& field, bool shown) {
 
 void ReportForm::placeAroundGrid(QWidget* above, QWidget* below) {
     auto* column = static_cast<QBoxLayout*>(grid_->parentWidget()->layout());
-    column->insertWidget(column->indexOf(grid_), above);
+    if (above)
+        column->insertWidget(column->indexOf(grid_), above);
     column->addWidget(below);
 }
 
@@ -570,7 +579,10 @@ Report ReportForm::report() const {
     if (is_.variables)
         values.insert(is_.variables(*this));
     report.names = values.keys();
-    report.value = [values](const QString& name, const RowView&) {
+    report.value = [values, decimals = ownDecimals(*grid_)](const QString& name,
+                                                            const RowView& line) -> std::optional<QVariant> {
+        if (line && decimals.contains(name) && !line.isEmpty(name))
+            return FormatNumber(decimals[name], line.number(name), true);
         return values.contains(name) ? std::optional(values[name]) : std::nullopt;
     };
     return report;
@@ -597,7 +609,8 @@ void ReportForm::print() {
                       (is_.footerByClock ? QDate::currentDate() : FormDM->BusinessDate).toString(Qt::ISODate),
         .paper = is_.paper,
         .landscape = is_.landscape,
-        .titleAlign = is_.titleAlign};
+        .titleAlign = is_.titleAlign,
+        .decimals = ownDecimals(*grid_)};
     PrintDataSet(this, tableWithFooter(*grid_), table);
 }
 

@@ -46,6 +46,7 @@ ReportList supplierList() {
                 },
             .caption = "供货商：",
             .searchFields = PartnerSearchFields(),
+            .searchesAtOnce = true,
             .hint = "双击汇总"};
 }
 
@@ -62,6 +63,8 @@ SideList::SideList(ReportList is) : is_(std::move(is)) {
         search_ = new SearchRow(is_.searchFields, is_.searchCaption);
         search_->newFieldEmptiesText = true;
         search_->list = grid;
+        if (is_.searchesAtOnce)
+            search_->waitsForEnter = [] { return false; };
         search_->changed = [this] {
             const QString before = key();
             read(above_);

@@ -20,6 +20,7 @@ struct ReportList {
     QString caption = {};          // of that name on paper, "供货商："
     QStringList searchFields = {}; // without any there is no search row
     QString searchCaption = "过滤：";
+    bool searchesAtOnce = false; // also while the account set forces pages
     // The row with just this key, for lists that don't hold all at once.
     std::function<Dataset(const QString& key)> only = {};
     QList<FieldBox> boxes = {}; // below it: more of the current row

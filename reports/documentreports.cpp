@@ -1,7 +1,7 @@
 #include "reports/documentreports.h"
 
 #include "masterdata/lookup/lists.h"
-#include "reports/documentsums.h"
+#include "reports/issuesandreturns.h"
 
 namespace {
 

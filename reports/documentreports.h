@@ -10,3 +10,5 @@ ReportDefinition salesOrderSummary();    // TFormXS001
 ReportDefinition salesOrderDetail();     // TFormXS002
 ReportDefinition salesSummary();         // TFormXS101
 ReportDefinition salesDetail();          // TFormXS102
+
+ReportDefinition purchasePrices(); // TFormCG103

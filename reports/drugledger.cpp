@@ -29,7 +29,7 @@ QList<GridColumn> ledgerColumns() {
 }
 
 Dataset emptyLedger() {
-    return typedRows(ledgerColumns(),
+    return emptyRows(ledgerColumns(),
                      {{"RQ", FieldType::Date}, {"LX", FieldType::Text}, {"ID", FieldType::Text}});
 }
 

@@ -59,13 +59,13 @@ Dataset changesByKind(const ReportRequest& asked) {
     if (amounts && FormDM->HideCost())
         throw Failure("不好意思，您没有[成本查看权],不能查看[按金额汇总]的数据！");
     Dataset rows = emptyRows(drugsWith(changeColumns()));
-    SumSheet sheet(rows, "YPBM");
+    SumSheet sheet(rows);
     for (const MovementSum& moved : movementSums(asked)) {
         if (moved.kind.isEmpty())
             continue;
         const QString value = amounts ? moved.amount : moved.quantity;
         const QString change = (moved.increases ? "(" : "-(") + value + ")";
-        sheet.addByDrug(
+        sheet.add(
             {moved.tables,
              moved.where,
              {moved.isOpening ? std::pair(QString("QC"), change) : std::pair(fieldOf(moved.kind), value),
@@ -106,7 +106,7 @@ void compareWithStock(Dataset& rows, SumSheet& sheet, const ReportRequest& asked
     held += inDepartments(asked, "M.BMBM");
     held += sameAs(asked, "CKBM", "M.CKBM");
     const int documented = rows.count();
-    sheet.addByDrug({"KC_KCDTB M", held, {{"KCSL", "M.KCSL"}}}, costedDrugs(asked));
+    sheet.add({"KC_KCDTB M", held, {{"KCSL", "M.KCSL"}}}, costedDrugs(asked));
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
         if (i >= documented)
@@ -120,14 +120,14 @@ void compareWithStock(Dataset& rows, SumSheet& sheet, const ReportRequest& asked
 
 Dataset analysedStock(const ReportRequest& asked) {
     Dataset rows = emptyRows(analysisColumns());
-    SumSheet sheet(rows, "YPBM");
+    SumSheet sheet(rows);
     for (const MovementSum& moved : movementSums(asked)) {
         const QString side = moved.isOpening ? "QC" : moved.increases ? "RK" : "CK";
-        sheet.addByDrug({moved.tables,
-                         moved.where,
-                         {{side + "SL", moved.quantity}, {side + "JE", moved.amount}},
-                         moved.isOpening && !moved.increases ? -1 : 1},
-                        costedDrugs(asked));
+        sheet.add({moved.tables,
+                   moved.where,
+                   {{side + "SL", moved.quantity}, {side + "JE", moved.amount}},
+                   moved.isOpening && !moved.increases ? -1 : 1},
+                  costedDrugs(asked));
     }
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);

@@ -4,53 +4,127 @@
 
 namespace {
 
-QString statementOf(const QString& key, const SumPass& pass) {
-    QStringList columns = {key + " as SUMKEY"};
-    for (const auto& [field, summed] : pass.sums)
-        columns << QString("sum(%1) as %2").arg(summed, field);
-    return QString("select %1 from %2%3 group by 1")
-        .arg(columns.join(", "), pass.tables, pass.where.sql.isEmpty() ? "" : " where " + pass.where.sql);
+const QStringList descriptions = {"YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"};
+
+QString whereOf(const Condition& condition) {
+    return condition.sql.isEmpty() ? QString() : " where " + condition.sql;
+}
+
+bool isByDrug(const SumKey& key) {
+    return key.field == byDrug.field;
+}
+
+// Each once, however many fields it goes into.
+QStringList summedIn(const SumPass& pass) {
+    QStringList summed;
+    for (const auto& sum : pass.sums + pass.takenOff)
+        summed << sum.second;
+    summed.removeDuplicates();
+    return summed;
+}
+
+QString sumName(qsizetype place) {
+    return "SUM" + QString::number(place);
+}
+
+Dataset sumsOf(const SumKey& key, const SumPass& pass, const Condition& drugs) {
+    QStringList columns = {key.column + " as SUMKEY"}, groups = {"1"};
+    const auto groupBy = [&](const QString& column) {
+        columns << column;
+        groups << QString::number(columns.size());
+    };
+    if (!key.nameColumn.isEmpty())
+        groupBy(key.nameColumn + " as SUMNAME");
+    if (pass.spread) {
+        groupBy(pass.spread->code + " as SPREADKEY");
+        columns << pass.spread->name + " as SPREADNAME";
+    }
+    const QStringList summed = summedIn(pass);
+    for (qsizetype i = 0; i < summed.size(); ++i)
+        columns << QString("sum(%1) as %2").arg(summed[i], sumName(i));
+    const QString sql = "select " + columns.join(", ") + " from " + pass.tables + whereOf(pass.where) +
+                        " group by " + groups.join(", ") +
+                        (pass.having.isEmpty() ? "" : " having " + pass.having);
+    if (!isByDrug(key))
+        return FormDM->MainConnection->selectMany(sql, pass.where.values);
+    // Joined to the sums, not to each line, the drugs' records cost a third of the time.
+    return FormDM->MainConnection->selectMany(
+        "select S.*, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW from (" + sql +
+            ") S join BM_YP Y on Y.BM = S.SUMKEY" + whereOf(drugs),
+        pass.where.values + drugs.values);
+}
+
+void setRatio(const Row& row, const Ratio& ratio) {
+    if (row.number(ratio.whole) <= 0)
+        return;
+    const double value = roundedRate(row.number(ratio.part) / row.number(ratio.whole) * ratio.times);
+    if (value != 0 || ratio.showsZero)
+        row.set(ratio.field, value);
 }
 
 } // namespace
 
-Dataset typedRows(const QList<GridColumn>& columns, const QHash<QString, FieldType>& types) {
-    const Dataset usual = emptyRows(columns);
-    Dataset rows;
-    for (const Column& column : usual.columns()) {
-        Column own{.name = column.name, .type = types.value(column.name)};
-        own.caption = column.caption;
-        rows.addColumn(types.contains(column.name) ? own : column);
-    }
-    return rows;
-}
-
-void SumSheet::add(const QString& key, const SumPass& pass) {
-    take(FormDM->MainConnection->selectMany(statementOf(key, pass), pass.where.values), pass, {});
-}
-
-// Joined to the sums, not to each line, the drugs' records cost a third of the time.
-void SumSheet::addByDrug(const SumPass& pass, const Condition& drugs) {
-    const QString sql = "select S.*, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW from (" +
-                        statementOf("M.YPBM", pass) + ") S join BM_YP Y on Y.BM = S.SUMKEY" +
-                        (drugs.sql.isEmpty() ? "" : " where " + drugs.sql);
-    take(FormDM->MainConnection->selectMany(sql, pass.where.values + drugs.values), pass,
-         {"YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"});
-}
-
-void SumSheet::take(const Dataset& found, const SumPass& pass, const QStringList& descriptions) {
+void SumSheet::add(const SumPass& pass, const Condition& drugs) {
+    const QStringList summed = summedIn(pass);
+    const Dataset found = sumsOf(key_, pass, drugs);
     for (int i = 0; i < found.count(); ++i) {
-        const RowView sums = found.at(i);
-        Row& row = byKey_[sums.text("SUMKEY")];
-        if (!row) {
-            row = rows_.append();
-            row.set(keyField_, sums.text("SUMKEY"));
-            for (const QString& field : descriptions)
-                row.set(field, sums.text(field));
+        const Row row = rowFor(pass, found.at(i));
+        const auto take = [&](const Sums& sums, int sign) {
+            for (const auto& [name, of] : sums) {
+                const QString field = fieldFor(name, pass, found.at(i));
+                row.set(field, row.number(field) + sign * found.at(i).number(sumName(summed.indexOf(of))));
+            }
+        };
+        if (row) {
+            take(pass.sums, pass.sign);
+            take(pass.takenOff, -pass.sign);
         }
-        for (const auto& sum : pass.sums)
-            row.set(sum.first, row.number(sum.first) + pass.sign * sums.number(sum.first));
     }
+    ++passes_;
+}
+
+Row SumSheet::rowFor(const SumPass& pass, const RowView& found) {
+    const QString code = found.text("SUMKEY");
+    const Row known = byKey_.value(code.toUpper());
+    const bool isOtherName = passes_ == 0 && !key_.nameColumn.isEmpty();
+    if ((known && !isOtherName) || !pass.addsRows)
+        return known;
+    const Row row = rows_.append();
+    row.set(key_.field, code);
+    if (!key_.nameField.isEmpty()) // days are called what they are
+        row.set(key_.nameField, key_.nameColumn.isEmpty() ? code : found.text("SUMNAME"));
+    if (isByDrug(key_))
+        row.copyFrom(found, descriptions);
+    if (!known)
+        byKey_.insert(code.toUpper(), row);
+    return row;
+}
+
+QString SumSheet::fieldFor(const QString& name, const SumPass& pass, const RowView& found) {
+    const bool isSpread = pass.spread && name == pass.spread->field;
+    const QString field = isSpread ? name + found.text("SPREADKEY") : name;
+    if (isSpread && !rows_.has(field)) {
+        Column column{.name = field, .type = FieldType::Decimal};
+        column.caption = found.text(found.isEmpty("SPREADNAME") ? "SPREADKEY" : "SPREADNAME");
+        rows_.addColumn(column);
+    }
+    if (!summed_.contains(field))
+        summed_ << field;
+    return field;
+}
+
+Dataset sumDocuments(Dataset rows, const DocumentSums& is) {
+    SumSheet sheet(rows, is.key);
+    for (const SumPass& pass : is.passes)
+        sheet.add(pass, is.drugs);
+    QStringList totalled = sheet.summedFields();
+    totalled.removeIf([&](const QString& field) { return is.withoutTotal.contains(field); });
+    addTotal(rows, totalled, is.totalField, is.totalName);
+    for (int i = 0; i < rows.count(); ++i)
+        for (const Ratio& ratio : is.ratios)
+            setRatio(rows.at(i), ratio);
+    rows.sort(is.key.field);
+    return rows;
 }
 
 QString linesOf(const QString& kind) {
@@ -64,6 +138,14 @@ Condition auditedIn(const ReportRequest& asked) {
     return where;
 }
 
+Condition drugsAsked(const ReportRequest& asked) {
+    Condition drugs = visibleDrugs("Y.BJ");
+    drugs += withAllBelow(asked, "LB", "Y.LB");
+    drugs += sameAs(asked, "YXFL", "Y.YXFL");
+    drugs += sameAs(asked, "GHSBM", "Y.GHSBM");
+    return drugs;
+}
+
 QList<GridColumn> drugsWith(const QList<GridColumn>& amounts) {
     return QList<GridColumn>{{.field = "YPBM", .width = 90},
                              {.field = "YPMC", .width = 170},
@@ -72,4 +154,20 @@ QList<GridColumn> drugsWith(const QList<GridColumn>& amounts) {
                              {.field = "SCCJ"},
                              {.field = "JLDW"}} +
            amounts;
+}
+
+GridColumn quantityColumn(const QString& field, const QString& caption) {
+    return {.field = field, .caption = caption, .width = 80, .decimals = FormDM->QtyDecimals};
+}
+
+GridColumn amountColumn(const QString& field, const QString& caption) {
+    return {.field = field, .caption = caption, .width = 95, .decimals = FormDM->DecimalsOf(field)};
+}
+
+GridColumn rateColumn(const QString& field, const QString& caption) {
+    return {.field = field, .caption = caption, .decimals = 2};
+}
+
+GridColumn rankColumn() {
+    return {.field = "IsMC", .caption = "名次", .width = 50};
 }

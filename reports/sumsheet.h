@@ -1,36 +1,85 @@
 #pragma once
 #include "reportframe/reportform.h"
 
-// emptyRows() with some fields of another type than their names suggest.
-Dataset typedRows(const QList<GridColumn>& columns, const QHash<QString, FieldType>& types);
+using Sums = QList<std::pair<QString, QString>>; // field, what is summed
+
+// Spreads a sum over a column for each code: the field's name followed by the code. One that the rows lack is
+// added, under the code's name.
+struct SumSpread {
+    QString field, code, name;
+};
 
 // One query of a report, whose sums are added to its fields or taken off them.
 struct SumPass {
     QString tables;
     Condition where;
-    QList<std::pair<QString, QString>> sums; // field, what is summed
+    Sums sums;
     int sign = 1;
+    Sums takenOff = {}; // these have the other sign
+    QString having = {};
+    bool addsRows = true; // else it only completes those of earlier passes
+    std::optional<SumSpread> spread = {};
 };
+
+// What tells the rows apart. A code can have had several names: the first pass makes a row for each, later
+// ones go to the first of these.
+struct SumKey {
+    QString field, column;
+    QString nameField = {}, nameColumn = {};
+};
+// Of the lines M. Its rows get the drugs' descriptions.
+inline const SumKey byDrug{"YPBM", "M.YPBM"};
 
 // Rows that several passes fill: one for each value of a key.
 class SumSheet {
 public:
-    SumSheet(Dataset& rows, const QString& keyField) : rows_(rows), keyField_(keyField) {}
+    explicit SumSheet(Dataset& rows, const SumKey& key = byDrug) : rows_(rows), key_(key) {}
 
-    void add(const QString& key, const SumPass& pass);
-    // A row for each drug, with its descriptions. The condition is one on the drug's record Y.
-    void addByDrug(const SumPass& pass, const Condition& drugs);
+    // The condition is one on the record Y of a drug, for rows by drug.
+    void add(const SumPass& pass, const Condition& drugs = {});
+    const QStringList& summedFields() const { return summed_; }
 
 private:
-    void take(const Dataset& found, const SumPass& pass, const QStringList& descriptions);
+    Row rowFor(const SumPass& pass, const RowView& found);
+    QString fieldFor(const QString& field, const SumPass& pass, const RowView& found);
 
     Dataset& rows_;
-    const QString keyField_;
+    const SumKey key_;
     QHash<QString, Row> byKey_;
+    QStringList summed_;
+    int passes_ = 0;
 };
 
+// Of each row and of the total, where the whole is above 0.
+struct Ratio {
+    QString field, part, whole;
+    int times = 100;
+    bool showsZero = true;
+};
+
+// A report that sums documents: its passes, a total row, ratios. The rows are in the order of their key.
+struct DocumentSums {
+    SumKey key = byDrug;
+    QList<SumPass> passes;
+    Condition drugs = {};
+    QString totalField = "YPMC", totalName = "合  计";
+    QStringList withoutTotal = {}; // summed fields that keep their zeros and are empty in the total row
+    QList<Ratio> ratios = {};
+};
+Dataset sumDocuments(Dataset rows, const DocumentSums& is);
+
 QString linesOf(const QString& kind); // headers Z with their lines M
+inline const QString withDrugs = " join BM_YP Y on Y.BM = M.YPBM";
+inline const QString dayOfDocument = "substr(cast(Z.RQ as text), 1, 10)";
 // The audited headers Z of the period and the department.
 Condition auditedIn(const ReportRequest& asked);
+// The drugs Y that the user may see, of the category and the supplier that he asks for.
+Condition drugsAsked(const ReportRequest& asked);
+
 // The columns that describe a drug, and then these.
 QList<GridColumn> drugsWith(const QList<GridColumn>& amounts);
+GridColumn quantityColumn(const QString& field, const QString& caption);
+GridColumn amountColumn(const QString& field, const QString& caption);
+GridColumn rateColumn(const QString& field, const QString& caption);
+GridColumn rankColumn();
+inline const QString picturesHint = "双击－显示药品图例(片)";

@@ -27,6 +27,7 @@ void registerReportWindows() {
           {"CG002", "采购订单明细表", purchaseOrderDetail, "view-list-text"},
           {"CG101", "采购开单汇总表", purchaseSummary, "view-list-details"},
           {"CG102", "采购开单明细表", purchaseDetail, "view-list-text"},
+          {"CG103", "药品进价分析表", purchasePrices, "view-list-text"},
           {"CX_LSZ_CG", "药品采购流水帐", purchaseJournal, "view-list-text"}}},
         {"销售报表",
          7201,

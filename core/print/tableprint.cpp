@@ -3,6 +3,7 @@
 #include "core/print/preview.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/rules/rounding.h"
 
 #include <QPainter>
 #include <QTextLayout>
@@ -102,7 +103,9 @@ void TablePages::chooseColumns() {
 QString TablePages::text(int row, int column) const {
     const Column& shown = columns_[column];
     const QVariant value = rows_.at(row).value(shown.name);
-    QString text = printedText(value, shown.name);
+    QString text = value.typeId() == QMetaType::Double && print_.decimals.contains(shown.name)
+                       ? FormatNumber(print_.decimals[shown.name], value.toDouble(), true)
+                       : printedText(value, shown.name);
     if (shown.width == 1 && (text == u"T" || text == u"F"))
         text = text == u"T" ? "✓" : "";
     return text;

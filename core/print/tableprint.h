@@ -10,6 +10,7 @@ struct TablePrint {
     bool landscape = false;
     int titleAlign = 1, headerAlign = 0; // 0 left, 1 centred, else right
     QList<Column> columns = {};          // those to print; without any, all that have a caption
+    QHash<QString, int> decimals = {};   // of fields that the account set gives none
 };
 
 // Shows the dataset's rows as a table, ready to be printed.

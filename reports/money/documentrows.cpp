@@ -9,10 +9,6 @@ QList<GridColumn> documentColumns(const QList<GridColumn>& more) {
            more;
 }
 
-GridColumn amountColumn(const QString& field, const QString& caption) {
-    return {.field = field, .caption = caption, .decimals = 2};
-}
-
 Dataset emptyMoneyRows(const QList<GridColumn>& columns) {
     Dataset rows;
     for (const GridColumn& is : columns)

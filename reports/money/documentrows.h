@@ -1,11 +1,10 @@
 #pragma once
-#include "reportframe/reportform.h"
+#include "reports/sumsheet.h"
 
 // Lists of documents of several kinds. SORT is a kind's rank among those of one day, LX its title.
 
 // Date, kind and number, and then these.
 QList<GridColumn> documentColumns(const QList<GridColumn>& more);
-GridColumn amountColumn(const QString& field, const QString& caption);
 // Unlike emptyRows() it goes by no field's usual meaning: here LX is a text and JS an amount.
 Dataset emptyMoneyRows(const QList<GridColumn>& columns);
 

@@ -1,3 +1,4 @@
+// What each employee has earned on his sales and gives back on returns, and the lines behind it.
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "reports/sales/salesreports.h"
@@ -12,80 +13,89 @@ struct Source {
 const QList<Source> sources = {{"XSD", "销售出库单", 1}, {"XTD", "销售退货单", -1}};
 
 // What a line M earns at the rates of Y.
-const QString perUnit = "M.SL * coalesce(Y.TCL_SL, 0)", onAmount = "M.JE * coalesce(Y.TCL_JE, 0) / 100.0",
-              onProfit = "coalesce(M.XSML, 0) * coalesce(Y.TCL_LR, 0) / 100.0",
+const QString perUnit = "coalesce(M.SL * Y.TCL_SL, 0)", onAmount = "coalesce(M.JE * Y.TCL_JE, 0) / 100.0",
+              onProfit = "coalesce(M.XSML * Y.TCL_LR, 0) / 100.0",
               inAll = perUnit + " + " + onAmount + " + " + onProfit;
 
-QString ratedLines(const Source& source) {
-    const bool ofDrugs = FormDM->DefaultIni.integer("Public", "TC", 0) != 0;
-    return linesOf(source.code) +
-           (ofDrugs ? " join BM_YP Y on Y.BM = M.YPBM and (Y.TCL_SL > 0 or Y.TCL_JE > 0 or Y.TCL_LR > 0)"
-                    : " join BM_YG Y on Y.BM = Z.JBRBM");
+// The rates are the employee's or the drug's. With the drugs', those without a rate don't count at all.
+QString joinOfRates() {
+    return FormDM->DefaultIni.integer("Public", "TC", 0) == 0
+               ? " join BM_YG Y on Y.BM = Z.JBRBM"
+               : withDrugs + " and (Y.TCL_SL > 0 or Y.TCL_JE > 0 or Y.TCL_LR > 0)";
 }
 
 Condition earning(const ReportRequest& asked) {
     Condition where = auditedIn(asked);
-    where += Condition{"coalesce(M.ZP, 'F') <> 'T'", {}};
+    where += Condition{"M.ZP <> 'T'", {}};
     if (!hasOtherRight("SEE_ALL_TC"))
         where += Condition{"Z.JBRBM = ?", {FormDM->UserCode}};
     return where;
 }
 
+// --- by employee
+
 QList<GridColumn> staffColumns() {
     return {{.field = "BM", .caption = "员工|编码", .width = 80},
             {.field = "MC", .caption = "员工|名称", .width = 100},
-            {.field = "SL", .caption = "销售|数量"},
-            {.field = "JE", .caption = "销售|金额"},
-            {.field = "LR", .caption = "销售|毛利"},
-            {.field = "TC_SL", .caption = "数量提成", .decimals = 2},
-            {.field = "TC_JE", .caption = "金额提成", .decimals = 2},
-            {.field = "TC_LR", .caption = "毛利提成", .decimals = 2},
-            {.field = "TC_HJ", .caption = "提成合计", .decimals = 2},
-            {.field = "IsMC", .caption = "名次", .width = 50}};
+            quantityColumn("SL", "销售|数量"),
+            amountColumn("JE", "销售|金额"),
+            amountColumn("LR", "销售|毛利"),
+            amountColumn("TC_SL", "数量提成"),
+            amountColumn("TC_JE", "金额提成"),
+            amountColumn("TC_LR", "毛利提成"),
+            amountColumn("TC_HJ", "提成合计"),
+            rankColumn()};
 }
 
-Dataset earnedByStaff(const ReportRequest& asked) {
-    Dataset rows = emptyRows(staffColumns());
-    SumSheet sheet(rows, "BM");
+Dataset earnedByStaff(const QString& rates, const ReportRequest& asked) {
+    const Sums earned = {{"SL", "M.SL"},      {"JE", "M.JE"},      {"LR", "M.XSML"}, {"TC_SL", perUnit},
+                         {"TC_JE", onAmount}, {"TC_LR", onProfit}, {"TC_HJ", inAll}};
+    DocumentSums sums{.key = {"BM", "Z.JBRBM", "MC", "Z.JBRMC"},
+                      .passes = {},
+                      .totalField = "MC",
+                      .withoutTotal = {"SL", "JE", "LR"}};
     for (const Source& source : sources)
-        sheet.add("Z.JBRBM", {ratedLines(source),
-                              earning(asked),
-                              {{"SL", "M.SL"},
-                               {"JE", "M.JE"},
-                               {"LR", "M.XSML"},
-                               {"TC_SL", perUnit},
-                               {"TC_JE", onAmount},
-                               {"TC_LR", onProfit},
-                               {"TC_HJ", inAll}},
-                              source.sign});
-    for (int i = 0; i < rows.count(); ++i)
-        rows.at(i).set("MC", FormDM->MainConnection->value("select MC from BM_YG where BM = ?",
-                                                           {rows.at(i).text("BM")}));
-    addTotal(rows, {"TC_SL", "TC_JE", "TC_LR", "TC_HJ"}, "MC", "合  计");
+        sums.passes << SumPass{linesOf(source.code) + rates, earning(asked), earned, source.sign};
+    Dataset rows = sumDocuments(emptyRows(staffColumns()), sums);
     rankRows(rows, "TC_HJ", "BM");
     return rows;
 }
+
+// --- by line
 
 QList<GridColumn> lineColumns() {
     return QList<GridColumn>{{.field = "RQ", .caption = "单据日期", .width = 95},
                              {.field = "LX", .caption = "单据类型", .width = 90},
                              {.field = "ID", .caption = "单据编号", .width = 140}} +
-           drugsWith({{.field = "SL", .caption = "销售情况|数量"},
-                      {.field = "DJ", .caption = "销售情况|单价"},
-                      {.field = "JE", .caption = "销售情况|金额"},
-                      {.field = "LR", .caption = "销售情况|毛利"},
-                      {.field = "TCL_SL", .caption = "提成率|数量"},
-                      {.field = "TCL_JE", .caption = "提成率|金额(%)"},
-                      {.field = "TCL_LR", .caption = "提成率|毛利(%)"},
-                      {.field = "TCE_SL", .caption = "数量提成", .decimals = 2},
-                      {.field = "TCE_JE", .caption = "金额提成", .decimals = 2},
-                      {.field = "TCE_LR", .caption = "毛利提成", .decimals = 2},
-                      {.field = "TCE_HJ", .caption = "提成合计", .decimals = 2}});
+           drugsWith({quantityColumn("SL", "销售情况|数量"),
+                      {.field = "DJ", .caption = "销售情况|单价", .width = 80},
+                      amountColumn("JE", "销售情况|金额"),
+                      amountColumn("LR", "销售情况|毛利"),
+                      rateColumn("TCL_SL", "提成率|数量"),
+                      rateColumn("TCL_JE", "提成率|金额(%)"),
+                      rateColumn("TCL_LR", "提成率|毛利(%)"),
+                      amountColumn("TCE_SL", "数量提成"),
+                      amountColumn("TCE_JE", "金额提成"),
+                      amountColumn("TCE_LR", "毛利提成"),
+                      amountColumn("TCE_HJ", "提成合计")});
 }
 
 Dataset noLines() {
-    return typedRows(lineColumns(),
+    return emptyRows(lineColumns(),
                      {{"RQ", FieldType::Date}, {"LX", FieldType::Text}, {"ID", FieldType::Text}});
+}
+
+void addLine(Dataset& rows, const Source& source, const RowView& line) {
+    const Row row = rows.append();
+    row.copyFrom(line, {"ID", "YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"});
+    row.set("RQ", line.date("RQ"));
+    row.set("LX", source.title);
+    for (const char* field : {"DJ", "TCL_SL", "TCL_JE", "TCL_LR"})
+        if (line.number(field) != 0)
+            row.set(field, line.number(field));
+    for (const char* field : {"SL", "JE", "LR", "TCE_SL", "TCE_JE", "TCE_LR", "TCE_HJ"})
+        if (line.number(field) != 0)
+            row.set(field, source.sign * line.number(field));
 }
 
 Dataset earnedByLine(const ReportRequest& asked, const QString& employee) {
@@ -97,57 +107,56 @@ Dataset earnedByLine(const ReportRequest& asked, const QString& employee) {
             QString("select Z.ID, Z.RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, M.SCCJ, M.JLDW, M.SL, M.DJ, M.JE, "
                     "M.XSML as LR, Y.TCL_SL, Y.TCL_JE, Y.TCL_LR, %1 as TCE_SL, %2 as TCE_JE, %3 as TCE_LR, "
                     "%4 as TCE_HJ from %5 where ")
-                    .arg(perUnit, onAmount, onProfit, inAll, ratedLines(source)) +
+                    .arg(perUnit, onAmount, onProfit, inAll, linesOf(source.code) + joinOfRates()) +
                 where.sql + " order by Z.ID, M.XH",
             where.values);
-        for (int i = 0; i < lines.count(); ++i) {
-            const RowView line = lines.at(i);
-            const Row row = rows.append();
-            row.copyFrom(line, {"ID", "YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW", "DJ", "TCL_SL",
-                                "TCL_JE", "TCL_LR"});
-            row.set("RQ", line.date("RQ"));
-            row.set("LX", source.title);
-            for (const QString field : {"SL", "JE", "LR", "TCE_SL", "TCE_JE", "TCE_LR", "TCE_HJ"})
-                row.set(field, source.sign * line.number(field));
-        }
+        for (int i = 0; i < lines.count(); ++i)
+            addLine(rows, source, lines.at(i));
     }
-    addTotal(rows, {"TCE_SL", "TCE_JE", "TCE_LR", "TCE_HJ"}, "LX", "合计");
+    const Row total = addTotal(rows, {"TCE_SL", "TCE_JE", "TCE_LR", "TCE_HJ"}, "LX", "合计");
+    for (int i = 0; i < rows.count(); ++i)
+        if (const Row row = rows.at(i); row != total && row.isEmpty("TCE_HJ"))
+            row.set("TCE_HJ", 0);
     rows.sort("RQ");
     return rows;
 }
 
+ReportDefinition analysisOf(const CodeName& employee, const ReportRequest& asked) {
+    const PeriodTexts period = periodTexts(asked.period, false);
+    const QString header = "日期范围:" + period.from + "至" + period.to + "　员工：" + employee.name;
+    return {.name = "TFormCX_TCFX",
+            .caption = "提成分析",
+            .asksNothing = true,
+            .columns = lineColumns(),
+            .rows = [=](const ReportRequest&) { return earnedByLine(asked, employee.code); },
+            .firstRows = noLines,
+            .costColumns = "[LR][TCE_LR]",
+            .legend = header,
+            .header = [header](const ReportRequest&) { return header; }};
+}
+
+// For the dates that the boxes have now, and the department that the rows are of.
 void analyse(ReportForm& form) {
     const RowView row = form.rows().current();
-    if (!row || row.text("BM").isEmpty())
+    if (!row || row.isEmpty("BM"))
         return;
     ReportRequest asked = form.asked();
     asked.period = form.request().period;
-    showReport(&form, {.name = "TFormCX_TCFX",
-                       .caption = "提成分析",
-                       .columns = lineColumns(),
-                       .rows = [asked, employee = row.text("BM")](
-                                   const ReportRequest&) { return earnedByLine(asked, employee); },
-                       .firstRows = noLines,
-                       .costColumns = "[LR][TCE_LR]",
-                       .header =
-                           [period = asked.period, name = row.text("MC")](const ReportRequest&) {
-                               return name + "  " + period.from.toString(Qt::ISODate) + "至" +
-                                      period.to.toString(Qt::ISODate);
-                           }})
-        ->run();
+    showReport(&form, analysisOf({row.text("BM"), row.text("MC")}, asked))->run();
 }
 
 } // namespace
 
 ReportDefinition staffCommissions() {
-    return {.name = "TFormXS107",
-            .caption = "员工提成明细表",
-            .period = "今天",
-            .filters = {{departmentFilter()}},
-            .columns = staffColumns(),
-            .rows = earnedByStaff,
-            .costColumns = "[LR][TC_LR]",
-            .commands = {{"BitBtn_FX", "view-list-text", "提成分析[&F]", analyse}},
-            .activated = [](ReportForm& form, const RowView&) { analyse(form); },
-            .footer = "制表日期:"};
+    return {
+        .name = "TFormXS107",
+        .caption = "员工提成明细表",
+        .period = "今天",
+        .filters = {{departmentFilter()}},
+        .columns = staffColumns(),
+        .rows = [rates = joinOfRates()](const ReportRequest& asked) { return earnedByStaff(rates, asked); },
+        .costColumns = "[LR][TC_LR]",
+        .commands = {{"BitBtn_FX", "view-list-text", "提成分析[&F]", analyse}},
+        .activated = [](ReportForm& form, const RowView&) { analyse(form); },
+        .footer = "制表日期:"};
 }

@@ -1,60 +1,48 @@
+// The money that each person or department took, with a column for each settlement method.
 #include "core/rules/context.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
 namespace {
 
-struct Grouping {
-    QString name, column;
-};
-const QList<Grouping> groupings = {
-    {"经办人", "Z.JBRMC"}, {"制单人", "Z.ZDR"}, {"审核人", "Z.SHR"}, {"部门", "Z.BMMC"}};
-const QList<std::pair<QString, int>> sources = {{"XSD", 1}, {"XTD", -1}, {"CZD", 1}, {"SKD", 1}};
+const QList<Choice> groupings = {
+    {"Z.JBRMC", "经办人"}, {"Z.ZDR", "制单人"}, {"Z.SHR", "审核人"}, {"Z.BMMC", "部门"}};
 
-// The usual methods, and behind them the others that money was ever taken by.
-QList<GridColumn> methodColumns() {
-    QStringList used;
-    for (const auto& source : sources)
-        used << "select BM from " + source.first + "_JS";
-    const QString usual = "LX < 9 and QY_FLAG = 'T'";
+const Choice& groupingOf(const ReportRequest& asked) {
+    const auto found = std::ranges::find(groupings, asked.value("Grouping"), &Choice::text);
+    if (found == groupings.end())
+        throw Failure("请选择汇总方式！");
+    return *found;
+}
+
+// Other methods get their column when money was taken by them.
+QList<GridColumn> usualMethods() {
     const Dataset methods = FormDM->MainConnection->select(
-        QString(
-            "select BM, MC from BM_JSFS where %1 or BM in (%2) order by case when %1 then 0 else 1 end, BM")
-            .arg(usual, used.join(" union ")));
+        "select BM, MC from BM_JSFS where LX < 9 and QY_FLAG = 'T' order by BM");
     QList<GridColumn> columns;
     for (int i = 0; i < methods.count(); ++i)
-        columns << GridColumn{
-            .field = "J" + methods.at(i).text("BM"), .caption = methods.at(i).text("MC"), .width = 100};
+        columns << amountColumn("J" + methods.at(i).text("BM"), methods.at(i).text("MC"));
     return columns;
 }
 
-Dataset takingsOf(const QList<GridColumn>& columns, const ReportRequest& asked) {
-    const Grouping& grouping = groupings[asked.value("Grouping").toInt()];
-    const Condition where = auditedIn(asked);
-    Dataset rows = emptyRows(columns);
-    QStringList sums;
+DocumentSums byMethod(const ReportRequest& asked) {
+    DocumentSums sums{
+        .key = {"MC", groupingOf(asked).value}, .passes = {}, .totalField = "MC", .totalName = "合计"};
+    for (const auto& [kind, sign] : {std::pair("XSD", 1), {"XTD", -1}, {"CZD", 1}, {"SKD", 1}})
+        sums.passes << SumPass{.tables = QString("%1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind),
+                               .where = auditedIn(asked),
+                               .sums = {{"HJ", "J.JSJE"}, {"J", "J.JSJE"}},
+                               .sign = sign,
+                               .spread = SumSpread{"J", "J.BM", "(select MC from BM_JSFS where BM = J.BM)"}};
+    return sums;
+}
+
+Dataset takings(const QList<GridColumn>& columns, const ReportRequest& asked) {
+    QHash<QString, FieldType> amounts; // whatever a method's code makes of its field's name
     for (const GridColumn& column : columns.mid(1))
-        sums << column.field;
-    QHash<QString, Row> byName;
-    for (const auto& [kind, sign] : sources) {
-        const Dataset found = FormDM->MainConnection->selectMany(
-            QString(
-                "select %1 as MC, J.BM, sum(J.JSJE) as JSJE from %2_ZB Z join %2_JS J on J.ID = Z.ID where ")
-                    .arg(grouping.column, kind) +
-                where.sql + " group by 1, 2",
-            where.values);
-        for (int i = 0; i < found.count(); ++i) {
-            const RowView taken = found.at(i);
-            Row& row = byName[taken.text("MC")];
-            if (!row)
-                row = rows.append();
-            row.set("MC", taken.text("MC"));
-            for (const QString& field : QStringList{"HJ", "J" + taken.text("BM")})
-                if (sums.contains(field))
-                    row.set(field, row.number(field) + sign * taken.number("JSJE"));
-        }
-    }
-    addTotal(rows, sums, "MC", "合计");
+        amounts[column.field] = FieldType::Decimal;
+    Dataset rows = sumDocuments(emptyRows(columns, amounts), byMethod(asked));
+    rows.sort("Sort", true); // the total stays behind a row that has taken as much
     rows.sort("HJ");
     return rows;
 }
@@ -62,31 +50,33 @@ Dataset takingsOf(const QList<GridColumn>& columns, const ReportRequest& asked) 
 void regroup(ReportForm& form, const QString& field) {
     if (field != "Grouping")
         return;
-    const int chosen = form.request().value(field).toInt();
+    const QString chosen = groupingOf(form.request()).text;
     form.clear();
-    form.grid()->changeColumn("MC", [&](GridColumn& column) { column.caption = groupings[chosen].name; });
-    FormDM->DefaultIni.set("XS109", "SumType", chosen == 0);
+    form.grid()->changeColumn("MC", [&](GridColumn& column) { column.caption = chosen; });
+    FormDM->DefaultIni.set("XS109", "SumType", chosen == groupings.first().text);
 }
 
 } // namespace
 
 ReportDefinition salesTakings() {
     QList<Choice> choices;
-    for (const Grouping& grouping : groupings)
-        choices << Choice{QString::number(choices.size()), "按" + grouping.name + "汇总"};
-    const int first = FormDM->DefaultIni.flag("XS109", "SumType", true) ? 0 : 1;
-    ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choices);
-    grouping.preset = QString::number(first);
+    for (const Choice& grouping : groupings)
+        choices << Choice{grouping.text, "按" + grouping.text + "汇总"};
+    ReportFilter grouping = radioFilter("Grouping", "汇总方式：", choices);
+    grouping.preset = groupings[FormDM->DefaultIni.flag("XS109", "SumType", true) ? 0 : 1].text;
+    grouping.box.span = 3;
     const QList<GridColumn> columns =
-        QList<GridColumn>{{.field = "MC", .caption = groupings[first].name, .width = 140},
-                          {.field = "HJ", .caption = "合计", .width = 110}} +
-        methodColumns();
+        QList<GridColumn>{{.field = "MC", .caption = grouping.preset, .width = 140},
+                          amountColumn("HJ", "合计")} +
+        usualMethods();
     return {.name = "TFormXS109",
             .caption = "销售收款明细表",
             .period = "今天",
-            .filters = {{departmentFilter(), grouping}},
+            .filters = {{departmentFilter()}, {grouping}},
             .changed = regroup,
             .columns = columns,
-            .rows = [columns](const ReportRequest& asked) { return takingsOf(columns, asked); },
+            .rows = [columns](const ReportRequest& asked) { return takings(columns, asked); },
+            .furtherColumns = true,
+            .frozenColumns = 1,
             .periodWithTimes = true};
 }

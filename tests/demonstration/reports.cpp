@@ -1,8 +1,10 @@
 // Reports that read the same documents in different ways must agree, with each other and with the records.
 #include "demonstration/demonstration.h"
+#include "reports/documentreports.h"
 #include "reports/finder.h"
 #include "reports/money/moneyreports.h"
 #include "reports/movements.h"
+#include "reports/sales/salesreports.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -67,6 +69,23 @@ struct DemonstrationReports : RunOnBothDatabases {
                   last(rowsOf(sentSummary(), {{"DCBMBM", "01"}}), "DBSL"));
     }
 
+    void expectNetSales(const QString& department) {
+        SCOPED_TRACE(department.toStdString());
+        const auto total = [&](const ReportDefinition& report, const Period& period, const char* field) {
+            return report.rows({.period = period, .values = {{"BMBM", department}, {"Grouping", "日期"}}})
+                .find({{"Sort", 0}})
+                .number(field);
+        };
+        const Period period{FormDM->BusinessDate.addDays(-20), FormDM->BusinessDate};
+        double byHour = 0;
+        for (QDate day = period.from; day <= period.to; day = day.addDays(1))
+            byHour += total(salesByHour(), {day, day}, "SXJE");
+        EXPECT_GT(byHour, 0);
+        EXPECT_NEAR(total(salesSummary(), period, "SXJE"), byHour, 0.001);
+        EXPECT_NEAR(total(customerFlow(), period, "ZJE"), byHour, 0.001);
+        EXPECT_NEAR(total(customerFlow(), period, "MLE"), total(salesSummary(), period, "XSML"), 0.001);
+    }
+
     void expectEveryKindFound() {
         const Dataset kinds = FormDM->MainConnection->select(
             "select TableName from GG_TB_ZB where BillName <> '' and TableName <> 'CFD_ZB'");
@@ -90,6 +109,8 @@ TEST_P(DemonstrationReports, AgreeWithEachOtherAndWithTheRecords) {
     EXPECT_GT(first(rowsOf(unsettledDocuments(), {{"Balance", "0"}, {"Overdue", "T"}}), "WJS"), 0);
     expectCashFlow();
     expectGoods();
+    for (const char* department : {"%", "01", "02"})
+        expectNetSales(department);
     expectEveryKindFound();
 }
 

@@ -4,9 +4,8 @@
 #include "masterdata/dialogs.h"
 #include "reports/documentreports.h"
 #include "reports/drugledger.h"
-#include "reports/sales/salesreports.h"
 #include "reports/stockreports.h"
-#include "tests/reports/reporttest.h"
+#include "tests/reports/posted.h"
 
 #include <QDialog>
 #include <QLineEdit>
@@ -15,68 +14,8 @@
 
 namespace {
 
-struct Line {
-    QString drug;
-    double quantity, amount, tax, cost;
-};
-
-struct DocumentReports : ReportTest {
-    void SetUp() override {
-        ReportTest::SetUp();
-        today = FormDM->BusinessDate;
-    }
-
-    // Documents as their posting leaves them.
-    void post(const QString& kind, const QString& number, const QDate& day, const QList<Line>& lines,
-              const QString& department = "01", const QString& name = "仁和诊所", const QString& state = "T",
-              const QString& partner = "20001") {
-        run->execute(
-            "insert into " + kind + "_ZB (ID, RQ, SH, BMBM, BMMC, DWBM, DWMC) values (?, ?, ?, ?, ?, ?, ?)",
-            {number, QDateTime(day, QTime(23, 59, 30)), state, department, department, partner, name});
-        const bool isSale = kind == "XSD" || kind == "XTD";
-        for (int i = 0; i < lines.size(); ++i) {
-            const Line& line = lines[i];
-            QVariantList values = {
-                number, i + 1, line.drug, line.quantity, line.amount, line.tax, line.amount + line.tax};
-            if (isSale)
-                values << line.cost << line.amount - line.cost;
-            run->execute("insert into " + kind + "_MX (ID, XH, YPBM, SL, JE, SE, HJ" +
-                             (isSale ? ", XSCB, XSML) values (?, ?, ?, ?, ?, ?, ?, ?, ?)"
-                                     : ") values (?, ?, ?, ?, ?, ?, ?)"),
-                         values);
-        }
-    }
-
-    QDate today;
-};
+struct DocumentReports : PostedTest {};
 INSTANTIATE_ON_BOTH(DocumentReports);
-
-Dataset rowsOf(const ReportDefinition& report, const QHash<QString, QString>& values = {}) {
-    ReportForm form(report);
-    for (const auto& [field, value] : values.asKeyValueRange())
-        form.ask(field, value);
-    form.run();
-    return form.rows();
-}
-
-TEST_P(DocumentReports, HoursAndCustomersCountNetOfReturns) {
-    post("XSD", "S1", today, {{"A1", 2, 24, 0, 28}});
-    post("XSD", "S2", today, {{"A1", 1, 8, 0, 8}});
-    post("XTD", "R1", today, {{"A1", 1, 12, 0, 12}});
-    run->execute("update XSD_ZB set RQ = ? where ID = 'S2'", {QDateTime(today, QTime(9, 5))});
-    for (const QString kind : {"XSD", "XTD"})
-        run->execute(
-            QString("update %1_ZB set ZJE = (select sum(JE) from %1_MX M where M.ID = %1_ZB.ID)").arg(kind));
-
-    const Dataset hours = rowsOf(salesByHour());
-    ASSERT_EQ(column(hours, "YYSD"), "合计 9 点 23点");
-    EXPECT_EQ(hours.at(0).number("SXJE"), 20);
-    EXPECT_EQ(hours.at(0).number("XSMLL"), -20);
-    const Dataset days = rowsOf(customerFlow());
-    ASSERT_EQ(column(days, "XSRQ"), today.toString(Qt::ISODate) + " 合计");
-    EXPECT_EQ(days.at(1).number("KL"), 1);
-    EXPECT_EQ(days.at(1).number("KDJ"), 20);
-}
 
 TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
     post("RKD", "P1", today.addDays(-400), {{"A1", 10, 50, 0, 0}, {"A2", 3, 9, 0, 0}});
@@ -97,40 +36,6 @@ TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
     EXPECT_EQ(rowsOf(stockAnalysis()).at(1).number("JCJE"), 40);
     run->execute("update KC_KCDTB set KCSL = 4 where YPBM = 'A2'");
     EXPECT_EQ(column(rowsOf(stockAnalysis(), {{"Shown", "仅显示库存数量有差异的药品"}}), "YPBM"), " A2");
-    const Dataset supplied = rowsOf(supplierSales(), {{"GHSBM", "10002"}});
-    ASSERT_EQ(column(supplied, "YPBM"), " A1");
-    EXPECT_EQ(supplied.at(1).number("XSSL"), 2);
-    EXPECT_EQ(supplied.at(1).number("KCSL"), 8);
-    EXPECT_EQ(column(rowsOf(slowMovers()), "YPBM"), "A2");
-    EXPECT_EQ(column(rowsOf(slowMovers(), {{"Relation", "="}, {"XL", "3"}}), "YPBM"), "A1");
-    EXPECT_EQ(column(rowsOf(salesFlow(), {{"YPBM", "A1"}}), "ID"), "S1");
-
-    EXPECT_EQ(column(rowsOf(prescriptionSales()), "YPBM"), "");
-    run->execute("insert into CFD_ZB (ID, CFYS) values ('C1', '王医生')");
-    run->execute("update XSD_ZB set ID_CFD = 'C1'");
-    EXPECT_EQ(rowsOf(prescriptionSales(), {{"CFYS", "王医生"}}).at(0).number("XSJE"), 36);
-}
-
-TEST_P(DocumentReports, ReturnsTakeBackCommissionAndTakings) {
-    post("XSD", "S1", today, {{"A1", 3, 30, 0, 15}, {"A2", 1, 9, 0, 5}});
-    post("XTD", "R1", today, {{"A1", 1, 10, 0, 5}});
-    run->execute("insert into BM_YG (BM, MC, TCL_SL, TCL_JE) values ('E9', '小李', 1, 5)");
-    run->execute("update XSD_MX set ZP = 'T' where YPBM = 'A2'");
-    for (const auto& [kind, paid] : {std::pair(QString("XSD"), 39), std::pair(QString("XTD"), 10)}) {
-        run->execute("update " + kind + "_ZB set JBRBM = 'E9', JBRMC = '小李'");
-        run->execute(QString("insert into %1_JS (ID, XH, BM, JSJE) select ID, 1, (select min(BM) from "
-                             "BM_JSFS), %2 from %1_ZB")
-                         .arg(kind)
-                         .arg(paid));
-    }
-    ReportForm commissions(staffCommissions());
-    commissions.run();
-    ASSERT_EQ(column(commissions.rows(), "MC"), "合  计 小李");
-    EXPECT_EQ(commissions.rows().at(1).number("TC_HJ"), 3);
-    commissions.rows().setCurrent(commissions.rows().at(1));
-    press(commissions, "BitBtn_FX");
-    EXPECT_EQ(commissions.findChild<ReportForm*>()->rows().at(0).number("TCE_HJ"), 3);
-    EXPECT_EQ(rowsOf(salesTakings()).at(0).number("HJ"), 29);
 }
 
 TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {

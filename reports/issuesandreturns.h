@@ -11,7 +11,7 @@ struct SumColumn {
 };
 
 // What the audited documents of a period come to, for each group or for each drug.
-struct DocumentSums {
+struct IssuesAndReturns {
     QString issues, returns = {}; // "XSD", "XTD"
     bool ofPartners = false;      // only documents of partners that are on file
     QStringList groupings = {};   // to choose from; without any there is a row for each drug
@@ -20,7 +20,5 @@ struct DocumentSums {
     bool hasStock = false;  // KCSL, what the department has of the drug now
 };
 
-Dataset sumDocuments(const DocumentSums& is, const ReportRequest& asked);
-
-// The columns and filters that follow from it. What the window is called, and the rest, is left to say.
-ReportDefinition documentReport(const DocumentSums& is);
+// The columns, filters and rows that follow from it. What the window is called, and the rest, is left to say.
+ReportDefinition documentReport(const IssuesAndReturns& is);

@@ -1,0 +1,150 @@
+#include "reports/issuesandreturns.h"
+
+#include "core/data/failure.h"
+#include "core/ui/periodbar.h"
+#include "masterdata/lookup/places.h"
+#include "reports/sumsheet.h"
+
+namespace {
+
+struct Grouping {
+    QString name, code, label = {};
+    QString join = {};
+};
+const QString categories = " join BM_YPLB L on L.BM = Y.LB";
+const QList<Grouping> groupings = {
+    {"部门", "Z.BMBM", "Z.BMMC"},
+    {"仓库", "M.CKBM", "M.CKMC"},
+    {"日期", dayOfDocument},
+    {"年月", "substr(cast(Z.RQ as text), 1, 7)"},
+    {"供货商", "Z.DWBM", "Z.DWMC"},
+    {"客户", "Z.DWBM", "Z.DWMC"},
+    {"经办人", "Z.JBRBM", "Z.JBRMC"},
+    {"类别", "L.BM", "L.MC", categories},
+    {"药品类别", "L.BM", "L.MC", categories},
+    {"单位类别", "D.BM", "D.MC", " join BM_DWLB D on D.BM = W.LB"},
+};
+
+const QString usualGrouping = "日期";
+
+const Grouping& groupingOf(const ReportRequest& asked) {
+    for (const Grouping& grouping : groupings)
+        if (grouping.name == asked.value("Grouping"))
+            return grouping;
+    throw Failure("请选择汇总方式！");
+}
+
+SumPass passOver(const IssuesAndReturns& is, SumColumn::Source source, const ReportRequest& asked) {
+    SumPass pass{linesOf(source == SumColumn::Returns ? is.returns : is.issues), auditedIn(asked), {}};
+    pass.where += asked.conditions;
+    if (is.ofPartners)
+        pass.tables += " join BM_WLDW W on W.BM = Z.DWBM";
+    // A drug that was sold is never deleted: without a question about it, a million look-ups are saved.
+    const QString join = is.groupings.isEmpty() ? QString() : groupingOf(asked).join;
+    pass.tables += (join + pass.where.sql).contains("Y.") ? withDrugs + join : join;
+    for (const SumColumn& column : is.columns) {
+        const bool isNet = column.source == SumColumn::Net;
+        for (const QString& of : column.of)
+            if (isNet || column.source == source)
+                (isNet && source == SumColumn::Returns ? pass.takenOff : pass.sums)
+                    .emplaceBack(column.field, "M." + of);
+    }
+    return pass;
+}
+
+SumPass stockPass(ReportRequest asked) {
+    if (asked.isLimited("BMBM"))
+        asked.values["BMBM"] = OwningDeptCode(asked.value("BMBM"));
+    return {.tables = "KC_KCDTB M",
+            .where = inDepartments(asked, "M.BMBM", Departments::Alone),
+            .sums = {{"KCSL", "M.KYSL"}},
+            .having = "round(sum(M.KYSL), 4) <> 0",
+            .addsRows = false};
+}
+
+DocumentSums sumsOf(const IssuesAndReturns& is, const ReportRequest& asked) {
+    DocumentSums sums{.passes = {passOver(is, SumColumn::Issues, asked)},
+                      .drugs = drugsAsked(asked),
+                      .withoutTotal = {"KCSL"}};
+    if (!is.returns.isEmpty())
+        sums.passes << passOver(is, SumColumn::Returns, asked);
+    if (is.hasStock)
+        sums.passes << stockPass(asked);
+    if (is.hasMargin)
+        sums.ratios = {{"XSMLL", "XSML", "SXJE"}};
+    if (!is.groupings.isEmpty()) {
+        const Grouping& grouping = groupingOf(asked);
+        if (grouping.name == "仓库" && !asked.isLimited("BMBM"))
+            throw Failure("请选择[部门]！");
+        sums.key = {"BM", grouping.code, "MC", grouping.label};
+        sums.totalField = grouping.label.isEmpty() ? "BM" : "MC";
+        sums.totalName = "合计";
+    }
+    return sums;
+}
+
+QList<GridColumn> gridColumns(const IssuesAndReturns& is) {
+    QList<GridColumn> columns = drugsWith({});
+    if (!is.groupings.isEmpty())
+        columns = {{.field = "BM", .caption = usualGrouping, .width = 110},
+                   {.field = "MC", .width = 170, .visible = false}};
+    for (const SumColumn& column : is.columns)
+        columns << (column.field.endsWith("SL") ? quantityColumn : amountColumn)(column.field,
+                                                                                 column.caption);
+    if (is.hasMargin)
+        columns << rateColumn("XSMLL", "实际销售|毛利率(%)");
+    if (is.hasStock)
+        columns << quantityColumn("KCSL", "库存数量");
+    if (is.hasMargin)
+        columns << rankColumn();
+    return columns;
+}
+
+// The titles say what the rows are grouped by.
+void showGrouping(DataGrid& grid, const ReportRequest& asked) {
+    const Grouping& grouping = groupingOf(asked);
+    const bool named = !grouping.label.isEmpty();
+    grid.changeColumn("BM",
+                      [&](GridColumn& column) { column.caption = grouping.name + (named ? "编码" : ""); });
+    grid.changeColumn("MC", [&](GridColumn& column) {
+        column.caption = grouping.name + "名称";
+        column.visible = named;
+    });
+}
+
+} // namespace
+
+ReportDefinition documentReport(const IssuesAndReturns& is) {
+    ReportDefinition report{
+        .period = "今天",
+        .columns = gridColumns(is),
+        .rows =
+            [is](const ReportRequest& asked) {
+                return sumDocuments(emptyRows(gridColumns(is)), sumsOf(is, asked));
+            },
+    };
+    if (is.groupings.isEmpty()) {
+        report.filters = {{departmentFilter(), drugCategoryFilter()}};
+        report.frozenColumns = 2;
+        report.hint = picturesHint;
+        report.activated = showsDrugPictures;
+        return report;
+    }
+    ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(is.groupings));
+    grouping.box.name = "ComboBox1";
+    grouping.preset = usualGrouping;
+    report.filters = {{departmentFilter(), grouping}};
+    report.changed = [](ReportForm& form, const QString& field) {
+        if (field != "Grouping")
+            return;
+        form.clear();
+        showGrouping(*form.grid(), form.request());
+        if (form.request().value(field) == "年月")
+            form.period()->choose("上旬");
+    };
+    report.changingTitles = {{"BM", "编码标题"}, {"MC", "名称标题"}};
+    report.variables = [](const ReportForm& form) {
+        return QVariantMap{{"名称", form.asked().value("Grouping")}};
+    };
+    return report;
+}

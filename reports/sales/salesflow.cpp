@@ -1,0 +1,70 @@
+// To whom a drug or one of its batches was sold, and how they can be reached.
+#include "core/rules/context.h"
+#include "reports/sales/salesreports.h"
+#include "reports/sumsheet.h"
+
+namespace {
+
+Dataset buyers(const ReportRequest& asked) {
+    Condition where = auditedIn(asked);
+    where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
+    if (asked.value("SCPH") != "全部")
+        where += sameAs(asked, "SCPH", "M.SCPH");
+    return FormDM->MainConnection->selectMany(
+        "select Z.ID, Z.RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE, M.XSCB, "
+        "M.XSML, Z.BMMC from " +
+            linesOf("XSD") + " join BM_WLDW W on W.BM = Z.DWBM where " + where.sql +
+            " order by Z.RQ desc, Z.ID desc",
+        where.values, "XSD_MX");
+}
+
+void offerSoldBatches(ReportForm& form) {
+    const Dataset sold = FormDM->MainConnection->select(
+        "select distinct SCPH from XSD_MX where YPBM = ? and SCPH <> '' order by SCPH",
+        {form.request().value("YPBM")});
+    QStringList batches;
+    for (int i = 0; i < sold.count(); ++i)
+        batches << sold.at(i).text("SCPH");
+    form.offer("SCPH", choicesOf(batches));
+}
+
+} // namespace
+
+ReportDefinition salesFlow() {
+    ReportList drugs = drugList();
+    drugs.columns[4].caption = "生产厂家(产地)";
+    drugs.searchesAtOnce = true;
+    ReportFilter batch = typedFilter("SCPH", "生产批号：");
+    batch.box.name = "ComboBox2";
+    return {.name = "TFormXS106",
+            .caption = "药品销售流向表",
+            .period = "今年",
+            .filters = {{batch}},
+            .needs = "YPBM",
+            .lists = {drugs},
+            .changed =
+                [](ReportForm& form, const QString& field) {
+                    if (field == "YPBM")
+                        offerSoldBatches(form);
+                },
+            .opened = offerSoldBatches,
+            .columns = {{.field = "RQ", .caption = "单据日期", .width = 95},
+                        {.field = "ID", .caption = "单据号码", .width = 140},
+                        {.field = "DWBM", .caption = "客户编码", .width = 75},
+                        {.field = "DWMC", .caption = "客户名称", .width = 130},
+                        {.field = "DZ", .caption = "地址", .width = 170},
+                        {.field = "DH", .caption = "电话", .width = 110},
+                        {.field = "SJ", .caption = "手机", .width = 100},
+                        {.field = "SCPH", .caption = "生产批号"},
+                        {.field = "YXQZ", .caption = "有效期至"},
+                        quantityColumn("SL", "数量"),
+                        {.field = "DJ", .caption = "单价", .width = 80},
+                        amountColumn("JE", "金额"),
+                        amountColumn("XSCB", "销售成本"),
+                        amountColumn("XSML", "销售毛利"),
+                        {.field = "BMMC", .caption = "部门"}},
+            .rows = buyers,
+            .sortable = true,
+            .landscape = true,
+            .titleAlign = titleCentred};
+}
