@@ -157,7 +157,7 @@ QLayout* TFormXS_JBD::makeButtons() {
     });
     addButton(second, "btDJMX", "单据明细表(&D)", [this] { openList(showShiftDocuments); });
     addButton(second, "btYPMX", "药品明细表(&S)", [this] { openList(showShiftDrugs); });
-    addButton(second, "btSCGD", "删除挂单(&D)", [this] { deleteHeld(); });
+    addButton(second, "btSCGD", "删除挂单(&X)", [this] { deleteHeld(); });
     addButton(second, "btGS", "格式(&G)", [this] { design(); });
     second->addStretch();
     addButton(second, "btTC", "退出(&E)", [this] { close(); });

@@ -20,6 +20,8 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QSplitter>
+#include <QTimer>
+#include <QToolButton>
 
 namespace {
 
@@ -137,6 +139,21 @@ QLayout* DocumentForm::buildCommands() {
     return row;
 }
 
+// What is seldom used leaves its letter to another button that shows the same.
+static void yieldAltKey(QAction& command, const QWidget& window) {
+    const auto buttons = window.findChildren<QAbstractButton*>();
+    const auto showsIt = [&](const QAbstractButton* button) {
+        const auto* tool = qobject_cast<const QToolButton*>(button);
+        const QAction* action = tool ? tool->defaultAction() : nullptr;
+        return action != &command && !button->isHidden() &&
+               (action ? action->shortcut() : button->shortcut()) == command.shortcut();
+    };
+    if (std::none_of(buttons.begin(), buttons.end(), showsIt))
+        return;
+    command.setText(command.text().section(u'[', 0, 0));
+    command.setShortcut({});
+}
+
 QMenu* DocumentForm::addCommandMenu(const QString& name, const QString& icon, const QString& text) {
     auto* menu = new QMenu(this);
     commands_->add(name, icon, text, [this, menu, name] {
@@ -158,6 +175,11 @@ void DocumentForm::addCustomizing() {
     if (grid_)
         commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
     commands_->add("tbHotKey", "input-keyboard", "热键[&H]", [this] { hotKeys_->edit(); });
+    QTimer::singleShot(0, this, [this] { // when the kind has added its own buttons
+        for (const char* name : {"tbSZBL", "tbHotKey"})
+            if (auto* command = commands_->findChild<QAction*>(name))
+                yieldAltKey(*command, *this);
+    });
 }
 
 void DocumentForm::buildLineTools() {

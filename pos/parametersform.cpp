@@ -60,7 +60,6 @@ TFormSetupPosCS::TFormSetupPosCS(QWidget* parent) : QDialog(parent) {
     const IniFile& ini = FormDM->DefaultIni;
 
     const Group general("常规配置", 285);
-    add(general, "汉字输入法：", "ComboBox_srf", "SRF", {}, FormDM->InputMethodName);
     const Dataset methods =
         FormDM->MainConnection->select("select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM");
     // Documents need one that exists, or none.

@@ -37,12 +37,13 @@ Dataset journalRows(const Journal& is, const ReportRequest& asked) {
         for (const QString& field : lineFields(is))
             fields << QString(kind == is.returnKind && negated.contains(field) ? "-M.%1 as %1" : "M.%1 as %1")
                           .arg(field);
-        return QString("select %1 as Sort, Z.RQ as RQ, '%2' as DJLX, Z.ID as DJID, M.XH as XH, L.MC as YPLB, "
+        return QString("select %1 as Sort, %5 as RQ, '%2' as DJLX, Z.ID as DJID, M.XH as XH, L.MC as YPLB, "
                        "%3, Z.DWMC, Z.BMMC, M.CKMC, "
                        "Z.JBRMC, Z.ZDR, Z.SHR from %4_ZB Z join %4_MX M on M.ID = Z.ID join BM_YP Y on Y.BM "
                        "= M.YPBM "
                        "left join BM_YPLB L on L.BM = Y.LB where ")
-                   .arg(QString::number(rank), documentKind(kind).title, fields.join(", "), kind) +
+                   .arg(QString::number(rank), documentKind(kind).title, fields.join(", "), kind,
+                        is.isSales ? "Z.RQ" : "substr(cast(Z.RQ as text), 1, 10)") +
                where.sql;
     };
     return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) +

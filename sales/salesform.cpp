@@ -133,7 +133,7 @@ void SalesForm::prepare() {
         commands()->add("tbCL", "edit-cut", "拆零[&C]",
                         [this] { edit([this] { sellLoose(this, sales(), asker()); }); });
     if (sales().kind.code == "XSD")
-        commands()->add("tbBH", "list-add", "补货[&H]", [this] { showKeptReplenishment(this); });
+        commands()->add("tbBH", "list-add", "补货[&U]", [this] { showKeptReplenishment(this); });
     grid()->textColour = [](const RowView& line, const QString&) {
         return line.has("YXFL") && line.text("YXFL") == "H" ? QColor(Qt::red) : QColor();
     };

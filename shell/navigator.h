@@ -3,7 +3,8 @@
 
 #include <functional>
 
-// The first page: every window with a code, in one card for each top menu.
+// The first page: the daily work in a row of buttons, and below it every window with a code, in one line for
+// each menu.
 class Navigator : public QWidget {
 public:
     explicit Navigator(std::function<void(const QString& link)> follow);
@@ -11,14 +12,13 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
-    void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void arrange();
+    void showDailyWork();
+    QWidget* makeMenus();
 
     std::function<void(const QString&)> follow_;
     class Banner* banner_;
-    QWidget* page_;
-    QList<QWidget*> cards_;
-    int columns_ = 0;
+    QWidget* daily_;
+    class QScrollArea* menus_;
 };

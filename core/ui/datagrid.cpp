@@ -27,11 +27,11 @@ struct TextWidth {
     int digits;
 };
 constexpr TextWidth textWidths[] = {
-    {"ID", 17},   {"DJID", 17}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 16},
-    {"YPGG", 13}, {"JXMC", 8},  {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 17}, {"JLDW", 5},
-    {"SCPH", 11}, {"HWBH", 9},  {"CKBM", 7},  {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14},
-    {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8}, {"ZDR", 8},   {"SHR", 8},   {"CZY", 8},
-    {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},   {"TM", 14},   {"GG", 13},
+    {"ID", 17},  {"DJID", 17}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 20}, {"YPGG", 13},
+    {"JXMC", 8}, {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 19}, {"JLDW", 5},  {"SCPH", 11}, {"HWBH", 9},
+    {"CKBM", 7}, {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14}, {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8},
+    {"ZDR", 8},  {"SHR", 8},   {"CZY", 8},   {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},
+    {"TM", 14},  {"GG", 13},   {"GHQY", 23}, {"GHDW", 23}, {"GJQY", 23},
 };
 
 int digitsOf(const Column& column) {
@@ -885,7 +885,8 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
     const bool hasButton =
         is.is.button != CellButton::None || (is.is.kind == CellKind::Pick && canEdit(column));
     const QRect cell = rectOf(position, column);
-    const bool onButton = hasButton && !readOnly_ && at.x() >= cell.right() - rowHeight_;
+    const bool onButton =
+        hasButton && (!readOnly_ || stillOpen_.contains(is.is.field)) && at.x() >= cell.right() - rowHeight_;
     if (is.is.kind == CellKind::Check)
         toggle();
     else if (onButton && is.is.button == CellButton::UpDown) {

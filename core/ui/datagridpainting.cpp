@@ -143,8 +143,9 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
     } else {
         const bool isPick = column.is.kind == CellKind::Pick && column.is.editable;
         const bool counts = column.is.button == CellButton::UpDown && column.is.editable;
-        if (!readOnly_ && (column.is.button == CellButton::Always ||
-                           (current && (column.is.button == CellButton::WhenCurrent || isPick || counts)))) {
+        const bool open = !readOnly_ || stillOpen_.contains(column.is.field);
+        if (open && (column.is.button == CellButton::Always ||
+                     (current && (column.is.button == CellButton::WhenCurrent || isPick || counts)))) {
             const QRect button(cell.right() - rowHeight_ + 2, cell.top() + 1, rowHeight_ - 3, rowHeight_ - 3);
             painter.fillRect(button, palette().button());
             painter.setPen(palette().color(QPalette::Mid));

@@ -6,6 +6,7 @@
 #include <QDialog>
 #include <QEvent>
 #include <QPushButton>
+#include <QToolBar>
 
 namespace {
 
@@ -42,6 +43,8 @@ private:
 
 void showModally(QWidget* owner, QWidget& form, const QSize& size, const std::function<void()>& begin) {
     FormDialog dialog(owner, form);
+    for (auto* commands : form.findChildren<QToolBar*>()) // which would else hide those that don't fit
+        commands->setMinimumWidth(commands->sizeHint().width());
     if (size.isValid())
         dialog.resize(size);
     if (form.focusProxy())

@@ -1,8 +1,9 @@
-// What the services outside know the pharmacy, its suppliers and its drugs by.
+// What the services outside know the pharmacy, its suppliers and its drugs by, and a sale to report to them.
 #include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
 #include "exchange/catalogues/drugcatalogue.h"
+#include "sales/sale.h"
 
 namespace {
 
@@ -30,6 +31,20 @@ void listInsuredDrugs() {
     catalogue.save();
 }
 
+// A pack that came in with its code leaves with it, and its buyer has to show his identity card.
+void sellSupervisedPack() {
+    struct : AgreeingAsker {
+        std::optional<Buyer> identifyBuyer(const QString&, const QString&, const QString&) override {
+            return Buyer{"吴志远", "990101198207150014", "13900004001", "江州市和平路26号"};
+        }
+    } asker;
+    Sale sale;
+    sale.startNew();
+    enterHeader(sale, {{"BMBM", "01"}, {"JBRBM", "0004"}, {"JSFSBM", "01"}});
+    sale.enterScan("81990010100000000001", asker);
+    audit(sale);
+}
+
 void tell(Story& story) {
     story.atFirst([today = story.today()] {
         addRows(numbers, today);
@@ -44,6 +59,7 @@ void tell(Story& story) {
         grantToGroup("店长", "QX_CD",
                      {"SK_YPXX", "GSP_Export", "GSP_JgmQuery", "YB_YPXX", "YB_HZB", "YB_MXB", "YB_BQD"});
     });
+    story.daysAgo(7, "10:35", administrator, sellSupervisedPack);
 }
 
 const Chapter chapter("outside", tell);

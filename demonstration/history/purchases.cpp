@@ -1,5 +1,5 @@
-// Orders in every state, a return that waits, and the records behind some of the deliveries. None of this
-// moves stock or what is owed.
+// Orders in every state, a return that is done and one that waits, and the records behind some of the
+// deliveries.
 #include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
@@ -26,16 +26,26 @@ void order(const QStringList& drugs, double advance, bool isTerminated) {
     audit(order);
 }
 
+void fillReturn(PurchaseReturn& back, const QString& drug) {
+    back.startNew();
+    enterHeader(
+        back,
+        {{"DWBM", "10001"}, {"BMBM", "01"}, {"JBRBM", storekeeper}, {"JSFSBM", "02"}, {"BZ", "包装破损"}});
+    enterLine(back, drug, {{"SL", 2}});
+}
+
+void sendBack() {
+    PurchaseReturn back;
+    fillReturn(back, "01010001");
+    audit(back);
+}
+
 void leaveForReview() {
     PurchaseOrder order;
     fillOrder(order, {"02010002", "02050001"});
     order.save(SaveMode::Button);
     PurchaseReturn back;
-    back.startNew();
-    enterHeader(
-        back,
-        {{"DWBM", "10001"}, {"BMBM", "01"}, {"JBRBM", storekeeper}, {"JSFSBM", "02"}, {"BZ", "包装破损"}});
-    enterLine(back, "01020002", {{"SL", 2}});
+    fillReturn(back, "01020002");
     back.save(SaveMode::Button);
 }
 
@@ -70,13 +80,31 @@ void recordDelivery(const QString& drug) {
     });
 }
 
-void acceptDelivery() {
+void acceptDelivery(const QString& supplier, const QString& drug, const QString& batch, int quantity) {
     Arrival acceptance(acceptanceKind);
     acceptance.startNew();
-    enterHeader(acceptance, {{"DWBM", "10001"}, {"BMBM", "01"}, {"JBRBM", pharmacist}});
-    enterLine(acceptance, "01020002",
-              {{"SCPH", "A21220"}, {"YXQZ", FormDM->BusinessDate.addYears(2)}, {"SL", 40}});
+    enterHeader(acceptance, {{"DWBM", supplier}, {"BMBM", "01"}, {"JBRBM", pharmacist}});
+    enterLine(acceptance, drug,
+              {{"SCPH", batch}, {"YXQZ", FormDM->BusinessDate.addYears(2)}, {"SL", quantity}});
     audit(acceptance);
+}
+
+const char herbalist[] = "1020001", crudeDrug[] = "030015";
+
+const QByteArray newCrudeDrug =
+    "BM_YP\t"
+    R"({"BM":"030015","MC":"三七","TYMC":"三七","JP":"SQ","GG":"40头","CDMC":"云南","JLDW":"克","MJSL":1000,)"
+    R"("SCCJ":"云岭道地药材有限公司","LB":"03","JYFL":"中药材","YSSX":"中药材","CCTJ":"常温","YXQX":1095,)"
+    R"("JXQX":90,"BYFS":"重点养护","RT":0,"JJ":0.3,"GZJ":0.3,"PFJ":0.4,"LSJ":0.6,"HYJ":0.6,)"
+    R"("GHSBM":"1020001","GHSMC":"云岭道地药材有限公司"})";
+
+void orderHerbs() {
+    PurchaseOrder order;
+    order.startNew();
+    enterHeader(order, {{"DWBM", herbalist}, {"BMBM", "01"}, {"JBRBM", buyer}, {"JSFSBM", "02"}});
+    for (const char* drug : {"030001", "030008", crudeDrug})
+        enterLine(order, drug, {{"SL", 2000}});
+    audit(order);
 }
 
 void grantRights() {
@@ -102,7 +130,11 @@ void tell(Story& story) {
     story.atFirst(grantRights);
     story.daysAgo(20, "09:30", administrator, [] { order({"01090004"}, 0, true); });
     story.daysAgo(4, "09:30", administrator, [] { order({"01020002", "01040002", "02030002"}, 200, false); });
-    story.daysAgo(1, "15:00", administrator, acceptDelivery);
+    story.atFirst([today = story.today()] { addRows(newCrudeDrug, today); });
+    story.daysAgo(8, "11:20", administrator, sendBack);
+    story.daysAgo(5, "10:10", administrator, orderHerbs);
+    story.daysAgo(1, "14:30", administrator, [] { acceptDelivery(herbalist, crudeDrug, "Y21215", 2000); });
+    story.daysAgo(1, "15:00", administrator, [] { acceptDelivery("10001", "01020002", "A21220", 40); });
     story.daysAgo(1, "16:00", administrator, leaveForReview);
     for (const char* drug : {"01060001", "01050004", "030001", "040001"})
         story.daysAgo(1, "18:00", administrator, [drug] { recordDelivery(drug); });

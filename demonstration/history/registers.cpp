@@ -94,6 +94,12 @@ void openQualityFile(const QString& drug) {
     file.save();
 }
 
+void fileRules() {
+    storeDocument("药品验收管理制度.txt",
+                  "到货药品逐批验收，核对随货同行单、批号和有效期，合格后方可入库。\n");
+    storeDocument("药品效期管理制度.txt", "每月检查近效期药品；过期药品立即下架，移入不合格品区。\n");
+}
+
 void readThermometers() {
     const QDate today = FormDM->BusinessDate;
     ClimateMonth month;
@@ -127,6 +133,7 @@ void tell(Story& story) {
         });
     for (const char* drug : {"01010001", "01020002"})
         story.daysAgo(9, "10:20", pharmacist, [drug] { openQualityFile(drug); });
+    story.daysAgo(14, "09:40", pharmacist, fileRules);
     story.daysAgo(1, "15:05", storekeeper, readThermometers);
     story.daysAgo(2, "11:00", manager, shortenAuthorisation);
     story.daysAgo(0, "08:30", buyer, [] {

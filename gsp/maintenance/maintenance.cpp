@@ -70,7 +70,7 @@ const BatchKind displayCheckLines = {.code = "JCJH",
                                      .keyVarieties = BatchFilter::OfAnyDepartment,
                                      .withoutHidden = true};
 
-QualityListKind planList(const QualityRecordKind& plan, const BatchKind& lines, const QString& editText) {
+QualityListKind planList(const QualityRecordKind& plan, const BatchKind& lines) {
     return {
         .name = "TFormGSP_" + lines.code + "_List",
         .caption = plan.caption,
@@ -91,7 +91,6 @@ QualityListKind planList(const QualityRecordKind& plan, const BatchKind& lines, 
                 runDialog(form);
             },
         .remove = [&](const RowView& row) { QualityRecord::remove(plan, row); },
-        .editText = editText,
         .prints = false,
     };
 }
@@ -140,7 +139,7 @@ const Columns listedBatch = {"GHQY", GridColumn{"SCPH", "产品批号"}, GridCol
 const GridColumn storage = {"CCTJ", "存储条件"};
 
 QualityListKind recordList(const BatchKind& kind, const QString& report, const Columns& columns,
-                           const QList<QualityFilter>& filters = {}, const QString& editText = "编辑[&M]") {
+                           const QList<QualityFilter>& filters = {}) {
     return {
         .name = "TFormGSP_" + kind.code + "_List",
         .caption = kind.caption,
@@ -169,7 +168,6 @@ QualityListKind recordList(const BatchKind& kind, const QString& report, const C
                 FormDM->MainConnection->execute("delete from GSP_" + kind.code + " where ID = ?",
                                                 {row.value("ID")});
             },
-        .editText = editText,
     };
 }
 
@@ -214,8 +212,8 @@ void generateAfterAsking(QWidget* owner, const QString& department) {
 
 const QualityRecordKind maintenancePlan = planOf("YHJH", maintenanceLines.caption, "养护计划单");
 const QualityRecordKind displayCheckPlan = planOf("JCJH", displayCheckLines.caption, "陈列药品检查计划单");
-const QualityListKind maintenancePlans = planList(maintenancePlan, maintenanceLines, "编辑[&M]");
-const QualityListKind displayCheckPlans = planList(displayCheckPlan, displayCheckLines, "编辑[&E]");
+const QualityListKind maintenancePlans = planList(maintenancePlan, maintenanceLines);
+const QualityListKind displayCheckPlans = planList(displayCheckPlan, displayCheckLines);
 
 const QualityListKind maintenanceRecords =
     recordList(maintenance, "YPYHJL",
@@ -230,8 +228,7 @@ const QualityListKind maintenanceRecords =
 const QualityListKind displayCheckRecords =
     recordList(displayCheck, "YPJCJL",
                Columns{wide("SCCJ"), "PZWH"} + listedBatch +
-                   Columns{"KCSL", storage, "WGBZ", "QTZK", "HJWS", "CLFF", "CLJG", "JCR", "BZ"},
-               {}, "编辑[&E]");
+                   Columns{"KCSL", storage, "WGBZ", "QTZK", "HJWS", "CLFF", "CLJG", "JCR", "BZ"});
 
 const QualityListKind expiryTracking = recordList(
     tracking, "JXQYPGZJL", Columns{wide("SCCJ"), "PZWH"} + listedBatch + Columns{"SL", "CS", "CZY", "BZ"});

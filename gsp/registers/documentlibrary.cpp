@@ -9,6 +9,16 @@
 
 // The pharmacy's rules, procedures and forms, as files that every workstation can open.
 
+QVariant storeDocument(const QString& name, const QByteArray& content) {
+    QVariant id;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        id = transaction.database().value(
+            "insert into GSP_DOC (DocName, Author, CreateTime, Content) values (?, ?, ?, ?) returning ID",
+            {name, FormDM->UserName, transaction.database().now(), content});
+    });
+    return id;
+}
+
 static QVariant addDocument(QWidget* owner) {
     const QString path = QFileDialog::getOpenFileName(owner, "选择文件", {}, "所有文件(*.*)");
     if (path.isEmpty())
@@ -16,14 +26,7 @@ static QVariant addDocument(QWidget* owner) {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         throw Failure("不能读取文件[" + path + "]：" + file.errorString());
-    const QByteArray content = file.readAll();
-    QVariant id;
-    FormDM->MainConnection->write([&](Transaction& transaction) {
-        id = transaction.database().value(
-            "insert into GSP_DOC (DocName, Author, CreateTime, Content) values (?, ?, ?, ?) returning ID",
-            {QFileInfo(path).fileName(), FormDM->UserName, transaction.database().now(), content});
-    });
-    return id;
+    return storeDocument(QFileInfo(path).fileName(), file.readAll());
 }
 
 static void openDocument(QWidget*, Dataset& documents) {

@@ -21,5 +21,6 @@ extern const QualityListKind carriers, drivers, vehicles, transports;
 extern const QualityListKind saleStops, saleResumptions;
 extern const QualityListKind salespeople, suppliedDrugs;
 extern const QualityListKind documentLibrary;
+QVariant storeDocument(const QString& name, const QByteArray& content); // in that library; answers its key
 extern const QualityListKind splitSales, prescriptionSales, outboundReviews, rejections;
 extern const QualityRecordKind rejectionReport;

@@ -87,6 +87,7 @@ ReportDefinition definition() {
 
 QWidget* voucherQuery(QWidget* parent) {
     auto* form = new ReportForm(definition(), parent);
+    form->grid()->setReadOnly(true, {"ID"}); // for its button
     form->grid()->buttonPressed = [form](const Row&, const QString&) { openVoucher(*form); };
     return form;
 }

@@ -94,7 +94,7 @@ Condition headersOf(const Source& source, const ReportRequest& asked) {
 }
 
 QList<GridColumn> columns() {
-    QList<GridColumn> more = {{.field = "ZY", .caption = "摘要", .width = 110}};
+    QList<GridColumn> more = {{.field = "ZY", .caption = "摘要", .width = 180}};
     for (const Choice& balance : balances)
         more << amountColumn(balance.value + "_ZJ", balance.text + "|增加")
              << amountColumn(balance.value + "_JS", balance.text + "|减少")

@@ -42,7 +42,7 @@ class StocktakingForm : public StorehouseForm {
 public:
     explicit StocktakingForm(QWidget* parent)
         : StorehouseForm(std::make_unique<Stocktaking>(), stocktakingLayout(), parent) {
-        addLineTool("漏盘药品[&L]", "btMissed", [this] {
+        addLineTool("漏盘药品[&M]", "btMissed", [this] {
             if (!count().isOpen() || count().isNew())
                 throw Failure("该先保存盘点单！");
             showMissedBatches(this, count());

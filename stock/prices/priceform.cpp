@@ -60,7 +60,7 @@ public:
         category_->setMinimumWidth(130);
         percent_->setObjectName("Edit_ZK");
         percent_->setMaximumWidth(60);
-        extract_ = addLineTool("提取[&T]", "BitBtn1", [this] {
+        extract_ = addLineTool("提取[&K]", "BitBtn1", [this] {
             if (Confirm(this, "您确信要提取选中类别中的全部药品吗?"))
                 prices().addCategory(category_->chosen(), asker());
         });

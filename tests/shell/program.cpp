@@ -10,12 +10,14 @@
 #include <QTimer>
 #include <QWidget>
 
+#include <mutex>
+
 namespace {
 
 QString preparedFolder() {
     static QTemporaryDir folder;
     static const QString path = [] {
-        registerAreas();
+        registerAreasOnce();
         TFormDM context(folder.path());
         createAccountSet({.companyName = "测试药房", .administratorPassword = "secret"});
         accountSets().constFirst().connect()->execute("insert into BM_YG (BM, ID, MC, DLMC, BMBM, MM, QX_CD) "
@@ -28,6 +30,11 @@ QString preparedFolder() {
 }
 
 } // namespace
+
+void registerAreasOnce() {
+    static std::once_flag once;
+    std::call_once(once, registerAreas);
+}
 
 Workstation::Workstation() {
     const QDir prepared(preparedFolder());

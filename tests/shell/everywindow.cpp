@@ -1,0 +1,185 @@
+// Every entry of the table of windows, opened from the main window in the demonstration pharmacy.
+#include "core/ui/datebox.h"
+#include "core/ui/periodbar.h"
+#include "core/ui/windows.h"
+#include "demonstration/demonstration.h"
+#include "exchange/insurance/insurance.h"
+#include "gsp/frames/qualitylist.h"
+#include "reportframe/reportform.h"
+#include "shell/mainform.h"
+#include "tests/shell/program.h"
+#include "tests/support/run.h"
+#include "tests/support/standins.h"
+
+#include <QAbstractButton>
+#include <QMdiArea>
+#include <QToolButton>
+#include <QTreeWidget>
+
+namespace {
+
+using Preparation = std::function<void(QWidget& window)>;
+
+Preparation asking(const QString& field, const QString& value) {
+    return [=](QWidget& window) { dynamic_cast<ReportForm&>(window).ask(field, value); };
+}
+
+void chooseCash(QWidget& window) {
+    auto& accounts = find<QTreeWidget>(window, "tv_km");
+    accounts.setCurrentItem(accounts.findItems("1001", Qt::MatchStartsWith | Qt::MatchRecursive).value(0));
+}
+
+// What some windows must be told before they look for anything, by their keys.
+const QHash<QString, Preparation> preparations = {
+    {"KC_TZ", asking("YPBM", "01020002")},
+    {"XS_LXB", asking("YPBM", "01020002")},
+    {"XS_GHSXSFX", asking("GHSBM", "10001")},
+    {"GSP_JgmQuery", asking("CODE", "81990010100000000001")},
+    {"GSP_YGJKDA", [](QWidget& window) { type(window, "Edit1", "黄丽"); }},
+    {"ZW_ZZ", chooseCash},
+    {"ZW_MXZ", chooseCash},
+};
+
+// The demonstration has no prescription and no sales return.
+const QStringList withoutRows = {"XS_CFMXB", "GSP_CFYXSJL", "GSP_XSTHJL"};
+
+// The insurance's lists come from its own records.
+void connectInsurance() {
+    installStandins();
+    FormDM->DefaultIni.set("Public", "InterfaceType", "银海");
+    FormDM->LoadOptions();
+    writeFile(FormDM->DataFolder + "/settled.txt",
+              "10 7 " + FormDM->BusinessDate.toString(Qt::ISODate).toLatin1() + " 09:00:00\n");
+}
+
+// Gives the window this period, or its last day, and presses "汇总". False when it asks for no date.
+bool search(QWidget& window, const Period& period) {
+    const auto* from = window.findChild<DateBox*>("PeriodFrom");
+    auto* day = window.findChild<DateBox*>("DateTimePicker1");
+    if (from)
+        dynamic_cast<PeriodBar&>(*from->parentWidget()).setPeriod(period);
+    else if (day)
+        day->setDate(period.to);
+    for (QAction* command : window.findChildren<QAction*>())
+        if (command->text().startsWith("汇总["))
+            command->trigger();
+    return from || day;
+}
+
+Period yearUpTo(const QDate& day) {
+    return {QDate(day.year(), 1, 1), day};
+}
+
+QString cellsOf(const DataGrid& grid) {
+    QString cells;
+    for (int row = 0; row < grid.dataset()->count(); ++row)
+        for (const GridColumn& column : grid.columns())
+            cells += grid.cellText(row, column.field) + '\t';
+    return cells;
+}
+
+// Totals and headings are there for any period, so the rows must differ from those of a year without
+// business.
+bool findsRows(QWidget& window, const DataGrid& grid) {
+    if (!search(window, yearUpTo(QDate(2001, 12, 31))))
+        return !grid.dataset()->isEmpty();
+    const QString ofNoBusiness = cellsOf(grid);
+    const QDate today = FormDM->BusinessDate;
+    for (const QDate& end : {today, today.addDays(-1), today.addDays(-today.dayOfYear())})
+        if (search(window, yearUpTo(end)); cellsOf(grid) != ofNoBusiness)
+            return true;
+    return false;
+}
+
+const DataGrid* gridOfReportOrRegister(const QWidget& window) {
+    if (const auto* report = qobject_cast<const ReportForm*>(&window))
+        return report->grid();
+    const auto* list = dynamic_cast<const QualityList*>(&window);
+    return list ? list->grid() : nullptr;
+}
+
+void expectDistinctAltKeys(const QWidget& window) {
+    QHash<QKeySequence, QString> taken;
+    for (const QAbstractButton* button : window.findChildren<QAbstractButton*>()) {
+        const auto* tool = qobject_cast<const QToolButton*>(button);
+        const QString text = tool && tool->defaultAction() ? tool->defaultAction()->text() : button->text();
+        const QKeySequence key = QKeySequence::mnemonic(text);
+        if (key.isEmpty() || !button->isVisibleTo(&window) || button->window() != window.window())
+            continue;
+        EXPECT_FALSE(taken.contains(key)) << qPrintable(taken[key] + " and " + text + " share a key");
+        taken[key] = text;
+    }
+}
+
+// Looks at what the entry opens, be it a tab or a dialog, and closes it. False when nothing opens.
+bool visit(TFormMain& main, const WindowEntry& entry, const std::function<void(QWidget&)>& look) {
+    bool opened = false;
+    const auto see = [&](QWidget* window) {
+        if (!window)
+            return;
+        if (!std::exchange(opened, true)) {
+            QCoreApplication::processEvents();
+            look(*window);
+        }
+        window->close();
+    };
+    QTimer whileItBlocks;
+    whileItBlocks.callOnTimeout([&] { see(QApplication::activeModalWidget()); });
+    whileItBlocks.start(1);
+    QWidget* tab = openWindow(&main, entry);
+    whileItBlocks.stop();
+    see(tab ? tab : QApplication::activeModalWidget());
+    main.findChild<QMdiArea*>()->closeAllSubWindows();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return opened;
+}
+
+struct EveryWindow : RunOnBothDatabases {
+    EveryWindow() {
+        registerAreasOnce();
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons buttons) {
+            if (buttons == QMessageBox::Ok)
+                complaints << text;
+            return QMessageBox::Yes;
+        };
+    }
+    ~EveryWindow() override {
+        CloseInsurance();
+        messageBoxHook = nullptr;
+    }
+
+    QStringList complaints;
+};
+INSTANTIATE_ON_BOTH(EveryWindow);
+
+TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
+    makeDemonstration();
+    connectInsurance();
+    TFormMain main;
+    main.show();
+    for (const WindowEntry& entry : windowEntries()) {
+        if (entry.till) // the launcher opens these
+            continue;
+        SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
+        EXPECT_TRUE(visit(main, entry, [&](QWidget& window) {
+            if (preparations.contains(entry.key))
+                preparations[entry.key](window);
+            const DataGrid* grid = gridOfReportOrRegister(window);
+            if (grid && !withoutRows.contains(entry.key))
+                EXPECT_TRUE(findsRows(window, *grid));
+            else
+                search(window, yearUpTo(FormDM->BusinessDate));
+            expectDistinctAltKeys(window);
+        }));
+        EXPECT_EQ(std::exchange(complaints, {}).join('\n'), "");
+    }
+
+    run->becomeEmployee("0099", "'-'");
+    for (const WindowEntry& entry : windowEntries()) {
+        SCOPED_TRACE(qPrintable(entry.key));
+        EXPECT_FALSE(visit(main, entry, [](QWidget&) {}));
+        EXPECT_TRUE(std::exchange(complaints, {}).value(0).startsWith("对不起，您没有["));
+    }
+}
+
+} // namespace
