@@ -2,6 +2,7 @@
 
 #include "core/ui/windows.h"
 #include "exchange/catalogues/catalogueforms.h"
+#include "exchange/headoffice/interfaceform.h"
 #include "exchange/insurance/settlementlists.h"
 #include "exchange/supervision/codequery.h"
 #include "exchange/supervision/exportform.h"
@@ -30,4 +31,11 @@ void registerExchangeWindows() {
                     .code = code,
                     .run = showUncertainTrades,
                     .icon = "dialog-warning"});
+    registerWindow({.key = "XT_JK",
+                    .caption = "数据接口",
+                    .menu = "系统维护(&X)",
+                    .code = 9903,
+                    .create = [](QWidget* parent) { return new TFormZT_JK(parent); },
+                    .icon = "document-swap",
+                    .toolbar = "数据接口"});
 }

@@ -3,6 +3,7 @@
 #include "core/ui/windows.h"
 #include "counter/handoverform.h"
 #include "counter/windows.h"
+#include "exchange/headoffice/exchangeform.h"
 #include "members/list/memberform.h"
 #include "pos/parametersform.h"
 #include "session/passwordforms.h"
@@ -18,6 +19,6 @@ void registerTillFunctions() {
     add("QT_XSMX", "销售明细");
     add("QT_HYGL", "会员管理", showMembersAtTill);
     add("QT_XGMM", "修改密码", [](QWidget* owner) { TFormChangePass(owner).exec(); });
-    add("QT_SCXZ", "上传下载");
+    add("QT_SCXZ", "上传下载", showStoreExchange);
     add("QT_CSPZ", "参数配置", [](QWidget* owner) { TFormSetupPosCS(owner).exec(); });
 }

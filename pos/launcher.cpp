@@ -198,20 +198,12 @@ void TFormPosMain::press(int digit) {
         changeAccountSet();
         return;
     }
-    if (!entry->run) {
-        sayMissing(entry->caption);
-        return;
-    }
     const QString cashier = FormDM->UserCode;
     attempt(this, {}, [&] { entry->run(this); });
     if (FormDM->UserCode != cashier) { // a shift was handed over
         showIn(panels_[0], "收银员：" + FormDM->UserCode, 170);
         showIn(panels_[1], FormDM->UserName, 90);
     }
-}
-
-void TFormPosMain::sayMissing(const QString& caption) {
-    MsgBox(this, "[" + caption + "]功能尚未提供！", "提示：", QMessageBox::Information);
 }
 
 void TFormPosMain::changeAccountSet() {

@@ -23,7 +23,6 @@ private:
     QLayout* makeInformation();
     QWidget* makeStatusBar();
     void press(int digit);
-    void sayMissing(const QString& caption);
     void changeAccountSet();
 
     QLabel *lbCorp_, *lbAddr_, *lbTele_, *lbWeb_;

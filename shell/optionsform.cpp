@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 #include "core/device/choices.h"
 #include "core/rules/context.h"
+#include "core/rules/passwords.h"
 #include "core/rules/qualityreminders.h"
 #include "core/rules/texts.h"
 #include "core/ui/choicebox.h"
@@ -25,6 +26,7 @@
 
 enum class OptionKind {
     Text,
+    Secret, // lies sealed in the settings file
     Memo,
     Check,
     Integer,
@@ -183,6 +185,7 @@ constexpr Option options[] = {
     {workstation, "药品图片保存在", "[Public] FS", List, "ZL_YP", "0", "0=数据库|1=图片文件夹"},
     {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无|银海"},
     {workstation, "地址查询服务", "[Public] IpServiceUrl", Text, ""},
+    {workstation, "交换文件密码", "[JK] FilePassword", Secret, "XT_JK"},
 
     {devices, "钱箱弹出方式(端口)", "[Public] QXFS", Device, "QT_XS,XS_XSD", "", cashDrawerPorts},
     {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600", cashDrawerRates},
@@ -259,6 +262,12 @@ QString valueOf(const QWidget* control) {
     if (const auto* memo = qobject_cast<const QPlainTextEdit*>(control))
         return memo->toPlainText();
     return qobject_cast<const QLineEdit*>(control)->text().trimmed();
+}
+
+QString inFile(const Option& option, const QString& value) {
+    if (option.kind == Secret)
+        return sealSecret(value, FormDM->DataFolder);
+    return option.kind == Check ? (value == "T" ? "1" : "0") : value;
 }
 
 const char* tableOf(const Option& option) {
@@ -396,6 +405,8 @@ QString TFormZT_Option::read(const Option& option) {
             return QString::number(
                 FormDM->DefaultIni.integer(key.section(), key.name, QString(option.preset).toInt()));
         const QString value = FormDM->DefaultIni.text(key.section(), key.name, option.preset);
+        if (option.kind == Secret)
+            return openSecret(value, FormDM->DataFolder);
         if (option.kind == Check)
             return value.isEmpty() || value == "0" ? "F" : "T";
         return key.name == "GXType" && value == "无顾显" ? QString() : value;
@@ -439,7 +450,9 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
     }
     auto* edit = new QLineEdit(value);
     const Key key(option);
-    if (option.kind != Text)
+    if (option.kind == Secret)
+        edit->setEchoMode(QLineEdit::Password);
+    else if (option.kind != Text)
         edit->setFixedWidth(option.kind >= Supplier ? 110 : 80);
     if (key.place == "GG_XTBL" && option.kind == Text)
         edit->setMaxLength(options_.column(key.name).width);
@@ -471,7 +484,7 @@ void TFormZT_Option::save() {
                 if (const QString value = valueOf(box.control);
                     value != box.stored && Key(*box.option).inFile())
                     FormDM->DefaultIni.set(Key(*box.option).section(), Key(*box.option).name,
-                                           box.option->kind == Check ? (value == "T" ? "1" : "0") : value);
+                                           inFile(*box.option, value));
             FormDM->DefaultIni.commit();
             FormDM->LoadOptions();
         }))

@@ -1,5 +1,6 @@
 #include "demonstration/base/base.h"
 
+#include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "masterdata/lookup/supervision.h"
 #include "purchase/goodsreceipt.h"
@@ -67,6 +68,8 @@ void receive(const QList<QStringList>& lines, const QDate& today) {
 
 void addBaseRows(const QDate& today) {
     addRows(contentOf("rows.tsv"), today);
+    FormDM->MainConnection->execute(
+        "update GG_TB_ZB set IsExecute = 'T' where UpDownFlag <> '' or IsType in ('1', '3')");
 }
 
 void tellBase(Story& story) {

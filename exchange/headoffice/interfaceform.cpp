@@ -1,0 +1,245 @@
+#include "exchange/headoffice/interfaceform.h"
+
+#include "core/rules/context.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/messages.h"
+#include "exchange/headoffice/exchangefile.h"
+#include "exchange/headoffice/side.h"
+
+#include <QCheckBox>
+#include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTabWidget>
+#include <QToolButton>
+
+namespace {
+
+const QString baseFile = "BaseData.lwx";
+
+QString businessFile(const QString& department) {
+    return "BusinessData" + department + ".lwx";
+}
+
+QString pathOf(const QString& name) {
+    return QDir(FormDM->DataFolder).absoluteFilePath(name.trimmed());
+}
+
+// Answers what wasn't done.
+QStringList receiveStore(const RowView& store, const BusinessRequest& request, const SendingWatch& watch) {
+    const QString name = store.text("BM") + "-" + store.text("MC").trimmed(), who = "<" + name + "> ";
+    const auto failed = [&](const QString& text) {
+        watch.log(who + text);
+        return QStringList{who + text};
+    };
+    const QString path = pathOf(store.text("DataFile"));
+    if (!QFileInfo(path).isFile())
+        return failed("上传数据文件不存在！");
+    std::optional<ExchangeFile> file;
+    try {
+        file.emplace(path);
+    } catch (const Failure& failure) {
+        return failed("打开上传数据文件失败！原因：" + failure.text());
+    }
+    watch.log("接收<<" + name + ">>数据开始==========");
+    QStringList failures = sendBusiness(file->database(), *FormDM->MainConnection, request, watch);
+    watch.log("接收<<" + store.text("MC") + ">>数据结束==========");
+    for (QString& failure : failures)
+        failure.prepend(who);
+    return failures;
+}
+
+} // namespace
+
+TFormZT_JK::TFormZT_JK(QWidget* parent) : ExchangeForm(parent), stores_(storeFiles()) {
+    setObjectName("TFormZT_JK");
+    setWindowTitle("帐套数据接口");
+    QDir().mkpath(pathOf("Backup"));
+    addStoresPage();
+    addBaseExportPage();
+    addBusinessExportPage();
+    addBaseReceivePage();
+
+    const int first = FormDM->AccountSetType == 0 ? 0 : 2;
+    for (int page = 0; page < pages_->count(); ++page)
+        pages_->setTabVisible(page, page == first || page == first + 1);
+    showPage(FormDM->DefaultIni.integer("JK", "ActivePageIndex", 0) == first + 1 ? first + 1 : first);
+}
+
+// --- pages
+
+void TFormZT_JK::addStoresPage() {
+    QBoxLayout* page = addPage("1.总店接收门店业务数据", TableGroup::Documents, "接收信息：");
+    page->addWidget(makeStoreGrid());
+    QBoxLayout* row = addRow(page);
+    auto* all = new QCheckBox("全选(门店)");
+    all->setObjectName("CheckBox_ALL");
+    connect(all, &QCheckBox::clicked, this, [this](bool chosen) {
+        for (const Row& store : allRows(stores_))
+            store.set("XZ", chosen);
+    });
+    row->addWidget(all);
+    const QCheckBox* partners = addSwitch(row, "wldw_import", "同时接收新增往来单位(会员)");
+    row->addStretch();
+    addCommand(row, "BitBtn11", "接收[&R]", [=, this] { receiveStores(partners); });
+}
+
+DataGrid* TFormZT_JK::makeStoreGrid() {
+    auto* grid = new DataGrid(
+        &stores_, {{.field = "XZ", .caption = "选择", .width = 50, .editable = true, .kind = CellKind::Check},
+                   {.field = "BM", .caption = "编码", .width = 80},
+                   {.field = "MC", .caption = "门店名称", .width = 200},
+                   {.field = "DataFile", .width = 520, .editable = true, .button = CellButton::Always}});
+    grid->setObjectName("DBGridEh2");
+    grid->setFixedHeight(220);
+    grid->changed = [](Row store, const QString& field) {
+        if (field == "DataFile")
+            store.set("XZ", !store.isEmpty("DataFile"));
+    };
+    grid->buttonPressed = [this, grid](Row store, const QString& field) {
+        const QString file = chooseFile(businessFile(store.text("BM")), false);
+        if (file.size() > store.column(field).width)
+            throw Failure("[门店上传数据文件]的路径太长！");
+        if (file.isEmpty())
+            return;
+        store.set(field, file);
+        grid->changed(store, field);
+    };
+    return grid;
+}
+
+void TFormZT_JK::addBaseExportPage() {
+    QBoxLayout* page = addPage("2.总店导出基础数据", TableGroup::BaseData, "导出信息：");
+    const QLineEdit* file = addFileBox(addRow(page), "导出数据文件：", baseFile, true);
+    QBoxLayout* row = addRow(page);
+    const QCheckBox* prices = addSwitch(row, "tjd_export", "同时导出调价(促销)单");
+    row->addStretch();
+    addCommand(row, "BitBtn21", "导出[&O]", [=, this] {
+        if (const std::optional<BaseDataRequest> request = baseDataRequest(prices))
+            exportTo(file, [&](Database& to, const SendingWatch& watch) {
+                return sendBaseData(*FormDM->MainConnection, to, *request, watch);
+            });
+    });
+}
+
+void TFormZT_JK::addBusinessExportPage() {
+    QBoxLayout* page = addPage("1.门店导出业务数据", TableGroup::Documents, "导出信息：");
+    addPeriod(addRow(page));
+    const QLineEdit* file =
+        addFileBox(addRow(page), "导出数据文件：", businessFile(FormDM->UserDeptCode), true);
+    QBoxLayout* row = addRow(page);
+    const QCheckBox* partners = addSwitch(row, "wldw_export", "同时导出或上传新增往来单位(会员)");
+    row->addStretch();
+    addCommand(row, "BitBtn31", "导出[&O]", [=, this] {
+        BusinessRequest request = businessRequest(period(), partners);
+        request.share = FormDM->DefaultIni.text("JK", "BL", "1").toDouble();
+        exportTo(file, [&](Database& to, const SendingWatch& watch) {
+            return sendBusiness(*FormDM->MainConnection, to, request, watch);
+        });
+    });
+    addCommand(row, "BitBtn32", "自动上传[&A]", [=, this] { upload(partners, "自动上传成功！"); });
+    addSetupCommand(row, "btSetup3", "总店数据库配置[&S]");
+}
+
+void TFormZT_JK::addBaseReceivePage() {
+    QBoxLayout* page = addPage("2.门店接收总店基础数据", TableGroup::BaseData, "接收信息：");
+    const QLineEdit* file = addFileBox(addRow(page), "接收数据文件：", baseFile, false);
+    QBoxLayout* row = addRow(page);
+    const QCheckBox* prices = addSwitch(row, "tjd_import", "同时接收或自动下载调价(促销)单");
+    row->addStretch();
+    addCommand(row, "BitBtn41", "接收[&I]", [=, this] { receiveBaseData(file, prices); });
+    addCommand(row, "BitBtn42", "自动下载[&A]", [=, this] { download(prices, "自动下载成功！"); });
+    addSetupCommand(row, "btSetup4", "总店数据库配置[&S]");
+}
+
+// Box, button and setting have the number of their page.
+QLineEdit* TFormZT_JK::addFileBox(QBoxLayout* row, const QString& caption, const QString& name,
+                                  bool isWritten) {
+    const QString page = QString::number(pages_->count());
+    const QString stored = FormDM->DefaultIni.text("JK", "File" + page);
+    auto* box = new QLineEdit(stored.isEmpty() ? pathOf("Backup/" + name) : stored);
+    box->setObjectName("LabeledEdit" + page);
+    box->setMaxLength(255);
+    auto* browse = new QToolButton;
+    browse->setObjectName("Image" + page);
+    browse->setText("…");
+    connect(browse, &QToolButton::clicked, this, [=, this] {
+        if (const QString file = chooseFile(name, isWritten); !file.isEmpty())
+            box->setText(file);
+    });
+    row->addWidget(new QLabel(caption));
+    row->addWidget(box, 1);
+    row->addWidget(browse);
+    files_.emplaceBack("File" + page, box);
+    return box;
+}
+
+QString TFormZT_JK::chooseFile(const QString& name, bool isWritten) {
+    QFileDialog dialog(this, "选择文件", pathOf("Backup"), "交换文件 (*.lwx)");
+    dialog.setDefaultSuffix("lwx");
+    dialog.setFileMode(isWritten ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+    dialog.selectFile(name);
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+}
+
+// --- files
+
+void TFormZT_JK::receiveStores(const QCheckBox* withPartners) {
+    const BusinessRequest request = businessRequest({}, withPartners);
+    QList<Row> chosen = allRows(stores_);
+    chosen.removeIf([](const Row& store) { return !store.flag("XZ"); });
+    if (chosen.isEmpty())
+        throw Failure("还没有选择任何门店！");
+    run("接收成功！", [&](const SendingWatch& watch) {
+        QStringList failures;
+        for (int i = 0; i < chosen.size(); ++i)
+            failures << receiveStore(chosen[i], request, {watch.log, [&](double done) {
+                                                              watch.progress((i + done) / chosen.size());
+                                                          }});
+        return failures;
+    });
+}
+
+void TFormZT_JK::exportTo(const QLineEdit* file,
+                          const std::function<QStringList(Database&, const SendingWatch&)>& send) {
+    if (file->text().trimmed().isEmpty())
+        throw Failure("[导出数据文件]还没有填写！");
+    const QFileInfo target(pathOf(file->text()));
+    if (!target.dir().exists())
+        throw Failure("导出数据文件位置[" + target.path() + "]不存在。请重新设置！");
+    run("导出成功！", [&](const SendingWatch& watch) {
+        writeExchangeFile(target.filePath(), [&](Database& to) {
+            if (const QStringList failures = send(to, watch); !failures.isEmpty())
+                throw Failure(failures.join('\n'));
+        });
+        return QStringList();
+    });
+}
+
+void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges) {
+    if (file->text().trimmed().isEmpty())
+        throw Failure("[接收数据文件]还没有填写！");
+    if (!QFileInfo(pathOf(file->text())).isFile())
+        throw Failure("[接收数据文件]不存在。请重新设置！");
+    std::optional<BaseDataRequest> request = baseDataRequest(withPriceChanges);
+    if (!request)
+        return;
+    request->today = {}; // the export has chosen them
+    run("接收成功！", [&](const SendingWatch& watch) {
+        std::optional<ExchangeFile> received;
+        try {
+            received.emplace(pathOf(file->text()));
+        } catch (const Failure& failure) {
+            return QStringList{"数据库链接失败！原因：" + failure.text()};
+        }
+        return sendBaseData(received->database(), *FormDM->MainConnection, *request, watch);
+    });
+}
+
+void TFormZT_JK::keepSettings() {
+    ExchangeForm::keepSettings();
+    for (const auto& [key, box] : std::as_const(files_))
+        FormDM->DefaultIni.set("JK", key, box->text());
+    FormDM->DefaultIni.set("JK", "ActivePageIndex", pages_->currentIndex());
+    keepStoreFiles(stores_);
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "exchange/headoffice/exchangeform.h"
+
+class QLineEdit;
+
+// The back office's exchange: two pages for a head office, two others for a store.
+class TFormZT_JK : public ExchangeForm {
+public:
+    explicit TFormZT_JK(QWidget* parent = nullptr);
+
+private:
+    void addStoresPage();
+    void addBaseExportPage();
+    void addBusinessExportPage();
+    void addBaseReceivePage();
+    DataGrid* makeStoreGrid();
+    QLineEdit* addFileBox(QBoxLayout* row, const QString& caption, const QString& name, bool isWritten);
+    QString chooseFile(const QString& name, bool isWritten);
+
+    void receiveStores(const QCheckBox* withPartners);
+    void exportTo(const QLineEdit* file,
+                  const std::function<QStringList(Database&, const SendingWatch&)>& send);
+    void receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges);
+    void keepSettings() override;
+
+    Dataset stores_;
+    QList<std::pair<QString, QLineEdit*>> files_; // by key of [JK]
+};

@@ -1,0 +1,193 @@
+#include "core/rules/passwords.h"
+#include "exchange/headoffice/exchangefile.h"
+#include "exchange/headoffice/server.h"
+#include "tests/headoffice/chain.h"
+#include "tests/support/refusal.h"
+#include "tests/support/standins.h"
+
+namespace {
+
+const QDate today(2026, 9, 8);
+
+class BaseData : public RunOnBothDatabases {
+protected:
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (IsSkipped())
+            return;
+        office.emplace(GetParam());
+        run->execute("insert into BM_YP (BM, MC) values ('OWN', '门店自己的')");
+        run->execute("insert into YP_Price (BMBM, YPBM) values ('03', 'OWN')");
+        office->database->execute("insert into BM_YP (BM, MC, LSJ) values ('A1', '阿莫西林', 12)");
+        office->database->execute("insert into YP_Price (BMBM, YPBM) values ('01', 'A1'), ('02', 'A1')");
+    }
+    QString path() const { return FormDM->DataFolder + "/BaseData.lwx"; }
+    void exportFile(const std::function<void(Database&)>& change = {}) {
+        writeExchangeFile(path(), [&](Database& file) {
+            EXPECT_EQ(sendBaseData(*office->database, file, {allOf(TableGroup::BaseData), true, today}),
+                      QStringList());
+            if (change)
+                change(file);
+        });
+    }
+    QString receiveFile() {
+        QStringList failures;
+        const QString refusal = refusalOf([&] {
+            failures = sendBaseData(ExchangeFile(path()).database(), *FormDM->MainConnection,
+                                    {allOf(TableGroup::BaseData)}, office->watch);
+        });
+        return refusal + failures.join('\n');
+    }
+    QString download() {
+        return sendBaseData(*office->database, *FormDM->MainConnection,
+                            {allOf(TableGroup::BaseData), true, today, true})
+            .join('\n');
+    }
+    static QString here(const QString& sql) { return linesOf(*FormDM->MainConnection, sql); }
+    static void setPassword(const QString& password) {
+        FormDM->DefaultIni.set("JK", "FilePassword", sealSecret(password, FormDM->DataFolder));
+    }
+
+    std::optional<HeadOffice> office;
+};
+
+TEST_P(BaseData, AFileReplacesTheTablesThatItHasColumnByColumn) {
+    const QByteArray picture("\xff\xd8\0\x01", 4);
+    office->database->execute("insert into YP_PIC (YPBM, XH, PIC) values ('A1', 1, ?)", {picture});
+    run->execute("insert into YP_KB (YPBM, KBBM) values ('OWN', 'A1')");
+    run->execute("insert into YP_YPDM (YPTM, YPBM) values ('69', 'OWN')");
+    exportFile([](Database& file) {
+        for (const char* sql : {"alter table BM_YP add column NEWER text", "alter table BM_YP drop column JP",
+                                "drop table YP_Price", "drop table YP_YPDM",
+                                "create view YP_YPDM as select 'x' as YPTM, 'y' as YPBM"})
+            file.execute(sql);
+    });
+    EXPECT_EQ(QDir(FormDM->DataFolder).entryList({"BaseData*"}), QStringList("BaseData.lwx"));
+    EXPECT_EQ(receiveFile(), "");
+    EXPECT_EQ(here("select BM, MC, LSJ from BM_YP"), "A1 阿莫西林 12");
+    EXPECT_EQ(run->value("select PIC from YP_PIC").toByteArray(), picture);
+    EXPECT_EQ(
+        here("select YPBM from YP_KB union all select YPBM from YP_Price union all select YPBM from YP_YPDM"),
+        "OWN\nOWN");
+    EXPECT_EQ(office->log.filter("跳过"),
+              QStringList({"部门售价: 文件中没有该表，已跳过", "药品多条码: 文件中没有该表，已跳过"}));
+}
+
+TEST_P(BaseData, PriceChangesOfTheLastWeekAreAddedOnceAndChangeNoPrice) {
+    for (const auto& [number, day, audited] :
+         {std::tuple("T0", -8, "T"), {"T1", -7, "T"}, {"T2", 0, "T"}, {"T3", 0, "F"}}) {
+        office->database->execute("insert into TJD_ZB (ID, RQ, SH) values (?, ?, ?)",
+                                  {number, QDateTime(today.addDays(day), QTime(15, 0)), audited});
+        office->database->execute("insert into TJD_MX (ID, XH, YPBM, LSJ) values (?, 1, 'A1', 15)", {number});
+    }
+    EXPECT_EQ(download(), "");
+    exportFile();
+    EXPECT_EQ(receiveFile(), "");
+    EXPECT_EQ(here("select Z.ID, Y.LSJ from TJD_ZB Z join TJD_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = "
+                   "M.YPBM order by 1"),
+              "T1 12\nT2 12");
+
+    exportFile([](Database& file) { file.execute("drop table TJD_ZB"); });
+    EXPECT_EQ(receiveFile(), "下载调价(促销)单失败！原因：文件中没有数据表[TJD_ZB]！");
+}
+
+TEST_P(BaseData, ADownloadBringsOnlyTheUsersDepartmentsAndNeverTheOptions) {
+    run->becomeEmployee("0007");
+    EXPECT_TRUE(download().contains("部门售价: 您没有任何部门的权限，该表没有下载！"));
+    EXPECT_EQ(here("select BMBM from YP_Price union all select BM from BM_YP order by 1"), "03\nA1");
+    run->becomeEmployee("0008", {}, {}, "'02'");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select BMBM from YP_Price"), "02");
+
+    run->execute("update GG_XTBL set ZTType = 1");
+    run->execute("update GG_TB_ZB set IsType = '1' where TableName in ('GG_XTBL', 'BM_YG')");
+    EXPECT_EQ(download(), "员工: 不是基础数据，没有交换！\n帐套选项: 不是基础数据，没有交换！");
+    EXPECT_EQ(here("select ZTType, (select count(*) from BM_YG) as SL from GG_XTBL"), "1 3");
+}
+
+TEST_P(BaseData, AFileThatIsNotAsItShouldBeChangesNothing) {
+    exportFile();
+    const QByteArray whole = contentOf(path());
+    const std::pair<QByteArray, QString> damaged[] = {
+        {"", "不是交换文件"},
+        {"a letter", "不是交换文件"},
+        {contentOf(TestAccountSet(Database::Engine::Sqlite).file()), "不是交换文件"},
+        {whole.chopped(4096), "不完整或已被改动"},
+        {QByteArray(whole).replace("阿莫西林", "阿司匹林"), "不完整或已被改动"}};
+    for (const auto& [content, reason] : damaged) {
+        writeFile(path(), content);
+        EXPECT_TRUE(receiveFile().contains(reason)) << reason.toStdString();
+    }
+    const std::pair<const char*, QString> forged[] = {
+        {"update BM_YP set LSJ = 'cheap'", "(A1)"},
+        {"update BM_YP set LSJ = 1e15", "(A1)"},
+        {"update BM_YP set MC = hex(zeroblob(26))", "(A1)"},
+        {"update YP_Price set YPBM = x'00'", "部门售价"},
+        {"insert into TJD_ZB (ID, RQ) values ('T1', '2026-02-30')", "(T1)"}};
+    for (const auto& [sql, place] : forged) {
+        exportFile([sql = sql](Database& file) { file.execute(sql); });
+        const QString refusal = receiveFile();
+        EXPECT_TRUE(refusal.contains(place) && refusal.endsWith("类型不对或太长！"))
+            << sql << refusal.toStdString();
+    }
+    exportFile([](Database& file) {
+        file.execute("alter table BM_YP rename to ONCE");
+        file.execute("create table BM_YP as select BM from ONCE union all select BM from ONCE");
+    });
+    EXPECT_TRUE(receiveFile().startsWith("接收药品资料失败！原因："));
+    EXPECT_EQ(here("select BM from BM_YP union all select YPBM from YP_Price"), "OWN\nOWN");
+}
+
+TEST_P(BaseData, OnlyThePasswordOpensAFile) {
+    exportFile();
+    setPassword("right");
+    EXPECT_TRUE(receiveFile().contains("没有加密"));
+    exportFile();
+    EXPECT_FALSE(contentOf(path()).contains("阿莫西林"));
+    for (const auto& [password, reason] : {std::pair("", "文件已加密"), {"wrong", "不正确"}}) {
+        setPassword(password);
+        EXPECT_TRUE(receiveFile().contains(reason)) << password;
+    }
+    setPassword("right");
+    EXPECT_EQ(receiveFile(), "");
+    EXPECT_EQ(here("select BM from BM_YP"), "A1");
+    QFile::remove(FormDM->DataFolder + "/secret.key");
+    EXPECT_TRUE(refusalOf([&] { exportFile(); }).contains("已无法读取"));
+}
+
+TEST_P(BaseData, AnExportReplacesOnlyAnExchangeFileAndOnlyWhenItIsComplete) {
+    exportFile();
+    const QByteArray before = contentOf(path());
+    EXPECT_EQ(refusalOf([&] { exportFile([](Database&) { throw Failure("中断"); }); }), "中断");
+    EXPECT_EQ(contentOf(path()), before);
+
+    const QByteArray accountSet = contentOf(TestAccountSet(Database::Engine::Sqlite).file());
+    writeFile(path(), accountSet);
+    EXPECT_TRUE(refusalOf([&] { exportFile(); }).contains("不能覆盖"));
+    EXPECT_TRUE(contentOf(path()) == accountSet);
+}
+
+TEST_P(BaseData, TheHeadOfficeIsAnotherAccountSet) {
+    if (GetParam() == Database::Engine::Sqlite)
+        GTEST_SKIP() << "a head office on the line is a server";
+    EXPECT_EQ(refusalOf([&] { openHeadOffice(office->set.server()); }), "");
+    EXPECT_TRUE(refusalOf([&] { openHeadOffice(run->set.server()); }).contains("本店自己的帐套"));
+    EXPECT_EQ(refusalOf([&] { openHeadOffice(testServer("postgres")); }), "数据库[postgres]中没有帐套！");
+}
+
+INSTANTIATE_ON_BOTH(BaseData);
+
+TEST(HeadOfficeSettings, SayWhereAndAsWhomToConnect) {
+    const auto addressOf = [](const HeadOfficeSettings& settings) {
+        ServerAddress to;
+        const QString refusal = refusalOf([&] { to = settings.address(); });
+        return refusal.isEmpty() ? QString("%1 %2 %3").arg(to.host).arg(to.port).arg(to.password) : refusal;
+    };
+    EXPECT_EQ(addressOf({}), "[服务器]还没有配置！");
+    EXPECT_EQ(addressOf({"zd"}), "[数据库]还没有配置！");
+    EXPECT_EQ(addressOf({"zd", "storemd5", "abc", "db"}), "zd 5432 abc");
+    EXPECT_EQ(addressOf({"zd, 6000", "storeMD5", "abc", "db"}), "zd 6000 900150983CD24FB0D6963F7D28E17F72");
+    EXPECT_EQ(addressOf({"zd,x", "", "", "db"}), "[服务器]中逗号后面的端口只能是1到65535！");
+}
+
+} // namespace

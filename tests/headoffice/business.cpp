@@ -1,0 +1,203 @@
+#include "core/data/catalogue.h"
+#include "counter/shift.h"
+#include "sales/sale.h"
+#include "tests/headoffice/chain.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+const Period today{{2026, 9, 8}, {2026, 9, 8}};
+
+// The store's documents are written as its postings leave them.
+class StoresBusiness : public DocumentTest {
+protected:
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_WLDW (BM, MC, DWLX, LJJF, SYJF) values ('M1', '王芳', 3, 50, 50), "
+                     "('K1', '仁和诊所', 2, 0, 0)");
+        office.emplace(GetParam());
+    }
+    void add(const QString& table, const QString& fields) {
+        const QString row = table.endsWith("_ZB") ? "'RQ':'2026-09-08','SH':'T','BMBM':'01'," : "";
+        insertRows(*FormDM->MainConnection,
+                   QString(table + "\t{" + row + fields + "}").replace('\'', '"').toUtf8(), Existing::Change);
+    }
+    // Of one piece that cost 8, on credit.
+    void addSale(const QString& number, const QString& partner, const QString& drug = "A1") {
+        add("XSD_ZB", QString("'ID':'%1','DWBM':'%2','ZHJ':12,'YJS':12,'WJS':12").arg(number, partner));
+        add("XSD_MX",
+            QString("'ID':'%1','XH':1,'YPBM':'%2','SCPH':'B1','CKBM':'0101','SL':1,'XSCB':8,'CB':'A'")
+                .arg(number, drug));
+    }
+    static BusinessRequest request() { return {allOf(TableGroup::Documents), today}; }
+    QString there(const QString& sql) { return linesOf(*office->database, sql); }
+    QString logged(const QString& word) { return office->log.filter(word).join('\n'); }
+
+    std::optional<HeadOffice> office;
+};
+
+TEST_P(StoresBusiness, ASaleIsBookedAsAtItsOwnAuditWithoutAnyGuard) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0102', '诊室', '01', '科室')");
+    office->database->execute("insert into BM_BM (BM, MC, FL, LX) values ('0102', '诊室', '01', '科室')");
+    office->database->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, ZT) "
+                              "values ('01', '0101', 'A1', 'B1', 1, 1, 9, 9, 1)");
+    add("XSD_ZB", "'ID':'S1','DWBM':'M1','ZHJ':100,'YJS':100,'XJS':30,'CZJE':30,'EJS':100,'WJS':0,'BCJF':10,"
+                  "'DXJF':20,'PZH':'转-1','SHR':'管理员'");
+    run->execute("update XSD_ZB set BMBM = '0102'");
+    add("XSD_MX",
+        "'ID':'S1','XH':1,'YPBM':'A1','SCPH':'B1','CKBM':'0101','SL':3,'XSCB':24,'CB':'A','DJ_ZDJ':99");
+    add("XSD_MX", "'ID':'S1','XH':2,'YPBM':'N1','CKBM':'0101','SL':1,'XSCB':3,'CB':'N'");
+    add("XSD_JS", "'ID':'S1','XH':1,'LX':2,'JSJE':30");
+
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(office->log, QStringList("销售出库单: 1 条"));
+    EXPECT_EQ(there("select EJS, WJS, PZH from XSD_ZB"), "30 70 ");
+    EXPECT_EQ(there("select JSJE from XSD_JS"), "30");
+    EXPECT_EQ(there("select BMBM, YPBM, KCSL, KYSL, KCJE, CBJJ from KC_KCDTB"), "01 A1 -2 -2 -15 9");
+    EXPECT_EQ(there("select YINSYE, YUSYE, WLYE, CARD_YE, LJXF, SYJF, ZJXFRQ from BM_WLDW where BM = 'M1'"),
+              "70 -30 100 -30 100 40 2026-09-08");
+    office->work([] { EXPECT_EQ(Shift().handover.current().number("SL1"), 0); });
+}
+
+TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndUnknownOnesArePassedOver) {
+    run->execute(
+        "insert into BM_WLDW (BM, MC, DWLX, YINSYE, DJRQ) values ('K2', '新诊所', 2, 12, '2026-09-08'), "
+        "('K3', '旧诊所', 2, 12, '2026-09-07')");
+    run->execute("update BM_WLDW set MC = '李娜', DJRQ = '2026-09-08' where BM = 'M1'");
+    run->execute("insert into HY_CARD (CARD, KHBM, FKRQ) values ('C1', 'K2', '2026-09-08')");
+    addSale("S1", "K2");
+    addSale("S2", "K3");
+
+    EXPECT_EQ(office->receiveByFile(request()), "");
+    EXPECT_EQ(there("select BM, MC, YINSYE from BM_WLDW where BM in ('K2', 'K3', 'M1') order by BM"),
+              "K2 新诊所 12\nM1 王芳 0");
+    EXPECT_EQ(there("select CARD from HY_CARD"), "C1");
+    EXPECT_EQ(logged("M1"), "往来单位[M1]在门店是[李娜]，在总店却是[王芳]，总店的资料没有改动");
+
+    office->database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
+    EXPECT_EQ(office->unaudit("XSD_ZB", "S2"), "");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-1");
+}
+
+TEST_P(StoresBusiness, AnotherStoresNumberIsAFailureAndItsDocumentIsLeftAlone) {
+    office->database->execute("insert into XSD_ZB (ID, RQ, BMBM, DWBM, ZHJ, YJS, WJS, SH) "
+                              "values ('S1', '2026-09-08 00:00:00', '02', 'M1', 12, 12, 12, 'T')");
+    addSale("S1", "K1");
+    addSale("S2", "K1");
+    add("SKD_ZB", "'ID':'R1','DWBM':'K1','BJ':'F','ZJE':17");
+    add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'XSD','DJID':'S1','XJS':12");
+    add("SKD_MX", "'ID':'R1','XH':2,'DJLX':'XSD','DJID':'S2','XJS':5");
+
+    EXPECT_EQ(office->upload(request()),
+              "销售出库单[S1]没有接收：总店已有同号的另一张单据(部门、日期或金额不同)！");
+    EXPECT_EQ(there("select ID, BMBM, WJS from XSD_ZB order by ID"), "S1 02 12\nS2 01 7");
+    EXPECT_EQ(logged("R1"), "收款单[R1]所结算的单据[XSD S1]在总店不存在");
+}
+
+TEST_P(StoresBusiness, AFailingTableLeavesNothingOfItselfAndEndsTheSending) {
+    addSale("S1", "K1");
+    addSale("S2", "M1");
+    run->execute("update XSD_ZB set DXJF = 51 where ID = 'S2'");
+    add("SKD_ZB", "'ID':'R1','DWBM':'K1','BJ':'F','ZJE':12");
+    add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'BM_YG; --','DJID':'S1','XJS':12");
+    add("DFD_ZB", "'ID':'D1','DWBM':'M1','DXJF':1");
+    const QString state = "select (select count(*) from XSD_ZB) as A, (select count(*) from KC_KCDTB) as B, "
+                          "(select count(*) from SKD_ZB) as C, (select count(*) from DFD_ZB) as D, YINSYE "
+                          "from BM_WLDW where BM = 'K1'";
+
+    EXPECT_EQ(office->upload(request()),
+              "上传销售出库单失败！原因：单据[S2]：王芳(M1)没有足够的[剩余积分]兑现！");
+    EXPECT_EQ(there(state), "0 0 0 0 0");
+    run->execute("update XSD_ZB set DXJF = 50 where ID = 'S2'");
+    EXPECT_EQ(office->upload(request()), "上传收款单失败！原因：单据[R1]：没有单据类型[BM_YG; --]！");
+    EXPECT_EQ(there(state), "2 1 0 0 12");
+}
+
+TEST_P(StoresBusiness, AShareTakesTheFirstDocumentsAndSaysHowManyItLeft) {
+    for (int i = 7; i > 0; --i)
+        addSale("S" + QString::number(i), "K1");
+    add("DFD_ZB", "'ID':'D1','DWBM':'M1','DXJF':1");
+    BusinessRequest half = request();
+    half.share = 0.5;
+    EXPECT_EQ(office->upload(half), "");
+    EXPECT_EQ(there("select ID from XSD_ZB union select ID from DFD_ZB order by 1"), "D1\nS1\nS2\nS3");
+    EXPECT_EQ(logged("BL"), "销售出库单: 另有 4 条因设置[JK] BL没有导出");
+}
+
+TEST_P(StoresBusiness, WhatTheStoreSellsDuringASendingIsInNoBalanceYet) {
+    run->execute(
+        "insert into BM_WLDW (BM, MC, DWLX, YINSYE, DJRQ) values ('K2', '新诊所', 2, 12, '2026-09-08')");
+    addSale("S1", "K2");
+    const auto till = run->set.connect();
+    const auto sell = [&](const QString&) {
+        till->execute("update BM_WLDW set YINSYE = 99 where BM = 'K2'");
+    };
+    EXPECT_EQ(sendBusiness(*FormDM->MainConnection, *office->database, request(), {sell}), QStringList());
+    EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K2'"), "12");
+}
+
+QString send(const QStringList& addresses) {
+    const WorkerRun store(addresses);
+    registerAreasOnce();
+    const auto office = QFile::exists(addresses[2]) ? Database::openFile(addresses[2])
+                                                    : Database::openServer(testServer(addresses[3]));
+    const BusinessRequest request{allOf(TableGroup::Documents), today};
+    Worker::awaitOthers();
+    return "sent" + sendBusiness(*FormDM->MainConnection, *office, request).join('\n');
+}
+
+// Ten times one of each drug, to a customer of the store.
+QString sell(const QStringList& address) {
+    const WorkerRun office(address);
+    ScriptedAsker asker;
+    Worker::awaitOthers();
+    for (int i = 0; i < 10; ++i) {
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner("M1", false, asker);
+        for (const char* drug : {"6902", "6901"})
+            sale.enterDrug(drug, DrugEntry::Scanned, asker);
+        sale.write(Posting::Audit);
+    }
+    return "sold";
+}
+
+const Worker workstation("workstation", [](const QStringList& words) {
+    return words.size() > 2 ? send(words) : sell(words);
+});
+
+TEST_P(StoresBusiness, TwoWorkstationsSendAtTheSameMomentWhileTheHeadOfficeSells) {
+    for (const char* drug : {"A1", "A2"})
+        office->database->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) "
+                                  "values ('01', '0101', ?, 'B1', 100, 100)",
+                                  {drug});
+    for (int i = 0; i < 60; ++i)
+        addSale("S" + QString::number(i), i % 2 ? "K1" : "M1", i % 3 ? "A1" : "A2");
+    const QStringList till = addressOf(office->set), sender = addressOf(run->set) + till;
+    EXPECT_EQ(workstation.runTogether({sender, sender, till}), QStringList({"sent", "sent", "sold"}));
+    EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB order by 1"), "A1 50\nA2 70");
+    EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "360");
+}
+
+TEST_P(StoresBusiness, ALineThatBreaksDuringTheCommitIsAFailureAndTheNextSendingMendsIt) {
+    if (GetParam() == Database::Engine::Sqlite)
+        GTEST_SKIP() << "a file has no line";
+    addSale("S1", "K1");
+    office->database->execute(
+        "create function cut() returns trigger language plpgsql as "
+        "'begin perform pg_terminate_backend(pg_backend_pid()); perform pg_sleep(5); return null; end'");
+    office->database->execute("create constraint trigger cut after insert on XSD_ZB initially deferred "
+                              "for each row execute function cut()");
+    EXPECT_TRUE(office->upload(request()).startsWith("上传销售出库单失败！原因：与数据库的连接已断开！"));
+    office->database->execute("drop trigger cut on XSD_ZB");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "12");
+}
+
+INSTANTIATE_ON_BOTH(StoresBusiness);
+
+} // namespace

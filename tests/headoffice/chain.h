@@ -1,0 +1,26 @@
+#pragma once
+#include "exchange/headoffice/sending.h"
+#include "tests/support/run.h"
+
+// A head office that begins as a copy of the open account set, which is its store.
+class HeadOffice {
+public:
+    explicit HeadOffice(Database::Engine engine);
+
+    // These answer what wasn't done.
+    QString upload(const BusinessRequest& request);
+    QString receiveByFile(const BusinessRequest& request);
+    // With the head office as the open account set.
+    void work(const std::function<void()>& action);
+    QString unaudit(const QString& table, const QString& number); // "" or the refusal
+
+    const TestAccountSet set;
+    std::unique_ptr<Database> database;
+    QStringList log;
+    const SendingWatch watch{[this](const QString& line) { log << line; }};
+};
+
+void registerAreasOnce();
+QList<ExchangeTable> allOf(TableGroup group);
+// A line for each row, with blanks between its values.
+QString linesOf(Database& database, const QString& sql);

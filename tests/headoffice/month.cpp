@@ -1,0 +1,93 @@
+#include "tests/support/pharmacy/month.h"
+#include "documents/received.h"
+#include "exchange/headoffice/side.h"
+#include "tests/headoffice/chain.h"
+#include "tests/support/pharmacy/agreement.h"
+
+namespace {
+
+// Stock rows, balances, member totals, and what is open of audited documents.
+std::string figuresOf(Database& database) {
+    QStringList queries = {
+        "select BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, JCSL, JRSL, YDSL from KC_KCDTB "
+        "where KCSL <> 0 or KYSL <> 0 or KCJE <> 0 or JCSL <> 0 or JRSL <> 0 or YDSL <> 0 order by 1, 2, 3, "
+        "4",
+        "select BM, YINSYE, YINFYE, YUSYE, YUFYE, WLYE, LJXF, LJJF, DXJF, SYJF, CARD_CZ, CARD_XF, CARD_YE "
+        "from BM_WLDW order by BM",
+        "select ID, XH, EJS, WJS from QCWLD_MX order by 1, 2",
+        "select ID, YS from DBD_ZB where SH = 'T' order by 1"};
+    for (const QString kind : {"DHD", "XDD", "RKD", "THD", "XSD", "XTD", "SKD", "FKD", "SRD", "ZCD"})
+        queries << QString("select '%1' as MC, ID, EJS, WJS from %1_ZB where SH = 'T' order by ID").arg(kind);
+    for (const auto& [kind, fields] :
+         {std::pair("DHD", "YDSL, WDSL"), {"XDD", "YFSL, WFSL"}, {"FSD", "ETX, WTX"}})
+        queries << QString("select '%1' as MC, ID, XH, %2 from %1_MX where ID in (select ID from %1_ZB where "
+                           "SH = 'T') "
+                           "order by ID, XH")
+                       .arg(kind, fields);
+    QStringList figures;
+    for (const QString& sql : queries)
+        figures << linesOf(database, sql);
+    return figures.join('\n').toStdString();
+}
+
+// Again and again, for a document waits for those that settle it.
+QStringList unauditAllReceived(HeadOffice& office) {
+    for (QStringList refusals, before;; before = std::exchange(refusals, {})) {
+        Dataset received = office.database->select("select * from JK_JSDJ order by DJID desc", {}, "JK_JSDJ");
+        for (const Row& mark : allRows(received))
+            if (const QString table = mark.text("TableName"); receivedKind(table))
+                if (const QString refusal = office.unaudit(table, mark.text("DJID")); !refusal.isEmpty())
+                    refusals << table + " " + mark.text("DJID") + " " + refusal;
+        office.database->execute("delete from RKD_ZB where SH <> 'T'"); // or its order stays audited
+        if (refusals == before)
+            return refusals;
+    }
+}
+
+using StoresMonth = RunOnBothDatabases;
+
+TEST_P(StoresMonth, ArrivesWithTheSameFiguresHoweverItIsSent) {
+    using enum Database::Engine;
+    const auto server = qEnvironmentVariableIsSet("PGHOST") ? Postgres : Sqlite;
+    SimulatedMonth::prepare();
+    Database& store = *FormDM->MainConnection;
+    const std::string atFirst = figuresOf(store);
+    HeadOffice dailyFile(Sqlite), dailyUpload(server), oneFile(server), oneUpload(Sqlite);
+    const QList<ExchangeTable> tables = allOf(TableGroup::Documents);
+
+    SimulatedMonth month(GetParam() == Sqlite ? 3 : 4);
+    while (!month.isOver()) {
+        const QDate day = month.workDay();
+        ASSERT_EQ(dailyFile.receiveByFile({tables, Period{day, day}}), "");
+        ASSERT_EQ(dailyUpload.upload({tables, Period{day, day}}), "");
+    }
+    SimulatedMonth::close();
+    const Period all{SimulatedMonth::first(), SimulatedMonth::last()};
+    ASSERT_EQ(oneFile.receiveByFile({tables, all}), "");
+    ASSERT_EQ(oneUpload.upload({allOf(TableGroup::DocumentsOfTill), all, false}), "");
+    ASSERT_EQ(oneUpload.upload({tables, all}), "");
+
+    const std::string atLast = figuresOf(store);
+    for (HeadOffice* office : {&dailyFile, &dailyUpload, &oneFile, &oneUpload}) {
+        EXPECT_EQ(figuresOf(*office->database), atLast);
+        EXPECT_AGREES(*office->database);
+        EXPECT_EQ(office->log.filter("总店").join('\n'), "");
+    }
+    for (const ExchangeTable& table : tables) {
+        const QString audited = "select ID from " + table.name + " where SH = 'T' order by ID";
+        EXPECT_EQ(linesOf(*oneFile.database, audited), linesOf(store, audited));
+    }
+
+    dailyUpload.log.clear();
+    EXPECT_EQ(dailyUpload.receiveByFile({tables, all}), "");
+    EXPECT_EQ(dailyUpload.log.join('\n'), "");
+    EXPECT_EQ(figuresOf(*dailyUpload.database), atLast);
+
+    oneUpload.database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
+    EXPECT_EQ(unauditAllReceived(oneUpload).join('\n'), "");
+    EXPECT_EQ(figuresOf(*oneUpload.database), atFirst);
+}
+
+INSTANTIATE_ON_BOTH(StoresMonth);
+
+} // namespace
