@@ -306,10 +306,15 @@ QString searchLine() {
     return "<p class=\"remark\">{{" + searchedFor + "}}</p>\n";
 }
 
-// Days and numbers can't be broken and get the millimetres they need; texts share the rest by their length.
+// Days, numbers and the drug's code can't be broken and get the millimetres they need; texts share the rest
+// by their length.
 QString registerTemplate(const Report& report) {
     const Dataset& lines = report.lines;
     constexpr int paperWidth = 279, narrowest = 8;
+    const auto breaks = [](const Column& column) {
+        return column.isText() && column.name.compare("YPBM", Qt::CaseInsensitive) != 0 &&
+               column.name.compare("BM", Qt::CaseInsensitive) != 0;
+    };
     QList<PrintedColumn> columns;
     int whole = 0, wished = 0;
     for (const Column& column : lines.columns()) {
@@ -318,10 +323,10 @@ QString registerTemplate(const Report& report) {
         qsizetype longest = 4;
         for (int i = 0; i < lines.count(); ++i)
             longest = std::max(longest, printedText(lines.at(i).value(column.name), column.name).size());
-        const int width = column.isText()
+        const int width = breaks(column)
                               ? int(std::min<qsizetype>(longest, 14)) * 3
                               : int(std::max<qsizetype>(longest, column.isDate() ? 10 : 5)) * 3 / 2 + 4;
-        (column.isText() ? wished : whole) += width;
+        (breaks(column) ? wished : whole) += width;
         columns.append({&column, width});
     }
     QString html = pageBegin(landscape) + searchLine() + "<lines>\n";
@@ -331,7 +336,7 @@ QString registerTemplate(const Report& report) {
         html +=
             "  " +
             columnTag(printed,
-                      column->isText() ? std::max(narrowest, width * (paperWidth - whole) / wished) : width,
+                      breaks(*column) ? std::max(narrowest, width * (paperWidth - whole) / wished) : width,
                       report.sums.contains(column->name) ? " total=\"SUM." + column->name + '"' : QString());
     }
     return html + "</lines>\n" + pageEnd;
