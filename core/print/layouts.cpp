@@ -62,6 +62,11 @@ const Page pages[] = {
     {"BYD", false, true, "负责人签字", ""},
     {"ORD", false, true, "对方签字", "LX=入库类型"},
     {"OCD", false, true, "对方签字", "LX=出库类型"},
+    {"PDD", false, false, "负责人签字", "",
+     "NB:8 YPMC:30 YPGG:19 SCCJ:30 SCPH:15 YXQZ:17 JLDW:8 ZMSL:14 SPSL:14 SL:14 DJ:12 JE:15"},
+    {"TZD", false, true, "负责人签字"},
+    {"TJD", false, false, "", "TJLX=调价类型"},
+    {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
@@ -461,7 +466,7 @@ Report sampleReport(const QString& code) {
                 continue;
             if (const QStringList known = texts.value(column.name); !known.isEmpty())
                 row.set(column.name, known[number % known.size()]);
-            else if (column.name == u"XH")
+            else if (column.name == u"XH" || column.name == u"NB")
                 row.set(column.name, number + 1);
             else if (column.name == u"ID")
                 row.set(column.name, "2606010001010001");
@@ -474,6 +479,8 @@ Report sampleReport(const QString& code) {
 
     Report report;
     report.value = [](const QString& name, const RowView&) {
+        if (name == u"TJLX")
+            return std::optional<QVariant>("调整药品资料售价");
         if (name == u"HYJB")
             return std::optional<QVariant>("普通会员");
         return name == u"LX" ? std::optional<QVariant>("借入药品") : std::nullopt;

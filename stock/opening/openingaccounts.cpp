@@ -41,7 +41,7 @@ Dataset pulledAmounts(const QString& name, int year) {
 } // namespace
 
 OpeningAccountBalances::OpeningAccountBalances()
-    : Document({.code = "QCKMD",
+    : KeepingDate({.code = "QCKMD",
                 .lines = Lines{.key = "KMID", .source = Lines::Offered, .order = "KMID", .number = ""}}) {}
 
 void OpeningAccountBalances::fillNewHeader(const Row& header) {

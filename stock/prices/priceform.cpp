@@ -11,6 +11,8 @@
 
 namespace {
 
+const QList<Choice> scopes = {{"0", "调整药品资料售价"}, {"1", "调整选中部门售价"}};
+
 DocumentLayout priceLayout(const PriceKind& kind) {
     DocumentLayout layout{.name = "TFormKC_" + kind.code, .caption = kind.caption};
     FieldBox department = departmentBox();
@@ -29,7 +31,7 @@ DocumentLayout priceLayout(const PriceKind& kind) {
                                           .caption = "类型：",
                                           .kind = FieldKind::Radio,
                                           .span = 3,
-                                          .choices = {{"0", "调整药品资料售价"}, {"1", "调整选中部门售价"}}}};
+                                          .choices = scopes}};
     layout.columns << GridColumn{.field = "XH"} << pickedColumn("YPBM")
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "JJ"});
     for (const QString& price : sellingPrices) {
@@ -76,6 +78,14 @@ protected:
         GoodsForm::refresh();
         extract_->setEnabled(canEdit());
         markUp_->setEnabled(canEdit());
+    }
+    void completeReport(Report& report) override {
+        if (prices().is.isPromotion)
+            return;
+        const QString scope = scopes.value(prices().head().text("LX") == "1").text;
+        report.value = [scope](const QString& name, const RowView&) {
+            return name == "TJLX" ? std::optional<QVariant>(scope) : std::nullopt;
+        };
     }
 
 private:
