@@ -60,7 +60,8 @@ void measure(const AccountSet&) {
         QTest::keyClicks(QApplication::focusWidget(), QString::number(++quantity));
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     };
-    print("stocktaking of 5,000 lines: typed cell", usualWait(9, type, [&] { grid->focusCell("SPSL"); }), 50, "ms");
+    print("stocktaking of 5,000 lines: typed cell", usualWait(9, type, [&] { grid->focusCell("SPSL"); }), 50,
+          "ms");
 
     const auto findOneMore = [&] {
         for (int i = 0; i < Batches; ++i) {

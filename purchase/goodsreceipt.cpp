@@ -133,7 +133,10 @@ void GoodsReceipt::checkUnaudit(Database& database, const RowView& storedHeader)
 QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
     StockMove move = incomingMove(stockDepartment(), line);
-    move.copied += {{"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}, {"BZ", line.value("BZ")}};
+    move.copied += {{"DWBM", header.value("DWBM")},
+                    {"DWMC", header.value("DWMC")},
+                    {"RKRQ", header.value("RQ")},
+                    {"BZ", line.value("BZ")}};
     return {move};
 }
 

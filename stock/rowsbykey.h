@@ -1,7 +1,8 @@
 #pragma once
 #include "documents/lockedrows.h"
 
-// Finds rows by the keyText() of one field, where a search for each of thousands of lines would take too long.
+// Finds rows by the keyText() of one field, where a search for each of thousands of lines would take too
+// long.
 inline QHash<QString, Row> rowsByKey(Dataset& rows, const char* field) {
     QHash<QString, Row> found;
     for (int i = 0; i < rows.count(); ++i)

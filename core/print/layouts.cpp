@@ -64,7 +64,7 @@ const Page pages[] = {
     {"OCD", false, true, "对方签字", "LX=出库类型"},
     {"PDD", false, false, "负责人签字", "",
      "NB:8 YPMC:30 YPGG:19 SCCJ:30 SCPH:15 YXQZ:17 JLDW:8 ZMSL:14 SPSL:14 SL:14 DJ:12 JE:15"},
-    {"TZD", false, true, "负责人签字"},
+    {"TZD", false, true, "负责人签字", "", "XH:8 YPMC:40 YPGG:26 SCCJ:44 SCPH:20 YXQZ:20 JLDW:10 JE:20"},
     {"TJD", false, false, "", "TJLX=调价类型"},
     {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},

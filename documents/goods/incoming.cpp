@@ -16,7 +16,8 @@ Demand demandOf(LinePart part, const RowView& line) {
     case LinePart::Batch:
         return {line.text("CB") == "A" && line.isEmpty("SCPH"), "SCPH", "生产批号"};
     case LinePart::Codes:
-        return {line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired, "SL", "电子监管码"};
+        return {line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired, "SL",
+                "电子监管码"};
     case LinePart::Quantity:
         return {line.number("SL") == 0, "SL", "数量"};
     case LinePart::Storehouse:

@@ -30,10 +30,14 @@ QString placeOf(const Stocktaking& document) {
     return "[ 部门：" + document.head().text("BMMC") + " ] [ 仓库：" + document.head().text("CKMC") + " ]";
 }
 
-void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, const QString& place, bool landscape) {
+void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, const QString& place,
+               bool landscape) {
     commands->add("tbDC", "document-export", "导出[&O]", [=] { ExportToExcel(grid, *grid, title); });
     commands->add("tbPrint", "document-print", "打印[&P]", [=] {
-        PrintDataSet(grid, shownTable(*grid),
+        Dataset table = shownTable(*grid);
+        if (const int last = table.count() - 1; last >= 0 && grid->dataset()->at(last).isEmpty("YPBM"))
+            table.remove(table.at(last)); // the row to type into
+        PrintDataSet(grid, table,
                      {.title = title,
                       .pageHeader = place,
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
@@ -58,10 +62,11 @@ void showMissed(QWidget* owner, const Stocktaking& document, const MissedList& l
     category->setValue("%");
     auto* shelf = new QLineEdit(&form);
     const auto gather = [&] {
-        rows = FormDM->MainConnection->select(
-            list.sql,
-            {document.stockDepartment(), document.storehouse(), category->chosen() + "%", beginningWith(shelf->text().trimmed()), list.counted},
-            "KC_KCDTB");
+        rows = FormDM->MainConnection->select(list.sql,
+                                              {document.stockDepartment(), document.storehouse(),
+                                               category->chosen() + "%",
+                                               beginningWith(shelf->text().trimmed()), list.counted},
+                                              "KC_KCDTB");
     };
     gather();
     auto* grid = new DataGrid(&rows, list.columns, &form);
@@ -129,6 +134,12 @@ private:
         attempt(this, {}, action);
         if (sheet_.rows.isEmpty())
             sheet_.appendRow();
+        followRow();
+    }
+    // The number in the quantity box is a part of one row's count, and of no other's.
+    void followRow() {
+        if (const RowView row = sheet_.rows.current(); std::exchange(shownRow_, row.id()) != row.id())
+            quantity_->setText(shownQuantity_ = QString());
     }
     void onKey(const char* key, const std::function<void()>& action) {
         connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
@@ -152,6 +163,7 @@ private:
         grid_->activated = [this](Row row, const QString&) {
             ShowDrugPictures(this, row.text("YPBM"), sheet_.department);
         };
+        grid_->moved = [this] { followRow(); };
         grid_->pastEnd = [this] { addRow(); };
     }
 
@@ -227,6 +239,7 @@ private:
             quantity_->setFocus();
             quantity_->selectAll();
         } else if (sheet_.scan(text, asker_)) {
+            followRow();
             quantity_->setText(shownQuantity_ = "1");
         }
     }
@@ -234,8 +247,10 @@ private:
     // The typed number takes the place of the one that the box showed.
     void replaceQuantity() {
         const QString typed = quantity_->text();
+        const bool isTyped = typed != shownQuantity_;
+        followRow();
         quantity_->setText(shownQuantity_);
-        if (const Row row = sheet_.rows.current(); row && typed != shownQuantity_) {
+        if (const Row row = sheet_.rows.current(); row && isTyped) {
             const double quantity =
                 readEntry(row.column("SPSL"), FormDM->QtyDecimals, "数量", typed).toDouble();
             row.set("SPSL", row.number("SPSL") - shownQuantity_.toDouble() + quantity);
@@ -263,6 +278,7 @@ private:
     DataGrid* grid_ = nullptr;
     QLineEdit *barCode_ = new QLineEdit(this), *quantity_ = new QLineEdit(this);
     QString shownQuantity_;
+    int shownRow_ = -1;
 };
 
 } // namespace

@@ -90,7 +90,8 @@ bool CountSheet::scan(const QString& barCode, Asker& asker) {
 }
 
 void CountSheet::completeImported(const Row& row) {
-    const Dataset found = row.isEmpty("YPBM") ? drugOfBarCode(row.text("YPTM")) : drugBy("BM", row.text("YPBM"));
+    const Dataset found =
+        row.isEmpty("YPBM") ? drugOfBarCode(row.text("YPTM")) : drugBy("BM", row.text("YPBM"));
     if (found.isEmpty())
         throw Failure("[药品资料]中没有该药品！");
     describe(row, found.at(0));

@@ -28,9 +28,7 @@ void setCounted(const Row& line, double counted) {
 
 Stocktaking::Stocktaking()
     : StorehouseDocument(
-          {.code = "PDD",
-           .lines = Lines{.key = "YPBM", .order = "NB", .number = "NB"},
-           .hasVoucher = true},
+          {.code = "PDD", .lines = Lines{.key = "YPBM", .order = "NB", .number = "NB"}, .hasVoucher = true},
           {.quantity = "SPSL", .postsUnmanaged = true}),
       priceColumn_(
           PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {}
@@ -91,7 +89,8 @@ void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& 
     line.set("JE", {});
     const QString code = line.text("YPBM");
     if (line.isEmpty("HWBH"))
-        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {}, drug ? drug.text("HWBH") : QString()));
+        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {},
+                                      drug ? drug.text("HWBH") : QString()));
     if (priceColumn_ == "CBJJ")
         return line.set("DJ", of("CBJJ").toDouble());
     const double own = GetDeptDrugPrice(stockDepartment(), code, priceColumn_);
@@ -178,8 +177,9 @@ void Stocktaking::countNothing() {
 void Stocktaking::generateFromBook(const Scope& scope) {
     requireHeaderForDrugs();
     const Dataset stock = FormDM->MainConnection->select(
-        QString("select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
-                "and Y.LB like ? and K.HWBH like ? escape '!' %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
+        QString(
+            "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
+            "and Y.LB like ? and K.HWBH like ? escape '!' %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
             .arg(scope.withEmpty ? "" : "and K.KCSL > 0"),
         {stockDepartment(), storehouse(), scope.category + "%", beginningWith(scope.shelf)}, "KC_KCDTB");
     Dataset records = drugsOf(stock);

@@ -31,6 +31,8 @@ DocumentLayout stocktakingLayout() {
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
     layout.costColumns = "[DJ][JE]";
     layout.footer = {authorBoxes()};
+    if (!FormDM->HideCost()) // its column lies beyond the edge of a small screen
+        layout.footer[0] << shownBox("ZJE", "盈亏金额：");
     layout.amountField = "ZJE";
     layout.posts = "库管岗";
     layout.scans = false;
@@ -58,6 +60,9 @@ public:
         lineTools()->addWidget(checksBook);
         placeBelowLines(buildWays());
         grid()->setSortable(true);
+        grid()->cellColour = [](const RowView& line, const QString& field) {
+            return field == "SPSL" && line.flag("FLAG") ? QColor(0xff, 0xf3, 0xc4) : QColor();
+        };
         refresh();
     }
 
@@ -133,12 +138,14 @@ private:
                 inside->addWidget(part);
             row->addWidget(group);
         };
-        addWay("盘点方式一",
-               {wayButton("<1> 登记盘点准备表", "btSheet", [this] { showCountSheet(this, count()); }),
-                wayButton("<2> 根据盘点准备表生成盘点单明细", "btFromSheet", [this] { generateFromSheet(); })});
-        addWay("盘点方式二",
-               {new QLabel("<1> 药品类别："), category_, new QLabel("货位编号："), shelf_, withEmpty_,
-                wayButton("<2> 根据库存帐面数据生成盘点单明细", "btFromBook", [this] { generateFromBook(); })});
+        addWay(
+            "盘点方式一",
+            {wayButton("<1> 登记盘点准备表", "btSheet", [this] { showCountSheet(this, count()); }),
+             wayButton("<2> 根据盘点准备表生成盘点单明细", "btFromSheet", [this] { generateFromSheet(); })});
+        addWay(
+            "盘点方式二",
+            {new QLabel("<1> 药品类别："), category_, new QLabel("货位编号："), shelf_, withEmpty_,
+             wayButton("<2> 根据库存帐面数据生成盘点单明细", "btFromBook", [this] { generateFromBook(); })});
         editing_ << ways;
         return ways;
     }

@@ -239,8 +239,9 @@ private:
         QHash<QString, QTreeWidgetItem*> nodes;
         for (int i = 0; i < chart.count(); ++i) {
             const RowView account = chart.at(i);
-            auto* node = new QTreeWidgetItem(nodes.value(account.text("FL"), root),
-                                             QStringList(account.text("BM") + "." + account.text("MC")));
+            auto* node = new QTreeWidgetItem(
+                nodes.value(account.text("FL"), root),
+                QStringList(account.text("BM") + "." + account.text("MC").remove("<<").remove(">>")));
             node->setData(0, Qt::UserRole, account.text("ID"));
             nodes.insert(account.text("ID"), node);
         }

@@ -147,7 +147,8 @@ void PriceDocument::book(const Booking& booking) {
         keys << (own ? priceKey(stockDepartment(), drug) : QVariantList{drug});
     }
     const QVariant name = booking.database().value("select MC from BM_BM where BM = ?", {stockDepartment()});
-    Dataset rows = own ? lockedRows(booking.transaction, "YP_Price", keys, [&](const Row& row) { row.set("BMMC", name); })
+    Dataset rows = own ? lockedRows(booking.transaction, "YP_Price", keys,
+                                    [&](const Row& row) { row.set("BMMC", name); })
                        : lockedRows(booking.transaction, "BM_YP", keys);
     const QHash<QString, Row> byDrug = rowsByKey(rows, own ? "YPBM" : "BM");
     for (int i = lines.count() - 1; i >= 0; --i) // the first line of a drug wins

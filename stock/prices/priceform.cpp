@@ -27,11 +27,8 @@ DocumentLayout priceLayout(const PriceKind& kind) {
                                          {.field = "SSSJ2", .caption = "至"},
                                          {.field = "TS", .caption = "特定日期(具体哪一天)"}};
     else
-        layout.header << QList<FieldBox>{{.field = "LX",
-                                          .caption = "类型：",
-                                          .kind = FieldKind::Radio,
-                                          .span = 3,
-                                          .choices = scopes}};
+        layout.header << QList<FieldBox>{
+            {.field = "LX", .caption = "类型：", .kind = FieldKind::Radio, .span = 3, .choices = scopes}};
     layout.columns << GridColumn{.field = "XH"} << pickedColumn("YPBM")
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "JJ"});
     for (const QString& price : sellingPrices) {
@@ -70,6 +67,8 @@ public:
         lineTools()->insertWidget(lineTools()->indexOf(extract_), category_);
         lineTools()->insertWidget(lineTools()->indexOf(markUp_), price_);
         lineTools()->insertWidget(lineTools()->indexOf(markUp_), percent_);
+        // Alt+T extracts. It mustn't audit instead, which changes prices without a question.
+        findChild<QPushButton*>("btOK")->setText("审核通过");
         refresh();
     }
 
