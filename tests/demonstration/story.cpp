@@ -34,30 +34,6 @@ TEST_P(Demonstration, ItsStaffBeginWithTheAdministratorsPassword) {
     EXPECT_NO_THROW(logIn("zhoumy", "first"));
 }
 
-// Today, and on the days that leave a story the least room.
-struct WholeDemonstration : Demonstration {
-    void make(const QDateTime& clock) {
-        FormDM->MainConnection->stopClock(clock);
-        ASSERT_EQ(refusalOf(makeDemonstration), "");
-        const QDateTime now = FormDM->ReadServerDate();
-        EXPECT_GT(count("XSD_ZB where SH = 'T' and RQ < ?", {now.date().addDays(-50)}), 0);
-        EXPECT_GT(run->value("select count(distinct substr(cast(RQ as text), 12, 2)) from XSD_ZB").toInt(),
-                  3);
-        EXPECT_EQ(count("XSD_ZB where RQ > ?", {now}), 0);
-        EXPECT_EQ(count("XSD_MX l join XSD_ZB h on h.ID = l.ID where h.SH = 'T' and l.YXQZ < h.RQ"), 0);
-        EXPECT_EQ(count("KC_KCDTB where KCSL < 0"), 0);
-    }
-};
-INSTANTIATE_ON_BOTH(WholeDemonstration);
-
-TEST_P(WholeDemonstration, IsMadeToday) {
-    make({});
-}
-
-TEST_P(WholeDemonstration, IsMadeInTheFirstMinuteOfAYear) {
-    make(QDate(2029, 1, 1).startOfDay());
-}
-
 struct Stories : testing::Test {
     Stories() { FormDM->MainConnection->stopClock({QDate(2028, 3, 31), QTime(10, 0)}); }
     Story::Action note(const QString& what) {

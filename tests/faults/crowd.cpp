@@ -1,4 +1,6 @@
 #include "counter/checkout.h"
+#include "purchase/goodsreceipt.h"
+#include "stock/opening/opening.h"
 #include "tests/faults/pharmacy.h"
 
 #include <QRandomGenerator>
@@ -54,16 +56,30 @@ QString quarrel(const QString& number) {
 
 const Worker workstation("workstation", [](const QStringList& words) {
     const Workstation workstation(words);
+    FormDM->SalesPriceField = "YJ";
     Worker::awaitOthers();
     return words[3].isEmpty() ? sellOut(words[2].toUInt()) : quarrel(words[3]);
 });
 
-using Crowd = Pharmacy;
+struct Crowd : DocumentTest {
+    void stockLittle() {
+        run->execute("update BM_YP set YXQX = 0, JYFL = ''");
+        OpeningStock stock;
+        stock.startNew();
+        enterHeader(stock, {{"BMBM", "01"}});
+        for (const auto& [drug, batch, quantity] : {std::tuple("A1", "B1", 60), {"A1", "B2", 40}, {"A2", "C1", 50}, {"A2", "C2", 50}})
+            enterLine(stock, drug, {{"SCPH", batch}, {"SL", quantity}, {"DJ", 1}});
+        enterLine(stock, "M1", {{"SL", 300}});
+        ASSERT_EQ(audit(stock), "");
+    }
+};
 INSTANTIATE_ON_BOTH(Crowd);
 
 TEST_P(Crowd, NothingIsSoldOrPostedTwice) {
+    stockLittle();
     GoodsReceipt receipt;
-    begin(receipt, asker);
+    receipt.startNew();
+    enterHeader(receipt, {{"DWBM", "10002"}, {"JSFSBM", "01"}});
     receipt.enterDrug("6904", DrugEntry::Scanned, asker);
     receipt.enterDrug("6903", DrugEntry::Scanned, asker);
     receipt.save(SaveMode::Button);

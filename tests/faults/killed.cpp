@@ -1,135 +1,53 @@
 #include "tests/faults/pharmacy.h"
 
 #include <QProcess>
-#include <QRandomGenerator>
-#include <QThread>
 
 namespace {
 
-// Receives, sells, takes back and undoes without a rest.
-class Busy {
-public:
-    explicit Busy(quint32 seed) : random_(seed) {}
+const QStringList steps = {"RKD", "XSD at the counter", "undo", "DBD", "PDD", "XTD", "undo",
+                           "CZD", "XSD",                "SKD",  "THD", "HXD", "undo"};
 
-    void step() {
-        const int what = below(3);
-        if (what == 0)
-            receive();
-        else if (what == 1)
-            sell();
-        else
-            takeBack();
-    }
-
-private:
-    int below(int limit) { return int(random_.bounded(limit)); }
-
-    void receive() {
-        GoodsReceipt receipt;
-        begin(receipt, asker_);
-        for (int packs = 1 + below(3); packs > 0; --packs)
-            receipt.enterScan(QString("8123456%1").arg(random_.generate(), 13, 10, QChar('0')), asker_);
-        receipt.enterScan("6901", asker_);
-        for (int i = 0; i < receipt.lines.count(); ++i) {
-            const Row line = receipt.lines.at(i);
-            line.set("SCPH", line.text("YPBM") == "A1" ? "B1" : "C1");
-            receipt.cellChanged(line, "SCPH");
-            line.set("DJ", 3);
-            receipt.cellChanged(line, "DJ");
-        }
-        post(receipt);
-    }
-    void sell() {
-        Sale sale;
-        sale.startNew();
-        fill(sale);
-        sale.head().set("SK", sale.head().number("YJS") / (1 + below(2)));
-        sale.fieldChanged("SK");
-        post(sale);
-    }
-    void takeBack() {
-        SalesReturn back;
-        back.startNew();
-        fill(back);
-        for (int i = 0; i < back.lines.count(); ++i)
-            if (const Row line = back.lines.at(i); line.text("CB") == "A")
-                line.set("SCPH", line.text("YPBM") == "A1" ? "B2" : "C2");
-        post(back);
-    }
-    void fill(SalesDocument& document) {
-        document.enterPartner(below(2) ? "30001" : "20001", false, asker_);
-        for (const char* code : {"6901", "6902", "6903"})
-            if (below(3))
-                document.enterScan(code, asker_);
-        document.enterScan("6903", asker_);
-    }
-    void post(Document& document) {
-        document.post(Posting::Audit, asker_);
-        if (below(3) == 0)
-            document.post(Posting::Unaudit, asker_);
-    }
-
-    QRandomGenerator random_;
-    ScriptedAsker asker_;
-};
-
+// Works without a rest, and says after each step whether the database failed.
 const Worker busy("busy", [](const QStringList& words) {
     const Workstation workstation(words);
-    Busy hands(words[3].toUInt());
-    for (;;) {
-        const QString refusal = refusalOf([&] { hands.step(); });
-        std::puts(refusal.isEmpty() ? "done" : qPrintable(refusal.simplified()));
+    Hands hands(words[3].toUInt());
+    for (int step = hands.any(0, 99);; ++step) {
+        const QString failure = refusalOf([&] { hands.attempt(business(steps[step % steps.size()]).run); });
+        std::puts(failure.isEmpty() ? "done" : qPrintable(failure.simplified()));
         std::fflush(stdout);
     }
     return QString();
 });
 
-struct Killed : Pharmacy {
-    // It may still be busy with the last thing that a killed program sent.
-    void awaitServer() {
-        while (count("pg_stat_activity where datname = current_database() and pid <> pg_backend_pid() and "
-                     "backend_type = 'client backend'") > 0)
-            QThread::msleep(5);
-    }
-};
+using Killed = Pharmacy;
 INSTANTIATE_ON_BOTH(Killed);
 
 TEST_P(Killed, LeavesEveryDocumentPostedOnceOrNotAtAll) {
+    const QString began = FormDM->BusinessDate.toString(Qt::ISODate);
     QRandomGenerator random(20261226);
-    int done = 0;
-    QStringList refusals;
     for (int round = 0; round < 6; ++round) {
         std::vector<std::unique_ptr<QProcess>> processes;
         for (int i = 1; i <= 3; ++i)
             processes.push_back(busy.start(addressOf(run->set)
                                            << QString("000%1").arg(i) << QString::number(random.generate())));
         for (const auto& process : processes) {
-            for (int steps = 3 + int(random.bounded(10)); steps > 0;) {
+            for (int left = 8 + int(random.bounded(12)); left > 0;) {
                 if (!process->canReadLine() && !process->waitForReadyRead(60'000))
                     FAIL() << "a workstation stands still";
-                while (process->canReadLine()) {
-                    const QString answer = QString::fromUtf8(process->readLine()).trimmed();
-                    --steps;
-                    ++done;
-                    if (answer != "done" && !answer.contains("将为负数") &&
-                        !answer.contains("无符合条件的药品"))
-                        refusals << answer;
-                }
+                for (; process->canReadLine(); --left)
+                    EXPECT_EQ(QString::fromUtf8(process->readLine()).trimmed(), "done");
             }
             QThread::usleep(random.bounded(8000)); // anywhere within a step
             process->kill();
         }
         for (const auto& process : processes)
             process->waitForFinished();
-        if (GetParam() == Database::Engine::Postgres)
-            awaitServer();
+        awaitServer();
         expectSoundBooks();
     }
-    EXPECT_EQ(refusals, QStringList());
-    EXPECT_GT(done, 60);
-    for (const char* kind : {"XSD", "XTD", "RKD"})
-        EXPECT_GT(count(QString(kind) + "_ZB where SH = 'T'"), 3) << kind;
-    EXPECT_GT(count("JG_JGDTB where SH = 'T'"), 3);
+    for (const QString kind : {"RKD", "THD", "XSD", "XTD", "DBD", "PDD", "CZD", "SKD", "HXD"})
+        EXPECT_GT(count(kind + "_ZB where SH = 'T' and RQ >= '" + began + "'"), 0) << qPrintable(kind);
+    EXPECT_GT(count("JG_JGDTB where SH = 'T' and CODE like '8123456%'"), 0);
 }
 
 } // namespace

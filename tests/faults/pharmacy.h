@@ -1,32 +1,42 @@
 #pragma once
-#include "purchase/goodsreceipt.h"
-#include "sales/sale.h"
-#include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/pharmacy/agreement.h"
+#include "tests/support/pharmacy/business.h"
 #include "tests/support/refusal.h"
 
-// A pharmacy with stock, in which several workstations run at once.
-struct Pharmacy : DocumentTest {
-    void SetUp() override;
-    // What the posted documents say together is what the account set has, and no document is half there.
-    void expectSoundBooks();
-    int count(const QString& sql) { return run->value("select count(*) from " + sql).toInt(); }
+#include <QThread>
 
-private:
-    void expectWholeDocuments(const QString& kind);
-    void expectStock();
-    void expectBalances();
-    void expectCodes();
+// What must hold whatever the workstations of a pharmacy did at once.
+inline void expectSoundBooks() {
+    Database& database = *FormDM->MainConnection;
+    EXPECT_AGREES(database);
+    EXPECT_EQ(database.value("select count(*) from KC_KCDTB where KYSL < 0 and CKBM <> ''").toInt(), 0);
+}
+
+inline int count(const QString& from) {
+    return FormDM->MainConnection->value("select count(*) from " + from).toInt();
+}
+
+// The simulated pharmacy, today.
+struct Pharmacy : RunOnBothDatabases {
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (!IsSkipped())
+            openPharmacy(FormDM->BusinessDate);
+    }
+    // The server may still be busy with the last thing that a workstation sent.
+    static void awaitServer() {
+        while (GetParam() == Database::Engine::Postgres &&
+               count("pg_stat_activity where datname = current_database() and pid <> pg_backend_pid() and "
+                     "backend_type = 'client backend'") > 0)
+            QThread::msleep(5);
+    }
 };
-
-// A new receipt of the pharmacy's supplier.
-void begin(GoodsReceipt& receipt, Asker& asker);
 
 // The process of another workstation, where this employee works.
 struct Workstation : WorkerRun {
     explicit Workstation(const QStringList& words) : WorkerRun(words) {
         FormDM->UserCode = FormDM->UserNo = words[2]; // each has numbers of his own
-        FormDM->SalesPriceField = "YJ";
         FormDM->DefaultSettlementCode = "01";
     }
 };

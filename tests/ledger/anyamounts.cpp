@@ -6,15 +6,7 @@
 #include "ledger/books/balances.h"
 #include "ledger/books/vouchergenerator.h"
 #include "ledger/books/voucherrules.h"
-#include "sales/sale.h"
-#include "sales/salesreturn.h"
-#include "settlement/accountdocument.h"
-#include "settlement/amortisation.h"
-#include "settlement/moneytransfer.h"
-#include "settlement/paymentdocument.h"
-#include "settlement/writeoff.h"
-#include "stock/simplestock.h"
-#include "tests/support/documents/documenttest.h"
+#include "tests/support/accountset.h"
 #include "tests/support/refusal.h"
 
 #include <QCoreApplication>
@@ -23,8 +15,8 @@
 
 namespace {
 
-// The demonstration pharmacy with its real receipts, in which a month of business happens.
-class Month : public OnBothDatabases {
+// The demonstration pharmacy with its real receipts, and documents of all kinds with odd amounts.
+class AnyAmounts : public OnBothDatabases {
 protected:
     void SetUp() override {
         OnBothDatabases::SetUp();
@@ -174,114 +166,6 @@ protected:
             return trade(QStringList{"XSD", "XTD", "THD"}[any(0, 2)]);
         }
     }
-    // A loss or a find, as its window posts it.
-    void correctStock(const SimpleStockKind& kind) {
-        SimpleStockDocument document(kind);
-        document.startNew();
-        document.head().set("CKBM", "0101");
-        document.fieldChanged("CKBM");
-        const Dataset stock = data().select(
-            "select YPBM from KC_KCDTB where BMBM = '01' and CKBM = '0101' and KYSL > 3 order by YPBM");
-        document.enterDrug(stock.at(any(0, stock.count() - 1)).text("YPBM"), DrugEntry::Picked, asker);
-        const Row line = document.lines.current();
-        if (line.isEmpty("YXQZ")) {
-            line.set("SCPH", "N1");
-            line.set("YXQZ", FormDM->BusinessDate.addYears(1));
-        }
-        document.post(Posting::Audit, asker);
-    }
-
-    static void enter(Document& document, const QString& field, const QVariant& value) {
-        document.head().set(field, value);
-        document.fieldChanged(field);
-    }
-    bool isPosted(Document& document) {
-        return refusalOf([&] { document.post(Posting::Audit, asker); }).isEmpty();
-    }
-    // At the counter or on credit, as far as the sale is allowed. Some customers bring everything back.
-    bool sell() {
-        Sale sale;
-        sale.options.atCounter = any(0, 1);
-        sale.startNew();
-        const Dataset stock =
-            data().select("select distinct YPBM from KC_KCDTB where BMBM = '01' and KYSL > 3 order by YPBM");
-        for (int drugs = any(1, 3); drugs > 0; --drugs) {
-            const QString drug = stock.at(any(0, stock.count() - 1)).text("YPBM");
-            const QString refusal = refusalOf([&] {
-                sale.enterDrug(drug, DrugEntry::Picked, asker);
-                sale.enterScan(QString("+%1").arg(any(1, 3)), asker);
-            });
-            if (!refusal.isEmpty())
-                return false;
-            sale.appendLine();
-        }
-        if (any(0, 3)) {
-            enter(sale, "JSFSBM", any(0, 1) ? "01" : "06");
-            enter(sale, "SK", sale.head().number("YJS"));
-        }
-        if (!isPosted(sale))
-            return false;
-        if (any(0, 3))
-            return true;
-        SalesReturn back;
-        back.startNew();
-        back.copySale(sale.number());
-        enter(back, "JSFSBM", "01");
-        enter(back, "XJS", any(0, 1) ? back.head().number("YJS") : 0);
-        return isPosted(back);
-    }
-
-    // Money for what is open, or in advance; sometimes a part is forgiven.
-    bool pay() {
-        const bool isReceipt = any(0, 1);
-        PaymentDocument payment(isReceipt ? receiptKind : paymentKind);
-        payment.startNew();
-        enter(payment, "BJ", any(0, 3) ? "F" : "T");
-        enter(payment, "JSFSBM", "02");
-        payment.enterPartner(isReceipt ? "40001" : "10001", false, asker);
-        enter(payment, "ZJE", money(200));
-        payment.allocate();
-        if (!payment.isAdvance() && any(0, 1))
-            enter(payment, "ZJE", payment.head().number("ZJE") - 0.5);
-        return isPosted(payment);
-    }
-
-    // One of each kind that moves money without goods; an expense stays open, with and without a partner.
-    void moveOtherMoney() {
-        const auto post = [this](Document& document, const QList<std::pair<QString, QString>>& fields) {
-            for (const auto& [field, text] : fields)
-                document.enter(field, text, asker);
-            EXPECT_TRUE(isPosted(document)) << document.kind.code.toStdString();
-        };
-        for (const auto& [kind, account, partner] : {std::tuple(&incomeKind, "5301", "10001"),
-                                                     {&expenseKind, "5502", "10001"},
-                                                     {&expenseKind, "5502", ""},
-                                                     {&prepaidKind, "1301", ""}}) {
-            AccountDocument document(*kind);
-            document.startNew();
-            document.enter(document.lines.current(), "KMBM", account, asker);
-            document.enter(document.lines.current(), kind->amount, "120.5", asker);
-            if (kind->open) {
-                document.enter("DWBM", partner, asker);
-                document.enter("XJS", "20", asker);
-            }
-            post(document, {{"BMBM", "01"}, {"JBRBM", "0001"}});
-        }
-        Amortisation month;
-        month.startNew();
-        month.enter(month.lines.at(0), "XTX", "10", asker);
-        post(month, {{"KMBM", "5502"}});
-        MoneyTransfer transfer;
-        transfer.startNew();
-        post(transfer, {{"ZC_KMBM", "1001"}, {"ZR_KMBM", "1002"}, {"JE", "300"}});
-        WriteOff writeOff;
-        writeOff.startNew();
-        writeOff.enter("LX", "2", asker);
-        writeOff.enterPartner("10001", false, asker);
-        writeOff.AutoAllocateWriteOff(1);
-        post(writeOff, {});
-    }
-
     // Makes vouchers of everything up to a day; answers what went wrong.
     QString make(const QDate& day) {
         VoucherNumbers numbers(VoucherWriter::Generator, day);
@@ -312,31 +196,15 @@ protected:
     QTemporaryDir folder;
     std::optional<TFormDM> context;
     const QString database = QString("month_%1").arg(QCoreApplication::applicationPid());
-    ScriptedAsker asker;
     std::mt19937 random{20260131};
     QDate day;
     int count = 0;
 };
-INSTANTIATE_ON_BOTH(Month);
+INSTANTIATE_ON_BOTH(AnyAmounts);
 
-TEST_P(Month, WhateverWasPostedTheBooksBalance) {
+TEST_P(AnyAmounts, WhateverWasPostedTheBooksBalance) {
     const QDate today = FormDM->BusinessDate, first(today.year(), 1, 1);
     const Period year{first, QDate(today.year(), 12, 31)};
-    correctStock(lossKind);
-    correctStock(overageKind);
-    moveOtherMoney();
-    int sold = 0, paid = 0;
-    for (int i = 0; i < 40; ++i) {
-        sold += sell();
-        paid += pay();
-    }
-    EXPECT_GT(sold, 20);
-    EXPECT_GT(paid, 20);
-    ASSERT_EQ(make(today), "");
-    EXPECT_EQ(accountBalances(year).find({{"KMBM", "1243"}}).number("QMYE_JF"),
-              snapped(data().value("select sum(KCJE) from KC_KCDTB").toDouble()))
-        << "the books know what the goods in stock are worth";
-
     for (int i = 0; i < 30; ++i) {
         day = first.addDays(i);
         for (int documents = any(3, 9); documents > 0; --documents)
