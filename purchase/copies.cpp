@@ -91,7 +91,9 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
             for (const QString& field : taken)
                 if (line.has(field) && original.has(field))
                     line.set(field, original.value(field));
-            setQuantity(line, original.number(source.quantity));
+            // Of an order line that was delivered in excess nothing is left, not less than nothing.
+            const double quantity = original.number(source.quantity);
+            setQuantity(line, source.quantity == "WDSL" ? std::max(0.0, quantity) : quantity);
             lineCopied(line, source, original);
             completeLine(line, found.at(0));
         }

@@ -36,9 +36,13 @@ struct Month : RunOnBothDatabases {
         };
         const double underWay = figure("select sum(ZCB) from DBD_ZB where SH = 'T' and YS <> 'T'");
         EXPECT_EQ(balance("1243"), snapped(figure("select sum(KCJE) from KC_KCDTB") + underWay));
-        EXPECT_EQ(balance("1131"), figure("select sum(YINSYE) from BM_WLDW"));
+        // Income and expenses may be unaudited while they are settled: the books have only the settlement.
+        const auto settled = [this](const QString& table) {
+            return figure("select sum(ZJE - coalesce(XJS, 0) - WJS) from " + table + " where SH <> 'T'");
+        };
+        EXPECT_EQ(balance("1131"), snapped(figure("select sum(YINSYE) from BM_WLDW") - settled("SRD_ZB")));
         EXPECT_EQ(balance("1151"), figure("select sum(YUFYE) from BM_WLDW"));
-        EXPECT_EQ(balance("2121"), figure("select -sum(YINFYE) from BM_WLDW"));
+        EXPECT_EQ(balance("2121"), snapped(figure("select -sum(YINFYE) from BM_WLDW") + settled("ZCD_ZB")));
         EXPECT_EQ(balance("2131"), figure("select -sum(YUSYE) from BM_WLDW"));
     }
 };

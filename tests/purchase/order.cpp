@@ -67,6 +67,20 @@ TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
     EXPECT_EQ(unaudit(order), "该单已被采购入库单(" + receipt.number() + ")引用，不能取消审核！");
 }
 
+TEST_P(Purchasing, AnExcessDeliveryIsNotCopiedAsANegativeQuantity) {
+    PurchaseOrder order;
+    begin(order, "M1", "10");
+    ASSERT_EQ(audit(order), "");
+    for (const int left : {10, 0}) {
+        GoodsReceipt receipt;
+        begin(receipt, "N1", "1");
+        receipt.copyDocument(receipt.terms.sources[0], order.number());
+        EXPECT_EQ(receipt.lines.at(1).number("SL"), left);
+        type(receipt, receipt.lines.at(1), "SL", "12");
+        ASSERT_EQ(audit(receipt), "");
+    }
+}
+
 TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
     shelve("B1", "2030-01-01", 9, 8);
     run->execute("update BM_YP set MIN_KC = 10, MAX_KC = 50 where BM = 'A1'");

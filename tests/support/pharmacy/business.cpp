@@ -134,6 +134,9 @@ void receiveOrdered(Hands& hands) {
     auto& receipt = startPurchase<GoodsReceipt>(hands);
     receipt.copyDocument({"DHD", "WDSL", true}, order);
     enterCells(receipt, receipt.lines.at(0), {{"SL", hands.any(1, 20)}});
+    for (int i = receipt.lines.count() - 1; i > 0; --i)
+        if (receipt.lines.at(i).number("SL") == 0)
+            receipt.removeLine(receipt.lines.at(i));
     enterBatches(hands, receipt);
     payAtOnce(hands, receipt);
     audit(receipt);
@@ -421,9 +424,10 @@ void topUp(Hands& hands) {
 }
 
 void redeem(Hands& hands) {
+    const QString member = hands.valueOf("select BM from BM_WLDW where SYJF > 300 order by BM");
     auto& redemption = hands.start<Redemption>();
     enterHeader(redemption,
-                Typed{{"DWBM", hands.oneOf(members)}, {"DXJF", hands.any(50, 300)}, {"DXNR", "抽纸"}} +
+                Typed{{"DWBM", member}, {"DXJF", hands.any(50, 300)}, {"DXNR", "抽纸"}} +
                     inShop);
     audit(redemption);
 }
@@ -491,6 +495,7 @@ void sellTooMuch(Hands& hands) {
 void openPharmacy(const QDate& day) {
     actAs(administrator, day.startOfDay(), [] {
         makeDemonstrationBase();
+        FormDM->MainConnection->execute("update BM_YP set RT = 13 where BM like '01%'");
         // In the year of the first receipt: opening documents hide the years before their own.
         const QDate first =
             FormDM->MainConnection->select("select min(RQ) as RQ from RKD_ZB", {}, "RKD_ZB").at(0).date("RQ");

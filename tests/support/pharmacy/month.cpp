@@ -17,6 +17,10 @@ SimulatedMonth::SimulatedMonth(quint32 seed) : hands_(seed) {
     for (const Business& business : allBusiness())
         for (int i = 0; i < business.timesAMonth; ++i)
             ahead_.insert(hands_.any(0, int(ahead_.size())), &business);
+    // Whatever chance has undone, the month ends with one of each kind.
+    for (const Business& business : allBusiness())
+        if (business.name != "undo")
+            ahead_ << &business;
 }
 
 void SimulatedMonth::work(const Business& business, const QTime& time) {
