@@ -57,7 +57,9 @@ TEST_P(WholeDemonstration, IsMadeInTheFirstMinuteOfAYear) {
 
 // LEDGERWELL_DAYS ("2027-01-02T08:00 …") tries others.
 TEST(WholeDemonstrationInAFile, IsMadeOnTheOddDaysOfTheCalendar) {
-    for (const QString& moment : qEnvironmentVariable("LEDGERWELL_DAYS", "2028-02-29T12:00 2027-03-01T07:00 2027-12-31T23:59").split(' ')) {
+    for (const QString& moment :
+         qEnvironmentVariable("LEDGERWELL_DAYS", "2028-02-29T12:00 2027-03-01T07:00 2027-12-31T23:59")
+             .split(' ')) {
         const TestRun run(Database::Engine::Sqlite);
         makeAt(QDateTime::fromString(moment, Qt::ISODate));
     }

@@ -24,7 +24,11 @@ void transfer(bool back, int round) {
     const QString from = back ? "02" : "01", to = back ? "01" : "02";
     Transfer transfer;
     transfer.startNew();
-    enterHeader(transfer, {{"DCBMBM", from}, {"DCCKBM", from + "01"}, {"DRBMBM", to}, {"DRCKBM", to + "01"}, {"JBRBM", back ? "0010" : "0006"}});
+    enterHeader(transfer, {{"DCBMBM", from},
+                           {"DCCKBM", from + "01"},
+                           {"DRBMBM", to},
+                           {"DRCKBM", to + "01"},
+                           {"JBRBM", back ? "0010" : "0006"}});
     enterLine(transfer, drugs[back], {{"SCPH", "QC1"}, {"SL", 1}});
     enterLine(transfer, drugs[!back], {{"SCPH", "QC1"}, {"SL", 1}});
     post(transfer, round);
@@ -51,7 +55,8 @@ void receive(int round) {
     enterHeader(receipt, supplier);
     receipt.copyDocument({"DHD", "WDSL", true}, onlyOrder("DHD"));
     for (int i = 0; i < receipt.lines.count(); ++i)
-        enterCells(receipt, receipt.lines.at(i), {{"SCPH", "QC1"}, {"YXQZ", FormDM->BusinessDate.addYears(2)}, {"SL", 1}});
+        enterCells(receipt, receipt.lines.at(i),
+                   {{"SCPH", "QC1"}, {"YXQZ", FormDM->BusinessDate.addYears(2)}, {"SL", 1}});
     post(receipt, round);
 }
 
@@ -77,7 +82,9 @@ struct Crossing : Pharmacy {
         EXPECT_EQ(crossing.runTogether(words).join(""), "");
         awaitServer();
         if (GetParam() == Database::Engine::Postgres) { // one is tried again, but has cost a second
-            EXPECT_EQ(run->value("select deadlocks from pg_stat_database where datname = current_database()").toInt(), 0);
+            EXPECT_EQ(run->value("select deadlocks from pg_stat_database where datname = current_database()")
+                          .toInt(),
+                      0);
         }
         expectSoundBooks();
     }
@@ -95,7 +102,9 @@ INSTANTIATE_ON_BOTH(Crossing);
 TEST_P(Crossing, TransfersInOppositeDirectionsAllArrive) {
     Transfer supply;
     supply.startNew();
-    enterHeader(supply, {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0006"}});
+    enterHeader(
+        supply,
+        {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0006"}});
     for (const QString& drug : drugs)
         enterLine(supply, drug, {{"SCPH", "QC1"}, {"SL", 50}});
     audit(supply);

@@ -67,7 +67,8 @@ struct Crowd : DocumentTest {
         OpeningStock stock;
         stock.startNew();
         enterHeader(stock, {{"BMBM", "01"}});
-        for (const auto& [drug, batch, quantity] : {std::tuple("A1", "B1", 60), {"A1", "B2", 40}, {"A2", "C1", 50}, {"A2", "C2", 50}})
+        for (const auto& [drug, batch, quantity] :
+             {std::tuple("A1", "B1", 60), {"A1", "B2", 40}, {"A2", "C1", 50}, {"A2", "C2", 50}})
             enterLine(stock, drug, {{"SCPH", batch}, {"SL", quantity}, {"DJ", 1}});
         enterLine(stock, "M1", {{"SL", 300}});
         ASSERT_EQ(audit(stock), "");

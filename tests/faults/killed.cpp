@@ -4,8 +4,9 @@
 
 namespace {
 
-const QStringList steps = {"RKD", "XSD at the counter", "undo", "DBD", "PDD", "XTD", "undo",
-                           "CZD", "XSD",                "SKD",  "THD", "HXD", "undo"};
+const QStringList steps = {
+    "RKD", "XSD at the counter", "undo", "DBD", "PDD", "XTD", "undo", "CZD", "XSD", "SKD", "THD", "HXD",
+    "undo"};
 
 // Works without a rest, and says after each step whether the database failed.
 const Worker busy("busy", [](const QStringList& words) {

@@ -17,7 +17,8 @@ QMap<QString, OlderTable> olderTables() {
     file.open(QIODevice::ReadOnly);
     QMap<QString, OlderTable> tables;
     for (const QString& line : QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts).mid(1))
-        tables[line.section('\t', 0, 0)] = {line.section('\t', 1, 1).toInt(), line.section('\t', 2).split(' ')};
+        tables[line.section('\t', 0, 0)] = {line.section('\t', 1, 1).toInt(),
+                                            line.section('\t', 2).split(' ')};
     return tables;
 }
 
@@ -33,7 +34,9 @@ struct Upgrade : RunOnBothDatabases {
     QMap<QString, Dataset> content() {
         QMap<QString, Dataset> rows;
         for (const auto& [table, was] : older.asKeyValueRange())
-            rows[table] = data().select(QString("select %1 from %2 order by %3").arg(was.columns.join(", "), table, info(table).key.join(", ")), {}, table);
+            rows[table] = data().select(QString("select %1 from %2 order by %3")
+                                            .arg(was.columns.join(", "), table, info(table).key.join(", ")),
+                                        {}, table);
         return rows;
     }
     static QStringList structure() {
@@ -45,6 +48,9 @@ struct Upgrade : RunOnBothDatabases {
         return names;
     }
     // Starting rows go altogether: whichever of them are new must come back.
+    bool isEmptied(const QString& table) const {
+        return getsStartingRows(table) && older[table].startingRows > 0;
+    }
     void makeOlder() {
         for (const QString& name : data().tableNames()) {
             const TableInfo& table = info(name);
@@ -57,7 +63,7 @@ struct Upgrade : RunOnBothDatabases {
             for (const Column& column : table.columns)
                 if (!older[table.name].columns.contains(column.name))
                     run->execute("alter table " + name + " drop column " + column.name);
-            if (getsStartingRows(name) && older[table.name].startingRows > 0)
+            if (isEmptied(table.name))
                 run->execute("delete from " + name);
         }
         run->execute("update GG_XTBL set SchemaMark = 'older'");
@@ -74,6 +80,7 @@ TEST_P(Upgrade, APharmacyOfTheFirstVersionLosesNothingAndWorksOn) {
             EXPECT_EQ(rowsIn(table), older.value(info(table).name).startingRows)
                 << qPrintable(table) << " has starting rows that no upgrade brings";
         }
+    const QMap<QString, Dataset> fresh = content();
     SimulatedMonth::prepare();
     SimulatedMonth month(4);
     for (int day = 0; day < 4; ++day)
@@ -87,8 +94,10 @@ TEST_P(Upgrade, APharmacyOfTheFirstVersionLosesNothingAndWorksOn) {
     EXPECT_EQ(structure(), present);
     const QMap<QString, Dataset> after = content();
     for (const QString& table : older.keys())
-        EXPECT_TRUE(after[table].sameRows(before[table])) << qPrintable(table);
-    EXPECT_EQ(run->value("select ZTType from GG_XTBL").toInt(), 1) << "it stays the store that it was listed as";
+        EXPECT_TRUE(after[table].sameRows(isEmptied(table) ? fresh[table] : before[table]))
+            << qPrintable(table);
+    EXPECT_EQ(run->value("select ZTType from GG_XTBL").toInt(), 1)
+        << "it stays the store that it was listed as";
 
     logInAsAdministrator();
     for (int day = 0; day < 4; ++day)

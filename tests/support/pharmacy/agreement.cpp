@@ -168,7 +168,8 @@ void compareOrders(Comparison& books) {
             QString("M.CB <> 'N' and M.YPBM in (select YPBM from %1_MX where ID = Z.ID_DHD)").arg(order);
         Terms delivered{{{"Z.ID_DHD", "M.YPBM"}, "M.SL", auditedLines(delivery, isOrdered)}};
         if (order == "DHD") // one that a receipt has generated was delivered by it
-            delivered << Term{{"Z.ID", "M.YPBM"}, "M.SL", auditedLines(order, "M.CB <> 'N' and Z.ID_RKD <> ''")};
+            delivered << Term{
+                {"Z.ID", "M.YPBM"}, "M.SL", auditedLines(order, "M.CB <> 'N' and Z.ID_RKD <> ''")};
         books.expect("delivered of " + order, ordered(done), delivered);
         books.expect("undelivered of " + order, ordered(open), {ordered("M.SL"), minus(ordered(done))});
     }

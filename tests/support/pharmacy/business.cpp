@@ -426,9 +426,7 @@ void topUp(Hands& hands) {
 void redeem(Hands& hands) {
     const QString member = hands.valueOf("select BM from BM_WLDW where SYJF > 300 order by BM");
     auto& redemption = hands.start<Redemption>();
-    enterHeader(redemption,
-                Typed{{"DWBM", member}, {"DXJF", hands.any(50, 300)}, {"DXNR", "抽纸"}} +
-                    inShop);
+    enterHeader(redemption, Typed{{"DWBM", member}, {"DXJF", hands.any(50, 300)}, {"DXNR", "抽纸"}} + inShop);
     audit(redemption);
 }
 
