@@ -205,6 +205,7 @@ INSTANTIATE_ON_BOTH(AnyAmounts);
 TEST_P(AnyAmounts, WhateverWasPostedTheBooksBalance) {
     const QDate today = FormDM->BusinessDate, first(today.year(), 1, 1);
     const Period year{first, QDate(today.year(), 12, 31)};
+    ASSERT_EQ(make(today), ""); // of the receipts
     for (int i = 0; i < 30; ++i) {
         day = first.addDays(i);
         for (int documents = any(3, 9); documents > 0; --documents)
