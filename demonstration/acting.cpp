@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/rights.h"
+#include "sales/salepayment.h"
 
 #include <QScopeGuard>
 
@@ -79,6 +80,14 @@ void audit(Document& document) {
     refuse(document.rightRefusal("OK"));
     if (!document.post(Posting::Audit, asker))
         throw Failure(QString("单据[%1]没有审核通过！").arg(document.number()));
+}
+
+void payAll(Sale& sale, int paidBy) {
+    SalePayment payment(sale);
+    const Row method = payment.lines.find({{"LX", paidBy}});
+    method.set("SK", payment.due());
+    payment.amountChanged(method);
+    payment.finish();
 }
 
 void addRows(const QByteArray& lines, const QDate& today) {

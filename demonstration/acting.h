@@ -23,6 +23,7 @@ void enterHeader(Document& document, const Typed& fields);
 void enterCells(Document& document, const Row& line, const Typed& cells);
 Row enterLine(GoodsDocument& document, const QString& drug, const Typed& cells = {});
 void audit(Document& document);
+void payAll(class Sale& sale, int paidBy); // at the counter, by a method of this kind
 
 // --- master data
 // Inserts or changes rows written as in base/rows.tsv; "@today-30" counts from the given day. Staff begin

@@ -83,8 +83,7 @@ private:
             address_->setText(address);
         };
         fill(known_.name, known_.identity, known_.address);
-        const IniFile& settings = FormDM->DefaultIni;
-        if (const auto card = ReadIdCard({settings.text("CFD", "XH"), settings.text("CFD", "DK")}))
+        if (const auto card = ReadPatientIdCard())
             fill(card->name, card->number, card->address);
     }
 
@@ -141,4 +140,8 @@ std::optional<Buyer> AskBuyer(QWidget* owner, const QString& customer, const QSt
     if (!runDialog(dialog))
         return std::nullopt;
     return dialog.buyer();
+}
+
+std::optional<IdentityCard> ReadPatientIdCard() {
+    return ReadIdCard({FormDM->DefaultIni.text("CFD", "XH"), FormDM->DefaultIni.text("CFD", "DK")});
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "core/device/cardreader.h"
 #include "documents/asker.h"
 
 // Asks who buys a drug that is sold only against an identity card, beginning with what is known of the
@@ -6,3 +7,6 @@
 // himself: the drug isn't sold then.
 std::optional<Buyer> AskBuyer(QWidget* owner, const QString& customer, const QString& drugName,
                               const QString& limit); // TFormXS_InputSFZH
+
+// From the reader for patients and buyers, which need not be that of the member cards.
+std::optional<IdentityCard> ReadPatientIdCard();

@@ -1,6 +1,9 @@
-// The lines of a sale that come from an order, another slip or a workbook. They join no promotion and no kit.
+// The lines of a sale that come from an order, another slip, a workbook or a prescription. They join no
+// promotion and no kit.
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "sales/prescriptions/prescription.h"
 #include "sales/sale.h"
 
 static void leaveOutOfPromotions(const Row& line) {
@@ -15,7 +18,7 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     const auto fill = [&](const Row& line, const RowView& original) {
         leaveOutOfPromotions(line);
         line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
-        placeQuantity(line, original.number(quantity));
+        placeQuantity(line, original.number(quantity), saleableBatches(line));
     };
     copyEachLine(code, number, asker, fill, quantity);
     enforceLimits();
@@ -41,4 +44,79 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
         return takeBatch(line, stock.at(0), true);
     places_.complete(line);
     line.set("CBJJ", drug.number("JJ"));
+}
+
+void Sale::takePrescription(const QString& number, Asker& asker) {
+    requireHeaderForDrugs();
+    Database& database = *FormDM->MainConnection;
+    const Dataset found = keyedRows(database, "CFD_ZB", {{number}});
+    if (found.isEmpty() || stateOf(found.at(0)) != ReviewState::Passed)
+        throw stateHasChanged();
+    const RowView prescription = found.at(0);
+    Dataset prescribed;
+    prescribed.open(database, "CFD_MX", "ID = ? and SL > 0", {number}, "XH");
+    const Dataset drugs = drugsOf(prescribed);
+    const std::optional<Buyer> buyer = buyerOf(prescription, drugs, asker);
+    if (!buyer)
+        return;
+    // Should it be refused, a sale that isn't anybody else's yet goes on with this patient.
+    if (lines.sum("SL") == 0 && head().isEmpty("ID_CFD"))
+        nameBuyer(*buyer);
+
+    const std::tuple before(header, lines, codes, settlement);
+    try {
+        nameBuyer(*buyer);
+        replaceLines(prescribed, drugs, prescription.number("BL"));
+    } catch (const Failure&) {
+        std::tie(header, lines, codes, settlement) = before;
+        throw;
+    }
+    head().set("ID_CFD", prescription.text("ID"));
+    head().set("ID_DHD", ""); // nothing is left of an order's lines
+    markup_ = prescription.number("BL");
+}
+
+// The patient, unless a drug needs an identity that the prescription lacks.
+std::optional<Buyer> Sale::buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const {
+    const RowView limited = drugs.find({{"TSFL", ephedrine}});
+    if (limited && prescription.isEmpty("SFZH"))
+        return asker.identifyBuyer(head().text("DWBM"), limited.text("MC"),
+                                   ShortestNumber(ephedrineLimit) + limited.text("JLDW"));
+    return Buyer{prescription.text("XM"), prescription.text("SFZH"), prescription.text("DH"),
+                 prescription.text("DZ")};
+}
+
+void Sale::replaceLines(const Dataset& prescribed, const Dataset& drugs, double markup) {
+    while (!lines.isEmpty()) // also for a cashier who may delete none
+        GoodsDocument::removeLine(lines.at(0));
+    for (int i = 0; i < prescribed.count(); ++i) {
+        const RowView wanted = prescribed.at(i), drug = drugs.find({{"BM", wanted.text("YPBM")}});
+        if (!drug)
+            throw Failure(wanted.text("YPMC") + "：[药品资料]中没有该药品！");
+        addPrescribed(drug, wanted.number("SL"), markup);
+    }
+    for (int i = 0; i < lines.count(); ++i)
+        refuse(purchaseLimitRefusal(lines.at(i)));
+    ensureLine();
+    goToLine(0);
+    recalculateTotals();
+}
+
+void Sale::addPrescribed(const RowView& drug, double quantity, double markup) {
+    requireInScope(drug);
+    const Row line = appendLine();
+    beginLine(line, drug);
+    leaveOutOfPromotions(line);
+    if (options.atCounter)
+        line.set("KCSL", availableQuantity(stockDepartment(), drug.text("BM")));
+    priceLine(line);
+    line.set(rules_.salesPriceField, line.number(rules_.salesPriceField) * (1 + markup / 100));
+    refuse(CalcLineFromTrackedPrice(
+        "SJ", line, rules_, LineDefaults{.taxRate = 0, .discount = line.flag("DZ") ? discount_ : 100}));
+    // Where no batch can be sold, the line gets none.
+    Dataset batches = saleableBatches(line);
+    batches.setFilter([](const RowView& stock) {
+        return stock.number("KYSL") > 0 && stock.integer("ZT") != 1 && !isExpired(stock);
+    });
+    placeQuantity(line, quantity, batches);
 }

@@ -8,14 +8,9 @@
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
+#include "sales/incompatible.h"
 #include "sales/orders/salesorder.h"
-
-namespace {
-
-const QString ephedrine = "含麻黄碱类复方制剂";
-constexpr double ephedrineLimit = 2; // units a day
-
-} // namespace
+#include "sales/prescriptions/sold.h"
 
 // --- header
 
@@ -240,7 +235,7 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     priceLine(line, markup_);
     if (!pack.code.isEmpty())
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
-    warnOfIncompatible(line, asker);
+    warnOfIncompatible(lines, line, asker);
     lineChanged(line);
 }
 
@@ -261,11 +256,15 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
         head().text("DWBM"), drug.text("MC"), ShortestNumber(drug.number("XGSL")) + drug.text("JLDW"));
     if (!buyer || buyer->name.isEmpty())
         return false;
-    head().set("DWMC", buyer->name);
-    head().set("SFZH", buyer->identity);
-    head().set("LXDH", buyer->phone);
-    head().set("LXDZ", buyer->address);
+    nameBuyer(*buyer);
     return true;
+}
+
+void Sale::nameBuyer(const Buyer& buyer) {
+    head().set("DWMC", buyer.name);
+    head().set("SFZH", buyer.identity);
+    head().set("LXDH", buyer.phone);
+    head().set("LXDZ", buyer.address);
 }
 
 // The last line of the drug, because it has the batch that isn't used up yet.
@@ -305,20 +304,6 @@ void Sale::describe(const Row& line, const RowView& drug) const {
     for (int i = 0; i < joined.count() && line.isEmpty("ZPCX"); ++i)
         if (schemes_.find({{"BM", joined.at(i).text("ZPCX")}}))
             line.set("ZPCX", joined.at(i).text("ZPCX"));
-}
-
-void Sale::warnOfIncompatible(const RowView& line, Asker& asker) const {
-    const QString drug = line.text("YPBM");
-    const Dataset pairs =
-        FormDM->MainConnection->select("select JPBM as BM, JJJB from GG_PWJJ where YPBM = ? "
-                                       "union all select YPBM as BM, JJJB from GG_PWJJ where JPBM = ?",
-                                       {drug, drug});
-    for (int i = 0; i < lines.count() && !pairs.isEmpty(); ++i) {
-        const RowView other = lines.at(i);
-        if (const RowView pair = pairs.find({{"BM", other.text("YPBM")}}))
-            return asker.inform("该药品与以下药品有配伍禁忌，请注意！\n" + other.text("YPBM") + " | " +
-                                other.text("YPMC") + " | " + pair.text("JJJB"));
-    }
 }
 
 // "" unless this buyer gets more of the drug than one person may have.
@@ -381,10 +366,12 @@ void Sale::enforceLimits() {
     refuse(refusal);
 }
 
-// The buyer may have bought more while this sale was held.
-void Sale::checkLimits() const {
+void Sale::checkBeforePayment() const {
     if (head().text("LX") != "零售")
         return;
+    if (generatesPrescription())
+        generationTemplate(*FormDM->MainConnection);
+    // The buyer may have bought more while this sale was held.
     for (int i = 0; i < lines.count(); ++i)
         if (const QString refusal = purchaseLimitRefusal(lines.at(i)); !refusal.isEmpty())
             throw CheckFailure(refusal, "XS", i);
@@ -495,13 +482,12 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     const RowView current = batchOfLine(batches, line);
     if (current && current.number("KYSL") >= quantity)
         return text;
-    placeQuantity(line, quantity);
+    placeQuantity(line, quantity, batches);
     return line.value("XS");
 }
 
 // Only single doses of a drug that is kept by batches are split.
-void Sale::placeQuantity(const Row& line, double quantity) {
-    const Dataset batches = saleableBatches(line);
+void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batches) {
     if (line.text("CB") != "A" || doses() > 1) {
         line.set("XS", quantity);
         const QString refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
@@ -557,6 +543,11 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
         throw missingInLine(line, "CKBM", "仓库");
 }
 
+void Sale::completeHeader() {
+    SalesDocument::completeHeader();
+    head().set("NR", head().isEmpty("ID_CFD") ? QString() : contentText(lines));
+}
+
 // --- posting
 
 QString Sale::actionName(Posting posting) const {
@@ -593,8 +584,17 @@ void Sale::book(const Booking& booking) {
     if (booking.isReceived)
         return;
     useVouchers(booking);
-    if (!head().isEmpty("ID_CFD"))
+    if (!booking.isAudit())
+        dropGeneratedPrescription(booking.database(), head());
+    else if (generatesPrescription())
+        GeneratePrescriptionDoc(booking.transaction, head(), lines);
+    else if (!head().isEmpty("ID_CFD"))
         booking.database().execute("update CFD_ZB set YY = 'T' where ID = ?", {head().text("ID_CFD")});
+}
+
+bool Sale::generatesPrescription() const {
+    return FormDM->DefaultIni.flag("GSP", options.atCounter ? "GenerateCFD_QT" : "GenerateCFD_HT", false) &&
+           head().text("LX") == "零售" && head().isEmpty("ID_CFD") && hasPrescriptionDrugs(lines);
 }
 
 // The counter may have taken money while the sale was open here.

@@ -17,6 +17,9 @@ public:
 
     // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
     void copyLines(const QString& code, const QString& number, Asker& asker);
+    // Its drugs take the place of all lines, for its patient. Refused or given up, the lines stay as they
+    // are.
+    void takePrescription(const QString& number, Asker& asker);
     double paidElsewhere() const; // by phone or by the medical insurance
     void dropChanges();           // since it was saved; the card that was read stays
 
@@ -45,30 +48,41 @@ protected:
     void methodChanged() override;
 
     void checkHeader() override;
-    void checkLimits() const override;
+    void checkBeforePayment() const override;
+    void completeHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString actionName(Posting posting) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
     void beforeRemoval(Database& database) const override;
 
 private:
+    static inline const QString ephedrine = "含麻黄碱类复方制剂";
+    static constexpr double ephedrineLimit = 2; // units a day
+
     struct Pack { // with a supervision code
         QString code, batch;
     };
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
-    void warnOfIncompatible(const RowView& line, Asker& asker) const;
+    void nameBuyer(const Buyer& buyer);
     QString purchaseLimitRefusal(const RowView& line) const;
     Row lastLineOverLimit();
     void emptyQuantity(const Row& line);
     void enforceLimits();
 
     Dataset saleableBatches(const RowView& line, const QString& batch = {}) const;
-    void placeQuantity(const Row& line, double quantity); // over the batches, on as many lines as it takes
+    void placeQuantity(const Row& line, double quantity,
+                       const Dataset& batches); // on as many lines as it takes
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     void receivedChanged();
     bool isPaidElsewhere() const;
+
+    // --- prescriptions
+    std::optional<Buyer> buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const;
+    void replaceLines(const Dataset& prescribed, const Dataset& drugs, double markup);
+    void addPrescribed(const RowView& drug, double quantity, double markup);
+    bool generatesPrescription() const;
 
     // --- promotions
     void readPromotions();

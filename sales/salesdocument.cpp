@@ -361,7 +361,7 @@ bool SalesDocument::askAboutStock(Asker& asker) {
         if (!drug.isEmpty() && !admits(drug.at(0), asker))
             return false;
     }
-    checkLimits();
+    checkBeforePayment();
     return GoodsDocument::ask(Posting::Audit, asker);
 }
 

@@ -58,7 +58,7 @@ protected:
     // --- what sales and returns do differently
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual double pointsMultiple() const;
-    virtual void checkLimits() const {} // before anybody pays
+    virtual void checkBeforePayment() const {} // what the posting would refuse besides the stock
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
     // A line's quantity or amounts have changed.

@@ -11,6 +11,8 @@
 #include "members/cards/cardentryform.h"
 #include "sales/consumption.h"
 #include "sales/discount/signeddiscount.h"
+#include "sales/prescriptions/listforms.h"
+#include "sales/prescriptions/registerform.h"
 #include "sales/replenishment/replenishmentform.h"
 #include "sales/sale.h"
 #include "sales/saleprint.h"
@@ -129,6 +131,8 @@ void SalesForm::prepare() {
     if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
     commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
+    if (auto* sale = dynamic_cast<Sale*>(&sales()))
+        commands()->add("tbCF", "document-preview", "处方[&I]", [this, sale] { usePrescription(*sale); });
     if (sales().kind.code == "XSD" && unpackQuickly)
         commands()->add("tbCL", "edit-cut", "拆零[&C]",
                         [this] { edit([this] { sellLoose(this, sales(), asker()); }); });
@@ -208,6 +212,16 @@ void SalesForm::showConsumption() {
     perform({}, [this] {
         requireFilled(sales().head(), "DWBM", "客户");
         ShowConsumption(this, sales().head().text("DWBM"));
+    });
+}
+
+void SalesForm::usePrescription(Sale& sale) {
+    if (sale.isAudited())
+        return ShowPrescription(this, sale.head().text("ID_CFD"));
+    edit([&] {
+        sale.requireHeaderForDrugs();
+        if (const QString number = ChoosePrescription(this, sale.head().text("DWBM")); !number.isEmpty())
+            sale.takePrescription(number, asker_);
     });
 }
 

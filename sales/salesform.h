@@ -4,6 +4,7 @@
 #include "sales/salesdocument.h"
 
 class QCheckBox;
+class Sale;
 
 QList<GridColumn> lineDrugColumns(); // what a line shows of its drug, ending with the unit
 QStringList referenceColumns();      // of the documents that are offered for a copy
@@ -43,6 +44,7 @@ private:
     void prepare();
     void adaptColumns();
     void showConsumption();
+    void usePrescription(Sale& sale);
     void signLowerPrices();
     void enterDoses();
     void readMemberCard();

@@ -4,6 +4,8 @@
 #include "documents/received.h"
 #include "masterdata/dialogs.h"
 #include "sales/orders/salesorderform.h"
+#include "sales/prescriptions/listforms.h"
+#include "sales/prescriptions/soldform.h"
 #include "sales/replenishment/replenishmentform.h"
 #include "sales/salesreturnform.h"
 #include "sales/salesslipform.h"
@@ -44,4 +46,16 @@ void registerSalesWindows() {
                     .documents = "XTD_ZB,销售退货单",
                     .review = {"验收"},
                     .icon = "edit-undo"});
+    registerWindow({.key = "XS_CF_BDCF",
+                    .caption = "处方登记(&F)",
+                    .menu = menu,
+                    .code = 2206,
+                    .create = newPrescriptionSalesList,
+                    .icon = "document-preview"});
+    registerWindow({.key = "XS_CF_Manager",
+                    .caption = "远程审方(&Y)",
+                    .menu = menu,
+                    .code = 2207,
+                    .create = newReviewList,
+                    .icon = "dialog-ok-apply"});
 }

@@ -15,3 +15,7 @@ inline constexpr char customerDisplayPorts[] = "COM1|COM2|COM3|COM4|COM5|COM6|CO
 
 inline constexpr char cardReaders[] = "HCE300|YLE300|YLE4442|JBC2900|DKQ-116D|DKQ-A16D|URF-R330|SURE_7AS";
 inline constexpr char cardReaderPorts[] = "COM1|COM2|COM3|COM4|COM5|COM6|COM7|COM8|USB";
+
+inline constexpr char captureDevices[] =
+    "普通摄像头|远程审方专用高拍仪(1)|远程审方专用高拍仪(2)|远程审方专用高拍仪(3)";
+inline constexpr char fingerprintReaders[] = "设备(1)|设备(2)";

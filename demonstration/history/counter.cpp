@@ -66,11 +66,7 @@ QString sell(const Purchase& purchase) {
         enterHeader(sale, {{"DWBM", purchase.member}});
     for (const auto& [drug, quantity] : purchase.drugs)
         enterLine(sale, drug, {{"XS", quantity}});
-    SalePayment payment(sale);
-    const Row method = payment.lines.find({{"LX", int(purchase.paidBy)}});
-    method.set("SK", payment.due());
-    payment.amountChanged(method);
-    payment.finish();
+    payAll(sale, purchase.paidBy);
     audit(sale);
     return sale.head().text("ID");
 }

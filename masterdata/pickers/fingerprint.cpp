@@ -120,9 +120,13 @@ private:
     QPlainTextEdit* log_;
 };
 
+QString toolFile() {
+    return FormDM->DataFolder + "/Fingerprint/Fingerprint.exe";
+}
+
 // 设备(2): a program that is given a file and leaves its answer there. An old or untouched file is no answer.
 QString askTool(const QString& task, const QByteArray& given = {}) {
-    const QString tool = FormDM->DataFolder + "/Fingerprint/Fingerprint.exe";
+    const QString tool = toolFile();
     if (!QFileInfo::exists(tool))
         throw Failure("[Fingerprint.exe]文件不存在！");
     QFile file(FormDM->DataFolder + "/Fingerprint/Fingerprint.dat");
@@ -173,4 +177,11 @@ bool VerifyFingerprint(QWidget* owner, const QString& stored) {
 
 bool hasFingerprintReader() {
     return reader() == "设备(1)" || reader() == "设备(2)";
+}
+
+bool StampPicture(const QString& pictureFile, const QString& stampFile) {
+    if (!QFileInfo::exists(toolFile()))
+        return false;
+    RunAndWait(toolFile(), {pictureFile, stampFile});
+    return true;
 }

@@ -10,3 +10,6 @@ QString RegisterFingerprint(QWidget* owner);
 // Whether the finger on the reader is that of the stored template. Never, without a reader.
 bool VerifyFingerprint(QWidget* owner, const QString& stored);
 bool hasFingerprintReader();
+
+// The tool of the second reader also draws a stamp onto a picture. False when it is missing.
+bool StampPicture(const QString& pictureFile, const QString& stampFile);

@@ -1,4 +1,5 @@
 #include "counter/voice.h"
+#include "sales/sounds.h"
 #include "tests/support/standins.h"
 
 #include <QSemaphore>

@@ -1,0 +1,213 @@
+#include "sales/prescriptions/prescription.h"
+
+#include "core/device/cardreader.h"
+#include "core/rules/context.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
+#include "sales/incompatible.h"
+#include "sales/prescriptions/heading.h"
+
+namespace {
+
+const QStringList staffFields = {"CFYS", "TPRY"};
+
+// By code, bar code or initials; the usual search knows approval numbers too.
+Dataset findPrescribable(const QString& text, DrugSearch::By by, const QString& department) {
+    Dataset found =
+        FindDrugs(text, {.by = by, .department = department, .offer = DrugSearch::InStockOrUnmanaged});
+    for (int i = found.count() - 1; i >= 0; --i) {
+        const RowView drug = found.at(i);
+        if (!QStringList{drug.text("BM"), drug.text("TM")}.contains(text, Qt::CaseInsensitive) &&
+            !drug.text("JP").contains(text, Qt::CaseInsensitive))
+            found.remove(drug);
+    }
+    return found;
+}
+
+} // namespace
+
+double availableQuantity(const QString& department, const QString& drug) {
+    Condition where{"YPBM = ?", {drug}};
+    if (!department.isEmpty())
+        where += {"BMBM = ?", {department}};
+    return FormDM->MainConnection->value("select sum(KYSL) from KC_KCDTB where " + where.sql, where.values)
+        .toDouble();
+}
+
+Prescription::Prescription(QString customer)
+    : Document({.code = "CFD", .lines = Lines{.key = "YPBM"}, .needsRights = false}),
+      forAnimals(isVeterinary()), customer_(std::move(customer)) {}
+
+QStringList Prescription::alwaysOpen() const {
+    return forAnimals ? QStringList{"YJ"} : QStringList{"YJ", "ZDJG"};
+}
+
+QString Prescription::stockDepartment() const {
+    return OwningDeptCode(head().text("BMBM"));
+}
+
+QByteArray Prescription::picture(int number) const {
+    return isOpen() ? pictures.current().value("PIC" + QString::number(number)).toByteArray() : QByteArray();
+}
+
+Dataset Prescription::filledLines() const {
+    Dataset filled = lines;
+    for (int i = filled.count() - 1; i >= 0; --i)
+        if (filled.at(i).isEmpty("YPBM"))
+            filled.remove(filled.at(i));
+    return filled;
+}
+
+bool Prescription::hasUnsavedChanges() const {
+    if (!isOpen())
+        return false;
+    return pictures.hasChanges() ||
+           (isNew() ? Document::hasUnsavedChanges() : header.hasChanges() || filledLines().hasChanges());
+}
+
+// --- header
+
+void Prescription::opened() {
+    pictures = FormDM->MainConnection->select("select PIC1, PIC2, PIC3, PIC4, PIC5 from CFD_ZB where ID = ?",
+                                              {number()}, "CFD_ZB");
+    pictures.setCurrent(pictures.isEmpty() ? pictures.append() : pictures.at(0));
+    pictures.acceptChanges();
+    if (!isNew() && canEdit())
+        takeLoneChoices(head(), staffFields, head().text("BMBM"));
+}
+
+void Prescription::fillNewHeader(const Row& header) {
+    header.set("RQ", FormDM->ReadServerDate());
+    for (const char* field : {"XB", "NL"})
+        header.set(field, "");
+    takeCustomer(customer_);
+    if (const Dataset usual = defaultPrescription(*FormDM->MainConnection); !usual.isEmpty())
+        header.copyFrom(usual.at(0), QStringList{"CFLY", "CFLX"} + staffFields);
+    header.set("BMBM", FormDM->UserDeptCode);
+    fieldChanged("BMBM");
+}
+
+void Prescription::takeCustomer(const QString& code) {
+    if (!forAnimals) {
+        head().set("XB", "男");
+        head().set("NL", "成人");
+        takePatient(head(), code);
+    } else if (const QString owner = LookupName("BM_WLDW", code); !owner.isEmpty()) {
+        head().set("BM", code);
+        head().set("XM", owner);
+    }
+}
+
+void Prescription::takeIdCard(const IdentityCard& card) {
+    if (forAnimals)
+        return head().set("XM", card.name);
+    fillFromIdCard(card, head(), IdCardUse::Patient);
+    takeAge(head());
+}
+
+Document::Entry Prescription::enterField(const QString& field, const QString& text, Asker&) {
+    return canEdit() || alwaysOpen().contains(field) ? Entry(text.trimmed()) : Entry();
+}
+
+void Prescription::fieldChanged(const QString& field) {
+    if (field == "SR") {
+        takeAge(head());
+    } else if (field == "BMBM") {
+        head().set("BMMC", LookupName("BM_BM", head().text("BMBM")));
+        takeLoneChoices(head(), staffFields, head().text("BMBM"));
+    }
+}
+
+// --- lines
+
+void Prescription::fillNewLine(const Row& line) {
+    line.set("SL", QVariant()); // until there is a drug
+}
+
+Document::Entry Prescription::enterCell(const Row& line, const QString& field, const QString& text,
+                                        Asker& asker) {
+    if (!canEdit())
+        return {};
+    if (field != "YPBM")
+        return text;
+    return !text.isEmpty() && takeDrug(line, text, DrugSearch::Text, asker) ? Entry(line.text("YPBM"))
+                                                                            : Entry();
+}
+
+bool Prescription::takeDrug(const Row& line, const QString& text, DrugSearch::By by, Asker& asker) {
+    const Dataset found = findPrescribable(text, by, stockDepartment());
+    if (found.isEmpty())
+        throw Failure("无符合条件的药品！");
+    const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
+    if (!drug)
+        return false;
+    line.set("YPBM", drug.text("BM"));
+    line.set("YPMC", drug.text("MC"));
+    line.set("YPGG", drug.text("GG"));
+    line.copyFrom(drug, {"JXMC", "CDMC", "SCCJ", "YFYL", "JLDW"});
+    line.set("SL", 1);
+    warnOfIncompatible(lines, line, asker);
+    return true;
+}
+
+void Prescription::takeDrugs(const QStringList& codes, Asker& asker) {
+    for (int i = 0; i < codes.size() && canEdit(); ++i)
+        takeDrug(i == 0 && lines.current() ? lines.current() : appendLine(), codes[i], DrugSearch::Code,
+                 asker);
+}
+
+void Prescription::removeLine(const Row& line) {
+    if (canEdit() && line)
+        lines.remove(line);
+}
+
+// --- saving
+
+void Prescription::checkHeader() {
+    requireComplete(head(), forAnimals);
+}
+
+void Prescription::checkLine(const RowView& line, SaveMode) {
+    if (line.number("SL") == 0)
+        throw missingInLine(line, "SL", "数量");
+}
+
+void Prescription::save() {
+    learnOutcome();
+    if (canEdit()) // else nobody could mend what is missing
+        check(SaveMode::Button);
+    else if (!hasUnsavedChanges())
+        return;
+    change([this](Transaction& transaction, const Dataset&) {
+        if (!isNew())
+            lockedAsShown(transaction, head());
+        applyParts(transaction);
+        requireStoredLines(transaction.database());
+    });
+    pictures.acceptChanges();
+}
+
+void Prescription::storeMore(Transaction& transaction) {
+    for (const Column& column : pictures.columns()) {
+        const QByteArray jpeg = pictures.current().value(column.name).toByteArray();
+        if (jpeg != pictures.current().stored(column.name).toByteArray())
+            transaction.database().execute("update CFD_ZB set " + column.name + " = ? where ID = ?",
+                                           {jpeg.isEmpty() ? QVariant() : QVariant(jpeg), number()});
+    }
+}
+
+void Prescription::requireStoredLines(Database& database) const {
+    Dataset stored;
+    stored.open(database, lines.table(), "ID = ?", {number()}, "XH");
+    if (!filledLines().sameRows(stored))
+        throw Failure("该单已被其他用户修改，请重新打开！");
+}
+
+void Prescription::advance(const StateChange& step) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        changeState(transaction, head(), step);
+        requireStoredLines(transaction.database());
+        header.apply(transaction); // what a pharmacist has added to the diagnosis
+    });
+    reload();
+}

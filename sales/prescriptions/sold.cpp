@@ -1,0 +1,122 @@
+#include "sales/prescriptions/sold.h"
+
+#include "core/rules/context.h"
+#include "core/rules/numbering.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "sales/prescriptions/heading.h"
+#include "sales/prescriptions/states.h"
+
+namespace {
+
+const QVariantList prescriptionClasses = {"处方药", "单轨制处方药", "双轨制处方药"};
+
+// Prescriptions and sales are numbered alike, so a typed one may have the sale's number.
+QString claimNumber(Transaction& transaction, const QString& wanted) {
+    QString number = wanted;
+    while (!transaction.database().execute("insert into CFD_ZB (ID) values (?) on conflict do nothing",
+                                           {number}))
+        number = NextDocumentNumber("CFD");
+    if (number != wanted)
+        SaveDocumentNumber(transaction, "CFD", number);
+    return number;
+}
+
+} // namespace
+
+QString contentText(const Dataset& saleLines) {
+    QStringList entries;
+    for (int i = 0; i < saleLines.count(); ++i) {
+        const RowView line = saleLines.at(i);
+        entries << line.text("YPMC") + " " + ShortestNumber(line.number("SL")) + line.text("JLDW") + " " +
+                       line.text("SCPH") + " " + line.date("YXQZ").toString(Qt::ISODate);
+    }
+    return entries.join(';');
+}
+
+bool hasPrescriptionDrugs(const Dataset& saleLines) {
+    return std::ranges::any_of(prescriptionClasses, [&](const QVariant& type) {
+        return bool(saleLines.find({{"YPLX", type}}));
+    });
+}
+
+Dataset generationTemplate(Database& database) {
+    const Dataset usual = defaultPrescription(database);
+    if (usual.isEmpty())
+        throw Failure(
+            "没有设置与自动生成的<<处方单>>相关的默认值。请在<<处方单>>窗口中通过点击【设为默认】按钮来设置");
+    return usual;
+}
+
+void GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Dataset& lines) {
+    const Dataset usual = generationTemplate(transaction.database());
+    const QString number = claimNumber(transaction, sale.text("ID"));
+    Dataset header = lockedRows(transaction, "CFD_ZB", {{number}});
+    const Row heading = header.at(0);
+    heading.copyFrom(sale, {"RQ", "BMBM", "BMMC", "ZDR"});
+    heading.copyFrom(usual.at(0), {"CFLY", "CFLX"});
+    for (const char* unknown : {"XB", "NL"})
+        heading.set(unknown, "");
+    takePatient(heading, sale.text("DWBM"));
+    heading.set("YY", "T");
+    heading.set("ID_XSD", sale.text("ID"));
+    heading.set("BZ", "由销售单" + sale.text("ID") + "生成");
+    header.apply(transaction);
+
+    Dataset prescribed = Dataset::ofTable("CFD_MX");
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = prescribed.append();
+        line.set("ID", number);
+        line.copyFrom(lines.at(i), {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "SL"});
+    }
+    prescribed.apply(transaction);
+    sale.set("ID_CFD", number);
+    sale.set("NR", contentText(lines));
+}
+
+void dropGeneratedPrescription(Database& database, const Row& sale) {
+    const QString number = sale.text("ID_CFD");
+    if (number.isEmpty() || !database.execute("delete from CFD_ZB where ID = ? and ID_XSD = ? and SFZT = '1'",
+                                              {number, sale.text("ID")}))
+        return;
+    database.execute("delete from CFD_MX where ID = ?", {number});
+    sale.set("ID_CFD", "");
+    sale.set("NR", "");
+}
+
+Dataset salesNeedingPrescriptions(const Period& period, const QString& department, bool onlyWithout) {
+    Condition where{"Z.SH = 'T' and exists (select 1 from XSD_MX M join BM_YP Y on Y.BM = M.YPBM "
+                    "where M.ID = Z.ID and Y.YPLX in (?, ?, ?))",
+                    prescriptionClasses};
+    where += periodCondition("Z.RQ", period);
+    where += inDepartment("Z.BMBM", department);
+    if (onlyWithout)
+        where += {"Z.ID_CFD = ''", {}};
+    return FormDM->MainConnection->selectMany(
+        "select ID, RQ, BMMC, DWBM, DWMC, ZSL, ZJE, ID_CFD, ZDR, SHR, BZ from XSD_ZB Z where " + where.sql +
+            " order by RQ, ID",
+        where.values, "XSD_ZB");
+}
+
+Dataset linesOfSale(const QString& number) {
+    Dataset lines;
+    lines.open(*FormDM->MainConnection, "XSD_MX", "ID = ?", {number}, "XH");
+    return lines;
+}
+
+void registerPrescription(const Row& sale, const QString& prescription) {
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Dataset stored = lockedRows(transaction, "XSD_ZB", {{sale.text("ID")}});
+        if (stored.isEmpty() || !stored.at(0).flag("SH"))
+            throw Failure("该单已被其他用户取消审核或删除，请重新汇总！");
+        if (stored.at(0).text("ID_CFD") != sale.text("ID_CFD"))
+            throw Failure("该单已被其他用户修改，请重新汇总！");
+        stored.at(0).set("ID_CFD", prescription);
+        stored.at(0).set("NR", contentText(linesOfSale(sale.text("ID"))));
+        stored.apply(transaction);
+        if (!transaction.database().execute("update CFD_ZB set YY = 'T' where ID = ? and SFZT = '4'",
+                                            {prescription}))
+            throw stateHasChanged();
+    });
+    sale.set("ID_CFD", prescription);
+}

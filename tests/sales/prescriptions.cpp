@@ -1,0 +1,449 @@
+#include "core/rules/login.h"
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/messages.h"
+#include "masterdata/lookup/pictures.h"
+#include "masterdata/pickers/capture.h"
+#include "sales/prescriptions/listforms.h"
+#include "sales/prescriptions/optionsform.h"
+#include "sales/prescriptions/prescription.h"
+#include "sales/prescriptions/registerform.h"
+#include "sales/prescriptions/sold.h"
+#include "sales/sale.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+#include "tests/support/standins.h"
+
+#include <QAction>
+#include <QComboBox>
+#include <QDialog>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+const QString changed = "审方状态已改变！";
+using Drugs = QList<std::pair<QString, double>>;
+
+struct Prescriptions : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        run->execute("insert into BM_WLDW (BM, MC, DWLX, SJ, SR, XB, SYZK, SYJG) values "
+                     "('30001', '张三', 3, '13800000001', '1980-05-20', '女', 100, '零售价')");
+        run->execute("update BM_YP set YPLX = '处方药', YFYL = '每日三次', PZWH = 'H2006' where BM = 'A1'");
+        stock("A1", "B1", 4, 100);
+        stock("A1", "B2", 8, 200);
+        stock("A2", "C1", 9, 100);
+        stock("M1", "", 9, 100);
+        FormDM->UserDeptCode = "01";
+        FormDM->SalesPriceField = "YJ";
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return answer;
+        };
+    }
+    void TearDown() override {
+        messageBoxHook = nullptr;
+        dialogHook = nullptr;
+    }
+
+    void stock(const QString& drug, const QString& batch, double quantity, int daysLeft) {
+        run->execute(
+            "insert into KC_KCDTB (BMBM, CKBM, CKMC, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ, YXQX, YXQZ) "
+            "values ('01', '0101', '中心仓', ?, ?, ?, ?, ?, 1, 730, ?)",
+            {drug, batch, quantity, quantity, quantity, FormDM->BusinessDate.addDays(daysLeft)});
+    }
+    void fill(Prescription& prescription, const Drugs& drugs) {
+        for (const char* field : {"CFLY", "CFLX", "CFYS", "TPRY"})
+            prescription.enter(field, "甲", asker);
+        for (const auto& [drug, quantity] : drugs) {
+            const Row line = prescription.appendLine();
+            type(prescription, line, "YPBM", drug);
+            type(prescription, line, "SL", QString::number(quantity));
+        }
+    }
+    QString registered(const Drugs& drugs = {{"A1", 1}}, const QString& markup = {}) {
+        Prescription prescription("30001");
+        prescription.startNew();
+        fill(prescription, drugs);
+        prescription.enter("BL", markup, asker);
+        prescription.save();
+        return prescription.number();
+    }
+    static void advance(const QString& number, const StateChange& step) {
+        Prescription prescription;
+        prescription.open(number);
+        prescription.advance(step);
+    }
+    QString passed(const Drugs& drugs = {{"A1", 1}}, const QString& markup = {}) {
+        const QString number = registered(drugs, markup);
+        advance(number, StateChange::verdict({"林药师"}));
+        return number;
+    }
+    QString stored(const QString& number, const QString& columns, const QString& table = "CFD_ZB") {
+        const Dataset rows = FormDM->MainConnection->select(
+            "select " + columns + " from " + table + " where ID = ?", {number});
+        QStringList texts;
+        for (int i = 0; i < rows.count(); ++i)
+            for (const Column& column : rows.columns())
+                texts << rows.at(i).text(column.name);
+        return texts.join('|');
+    }
+    static QString linesOf(const Sale& sale) {
+        QStringList texts;
+        for (int i = 0; i < sale.lines.count(); ++i)
+            for (const char* field : {"YPBM", "SCPH", "SL", "DJ"})
+                texts << sale.lines.at(i).text(field);
+        return texts.join(' ');
+    }
+    void addPharmacist(const QString& code, const QString& name, const QString& title) {
+        run->execute(
+            "insert into BM_YG (BM, ID, MC, DLMC, BMBM, GW, ZC) values (?, ?, ?, ?, '01', '处方审核岗', ?)",
+            {code, code, name, code, title});
+        ChangeEmployeePassword(code, "secret");
+    }
+    static void press(QWidget& window, const QString& name) {
+        if (auto* action = window.findChild<QAction*>(name))
+            return action->trigger();
+        window.findChild<QPushButton*>(name)->click();
+    }
+
+    QStringList said;
+    QMessageBox::StandardButton answer = QMessageBox::Yes;
+};
+INSTANTIATE_ON_BOTH(Prescriptions);
+
+// --- the register
+
+TEST_P(Prescriptions, AreCheckedAndKeptWithTheirPictures) {
+    FormDM->DefaultIni.set("CFD", "DefaultID", registered());
+    Prescription prescription("30001");
+    prescription.startNew();
+    EXPECT_EQ(prescription.head().text("DH"), "13800000001");
+    EXPECT_EQ(prescription.head().text("CFYS"), "甲");
+    FormDM->BusinessDate = QDate(2024, 5, 19);
+    for (const auto& [birth, age] :
+         {std::pair("1980-05-20", "43"), {"19700101", "43"}, {"1980-05-18", "44"}}) {
+        prescription.enter("SR", birth, asker);
+        EXPECT_EQ(prescription.head().text("NL"), age) << birth;
+    }
+    prescription.enter("DH", " ", asker);
+    EXPECT_EQ(refusalOf([&] { prescription.save(); }), "请先填写[联系电话]！");
+    prescription.enter("DH", "110", asker);
+
+    const Row line = prescription.lines.current();
+    EXPECT_EQ(refusalOf([&] { type(prescription, line, "YPBM", "H2006"); }), "无符合条件的药品！");
+    type(prescription, line, "YPBM", "amx");
+    type(prescription, line, "SL", "0");
+    EXPECT_EQ(refusalOf([&] { prescription.save(); }), "当前行的[数量]还没有填写呢！");
+    type(prescription, line, "SL", "2");
+    prescription.pictures.current().set("PIC2", QByteArray("photo"));
+    prescription.save();
+    prescription.appendLine();
+    EXPECT_FALSE(prescription.hasUnsavedChanges());
+
+    const QString number = prescription.number();
+    EXPECT_EQ(stored(number, "YPBM, YFYL", "CFD_MX"), "A1|每日三次");
+    prescription.open(number);
+    EXPECT_EQ(prescription.picture(2), "photo");
+    prescription.pictures.current().set("PIC2", QByteArray());
+    prescription.save();
+    EXPECT_EQ(run->value("select count(PIC2) from CFD_ZB").toInt(), 0);
+}
+
+TEST_P(Prescriptions, ARegisterLeftOpenCannotUndoOrBypassAReview) {
+    const QString number = registered();
+    Prescription left, reviewer;
+    left.open(number);
+    reviewer.open(number);
+    type(left, left.lines.at(0), "SL", "5");
+    left.save();
+    EXPECT_EQ(refusalOf([&] { reviewer.advance(StateChange::verdict({"林药师"})); }),
+              "该单已被其他用户修改，请重新打开！");
+    EXPECT_EQ(stored(number, "SFZT"), "1");
+
+    advance(number, StateChange::verdict({"林药师"}));
+    type(left, left.lines.at(0), "SL", "9");
+    EXPECT_EQ(refusalOf([&] { left.save(); }), changed);
+    EXPECT_EQ(refusalOf([&] { deletePrescription(left.head()); }), changed);
+
+    left.open(number);
+    EXPECT_FALSE(left.enter("XM", "李四", asker));
+    EXPECT_FALSE(left.enter(left.lines.at(0), "SL", "9", asker));
+    left.removeLine(left.lines.at(0));
+    left.enter("ZDJG", "感冒", asker);
+    left.save();
+    EXPECT_EQ(stored(number, "SFZT, SH, SFYS, XM, ZDJG"), "4|T|林药师|张三|感冒");
+    EXPECT_EQ(stored(number, "SL", "CFD_MX"), "5");
+}
+
+TEST_P(Prescriptions, AReturnedOneIsOpenAgainThoughItsSubmissionSetTheFlag) {
+    const QString number = registered();
+    for (const StateChange& step : {StateChange::submissionFromList(), StateChange::takeOver(),
+                                    StateChange::verdict({"林药师", false, "剂量过大"})})
+        advance(number, step);
+    Prescription prescription;
+    prescription.open(number);
+    prescription.removeLine(prescription.lines.at(0));
+    prescription.save();
+    EXPECT_EQ(stored(number, "SFZT, SH, PZ"), "5|T|剂量过大");
+    EXPECT_EQ(stored(number, "YPBM", "CFD_MX"), "");
+}
+
+const Worker stepper("prescription-step", [](const QStringList& words) {
+    const WorkerRun run(words);
+    Prescription prescription;
+    prescription.open(words[2]);
+    const StateChange step = words[3] == "submit" ? StateChange::submission()
+                             : words[3] == "take" ? StateChange::takeOver()
+                                                  : StateChange::verdict({words[4], false, words[4]});
+    Worker::awaitOthers();
+    return "<" + refusalOf([&] { prescription.advance(step); }) + ">";
+});
+
+TEST_P(Prescriptions, OfTwoWorkstationsExactlyOneTakesEachStep) {
+    const QString number = registered();
+    int turn = 0;
+    for (const char* step : {"submit", "take", "return", "return"}) {
+        const auto words = [&] {
+            return addressOf(run->set) + QStringList{number, step, QString::number(++turn)};
+        };
+        QStringList answers = stepper.runTogether({words(), words()});
+        answers.sort();
+        EXPECT_EQ(answers, (QStringList{"<>", "<" + changed + ">"})) << step;
+    }
+}
+
+TEST(Reviewers, NeedThePostAndATitleThatFitsTheType) {
+    const struct {
+        const char *post, *title, *type, *refused;
+    } cases[] = {{"销售岗", "执业药师", "西药处方", "岗位"},
+                 {"质管岗,处方审核岗", "执业药师", "西药处方", ""},
+                 {"处方审核岗", "执业药师", "中药处方", "审核中药"},
+                 {"处方审核岗", "执业中药师", "中药处方", ""},
+                 {"处方审核岗", "执业中药师", "", ""},
+                 {"处方审核岗", "执业中药师", "西药处方", "非中药"},
+                 {"处方审核岗", "药师", "中药处方", ""}};
+    Dataset staff = Dataset::ofTable("BM_YG");
+    const Row employee = staff.append();
+    for (const auto& [post, title, type, refused] : cases) {
+        employee.set("GW", post);
+        employee.set("ZC", title);
+        const QString refusal = reviewerRefusal(employee, type);
+        EXPECT_TRUE(*refused ? refusal.contains(refused) : refusal.isEmpty()) << title << type;
+    }
+}
+
+// --- sales
+
+TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
+    stock("A1", "OLD", 50, -1);
+    const QString number = passed({{"A1", 10}, {"A2", 1}}, "10");
+    run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'C1'");
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2'", "'01'");
+    FormDM->UserDeptCode = "01";
+    FormDM->PrescriptionRequired = true;
+    FormDM->SalesPriceField = "YJ";
+    Sale sale;
+    sale.options.atCounter = true;
+    sale.startNew();
+    sale.enterScan("6903", asker);
+    sale.takePrescription(number, asker);
+    EXPECT_EQ(linesOf(sale), "A1 B1 4 13.2 A1 B2 6 13.2 A2  1 9.9");
+    EXPECT_EQ(sale.head().text("DWMC"), "张三");
+    EXPECT_EQ(sale.head().number("YJS"), 141.9);
+
+    sale.takePrescription(passed({{"A1", 1}}, "25"), asker);
+    sale.enterScan("6903", asker);
+    EXPECT_EQ(linesOf(sale), "A1 B1 1 15 M1  1 2.5");
+    ASSERT_EQ(audit(sale), "");
+    const QString expiry = FormDM->BusinessDate.addDays(100).toString(Qt::ISODate);
+    EXPECT_EQ(stored(sale.number(), "NR", "XSD_ZB"),
+              "阿莫西林胶囊 1盒 B1 " + expiry + ";棉签 1盒  " + expiry);
+    EXPECT_EQ(stored(sale.head().text("ID_CFD"), "YY") + stored(number, "YY"), "TF");
+}
+
+TEST_P(Prescriptions, ARefusedOrCancelledOneLeavesTheSaleAsItWas) {
+    run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM in ('A2', 'M1')");
+    const QString first = passed({{"A1", 1}}, "25"),
+                  tooMuch = passed({{"A2", 2}, {"M1", 1}, {"M1", -1}}, "5");
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(first, asker);
+    const Dataset header = sale.header;
+
+    sale.takePrescription(tooMuch, asker); // nobody says who buys
+    run->execute("update CFD_ZB set XM = '李四', SFZH = '110101199003070011' where ID = ?", {tooMuch});
+    EXPECT_TRUE(
+        refusalOf([&] { sale.takePrescription(tooMuch, asker); }).contains("每日限购2盒，实际购买3盒"));
+    EXPECT_EQ(refusalOf([&] { sale.takePrescription(registered(), asker); }), changed);
+    EXPECT_TRUE(sale.header.sameRows(header));
+    sale.enterScan("6901", asker);
+    EXPECT_EQ(linesOf(sale), "A1 B1 1 15 A1 B1 1 15");
+}
+
+TEST_P(Prescriptions, ASaleGeneratesOneWithoutTouchingTheTypedOneOfItsNumber) {
+    FormDM->DefaultIni.set("GSP", "GenerateCFD_HT", true);
+    Sale sale;
+    sale.startNew();
+    const QString typed = registered({{"A2", 3}});
+    ASSERT_EQ(sale.number(), typed);
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enterScan("6903", asker);
+    EXPECT_TRUE(refusalOf([&] { sale.askAboutStock(asker); }).startsWith("没有设置与自动生成的"));
+
+    FormDM->DefaultIni.set("CFD", "DefaultID", typed);
+    ASSERT_EQ(audit(sale), "");
+    QString generated = stored(typed, "ID_CFD", "XSD_ZB");
+    EXPECT_EQ(stored(generated, "SFZT, SH, YY, SFYS, CFYS, TPRY, CFLY, XM, BZ"),
+              "1|F|T||||甲|张三|由销售单" + typed + "生成");
+    EXPECT_EQ(stored(generated, "YPBM", "CFD_MX"), "A1|M1");
+    ASSERT_EQ(unaudit(sale), "");
+    EXPECT_EQ(stored(generated, "ID") + stored(generated, "ID", "CFD_MX") +
+                  stored(typed, "ID_CFD, NR", "XSD_ZB"),
+              "|");
+
+    ASSERT_EQ(audit(sale), "");
+    generated = sale.head().text("ID_CFD");
+    advance(generated, StateChange::submission());
+    ASSERT_EQ(unaudit(sale), "");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().text("ID_CFD"), generated) << "a pharmacist has it";
+    EXPECT_EQ(run->value("select count(*) from CFD_ZB").toInt(), 2);
+    EXPECT_EQ(stored(typed, "YY") + stored(typed, "YPBM, SL", "CFD_MX"), "FA2|3");
+}
+
+TEST_P(Prescriptions, AreRegisteredForSalesThatAreStillAudited) {
+    Sale sale;
+    for (const char* drug : {"6903", "6902"}) {
+        sale.startNew();
+        sale.enterScan(drug, asker);
+        ASSERT_EQ(audit(sale), "");
+    }
+    run->execute("update BM_YP set YPLX = '双轨制处方药' where BM = 'A2'");
+    const auto waiting = [] {
+        return salesNeedingPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "%", true);
+    };
+    Dataset listed = waiting();
+    ASSERT_EQ(listed.count(), 1);
+    const QString number = passed();
+    ASSERT_EQ(unaudit(sale), "");
+    EXPECT_NE(refusalOf([&] { registerPrescription(listed.at(0), number); }), "");
+    EXPECT_EQ(stored(number, "YY"), "F");
+    ASSERT_EQ(audit(sale), "");
+    registerPrescription(listed.at(0), number);
+    EXPECT_EQ(stored(number, "YY"), "T");
+    EXPECT_TRUE(stored(sale.number(), "ID_CFD, NR", "XSD_ZB").startsWith(number + "|布洛芬片 1盒 C1 "));
+    EXPECT_EQ(waiting().count(), 0);
+
+    deletePrescription(listPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "01", 4).at(0));
+    EXPECT_EQ(waiting().count(), 1) << "the number may become another patient's";
+}
+
+// --- windows
+
+TEST_P(Prescriptions, OnlyAnEnabledPharmacistWithHisPasswordPassesOne) {
+    addPharmacist("0002", "林", "执业药师");
+    addPharmacist("0003", "陈", "执业中药师");
+    addPharmacist("0004", "离职", "执业药师");
+    run->execute("update BM_YG set QY_FLAG = 'F' where BM = '0004'");
+    const QString number = registered();
+    dialogHook = [&](QDialog& dialog) {
+        if (dialog.objectName() == "TFormXS_CF_Add")
+            return press(dialog, "btSubmit");
+        auto* names = dialog.findChild<QComboBox*>("ComboBox_SFYS");
+        EXPECT_EQ(names->count(), 2);
+        for (const auto& [name, password] :
+             {std::pair("", ""), {"离职", "secret"}, {"陈", "secret"}, {"林", "wrong"}, {"林", "secret"}}) {
+            names->setEditText(name);
+            dialog.findChild<QLineEdit*>("Edit_Password")->setText(password);
+            press(dialog, "btSure");
+        }
+    };
+    ShowPrescription(nullptr, number);
+    EXPECT_EQ(said, (QStringList{"请先填写[审方药师]！", "该审方药师在[基础资料->员工资料]中不存在！",
+                                 "您在[基础资料->员工资料]中的[职称]是[执业中药师],不能审核非中药处方！",
+                                 "密码错,请重新填写！"}));
+    EXPECT_EQ(stored(number, "SFZT, SFYS"), "4|林");
+}
+
+TEST_P(Prescriptions, TheReviewListLeadsThroughARemoteReview) {
+    FormDM->DefaultIni.set("CFD", "SFLX", 0);
+    const QString number = registered();
+    const std::unique_ptr<QWidget> list(newReviewList(nullptr)), stale(newReviewList(nullptr));
+    press(*list, "btAccept"); // not yet
+    press(*list, "btSubmit");
+    EXPECT_TRUE(hasSubmissionsAfter(FormDM->BusinessDate.startOfDay().addSecs(-1)));
+    press(*stale, "btSubmit");
+    press(*list, "btAccept");
+    press(*list, "btAudit");
+    EXPECT_EQ(said,
+              (QStringList{"【提交处方】成功！", "【提交处方】失败，原因：" + changed, "【接收处方】成功！",
+                           "您在[基础资料->员工资料]中的[岗位]不是[处方审核岗]，不能审方！"}));
+
+    addPharmacist("0002", "林", "执业药师");
+    becomeUser("0002");
+    dialogHook = [](QDialog& dialog) {
+        press(dialog, dialog.objectName() == "TFormXS_CF_Audit0" ? "btSure" : "btSubmit");
+    };
+    press(*list, "btAudit");
+    EXPECT_EQ(stored(number, "SFZT, SFYS"), "4|林");
+}
+
+TEST_P(Prescriptions, ThePickerOffersPassedOnesAndAsksAboutUsedOnes) {
+    const QString number = passed(), open = registered();
+    run->execute("update CFD_ZB set YY = 'T', DH = '555' where ID = ?", {number});
+    run->becomeEmployee("0007", {}, {}, "'01'");
+    FormDM->UserDeptCode = "01";
+    dialogHook = [&](QDialog& dialog) {
+        press(dialog, "btChoice"); // the last row hasn't passed
+        press(dialog, "btDelete");
+        dialog.findChild<QLineEdit*>("Edit_Filter")->setText("555");
+        press(dialog, "btChoice");
+    };
+    EXPECT_EQ(ChoosePrescription(nullptr, {}), number);
+    EXPECT_EQ(said, (QStringList{"该处方非您本人录入，不能删除！", "该处方已被引用过，您确信要继续引用吗?"}));
+    answer = QMessageBox::No;
+    EXPECT_EQ(ChoosePrescription(nullptr, {}), "");
+}
+
+TEST_P(Prescriptions, APictureIsShownStampedOnceItHasPassed) {
+    installStandins();
+    QImage white(200, 100, QImage::Format_RGB32);
+    white.fill(Qt::white);
+    const QString number = registered();
+    run->execute("update CFD_ZB set PIC1 = ?", {jpegOf(white)});
+    QList<bool> stamped;
+    dialogHook = [&](QDialog& dialog) {
+        if (dialog.objectName() != "TFormShowPic")
+            return press(dialog, "btBrowse1");
+        for (QWidget* part : dialog.findChildren<QWidget*>())
+            if (const auto* view = dynamic_cast<PictureView*>(part))
+                stamped << (view->picture().convertToFormat(white.format()) != white);
+    };
+    advance(number, StateChange::submissionFromList());
+    ShowPrescription(nullptr, number);
+    advance(number, StateChange::verdict({"林药师"}));
+    ShowPrescription(nullptr, number);
+    EXPECT_EQ(stamped, (QList{false, true}));
+}
+
+TEST_P(Prescriptions, SettingsStayWhenTheirListIsRefused) {
+    dialogHook = [](QDialog& dialog) {
+        auto* interval = dialog.findChild<QLineEdit*>("Edit_JGSJ");
+        interval->setText("30");
+        emit interval->editingFinished();
+        press(dialog, "tbAdd");
+        press(dialog, "tbSave");
+    };
+    EditPrescriptionOptions(nullptr);
+    EXPECT_EQ(said, QStringList{"当前行[名称]还没有填呢！"});
+    EXPECT_EQ(FormDM->DefaultIni.integer("CFD", "JGSJ", 0), 30);
+    EXPECT_FALSE(reviewsRemotely() || signsByFinger());
+}
+
+} // namespace
