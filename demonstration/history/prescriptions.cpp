@@ -137,8 +137,7 @@ void tell(Story& story) {
     story.daysAgo(4, "15:05", cashier, [] { sellOn(diabetes); });
     story.daysAgo(1, "11:30", cashier, [] { sellOn(infection); });
     // This customer will bring his prescription later.
-    story.daysAgo(1, "16:10", cashier,
-                  [] { sellForCash([](Sale& sale) { enterLine(sale, "01030003"); }); });
+    story.daysAgo(1, "16:10", cashier, [] { sellForCash([](Sale& sale) { enterLine(sale, "01030003"); }); });
 
     story.daysAgo(0, "08:05", cashier, [] { reviewed(photographed); });
     story.daysAgo(0, "08:10", cashier, [] { reviewed(infection, false, "未注明青霉素过敏史，请医师确认"); });

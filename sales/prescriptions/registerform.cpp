@@ -234,7 +234,7 @@ private:
         grid_ = new DataGrid(&prescription_.lines, lineColumns());
         grid_->setObjectName("DBGridEh1");
         grid_->setFooterTexts({{"YPBM", "合  计"}});
-        grid_->setFooter("YPMC", {});
+        grid_->setFooter("YPBM", {});
         grid_->entryRule = [this](Row line, const QString& field, const QString& text) {
             return prescription_.enterRead(line, field, text, asker_) ? EntryResult(line.value(field))
                                                                       : refused;

@@ -19,16 +19,20 @@
 
 namespace {
 
-const QList<GridColumn> saleColumns = {
-    {"ID", "单据编号"},     {.field = "RQ", .caption = "开单日期", .kind = CellKind::Moment},
-    {"BMMC", "部门"},       {"DWMC", "客户"},
-    {"ZSL", "总数量"},      {"ZJE", "总金额"},
-    {"ID_CFD", "处方单号"}, {"ZDR", "制单人"},
-    {"SHR", "审核人"},      {"BZ", "备注"}};
+const QList<GridColumn> saleColumns = {{"ID", "单据编号"},
+                                       {.field = "RQ", .caption = "开单日期", .kind = CellKind::Moment},
+                                       {"BMMC", "部门"},
+                                       {"DWMC", "客户"},
+                                       {"ZSL", "总数量"},
+                                       {"ZJE", "总金额"},
+                                       {"ID_CFD", "处方单号", 130},
+                                       {"ZDR", "制单人"},
+                                       {"SHR", "审核人"},
+                                       {"BZ", "备注"}};
 
 const QList<GridColumn> lineColumns = {
-    {"XH"},   {"YPBM"}, {"YPMC"}, {"YPGG"}, {"JXMC"}, {"CDMC"}, {"SCCJ"},         {"SCPH"},
-    {"SCRQ"}, {"YXQZ"}, {"JLDW"}, {"SL"},   {"DJ"},   {"JE"},   {"JS", "整件数"}, {"SS", "散装数"}};
+    {"XH"},   {"YPBM"}, {"YPMC"}, {"YPGG"},       {"JXMC"}, {"CDMC"}, {"SCCJ"},         {"SCPH"},
+    {"SCRQ"}, {"YXQZ"}, {"JLDW"}, {"SL", "数量"}, {"DJ"},   {"JE"},   {"JS", "整件数"}, {"SS", "散装数"}};
 
 class TFormXS_CF_BDCF : public QWidget {
 public:
@@ -47,7 +51,7 @@ public:
         sales->moved = [this] { showCurrent(); };
         DataGrid* lines = buildGrid("DBGridEh2", lines_, lineColumns, "[DJ][JE]");
         lines->setFooterTexts({{"YPBM", "合  计"}});
-        lines->setFooter("YPMC", {"SL", "JE"});
+        lines->setFooter("YPBM", {"SL", "JE"});
         column->addWidget(sales, 3);
         column->addWidget(lines, 2);
         setFocusProxy(sales);

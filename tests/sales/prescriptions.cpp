@@ -154,6 +154,17 @@ TEST_P(Prescriptions, AreCheckedAndKeptWithTheirPictures) {
     EXPECT_EQ(run->value("select count(PIC2) from CFD_ZB").toInt(), 0);
 }
 
+TEST_P(Prescriptions, ForAnimalsNeedTheSpeciesAndSayNothingOfTheOwnersBody) {
+    run->execute("update GG_XTBL set CF_SY = 'T'");
+    Prescription prescription("30001");
+    prescription.startNew();
+    fill(prescription, {});
+    EXPECT_EQ(refusalOf([&] { prescription.save(); }), "请先填写[畜别]！");
+    prescription.enter("CB", "猪", asker);
+    prescription.save();
+    EXPECT_EQ(stored(prescription.number(), "XM, XB, NL, SR"), "张三|||");
+}
+
 TEST_P(Prescriptions, ARegisterLeftOpenCannotUndoOrBypassAReview) {
     const QString number = registered();
     Prescription left, reviewer;
