@@ -42,7 +42,7 @@ TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), 
     QMenu* copies = addCommandMenu("tbCK", "edit-copy", "参考[&K]");
     addMenuItem(copies, "PopupMenu1_DHD", "销售订货单(&D)", [this] { copyFrom("XDD", "销售订货单"); });
     addMenuItem(copies, "PopupMenu1_XSD", "销售出库单(&C)", [this] { copyFrom("XSD", "销售出库单"); });
-    commands()->add("tbImport", "document-import", "导入[&I]", [this] { importLines(importFields()); });
+    commands()->add("tbImport", "document-import", "导入[&M]", [this] { importLines(importFields()); });
     for (const char* seldom : {"tbSZBL", "tbHotKey"}) // a small screen has no room for all captions
         static_cast<QToolButton*>(commands()->widgetForAction(findChild<QAction*>(seldom)))
             ->setToolButtonStyle(Qt::ToolButtonIconOnly);

@@ -325,7 +325,7 @@ private:
         else if (forReview_)
             submit_ = add("btSubmit", "审批意见[&A]", [this] { reviewRemotely(); });
         else
-            submit_ = add("btSubmit", "提交[&S]", [this] { submit(); });
+            submit_ = add("btSubmit", "提交[&T]", [this] { submit(); });
         add("btPrint", "打印[&P]", [this] { print(); });
         addButton(row, "btExit", "退出[&E]", [this] { close(); });
         return row;

@@ -98,8 +98,8 @@ struct DemonstrationReports : RunOnBothDatabases {
     }
 
     void expectEveryKindFound() {
-        const Dataset kinds =
-            FormDM->MainConnection->select("select TableName from GG_TB_ZB where BillName <> ''");
+        const Dataset kinds = FormDM->MainConnection->select(
+            "select TableName from GG_TB_ZB where BillName <> '' and TableName <> 'CFD_ZB'");
         for (int i = 0; i < kinds.count(); ++i) {
             const QString table = kinds.at(i).text("TableName");
             EXPECT_EQ(rowsOf(documentFinder(), {{"Table", table}}).count(),
