@@ -26,10 +26,7 @@ public:
         for (;;) {
             switch (xml.readNext()) {
             case QXmlStreamReader::StartElement:
-                refuseAbove(100, ++depth_); // each open element takes memory
-                return true;
             case QXmlStreamReader::EndElement:
-                --depth_;
                 return true;
             case QXmlStreamReader::Invalid:
                 throw Failure("内容不完整。");
@@ -40,16 +37,6 @@ public:
             default:
                 break;
             }
-        }
-    }
-
-    // Both go to the end of the element that has just begun.
-    QString text() {
-        --depth_;
-        return xml.readElementText();
-    }
-    void skip() {
-        for (const int inside = depth_; depth_ >= inside && next();) {
         }
     }
 
@@ -70,7 +57,6 @@ public:
 
 private:
     QBuffer content_;
-    int depth_ = 0;
 };
 
 // Control characters are written as _x000D_.
@@ -92,9 +78,9 @@ QString richText(Part& part, QStringView element) {
     QString text;
     while (part.next() && !part.ends(element)) {
         if (part.starts(u"t"))
-            text += part.text();
+            text += part.xml.readElementText();
         else if (part.starts(u"rPh"))
-            part.skip();
+            part.xml.skipCurrentElement();
     }
     return unescaped(text);
 }
@@ -187,7 +173,7 @@ private:
         QString text;
         while (part.next() && !part.ends(u"c")) {
             if (part.starts(u"v"))
-                text = part.text();
+                text = part.xml.readElementText();
             else if (part.starts(u"is"))
                 text = richText(part, u"is");
         }

@@ -3,7 +3,6 @@
 #include "core/excel/excelreader.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
-#include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/formdialog.h"
@@ -12,7 +11,6 @@
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/lists.h"
-#include "masterdata/lookup/patterns.h"
 #include "stock/counting/countsheet.h"
 #include "stock/storehouseform.h"
 
@@ -26,20 +24,11 @@
 
 namespace {
 
-QString placeOf(const Stocktaking& document) {
-    return "[ 部门：" + document.head().text("BMMC") + " ] [ 仓库：" + document.head().text("CKMC") + " ]";
-}
-
-void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, const QString& place,
-               bool landscape) {
+void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, bool landscape) {
     commands->add("tbDC", "document-export", "导出[&O]", [=] { ExportToExcel(grid, *grid, title); });
     commands->add("tbPrint", "document-print", "打印[&P]", [=] {
-        Dataset table = shownTable(*grid);
-        if (const int last = table.count() - 1; last >= 0 && grid->dataset()->at(last).isEmpty("YPBM"))
-            table.remove(table.at(last)); // the row to type into
-        PrintDataSet(grid, table,
+        PrintDataSet(grid, shownTable(*grid),
                      {.title = title,
-                      .pageHeader = place,
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
                       .landscape = landscape});
     });
@@ -52,7 +41,8 @@ struct MissedList {
     QList<GridColumn> columns;
 };
 
-void showMissed(QWidget* owner, const Stocktaking& document, const MissedList& list) {
+void showMissed(QWidget* owner, const QString& department, const QString& storehouse,
+                const MissedList& list) {
     Dataset rows;
     QWidget form;
     form.setObjectName(list.name);
@@ -62,17 +52,16 @@ void showMissed(QWidget* owner, const Stocktaking& document, const MissedList& l
     category->setValue("%");
     auto* shelf = new QLineEdit(&form);
     const auto gather = [&] {
-        rows = FormDM->MainConnection->select(list.sql,
-                                              {document.stockDepartment(), document.storehouse(),
-                                               category->chosen() + "%",
-                                               beginningWith(shelf->text().trimmed()), list.counted},
-                                              "KC_KCDTB");
+        rows = FormDM->MainConnection->select(
+            list.sql,
+            {department, storehouse, category->chosen() + "%", shelf->text().trimmed() + "%", list.counted},
+            "KC_KCDTB");
     };
     gather();
     auto* grid = new DataGrid(&rows, list.columns, &form);
     auto* commands = new CommandBar(&form);
     commands->add("tbHZ", "view-refresh", "汇总[&H]", gather);
-    addOutput(commands, grid, form.windowTitle(), placeOf(document), false);
+    addOutput(commands, grid, form.windowTitle(), false);
     commands->add("tbExit", "application-exit", "退出[&E]", [&] { closeWindow(&form); });
     auto* top = new QHBoxLayout;
     top->addWidget(commands, 1);
@@ -86,24 +75,25 @@ void showMissed(QWidget* owner, const Stocktaking& document, const MissedList& l
 
 const QString missedDrug = "select K.YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH, ";
 const QString missedStock = " from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
-                            "and Y.LB like ? and ";
+                            "and coalesce(Y.LB, '') like ? and ";
 
-void showMissedDrugs(QWidget* owner, const Stocktaking& document) {
-    showMissed(owner, document,
+void showMissedDrugs(QWidget* owner, const CountSheet& sheet) {
+    showMissed(owner, sheet.department, sheet.storehouse,
                {"TFormKC_LPMX1",
                 missedDrug + "sum(K.KCSL) as KCSL" + missedStock +
-                    "K.HWBH like ? escape '!' and K.YPBM not in (select YPBM from PDD_FB where CKBM = ?) "
+                    "coalesce(K.HWBH, '') like ? and K.YPBM not in (select YPBM from PDD_FB where CKBM = ?) "
                     "group by Y.LB, K.YPBM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH order by Y.LB, K.YPBM",
-                document.storehouse(),
+                sheet.storehouse,
                 shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW", "KCSL", "HWBH"})});
 }
 
 class CountSheetForm : public QWidget {
 public:
     explicit CountSheetForm(const Stocktaking& document)
-        : document_(document), sheet_(document.stockDepartment(), document.storehouse()) {
+        : sheet_(document.stockDepartment(), document.storehouse()) {
         setObjectName("TFormKC_Pdzbb");
-        setWindowTitle("登记盘点准备表  " + placeOf(document));
+        setWindowTitle("登记盘点准备表  [ 部门：" + document.head().text("BMMC") + " ] [ 仓库：" +
+                       document.head().text("CKMC") + " ]");
         sheet_.appendRow();
         buildGrid();
         auto* column = new QVBoxLayout(this);
@@ -134,12 +124,6 @@ private:
         attempt(this, {}, action);
         if (sheet_.rows.isEmpty())
             sheet_.appendRow();
-        followRow();
-    }
-    // The number in the quantity box is a part of one row's count, and of no other's.
-    void followRow() {
-        if (const RowView row = sheet_.rows.current(); std::exchange(shownRow_, row.id()) != row.id())
-            quantity_->setText(shownQuantity_ = QString());
     }
     void onKey(const char* key, const std::function<void()>& action) {
         connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
@@ -163,7 +147,6 @@ private:
         grid_->activated = [this](Row row, const QString&) {
             ShowDrugPictures(this, row.text("YPBM"), sheet_.department);
         };
-        grid_->moved = [this] { followRow(); };
         grid_->pastEnd = [this] { addRow(); };
     }
 
@@ -177,10 +160,8 @@ private:
         commands->add("tbImport", "document-import", "导入[&I]", [this] {
             ImportData(this, "KC_Pdzbb", {{"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"SPSL", "实盘数量"}},
                        sheet_.rows, [this](const Row& row) { sheet_.completeImported(row); });
-            sheet_.tidy();
-            sheet_.appendRow();
         });
-        addOutput(commands, grid_, "盘点准备表", placeOf(document_), true);
+        addOutput(commands, grid_, "盘点准备表", true);
         commands->add("tbHotKey", "input-keyboard", "热键[&H]", [this] {
             MsgBox(this, "F1-输入焦点定位[药品编码] F2-输入焦点定位[药品条码] F3-选择药品 F4-搜索药品",
                    "[热键]提示：", QMessageBox::Information);
@@ -213,7 +194,7 @@ private:
                 sheet_.rows.removeAll();
         });
         button("导入盘点机数据(&I)", [this] { importTerminal(); });
-        button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, document_); });
+        button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, sheet_); });
         connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
         connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });
         return row;
@@ -239,7 +220,6 @@ private:
             quantity_->setFocus();
             quantity_->selectAll();
         } else if (sheet_.scan(text, asker_)) {
-            followRow();
             quantity_->setText(shownQuantity_ = "1");
         }
     }
@@ -247,10 +227,8 @@ private:
     // The typed number takes the place of the one that the box showed.
     void replaceQuantity() {
         const QString typed = quantity_->text();
-        const bool isTyped = typed != shownQuantity_;
-        followRow();
         quantity_->setText(shownQuantity_);
-        if (const Row row = sheet_.rows.current(); row && isTyped) {
+        if (const Row row = sheet_.rows.current(); row && typed != shownQuantity_) {
             const double quantity =
                 readEntry(row.column("SPSL"), FormDM->QtyDecimals, "数量", typed).toDouble();
             row.set("SPSL", row.number("SPSL") - shownQuantity_.toDouble() + quantity);
@@ -266,19 +244,16 @@ private:
             return;
         const QList<ExcelSheet> sheets = readExcel(path);
         const auto named = std::ranges::find(sheets, QString("Sheet1"), &ExcelSheet::name);
-        if (sheets.isEmpty())
-            throw Failure("盘点机文件中没有工作表！");
-        const WaitCursor wait;
-        sheet_.takeTerminalRows((named == sheets.end() ? sheets.first() : *named).rows);
+        if (named == sheets.end())
+            throw Failure("盘点机文件中没有工作表[Sheet1]！");
+        sheet_.takeTerminalRows(named->rows);
     }
 
-    const Stocktaking& document_;
     CountSheet sheet_;
     WindowAsker asker_{this};
     DataGrid* grid_ = nullptr;
     QLineEdit *barCode_ = new QLineEdit(this), *quantity_ = new QLineEdit(this);
     QString shownQuantity_;
-    int shownRow_ = -1;
 };
 
 } // namespace
@@ -293,10 +268,10 @@ void showMissedBatches(QWidget* owner, const Stocktaking& document) {
         shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "KCSL"});
     columns << GridColumn{.field = "CBJJ", .cost = true} << GridColumn{.field = "KCJE", .cost = true}
             << GridColumn{.field = "HWBH"};
-    showMissed(owner, document,
+    showMissed(owner, document.stockDepartment(), document.storehouse(),
                {"TFormKC_LPMX2",
                 missedDrug + "K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, K.CBJJ, K.KCJE" + missedStock +
-                    "Y.HWBH like ? escape '!' and not exists (select 1 from PDD_MX M where M.ID = ? and "
-                    "M.YPBM = K.YPBM and M.SCPH = K.SCPH) order by Y.LB, K.YPBM, K.SCPH",
+                    "coalesce(Y.HWBH, '') like ? and not exists (select 1 from PDD_MX M where M.ID = ? and "
+                    "M.YPBM = K.YPBM and coalesce(M.SCPH, '') = K.SCPH) order by Y.LB, K.YPBM, K.SCPH",
                 document.number(), columns});
 }

@@ -3,7 +3,6 @@
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "stock/opening/opening.h"
-#include "stock/rowsbykey.h"
 
 namespace {
 
@@ -33,21 +32,6 @@ void requireUnsettled(const RowView& line) {
         throw Failure("该单已有其它相关结算记录，不能修改！");
 }
 
-// The settled parts, by partner and kind.
-QMap<QString, double> settledOf(const Dataset& lines) {
-    QMap<QString, double> settled;
-    for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); isSettled(line))
-            settled[keyText({line.text("DWBM"), line.text("KXLX")})] += line.number("EJS");
-    return settled;
-}
-
-Dataset storedItems(Database& database, const QString& number) {
-    Dataset stored;
-    stored.open(database, "QCWLD_MX", "ID = ?", {number}, "XH");
-    return stored;
-}
-
 void bookLine(const Row& partner, const RowView& line, int sign) {
     const auto is = std::ranges::find(balanceKinds, line.text("KXLX"), &BalanceKind::name);
     if (is == balanceKinds.end())
@@ -61,7 +45,7 @@ void bookLine(const Row& partner, const RowView& line, int sign) {
 } // namespace
 
 OpeningPartnerBalances::OpeningPartnerBalances()
-    : KeepingDate({.code = "QCWLD", .lines = Lines{.key = "DWBM", .name = "往来余额明细"}}) {}
+    : Document({.code = "QCWLD", .lines = Lines{.key = "DWBM", .name = "往来余额明细"}}) {}
 
 QStringList OpeningPartnerBalances::kinds() {
     QStringList names;
@@ -92,11 +76,6 @@ bool OpeningPartnerBalances::enterPartner(const Row& line, const QString& text, 
     return true;
 }
 
-void OpeningPartnerBalances::requireDepartment(const RowView& line) const {
-    if (line.isEmpty("BMBM"))
-        throw CheckFailure("请先填写[部门]！", "BMBM", lines.positionOf(line));
-}
-
 Document::Entry OpeningPartnerBalances::enterCell(const Row& line, const QString& field, const QString& text,
                                                   Asker& asker) {
     Database& database = *FormDM->MainConnection;
@@ -115,14 +94,15 @@ Document::Entry OpeningPartnerBalances::enterCell(const Row& line, const QString
         return code.isEmpty() ? Entry() : Entry(code);
     }
     if (field == "JBRMC") {
-        requireDepartment(line);
+        if (line.isEmpty("BMBM"))
+            throw CheckFailure("请先填写[部门]！", "BMBM", lines.positionOf(line));
         QString name =
             database
                 .value("select MC from BM_YG where BMBM = ? and (BM = ? or MC = ?) and QY_FLAG = 'T'",
                        {line.text("BMBM"), text, text})
                 .toString();
         if (name.isEmpty())
-            name = asker.pickName("员工", "BM_YG", text);
+            name = asker.pickItem("YG", {}).value_or(CodeName()).name;
         return name.isEmpty() ? Entry() : Entry(name);
     }
     return text;
@@ -144,14 +124,11 @@ void OpeningPartnerBalances::removeLine(const Row& line) {
 }
 
 void OpeningPartnerBalances::beforeRemoval(Database& database) const {
-    if (!settledOf(storedItems(database, number())).isEmpty())
-        throw Failure(settledRefusal);
-}
-
-// While this window was open, another may have audited the document, settled an item and unaudited it.
-void OpeningPartnerBalances::checkHeader() {
-    if (!isNew() && settledOf(storedItems(*FormDM->MainConnection, number())) != settledOf(lines))
-        throw Failure("该单已被其他用户修改，请重新打开！");
+    Dataset stored;
+    stored.open(database, lines.table(), "ID = ?", {number()});
+    for (int i = 0; i < stored.count(); ++i)
+        if (isSettled(stored.at(i)))
+            throw Failure(settledRefusal);
 }
 
 void OpeningPartnerBalances::checkLine(const RowView& line, SaveMode) {
@@ -196,7 +173,9 @@ void OpeningPartnerBalances::book(const Booking& booking) {
     for (int i = 0; i < items.count(); ++i)
         keys << QVariantList{items.at(i).text("DWBM")};
     Dataset partners = lockedRows(booking.transaction, "BM_WLDW", keys);
-    const QHash<QString, Row> byCode = rowsByKey(partners, "BM");
+    QHash<QString, Row> byCode;
+    for (int i = 0; i < partners.count(); ++i)
+        byCode.insert(keyText({partners.at(i).text("BM")}), partners.at(i));
     for (int i = 0; i < items.count(); ++i) {
         if (const Row partner = byCode.value(keyText(keys[i])))
             bookLine(partner, items.at(i), booking.sign());
