@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -74,10 +75,7 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     if (field == "SCPH") {
         line.set("HWBH",
                  DefaultShelf(stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
-        // Packs are often scanned before the batch is typed, and found again by it when they are sold.
-        for (int i = 0; i < codes.count(); ++i)
-            if (!line.isEmpty("UID") && codes.at(i).text("UID") == line.text("UID"))
-                codes.at(i).set("SCPH", line.text("SCPH"));
+        giveBatchToCodes(line, codes);
     }
     PurchaseDocument::cellChanged(line, field);
 }
@@ -114,21 +112,15 @@ void GoodsReceipt::checkHeader() {
 }
 
 void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
-    const bool inStock = line.text("CB") != "N";
-    const bool dated = line.integer("YXQX") > 0 && mode == SaveMode::BeforeAudit;
-    // Of several faults the last one is reported.
-    if (dated && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
-    if (dated && line.date("YXQZ") < FormDM->BusinessDate)
-        throw CheckFailure("当前行的药品已过期！！", "YXQZ", lines.positionOf(line));
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
-        throw missingInLine(line, "SL", "电子监管码");
-    if (inStock && line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
-    if (inStock && line.isEmpty("CKBM"))
-        throw missingInLine(line, "CKBM", "仓库");
+    using enum LinePart;
+    if (line.integer("YXQX") > 0 && mode == SaveMode::BeforeAudit) {
+        requireParts(lines, line, {Expiry});
+        if (line.date("YXQZ") < FormDM->BusinessDate)
+            throw CheckFailure("当前行的药品已过期！！", "YXQZ", lines.positionOf(line));
+    }
+    requireParts(lines, line, {Batch, Codes});
+    if (line.text("CB") != "N")
+        requireParts(lines, line, {Quantity, Storehouse});
 }
 
 // --- posting
@@ -140,14 +132,11 @@ void GoodsReceipt::checkUnaudit(Database& database, const RowView& storedHeader)
 
 QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
-    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
-                   line.text("SCPH")};
-    move.onHand = move.available = line.number("SL");
-    move.value = line.number("JE");
-    move.copied = {
-        {"DWBM", header.value("DWBM")}, {"DWMC", header.value("DWMC")}, {"RKRQ", header.value("RQ")}};
-    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH", "BZ"})
-        move.copied.emplaceBack(field, line.value(field));
+    StockMove move = incomingMove(stockDepartment(), line);
+    move.copied += {{"DWBM", header.value("DWBM")},
+                    {"DWMC", header.value("DWMC")},
+                    {"RKRQ", header.value("RQ")},
+                    {"BZ", line.value("BZ")}};
     return {move};
 }
 
@@ -195,9 +184,7 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
 }
 
 void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
-    const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
-    if (drug.text("CB_FLAG") == "A" && drug.integer("YXQX") > 0 && produced.isValid() && expires > produced)
-        drug.set("YXQX", produced.daysTo(expires));
+    learnShelfLife(drug, line);
     drug.set("GHSBM", head().text("DWBM"));
     drug.set("GHSMC", head().text("DWMC"));
     const double price = line.number(rules_.purchasePriceField);

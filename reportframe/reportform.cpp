@@ -48,12 +48,20 @@ QWidget* sideBySide(QWidget* side, int width, QWidget* report) {
     return halves;
 }
 
+// Of the columns that don't take them from their field's name.
 QHash<QString, int> ownDecimals(const DataGrid& grid) {
     QHash<QString, int> decimals;
     for (const GridColumn& column : grid.columns())
         if (column.decimals >= 0)
-            decimals[column.field] = column.decimals;
+            decimals.insert(column.field, column.decimals);
     return decimals;
+}
+
+Dataset firstOf(const Dataset& rows, int most) {
+    Dataset first(rows.columns());
+    for (int i = 0; i < std::min(most, rows.count()); ++i)
+        first.append().copyFrom(rows.at(i));
+    return first;
 }
 
 // What the grid shows, with its footer as a last row.
@@ -138,8 +146,11 @@ void ReportForm::makeCommands() {
     commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     if (!is_.printCode.isEmpty())
         commands_->add("tbPrintFormat", "document-edit", "格式[&G]", [this] { designFormat(); });
+    const bool keyIsTaken = std::ranges::any_of(
+        is_.commands, [](const ReportCommand& command) { return command.text.contains("&B"); });
     if (is_.ownLayout)
-        commands_->add("tbBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
+        commands_->add("tbBL", "view-table-of-contents-ltr", keyIsTaken ? "表栏" : "表栏[&B]",
+                       [this] { EditGridLayout(grid_); });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 }
 
@@ -461,13 +472,22 @@ void ReportForm::run() {
         return;
     if (closingDate_ && CheckFilled(this, closingDate_->text(), QString(is_.closingDate).remove("：")))
         return;
-    rows_ = readRows(asked);
+    try {
+        rows_ = readRows(asked);
+    } catch (const NoAnswer&) {
+        clear();
+        throw;
+    }
     asked_ = asked;
     wasRun_ = true;
     if (is_.furtherColumns)
         showFurtherColumns();
     if (is_.footerTexts)
         grid_->setFooterTexts(is_.footerTexts(asked));
+    if (is_.ran)
+        is_.ran(*this);
+    if (const RowView total = rows_.has("Sort") ? rows_.find({{"Sort", 0}}) : RowView())
+        grid_->widenFor(total);
     arrange(true);
 }
 
@@ -495,7 +515,7 @@ void ReportForm::showFurtherColumns() {
 }
 
 void ReportForm::clear() {
-    rows_ = emptyRows(is_.columns);
+    rows_ = is_.firstRows ? is_.firstRows() : emptyRows(is_.columns);
     showDetail();
     wasRun_ = false;
 }
@@ -560,11 +580,21 @@ QString ReportForm::pageHeader() const {
     return (texts + limits()).join("　");
 }
 
+QString ReportForm::pageFooter() const {
+    if (is_.pageFooter)
+        return is_.pageFooter(asked_);
+    const QDate today = is_.footerByClock ? QDate::currentDate() : FormDM->BusinessDate;
+    return is_.footer.isEmpty() ? QString() : is_.footer + today.toString(Qt::ISODate);
+}
+
 Report ReportForm::report() const {
     Report report{.title = title(), .lines = rows_, .costColumns = is_.costColumns, .sums = is_.sums};
     const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
+    // Without a period, the day of printing tells what the figures are of.
+    const QString subject =
+        period_ || closingDate_ ? pageHeader() : (pageHeader() + "　" + pageFooter()).trimmed();
     QVariantMap values{
-        {searchedFor, pageHeader()},
+        {searchedFor, subject},
         {"截止日期", period_ || closingDate_ ? period.to : FormDM->BusinessDate.toString(Qt::ISODate)}};
     if (period_)
         values["起始日期"] = period.from;
@@ -579,10 +609,9 @@ Report ReportForm::report() const {
     if (is_.variables)
         values.insert(is_.variables(*this));
     report.names = values.keys();
-    report.value = [values, decimals = ownDecimals(*grid_)](const QString& name,
-                                                            const RowView& line) -> std::optional<QVariant> {
+    report.value = [values, decimals = ownDecimals(*grid_)](const QString& name, const RowView& line) {
         if (line && decimals.contains(name) && !line.isEmpty(name))
-            return FormatNumber(decimals[name], line.number(name), true);
+            return std::optional<QVariant>(FormatNumber(decimals[name], line.number(name), true));
         return values.contains(name) ? std::optional(values[name]) : std::nullopt;
     };
     return report;
@@ -599,18 +628,13 @@ void ReportForm::print() {
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
         return;
     }
-    TablePrint table{
-        .title = title(),
-        .pageHeader = pageHeader(),
-        .pageFooter =
-            is_.footer.isEmpty()
-                ? QString()
-                : is_.footer +
-                      (is_.footerByClock ? QDate::currentDate() : FormDM->BusinessDate).toString(Qt::ISODate),
-        .paper = is_.paper,
-        .landscape = is_.landscape,
-        .titleAlign = is_.titleAlign,
-        .decimals = ownDecimals(*grid_)};
+    TablePrint table{.title = title(),
+                     .pageHeader = pageHeader(),
+                     .pageFooter = pageFooter(),
+                     .paper = is_.paper,
+                     .landscape = is_.landscape,
+                     .titleAlign = is_.titleAlign,
+                     .decimals = ownDecimals(*grid_)};
     PrintDataSet(this, tableWithFooter(*grid_), table);
 }
 
@@ -625,7 +649,7 @@ void ReportForm::designFormat() {
             column.caption = "{{" + is_.changingTitles[column.field] + "}}";
             column.visible = true;
         }
-    Dataset rows = rows_;
+    Dataset rows = firstOf(rows_, 60); // the sample is laid out at every pause in typing
     seen.lines = shownTable(DataGrid(&rows, columns));
     if (seen.lines.isEmpty())
         seen.lines.append();
@@ -637,13 +661,19 @@ void ReportForm::exportRows() {
         ExportToExcel(this, *grid_, title());
 }
 
-ReportForm* showReport(QWidget* owner, ReportDefinition definition) {
+ReportForm* showReport(QWidget* owner, ReportDefinition definition, const QSize& size) {
     auto* form = new ReportForm(std::move(definition), owner);
     form->setWindowFlag(Qt::Window);
     form->setWindowModality(Qt::ApplicationModal);
     QObject::connect(new QShortcut(Qt::Key_Escape, form), &QShortcut::activated, form,
                      [form] { closeWindow(form); });
-    form->showMaximized();
+    if (size.isValid()) {
+        form->resize(size);
+        PlaceForm(form, Place::Centre);
+        form->show();
+    } else {
+        form->showMaximized();
+    }
     return form;
 }
 

@@ -84,10 +84,11 @@ struct ReportDefinition {
     QList<GridColumn> columns = {};
     // A Failure says what is missing and leaves the rows as they were.
     std::function<Dataset(const ReportRequest& asked)> rows = {};
-    std::function<Dataset()> firstRows = {}; // shown until the first run
-    bool furtherColumns = false;             // what a run's rows have besides is shown behind the columns
-    QString costColumns = {};                // further ones, "[DHJE][DHSE]"
-    bool ownLayout = false;                  // each user sets the columns for himself
+    std::function<void(ReportForm& form)> ran = {}; // once the new rows are there
+    std::function<Dataset()> firstRows = {};        // shown until the first run
+    bool furtherColumns = false; // what a run's rows have besides is shown behind the columns
+    QString costColumns = {};    // further ones, "[DHJE][DHSE]"
+    bool ownLayout = false;      // each user sets the columns for himself
     int frozenColumns = 0;
     bool sortable = false;   // by a click on a title: not for rows with a total or a running balance
     QString countField = {}; // a last line with the number of rows below this field …
@@ -117,6 +118,7 @@ struct ReportDefinition {
     std::function<QString(const ReportRequest& asked)> header = {}; // of each page; without it, the period
     QString periodCaption = "日期范围:";                            // in the page's header
     QString footer = "制表日期：";                                  // and in its footer, before the date
+    std::function<QString(const ReportRequest& asked)> pageFooter = {}; // instead of both
     bool footerByClock = false;   // that date is the workstation's, not the business date
     bool periodWithTimes = false; // "2026-05-31 23:59:59"
     bool landscape = false;
@@ -179,6 +181,7 @@ private:
     void print();
     void designFormat();
     QString pageHeader() const;
+    QString pageFooter() const;
     QStringList limits() const;
     void exportRows();
     bool lacksRight(const QString& action) { return is_.lacksRight && is_.lacksRight(*this, action); }
@@ -203,7 +206,8 @@ private:
 };
 
 // Over a dialog or the till, where there are no tabs. The report frees itself when it is closed.
-ReportForm* showReport(QWidget* owner, ReportDefinition definition);
+// Without a size it fills the screen.
+ReportForm* showReport(QWidget* owner, ReportDefinition definition, const QSize& size = {});
 
 // The window with this key, new or as it stands; nothing for a user who may not open it.
 ReportForm* openReport(QWidget* owner, const QString& key);

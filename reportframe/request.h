@@ -1,4 +1,5 @@
 #pragma once
+#include "core/data/failure.h"
 #include "core/rules/periods.h"
 
 #include <QHash>
@@ -16,6 +17,12 @@ struct ReportRequest {
 
     QString value(const QString& field) const { return values.value(field); }
     bool isLimited(const QString& field) const;
+};
+
+// A refusal of a request that takes the rows of the last one away too.
+class NoAnswer : public Failure {
+public:
+    using Failure::Failure;
 };
 
 // What filters mean for a column, to be joined by "+=". Empty for a filter that asks for all.

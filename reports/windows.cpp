@@ -2,12 +2,12 @@
 
 #include "core/ui/windows.h"
 #include "reports/documentreports.h"
-#include "reports/drugledger.h"
 #include "reports/finder.h"
 #include "reports/money/moneyreports.h"
 #include "reports/movements.h"
 #include "reports/sales/salesreports.h"
-#include "reports/stockreports.h"
+#include "reports/stock/drugledger.h"
+#include "reports/stock/stockreports.h"
 
 void registerReportWindows() {
     struct Entry {
@@ -47,6 +47,7 @@ void registerReportWindows() {
         {"库存报表",
          7301,
          {{"KC_KCMX", "药品库存明细表", stockDetail, "package-x-generic", "库存"},
+          {"Kc001", "药品库存汇总表", stockSummary, "view-list-details"},
           {"Kc002", "药品效期报警表", expiryAlarm, "appointment-reminder"},
           {"Kc003", "药品库存报警表", stockAlarm, "dialog-warning"},
           {"Kc005", "药品库存分析表", stockAnalysis, "view-list-details"},

@@ -312,8 +312,8 @@ void Dataset::setValue(int row, int column, const QVariant& value) {
         return;
     if (data_.states[row] == Stored && !data_.old[row].contains(column))
         data_.old[row].insert(column, before);
-    if (!listeners_.empty())
-        if (const int position = int(data_.order.indexOf(row)); position >= 0)
+    if (!listeners_.empty()) // from behind, where the rows are that are being filled
+        if (const int position = int(data_.order.lastIndexOf(row)); position >= 0)
             for (DatasetListener* listener : listeners_)
                 listener->rowChanged(position);
 }

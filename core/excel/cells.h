@@ -8,7 +8,7 @@ struct ReadStopped {};
 // import: they stop files made to exhaust memory or time.
 class SheetCollector {
 public:
-    explicit SheetCollector(const ReadProgress& progress) : progress_(progress) {}
+    SheetCollector(qint64 fileSize, const ReadProgress& progress);
 
     void expect(qint64 bytes); // before so much is read
     void beginSheet(const QString& name);
@@ -19,7 +19,7 @@ public:
 private:
     const ReadProgress& progress_;
     QList<ExcelSheet> sheets_;
-    qint64 bytes_ = 0;
+    qint64 bytesLeft_;
     qint64 rows_ = 0;
     qint64 cells_ = 0;
 };

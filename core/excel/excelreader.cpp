@@ -10,9 +10,13 @@ void refuseAbove(qint64 limit, qint64 amount) {
         throw Failure("内容过大。");
 }
 
+// Real sheets unpack to some twenty times their size.
+SheetCollector::SheetCollector(qint64 fileSize, const ReadProgress& progress)
+    : progress_(progress), bytesLeft_(std::min<qint64>(500'000'000, 20'000'000 + 60 * fileSize)) {}
+
 void SheetCollector::expect(qint64 bytes) {
-    refuseAbove(500'000'000 - bytes_, bytes);
-    bytes_ += bytes;
+    refuseAbove(bytesLeft_, bytes);
+    bytesLeft_ -= bytes;
 }
 
 void SheetCollector::beginSheet(const QString& name) {
@@ -87,7 +91,7 @@ QList<ExcelSheet> readExcel(const QString& path, const ReadProgress& progress) {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
         throw failure(file.exists() ? "没有读取权限。" : "文件不存在。");
-    SheetCollector sheets(progress);
+    SheetCollector sheets(file.size(), progress);
     try {
         if (file.peek(2) == "PK") {
             readXlsx(path, sheets);

@@ -26,7 +26,10 @@ public:
         for (;;) {
             switch (xml.readNext()) {
             case QXmlStreamReader::StartElement:
+                refuseAbove(100, ++depth_); // each open element takes memory
+                return true;
             case QXmlStreamReader::EndElement:
+                --depth_;
                 return true;
             case QXmlStreamReader::Invalid:
                 throw Failure("内容不完整。");
@@ -37,6 +40,16 @@ public:
             default:
                 break;
             }
+        }
+    }
+
+    // Both go to the end of the element that has just begun.
+    QString text() {
+        --depth_;
+        return xml.readElementText();
+    }
+    void skip() {
+        for (const int inside = depth_; depth_ >= inside && next();) {
         }
     }
 
@@ -57,6 +70,7 @@ public:
 
 private:
     QBuffer content_;
+    int depth_ = 0;
 };
 
 // Control characters are written as _x000D_.
@@ -78,9 +92,9 @@ QString richText(Part& part, QStringView element) {
     QString text;
     while (part.next() && !part.ends(element)) {
         if (part.starts(u"t"))
-            text += part.xml.readElementText();
+            text += part.text();
         else if (part.starts(u"rPh"))
-            part.xml.skipCurrentElement();
+            part.skip();
     }
     return unescaped(text);
 }
@@ -173,7 +187,7 @@ private:
         QString text;
         while (part.next() && !part.ends(u"c")) {
             if (part.starts(u"v"))
-                text = part.xml.readElementText();
+                text = part.text();
             else if (part.starts(u"is"))
                 text = richText(part, u"is");
         }

@@ -102,6 +102,26 @@ private:
     int count_ = 0;
 };
 
+// Each table within a table multiplies the time of the layout: some twenty of them never end.
+void refuseDeepNesting(const QString& html) {
+    constexpr int deepestTable = 6, deepest = 200;
+    static const QRegularExpression tag(R"(<!--.*?-->|<\s*(/?)(\w+)(?:"[^"]*"|'[^']*'|[^>"'])*+)",
+                                        QRegularExpression::DotMatchesEverythingOption);
+    static const QStringList needNoEnd{"", "br", "hr", "img", "p", "tr", "td", "th", "li", "dt", "dd", "col"};
+    QHash<QString, int> open;
+    int depth = 0;
+    for (const auto& match : tag.globalMatch(html)) {
+        const QString name = match.captured(2).toLower();
+        const int step = match.capturedLength(1) == 0 ? 1 : -1;
+        if (needNoEnd.contains(name) || open.value(name) + step < 0)
+            continue;
+        open[name] += step;
+        depth += step;
+        if (depth > deepest || open.value("table") > deepestTable)
+            throw Failure("打印格式有错误：嵌套的层数太多！");
+    }
+}
+
 std::unique_ptr<QTextDocument> documentOf(const QString& html, const QSizeF& size, const Report& report) {
     static const QImage device = [] {
         QImage image(1, 1, QImage::Format_RGB32); // lays out alike for screen, printer and file
@@ -109,6 +129,7 @@ std::unique_ptr<QTextDocument> documentOf(const QString& html, const QSizeF& siz
         image.setDotsPerMeterY(qRound(96 / 0.0254));
         return image;
     }();
+    refuseDeepNesting(html);
     auto document = std::make_unique<Document>(report);
     document->setUndoRedoEnabled(false);
     document->documentLayout()->setPaintDevice(const_cast<QImage*>(&device));

@@ -62,6 +62,11 @@ const Page pages[] = {
     {"BYD", false, true, "负责人签字", ""},
     {"ORD", false, true, "对方签字", "LX=入库类型"},
     {"OCD", false, true, "对方签字", "LX=出库类型"},
+    {"PDD", false, false, "负责人签字", "",
+     "NB:8 YPMC:30 YPGG:19 SCCJ:30 SCPH:15 YXQZ:17 JLDW:8 ZMSL:14 SPSL:14 SL:14 DJ:12 JE:15"},
+    {"TZD", false, true, "负责人签字", "", "XH:8 YPMC:40 YPGG:26 SCCJ:44 SCPH:20 YXQZ:20 JLDW:10 JE:20"},
+    {"TJD", false, false, "", "TJLX=调价类型"},
+    {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
     {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
@@ -306,10 +311,15 @@ QString searchLine() {
     return "<p class=\"remark\">{{" + searchedFor + "}}</p>\n";
 }
 
-// Days and numbers can't be broken and get the millimetres they need; texts share the rest by their length.
+// Days, numbers and the drug's code can't be broken and get the millimetres they need; texts share the rest
+// by their length.
 QString registerTemplate(const Report& report) {
     const Dataset& lines = report.lines;
     constexpr int paperWidth = 279, narrowest = 8;
+    const auto breaks = [](const Column& column) {
+        return column.isText() && column.name.compare("YPBM", Qt::CaseInsensitive) != 0 &&
+               column.name.compare("BM", Qt::CaseInsensitive) != 0;
+    };
     QList<PrintedColumn> columns;
     int whole = 0, wished = 0;
     for (const Column& column : lines.columns()) {
@@ -318,10 +328,10 @@ QString registerTemplate(const Report& report) {
         qsizetype longest = 4;
         for (int i = 0; i < lines.count(); ++i)
             longest = std::max(longest, printedText(lines.at(i).value(column.name), column.name).size());
-        const int width = column.isText()
+        const int width = breaks(column)
                               ? int(std::min<qsizetype>(longest, 14)) * 3
                               : int(std::max<qsizetype>(longest, column.isDate() ? 10 : 5)) * 3 / 2 + 4;
-        (column.isText() ? wished : whole) += width;
+        (breaks(column) ? wished : whole) += width;
         columns.append({&column, width});
     }
     QString html = pageBegin(landscape) + searchLine() + "<lines>\n";
@@ -331,7 +341,7 @@ QString registerTemplate(const Report& report) {
         html +=
             "  " +
             columnTag(printed,
-                      column->isText() ? std::max(narrowest, width * (paperWidth - whole) / wished) : width,
+                      breaks(*column) ? std::max(narrowest, width * (paperWidth - whole) / wished) : width,
                       report.sums.contains(column->name) ? " total=\"SUM." + column->name + '"' : QString());
     }
     return html + "</lines>\n" + pageEnd;
@@ -456,7 +466,7 @@ Report sampleReport(const QString& code) {
                 continue;
             if (const QStringList known = texts.value(column.name); !known.isEmpty())
                 row.set(column.name, known[number % known.size()]);
-            else if (column.name == u"XH")
+            else if (column.name == u"XH" || column.name == u"NB")
                 row.set(column.name, number + 1);
             else if (column.name == u"ID")
                 row.set(column.name, "2606010001010001");
@@ -469,6 +479,8 @@ Report sampleReport(const QString& code) {
 
     Report report;
     report.value = [](const QString& name, const RowView&) {
+        if (name == u"TJLX")
+            return std::optional<QVariant>("调整药品资料售价");
         if (name == u"HYJB")
             return std::optional<QVariant>("普通会员");
         return name == u"LX" ? std::optional<QVariant>("借入药品") : std::nullopt;

@@ -268,11 +268,34 @@ void DataGrid::updateTotals() {
         if (footerTexts_.contains(column.is.field))
             column.total = footerTexts_[column.is.field];
         else if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
-            column.total = QString("合计(记录:%1)").arg(rows_->count());
+            column.total = countText.arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total =
                 FormatNumber(column.data.type == FieldType::Decimal ? column.decimals : 0, sumOf(column));
     }
+    widenForSums();
+}
+
+void DataGrid::widenFor(const RowView& row) {
+    for (Shown& column : columns_)
+        if (const int needed = fontMetrics().horizontalAdvance(textOf(row, column) + '0') + 2 * margin;
+            column.data.isNumber() && needed > column.width)
+            column.is.width = column.width = needed;
+    layOut();
+}
+
+// Side by side they would be painted over each other.
+void DataGrid::widenForSums() {
+    bool widened = false;
+    for (Shown& column : columns_) {
+        const int needed = fontMetrics().horizontalAdvance(column.total) + 2 * margin;
+        if (column.data.isNumber() && !column.total.isEmpty() && needed > column.width) {
+            column.width = needed;
+            widened = true;
+        }
+    }
+    if (widened)
+        layOut();
 }
 
 double DataGrid::sumOf(const Shown& column) const {

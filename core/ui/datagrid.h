@@ -57,6 +57,7 @@ public:
     QList<GridColumn> columns() const; // with the widths they have now
     void changeColumn(const QString& field, const std::function<void(GridColumn&)>& change);
     void changeColumns(const std::function<void(int index, GridColumn&)>& change);
+    void widenFor(const RowView& row); // so that none of its numbers is cut off
     QString caption(const QString& field) const;
     bool isShown(const QString& field) const; // false for a hidden column and for one the user may not see
 
@@ -83,6 +84,7 @@ public:
     int frozenColumns() const { return frozen_; }
     // A last line with "合计(记录:n)" and sums that follow every change.
     void setFooter(const QString& countField, const QStringList& sumFields);
+    QString countText = "合计(记录:%1)";
     void
     setFooterTexts(const QHash<QString, QString>& texts); // by field, where the rows are only a page of many
     QString footerText(const QString& field) const;
@@ -144,6 +146,7 @@ private:
     void layOut();
     void countRows();
     void updateTotals();
+    void widenForSums();
     double sumOf(const Shown& column) const;
     int indexOf(const QString& field) const;
     QString textOf(const RowView& row, const Shown& column) const;

@@ -189,7 +189,7 @@ void DataGrid::paintFooter(QPainter& painter, bool frozen) {
         if (column.hidden || column.total.isEmpty())
             continue;
         const bool right = column.is.alignedAsNumber || column.data.isNumber();
-        // A total may be wider than its column; the neighbours' place is mostly empty.
+        // The count may be wider than its column; the neighbours' place is mostly empty.
         QRect room(xOf(i), line.top() + 1, column.width, line.height() - 1);
         room.adjust(margin, 0, -margin, 0);
         painter.drawText(room,

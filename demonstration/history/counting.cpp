@@ -52,6 +52,9 @@ void draftOpening() {
 
     OpeningAccountBalances accounts;
     accounts.startNew();
+    enterCells(accounts, accounts.lineOf("1001"), {{"NC_JF", 20000}});
+    enterCells(accounts, accounts.lineOf("1002"), {{"NC_JF", 280000}});
+    enterCells(accounts, accounts.lineOf("3101"), {{"NC_DF", 300000}});
     accounts.save(SaveMode::Button);
 }
 

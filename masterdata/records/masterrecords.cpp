@@ -273,6 +273,10 @@ void StaffRecord::check() const {
                                       : "管理员的登录名称只能是[admin]！");
     if (!head().flag("QY_FLAG"))
         return;
+    // Without a password, whoever gives him a login name or enables him can log in with his rights.
+    const bool letsHimIn = head().value("DLMC") != head().stored("DLMC") || head().stored("QY_FLAG") != "T";
+    if (!head().isNew() && letsHimIn && !login.isEmpty() && head().isEmpty("MM"))
+        checkMaySetCredentials();
     if (isTaken("MC", head().text("MC")))
         throw Failure("已有名称为[" + head().text("MC") + "]的员工，请加以区别！");
     if (!login.isEmpty() && isTaken("DLMC", login))

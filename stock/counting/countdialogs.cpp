@@ -3,6 +3,7 @@
 #include "core/excel/excelreader.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/excelexport.h"
 #include "core/ui/formdialog.h"
@@ -11,6 +12,7 @@
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
 #include "stock/counting/countsheet.h"
 #include "stock/storehouseform.h"
 
@@ -24,11 +26,20 @@
 
 namespace {
 
-void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, bool landscape) {
+QString placeOf(const Stocktaking& document) {
+    return "[ 部门：" + document.head().text("BMMC") + " ] [ 仓库：" + document.head().text("CKMC") + " ]";
+}
+
+void addOutput(CommandBar* commands, DataGrid* grid, const QString& title, const QString& place,
+               bool landscape) {
     commands->add("tbDC", "document-export", "导出[&O]", [=] { ExportToExcel(grid, *grid, title); });
     commands->add("tbPrint", "document-print", "打印[&P]", [=] {
-        PrintDataSet(grid, shownTable(*grid),
+        Dataset table = shownTable(*grid);
+        if (const int last = table.count() - 1; last >= 0 && grid->dataset()->at(last).isEmpty("YPBM"))
+            table.remove(table.at(last)); // the row to type into
+        PrintDataSet(grid, table,
                      {.title = title,
+                      .pageHeader = place,
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
                       .landscape = landscape});
     });
@@ -41,8 +52,7 @@ struct MissedList {
     QList<GridColumn> columns;
 };
 
-void showMissed(QWidget* owner, const QString& department, const QString& storehouse,
-                const MissedList& list) {
+void showMissed(QWidget* owner, const Stocktaking& document, const MissedList& list) {
     Dataset rows;
     QWidget form;
     form.setObjectName(list.name);
@@ -52,16 +62,17 @@ void showMissed(QWidget* owner, const QString& department, const QString& storeh
     category->setValue("%");
     auto* shelf = new QLineEdit(&form);
     const auto gather = [&] {
-        rows = FormDM->MainConnection->select(
-            list.sql,
-            {department, storehouse, category->chosen() + "%", shelf->text().trimmed() + "%", list.counted},
-            "KC_KCDTB");
+        rows = FormDM->MainConnection->select(list.sql,
+                                              {document.stockDepartment(), document.storehouse(),
+                                               category->chosen() + "%",
+                                               beginningWith(shelf->text().trimmed()), list.counted},
+                                              "KC_KCDTB");
     };
     gather();
     auto* grid = new DataGrid(&rows, list.columns, &form);
     auto* commands = new CommandBar(&form);
     commands->add("tbHZ", "view-refresh", "汇总[&H]", gather);
-    addOutput(commands, grid, form.windowTitle(), false);
+    addOutput(commands, grid, form.windowTitle(), placeOf(document), false);
     commands->add("tbExit", "application-exit", "退出[&E]", [&] { closeWindow(&form); });
     auto* top = new QHBoxLayout;
     top->addWidget(commands, 1);
@@ -75,25 +86,24 @@ void showMissed(QWidget* owner, const QString& department, const QString& storeh
 
 const QString missedDrug = "select K.YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH, ";
 const QString missedStock = " from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
-                            "and coalesce(Y.LB, '') like ? and ";
+                            "and Y.LB like ? and ";
 
-void showMissedDrugs(QWidget* owner, const CountSheet& sheet) {
-    showMissed(owner, sheet.department, sheet.storehouse,
+void showMissedDrugs(QWidget* owner, const Stocktaking& document) {
+    showMissed(owner, document,
                {"TFormKC_LPMX1",
                 missedDrug + "sum(K.KCSL) as KCSL" + missedStock +
-                    "coalesce(K.HWBH, '') like ? and K.YPBM not in (select YPBM from PDD_FB where CKBM = ?) "
+                    "K.HWBH like ? escape '!' and K.YPBM not in (select YPBM from PDD_FB where CKBM = ?) "
                     "group by Y.LB, K.YPBM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH order by Y.LB, K.YPBM",
-                sheet.storehouse,
+                document.storehouse(),
                 shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW", "KCSL", "HWBH"})});
 }
 
 class CountSheetForm : public QWidget {
 public:
     explicit CountSheetForm(const Stocktaking& document)
-        : sheet_(document.stockDepartment(), document.storehouse()) {
+        : document_(document), sheet_(document.stockDepartment(), document.storehouse()) {
         setObjectName("TFormKC_Pdzbb");
-        setWindowTitle("登记盘点准备表  [ 部门：" + document.head().text("BMMC") + " ] [ 仓库：" +
-                       document.head().text("CKMC") + " ]");
+        setWindowTitle("登记盘点准备表  " + placeOf(document));
         sheet_.appendRow();
         buildGrid();
         auto* column = new QVBoxLayout(this);
@@ -124,6 +134,12 @@ private:
         attempt(this, {}, action);
         if (sheet_.rows.isEmpty())
             sheet_.appendRow();
+        followRow();
+    }
+    // The number in the quantity box is a part of one row's count, and of no other's.
+    void followRow() {
+        if (const RowView row = sheet_.rows.current(); std::exchange(shownRow_, row.id()) != row.id())
+            quantity_->setText(shownQuantity_ = QString());
     }
     void onKey(const char* key, const std::function<void()>& action) {
         connect(new QShortcut(QKeySequence(key), this), &QShortcut::activated, this,
@@ -147,6 +163,7 @@ private:
         grid_->activated = [this](Row row, const QString&) {
             ShowDrugPictures(this, row.text("YPBM"), sheet_.department);
         };
+        grid_->moved = [this] { followRow(); };
         grid_->pastEnd = [this] { addRow(); };
     }
 
@@ -160,8 +177,10 @@ private:
         commands->add("tbImport", "document-import", "导入[&I]", [this] {
             ImportData(this, "KC_Pdzbb", {{"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"SPSL", "实盘数量"}},
                        sheet_.rows, [this](const Row& row) { sheet_.completeImported(row); });
+            sheet_.tidy();
+            sheet_.appendRow();
         });
-        addOutput(commands, grid_, "盘点准备表", true);
+        addOutput(commands, grid_, "盘点准备表", placeOf(document_), true);
         commands->add("tbHotKey", "input-keyboard", "热键[&H]", [this] {
             MsgBox(this, "F1-输入焦点定位[药品编码] F2-输入焦点定位[药品条码] F3-选择药品 F4-搜索药品",
                    "[热键]提示：", QMessageBox::Information);
@@ -194,7 +213,7 @@ private:
                 sheet_.rows.removeAll();
         });
         button("导入盘点机数据(&I)", [this] { importTerminal(); });
-        button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, sheet_); });
+        button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, document_); });
         connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
         connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });
         return row;
@@ -220,6 +239,7 @@ private:
             quantity_->setFocus();
             quantity_->selectAll();
         } else if (sheet_.scan(text, asker_)) {
+            followRow();
             quantity_->setText(shownQuantity_ = "1");
         }
     }
@@ -227,8 +247,10 @@ private:
     // The typed number takes the place of the one that the box showed.
     void replaceQuantity() {
         const QString typed = quantity_->text();
+        const bool isTyped = typed != shownQuantity_;
+        followRow();
         quantity_->setText(shownQuantity_);
-        if (const Row row = sheet_.rows.current(); row && typed != shownQuantity_) {
+        if (const Row row = sheet_.rows.current(); row && isTyped) {
             const double quantity =
                 readEntry(row.column("SPSL"), FormDM->QtyDecimals, "数量", typed).toDouble();
             row.set("SPSL", row.number("SPSL") - shownQuantity_.toDouble() + quantity);
@@ -244,16 +266,19 @@ private:
             return;
         const QList<ExcelSheet> sheets = readExcel(path);
         const auto named = std::ranges::find(sheets, QString("Sheet1"), &ExcelSheet::name);
-        if (named == sheets.end())
-            throw Failure("盘点机文件中没有工作表[Sheet1]！");
-        sheet_.takeTerminalRows(named->rows);
+        if (sheets.isEmpty())
+            throw Failure("盘点机文件中没有工作表！");
+        const WaitCursor wait;
+        sheet_.takeTerminalRows((named == sheets.end() ? sheets.first() : *named).rows);
     }
 
+    const Stocktaking& document_;
     CountSheet sheet_;
     WindowAsker asker_{this};
     DataGrid* grid_ = nullptr;
     QLineEdit *barCode_ = new QLineEdit(this), *quantity_ = new QLineEdit(this);
     QString shownQuantity_;
+    int shownRow_ = -1;
 };
 
 } // namespace
@@ -268,10 +293,10 @@ void showMissedBatches(QWidget* owner, const Stocktaking& document) {
         shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "KCSL"});
     columns << GridColumn{.field = "CBJJ", .cost = true} << GridColumn{.field = "KCJE", .cost = true}
             << GridColumn{.field = "HWBH"};
-    showMissed(owner, document.stockDepartment(), document.storehouse(),
+    showMissed(owner, document,
                {"TFormKC_LPMX2",
                 missedDrug + "K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, K.CBJJ, K.KCJE" + missedStock +
-                    "coalesce(Y.HWBH, '') like ? and not exists (select 1 from PDD_MX M where M.ID = ? and "
-                    "M.YPBM = K.YPBM and coalesce(M.SCPH, '') = K.SCPH) order by Y.LB, K.YPBM, K.SCPH",
+                    "Y.HWBH like ? escape '!' and not exists (select 1 from PDD_MX M where M.ID = ? and "
+                    "M.YPBM = K.YPBM and M.SCPH = K.SCPH) order by Y.LB, K.YPBM, K.SCPH",
                 document.number(), columns});
 }

@@ -1,6 +1,8 @@
 #include "stock/counting/countsheet.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "documents/document.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
 
@@ -16,6 +18,13 @@ Dataset drugBy(const QString& column, const QString& value) {
     return FormDM->MainConnection->select(
         QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(column), {value},
         "BM_YP");
+}
+
+// A drug's further bar codes go before its own.
+Dataset drugOfBarCode(const QString& barCode) {
+    const QString code =
+        FormDM->MainConnection->value("select YPBM from YP_YPDM where YPTM = ?", {barCode}).toString();
+    return code.isEmpty() ? drugBy("TM", barCode) : drugBy("BM", code);
 }
 
 QString barCodeIn(const QVariant& cell) {
@@ -63,6 +72,7 @@ bool CountSheet::enterDrug(const Row& row, const QString& text, DrugSearch::By b
 
 void CountSheet::add(const RowView& drug, double quantity) {
     Row row = rows.find({{"YPBM", drug.text("BM")}});
+    refuse(rangeRefusal("实盘数量", quantity + (row ? row.number("SPSL") : 0)));
     if (!row)
         describe(row = appendRow(), drug);
     row.set("SPSL", row.number("SPSL") + quantity);
@@ -80,8 +90,8 @@ bool CountSheet::scan(const QString& barCode, Asker& asker) {
 }
 
 void CountSheet::completeImported(const Row& row) {
-    const QString key = row.isEmpty("YPBM") ? "TM" : "BM";
-    const Dataset found = drugBy(key, row.text("YP" + key));
+    const Dataset found =
+        row.isEmpty("YPBM") ? drugOfBarCode(row.text("YPTM")) : drugBy("BM", row.text("YPBM"));
     if (found.isEmpty())
         throw Failure("[药品资料]中没有该药品！");
     describe(row, found.at(0));
@@ -93,9 +103,7 @@ void CountSheet::takeTerminalRows(const QList<QVariantList>& file) {
         const QString barCode = barCodeIn(cells.value(0));
         if (barCode.isEmpty())
             continue;
-        const QString code =
-            FormDM->MainConnection->value("select YPBM from YP_YPDM where YPTM = ?", {barCode}).toString();
-        const Dataset found = code.isEmpty() ? drugBy("TM", barCode) : drugBy("BM", code);
+        const Dataset found = drugOfBarCode(barCode);
         if (found.isEmpty())
             throw Failure("该条码(" + barCode + ")无符合条件的药品与之对应！");
         const double quantity = cells.value(1).toDouble();
@@ -109,7 +117,7 @@ bool CountSheet::hasUnsavedChanges() const {
     return !filled.sameRows(saved_);
 }
 
-void CountSheet::save() {
+void CountSheet::tidy() {
     for (int i = rows.count() - 1; i >= 0; --i)
         if (rows.at(i).isEmpty("YPBM"))
             rows.remove(rows.at(i));
@@ -117,6 +125,10 @@ void CountSheet::save() {
         rows.at(i).set("CKBM", storehouse);
         rows.at(i).set("XH", i + 1);
     }
+}
+
+void CountSheet::save() {
+    tidy();
     FormDM->MainConnection->write([this](Transaction& transaction) {
         lockedRows(transaction, "BM_CK", {{storehouse}}); // an empty sheet has no row to lock
         if (!saved_.sameRows(stored(transaction.database())))

@@ -15,6 +15,7 @@ public:
     void completeImported(const Row& row);
     // Replaces the rows by a terminal's: headings, then bar code and quantity. An unknown code ends it.
     void takeTerminalRows(const QList<QVariantList>& file);
+    void tidy(); // leaves out empty rows and numbers the others
     bool hasUnsavedChanges() const;
     void save();
 

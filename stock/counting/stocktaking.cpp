@@ -4,8 +4,10 @@
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
+#include "stock/rowsbykey.h"
 
 namespace {
 
@@ -22,20 +24,11 @@ void setCounted(const Row& line, double counted) {
     line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
 }
 
-QHash<QString, RowView> byCode(const Dataset& drugs) {
-    QHash<QString, RowView> found;
-    for (int i = 0; i < drugs.count(); ++i)
-        found.insert(keyText({drugs.at(i).text("BM")}), drugs.at(i));
-    return found;
-}
-
 } // namespace
 
 Stocktaking::Stocktaking()
     : StorehouseDocument(
-          {.code = "PDD",
-           .lines = Lines{.key = "YPBM", .name = "盘点药品明细", .order = "NB", .number = "NB"},
-           .hasVoucher = true},
+          {.code = "PDD", .lines = Lines{.key = "YPBM", .order = "NB", .number = "NB"}, .hasVoucher = true},
           {.quantity = "SPSL", .postsUnmanaged = true}),
       priceColumn_(
           PriceColumn(FormDM->MainConnection->value("select DJ_PDD from GG_XTBL").toString(), "CBJJ")) {}
@@ -46,6 +39,11 @@ void Stocktaking::opened() {
     lastKey_ = 0;
     for (int i = 0; i < lines.count(); ++i)
         lastKey_ = std::max(lastKey_, lines.at(i).integer("XH"));
+}
+
+void Stocktaking::fillNewHeader(const Row&) {
+    setDepartment(OwningDeptCode(FormDM->UserDeptCode));
+    setHandler(FormDM->UserCode);
 }
 
 void Stocktaking::departmentChanged() {
@@ -81,7 +79,7 @@ Dataset Stocktaking::stockOf(const QString& drug) const {
         values, "KC_KCDTB");
 }
 
-void Stocktaking::takeBook(const Row& line, const RowView& stock) {
+void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& stock) {
     const auto of = [&](const char* field) { return stock ? stock.value(field) : QVariant(); };
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "KCJE", "HWBH"})
         line.set(field, of(field));
@@ -89,13 +87,14 @@ void Stocktaking::takeBook(const Row& line, const RowView& stock) {
     line.set("SPSL", of("KCSL"));
     line.set("SL", {});
     line.set("JE", {});
-    const QString drug = line.text("YPBM");
+    const QString code = line.text("YPBM");
     if (line.isEmpty("HWBH"))
-        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug, line.text("SCPH")));
+        line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {},
+                                      drug ? drug.text("HWBH") : QString()));
     if (priceColumn_ == "CBJJ")
         return line.set("DJ", of("CBJJ").toDouble());
-    const double own = GetDeptDrugPrice(stockDepartment(), drug, priceColumn_);
-    line.set("DJ", own != 0 ? own : GetDrugPrice(priceColumn_, drug));
+    const double own = GetDeptDrugPrice(stockDepartment(), code, priceColumn_);
+    line.set("DJ", own != 0 || !drug ? own : drug.number(priceColumn_));
 }
 
 void Stocktaking::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
@@ -110,7 +109,7 @@ void Stocktaking::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     for (qsizetype i = 0; i == 0 || i < batches.size(); ++i) {
         const Row line = i == 0 ? first : appendLine();
         describe(line, drug);
-        takeBook(line, batches.value(i));
+        takeBook(line, drug, batches.value(i));
         line.set("FLAG", "T");
     }
     lines.setCurrent(first);
@@ -121,6 +120,8 @@ Document::Entry Stocktaking::enterCell(const Row& line, const QString& field, co
                                        Asker& asker) {
     if (field == "SPSL" || field == "SCPH")
         requireDrug(line);
+    if ((field == "SPSL" || field == "DJ") && text.toDouble() < 0)
+        throw Failure("[" + line.column(field).caption + "]不能为负数！");
     if (field != "SCPH")
         return StorehouseDocument::enterCell(line, field, text, asker);
     if (line.text("CB") != "A")
@@ -128,7 +129,8 @@ Document::Entry Stocktaking::enterCell(const Row& line, const QString& field, co
     const Dataset found = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
                                     {{stockDepartment(), storehouse(), line.text("YPBM"), text}});
     const double counted = line.number("SPSL");
-    takeBook(line, found.isEmpty() ? RowView() : found.at(0));
+    const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.text("YPBM")}});
+    takeBook(line, drug.isEmpty() ? RowView() : drug.at(0), found.isEmpty() ? RowView() : found.at(0));
     if (line.number("ZMSL") == 0)
         setCounted(line, counted);
     return found.isEmpty() ? text : line.text("SCPH");
@@ -175,19 +177,19 @@ void Stocktaking::countNothing() {
 void Stocktaking::generateFromBook(const Scope& scope) {
     requireHeaderForDrugs();
     const Dataset stock = FormDM->MainConnection->select(
-        QString("select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
-                "and coalesce(Y.LB, '') like ? %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
+        QString(
+            "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
+            "and Y.LB like ? and K.HWBH like ? escape '!' %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
             .arg(scope.withEmpty ? "" : "and K.KCSL > 0"),
-        {stockDepartment(), storehouse(), scope.category + "%"}, "KC_KCDTB");
-    const Dataset records = drugsOf(stock);
-    const auto drugs = byCode(records);
+        {stockDepartment(), storehouse(), scope.category + "%", beginningWith(scope.shelf)}, "KC_KCDTB");
+    Dataset records = drugsOf(stock);
+    const auto drugs = rowsByKey(records, "BM");
     lines.removeAll();
     for (int i = 0; i < stock.count(); ++i) {
-        if (!stock.at(i).text("HWBH").startsWith(scope.shelf, Qt::CaseInsensitive))
-            continue;
+        const RowView drug = drugs[keyText({stock.at(i).text("YPBM")})];
         const Row line = appendLine();
-        describe(line, drugs[keyText({stock.at(i).text("YPBM")})]);
-        takeBook(line, stock.at(i));
+        describe(line, drug);
+        takeBook(line, drug, stock.at(i));
         line.set("FLAG", "F");
     }
     ensureLine();
@@ -202,8 +204,9 @@ bool Stocktaking::generateFromSheet() {
         {storehouse()}, "PDD_FB");
     if (sheet.isEmpty())
         throw Failure(noLines);
-    const Dataset records = drugsOf(sheet), stock = stockOf({});
-    const auto drugs = byCode(records);
+    Dataset records = drugsOf(sheet);
+    const auto drugs = rowsByKey(records, "BM");
+    const Dataset stock = stockOf({});
     QHash<QString, QList<RowView>> batches;
     for (int i = 0; i < stock.count(); ++i)
         batches[keyText({stock.at(i).text("YPBM")})] << stock.at(i);
@@ -229,7 +232,7 @@ void Stocktaking::addCounted(const RowView& drug, double counted, const QList<Ro
     for (qsizetype i = 0; i == 0 || i < batches.size(); ++i) {
         const Row line = appendLine();
         describe(line, drug);
-        takeBook(line, batches.value(i));
+        takeBook(line, drug, batches.value(i));
         line.set("FLAG", "T");
         if (batches.isEmpty() || method == "M" || (method == "A" && i == batches.size() - 1))
             setCounted(line, counted);
@@ -245,7 +248,7 @@ bool Stocktaking::isEmptyLine(const RowView& line, SaveMode mode) const {
 
 void Stocktaking::check(SaveMode mode) {
     checkHeader();
-    bool keepsAny = false;
+    bool keepsAny = mode == SaveMode::Button; // the list of missed drugs needs a saved document
     for (int i = 0; i < lines.count() && !keepsAny; ++i)
         keepsAny = !isEmptyLine(lines.at(i), mode);
     if (!keepsAny) // before the unselected lines are dropped
@@ -264,6 +267,11 @@ void Stocktaking::checkLine(const RowView& line, SaveMode mode) {
         throw missingInLine(line, "SCPH", "生产批号");
 }
 
+void Stocktaking::completeHeader() {
+    if (!lines.isEmpty())
+        StorehouseDocument::completeHeader();
+}
+
 void Stocktaking::checkBeforeVoucher(const RowView& storedHeader) const {
     if (storedHeader.text("ZT") == "1")
         throw CheckFailure("该单正在进行盘点，不能取消审核！", {});
@@ -279,33 +287,30 @@ QList<StockMove> Stocktaking::stockMoves(const RowView& line) const {
 void Stocktaking::checkBook(Database& database, bool isBooked) const {
     const auto keyOf = [](const RowView& row) { return keyText({row.text("YPBM"), row.text("SCPH")}); };
     QList<QVariantList> keys;
-    QHash<QString, double> book;
+    QHash<QString, double> moved, onHand;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         keys << QVariantList{stockDepartment(), storehouse(), line.text("YPBM"), line.text("SCPH")};
-        if (isBooked)
-            book[keyOf(line)] -= line.number("SL");
+        moved[keyOf(line)] += line.number("SL");
     }
     const Dataset stock = keyedRows(database, "KC_KCDTB", keys);
-    QHash<QString, double> onHand;
     for (int i = 0; i < stock.count(); ++i)
         onHand[keyOf(stock.at(i))] = stock.at(i).number("KCSL");
-    QHash<QString, double> counted;
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
         const QString key = keyOf(line);
-        // A batch that stands on two lines has become what the one before counted.
-        const double now = counted.value(key, onHand.value(key) + book.value(key));
+        // With what the batch's other lines do to it, or two lines could count it differently.
+        const double now = onHand.value(key) + (isBooked ? 0 : moved[key]) - line.number("SL");
         if (!isSame(now, line.number("ZMSL")))
             throw LineRefusal("当前行药品的[帐面数量]发生变化，其值(即当前库存数量)为" +
                                   ShortestNumber(RoundDecimals(4, now)) +
                                   "。\n\n建议在该盘点单中取消选择该药品或重新生成盘点单。",
                               i);
-        counted[key] = now + line.number("SL");
     }
 }
 
 bool Stocktaking::ask(Posting posting, Asker& asker) {
+    lines.sort("NB"); // as they are stored: the user may have sorted those of an audited document
     try {
         if (posting == Posting::Audit && checksBook)
             checkBook(*FormDM->MainConnection, false);

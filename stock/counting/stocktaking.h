@@ -26,7 +26,7 @@ public:
 
 protected:
     void opened() override;
-    void fillNewHeader(const Row&) override { handleMyself(); }
+    void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override { line.set("XH", ++lastKey_); }
     void departmentChanged() override;
     DrugSearch drugSearch() const override { return drugsAtHand(DrugSearch::Counted); }
@@ -35,13 +35,14 @@ protected:
     bool isEmptyLine(const RowView& line, SaveMode mode) const override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
+    void completeHeader() override;
     void checkBeforeVoucher(const RowView& storedHeader) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
     void followStorehouse();
     Dataset stockOf(const QString& drug) const;
-    void takeBook(const Row& line, const RowView& stock);
+    void takeBook(const Row& line, const RowView& drug, const RowView& stock);
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
     void checkBook(Database& database, bool isBooked) const;
 

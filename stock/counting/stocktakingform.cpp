@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
@@ -29,8 +30,8 @@ DocumentLayout stocktakingLayout() {
                    << typedColumn("JE") << GridColumn{.field = "KCJE", .cost = true} << typedColumn("HWBH")
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
     layout.costColumns = "[DJ][JE]";
-    layout.footer = {authorBoxes() << shownBox("ZSL", "盈亏数量：")};
-    if (!FormDM->HideCost())
+    layout.footer = {authorBoxes()};
+    if (!FormDM->HideCost()) // its column lies beyond the edge of a small screen
         layout.footer[0] << shownBox("ZJE", "盈亏金额：");
     layout.amountField = "ZJE";
     layout.posts = "库管岗";
@@ -58,6 +59,10 @@ public:
         connect(checksBook, &QCheckBox::toggled, this, [this](bool on) { count().checksBook = on; });
         lineTools()->addWidget(checksBook);
         placeBelowLines(buildWays());
+        grid()->setSortable(true);
+        grid()->cellColour = [](const RowView& line, const QString& field) {
+            return field == "SPSL" && line.flag("FLAG") ? QColor(0xff, 0xf3, 0xc4) : QColor();
+        };
         refresh();
     }
 
@@ -67,13 +72,18 @@ protected:
         for (QWidget* widget : std::as_const(editing_))
             widget->setEnabled(canEdit());
     }
+    void showCurrentLine() override {
+        StorehouseForm::showCurrentLine();
+        const RowView header = count().head(); // its totals are those of the selected lines
+        grid()->setFooterTexts({{"SL", FormatNumber(FormDM->QtyDecimals, header ? header.number("ZSL") : 0)},
+                                {"JE", FormatNumber(2, header ? header.number("ZJE") : 0)}});
+    }
     QStringList pickDrugs() override { return GoodsForm::pickDrugs(); } // also what the book has none of
-    void completeReport(Report& report) override { report.costColumns += "[KCJE]"; }
     void runCommand(int command) override {
         if (command != 409 || !canEdit())
             return StorehouseForm::runCommand(command);
         SearchInDocument(this, count().lines, [this](const Row& line, double counted) {
-            count().enter(line, "SPSL", QString::number(counted, 'g', 15), asker());
+            edit([&] { count().enter(line, "SPSL", ShortestNumber(counted), asker()); });
         });
         grid()->focusCell("SPSL");
     }
@@ -81,8 +91,9 @@ protected:
 private:
     Stocktaking& count() { return static_cast<Stocktaking&>(document()); }
 
-    QPushButton* wayButton(const QString& text, const std::function<void()>& run) {
+    QPushButton* wayButton(const QString& text, const QString& name, const std::function<void()>& run) {
         auto* button = new QPushButton(text);
+        button->setObjectName(name);
         connect(button, &QPushButton::clicked, this, [this, run] {
             if (grid()->finishEntry())
                 edit([&] {
@@ -113,6 +124,7 @@ private:
     QWidget* buildWays() {
         category_->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
         category_->setValue("%");
+        shelf_->setObjectName("Edit_HWBH");
         withEmpty_->setChecked(FormDM->DefaultIni.flag("PDD", "Show_FKC", false));
         connect(withEmpty_, &QCheckBox::toggled, this,
                 [](bool on) { FormDM->DefaultIni.set("PDD", "Show_FKC", on); });
@@ -126,12 +138,14 @@ private:
                 inside->addWidget(part);
             row->addWidget(group);
         };
-        addWay("盘点方式一",
-               {wayButton("<1> 登记盘点准备表", [this] { showCountSheet(this, count()); }),
-                wayButton("<2> 根据盘点准备表生成盘点单明细", [this] { generateFromSheet(); })});
-        addWay("盘点方式二",
-               {new QLabel("<1> 药品类别："), category_, new QLabel("货位编号："), shelf_, withEmpty_,
-                wayButton("<2> 根据库存帐面数据生成盘点单明细", [this] { generateFromBook(); })});
+        addWay(
+            "盘点方式一",
+            {wayButton("<1> 登记盘点准备表", "btSheet", [this] { showCountSheet(this, count()); }),
+             wayButton("<2> 根据盘点准备表生成盘点单明细", "btFromSheet", [this] { generateFromSheet(); })});
+        addWay(
+            "盘点方式二",
+            {new QLabel("<1> 药品类别："), category_, new QLabel("货位编号："), shelf_, withEmpty_,
+             wayButton("<2> 根据库存帐面数据生成盘点单明细", "btFromBook", [this] { generateFromBook(); })});
         editing_ << ways;
         return ways;
     }

@@ -1,8 +1,30 @@
 #pragma once
+#include "core/rules/context.h"
 #include "documents/goods/goodsdocument.h"
 
+// All opening documents are of one day: a new one keeps the date that was shown.
+template <class Base> class KeepingDate : public Base {
+public:
+    void fieldChanged(const QString& field) override {
+        Base::fieldChanged(field);
+        day_ = this->head().date("RQ");
+    }
+
+protected:
+    using Base::Base;
+    void opened() override {
+        Base::opened();
+        if (this->isNew() && day_.isValid() && !FormDM->DocDateLocked())
+            this->head().set("RQ", day_);
+        day_ = this->head().date("RQ");
+    }
+
+private:
+    QDate day_;
+};
+
 // The stock that a department starts with.
-class OpeningStock : public GoodsDocument {
+class OpeningStock : public KeepingDate<GoodsDocument> {
 public:
     OpeningStock();
     void requireHeaderForDrugs() const override { requireFilled(head(), "BMBM", "部门"); }
@@ -24,11 +46,12 @@ private:
 };
 
 // What partners owe and are owed at the start, and what members have saved up.
-class OpeningPartnerBalances : public Document {
+class OpeningPartnerBalances : public KeepingDate<Document> {
 public:
     OpeningPartnerBalances();
     static QStringList kinds();
     bool enterPartner(const Row& line, const QString& text, bool exact, Asker& asker);
+    void requireDepartment(const RowView& line) const; // before its handler is chosen
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
     bool ask(Posting posting, Asker& asker) override;
@@ -37,6 +60,7 @@ public:
 protected:
     void fillNewLine(const Row& line) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
+    void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     void completeHeader() override;
     void beforeRemoval(Database& database) const override;
@@ -44,7 +68,7 @@ protected:
 };
 
 // The figures that the ledgers begin with. They are typed on the lowest accounts and summed up the chart.
-class OpeningAccountBalances : public Document {
+class OpeningAccountBalances : public KeepingDate<Document> {
 public:
     OpeningAccountBalances();
 

@@ -41,8 +41,8 @@ Dataset pulledAmounts(const QString& name, int year) {
 } // namespace
 
 OpeningAccountBalances::OpeningAccountBalances()
-    : Document({.code = "QCKMD",
-                .lines = Lines{.key = "KMID", .source = Lines::Offered, .order = "KMID", .number = ""}}) {}
+    : KeepingDate({.code = "QCKMD",
+                   .lines = Lines{.key = "KMID", .source = Lines::Offered, .order = "KMID", .number = ""}}) {}
 
 void OpeningAccountBalances::fillNewHeader(const Row& header) {
     header.set("ZY", "期初会计科目余额");

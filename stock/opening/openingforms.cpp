@@ -38,17 +38,6 @@ protected:
         if (command != 421 && command != 701 && command != 702)
             Form::runCommand(command);
     }
-    void refresh() override {
-        Form::refresh();
-        Document& shown = this->document();
-        if (!shown.isOpen())
-            return;
-        // A new document keeps the date that was shown.
-        if (shown.isNew() && shown.number() != lastNumber_ && lastDay_.isValid() && !FormDM->DocDateLocked())
-            shown.head().set("RQ", lastDay_);
-        lastNumber_ = shown.number();
-        lastDay_ = shown.head().date("RQ");
-    }
 
 private:
     QStringList numbers() {
@@ -68,9 +57,6 @@ private:
         if (chosen && this->mayDropDocument())
             this->showDocument(chosen->data().toString());
     }
-
-    QString lastNumber_;
-    QDate lastDay_;
 };
 
 DocumentLayout openingLayout(const QString& name, const QString& caption, const QString& firstCell) {
@@ -105,7 +91,7 @@ class OpeningStockForm : public OpeningForm<GoodsForm> {
 public:
     explicit OpeningStockForm(QWidget* parent)
         : OpeningForm(std::make_unique<OpeningStock>(), stockLayout(), parent) {
-        addLineTool("导入[&I]", "tbImport", [this] {
+        commands()->add("tbImport", "document-import", "导入[&I]", [this] {
             QList<ImportField> fields;
             for (const QString field : {"YPBM", "YPTM", "SCPH", "SCRQ", "YXQZ", "SL", "JS", "SS", "DJ", "JE",
                                         "JCSL", "JRSL", "CKBM", "HWBH"})
@@ -181,10 +167,13 @@ protected:
         if (field == "DWBM") {
             if (const auto partner = ChoosePartner(this, "GHS"))
                 balances.enterPartner(line, partner->code, true, asker());
-        } else if (const auto chosen = field == "BMBM"
-                                           ? ChooseDepartment(this)
-                                           : ChooseEmployee(this, "员工", {}, line.text("BMBM"))) {
-            balances.enter(line, field, chosen->code, asker());
+        } else if (field == "BMBM") {
+            if (const auto department = ChooseDepartment(this))
+                balances.enter(line, field, department->code, asker());
+        } else {
+            balances.requireDepartment(line);
+            if (const auto handler = ChooseEmployee(this, "员工", {}, line.text("BMBM")))
+                line.set(field, handler->name);
         }
     }
 };
@@ -250,8 +239,9 @@ private:
         QHash<QString, QTreeWidgetItem*> nodes;
         for (int i = 0; i < chart.count(); ++i) {
             const RowView account = chart.at(i);
-            auto* node = new QTreeWidgetItem(nodes.value(account.text("FL"), root),
-                                             QStringList(account.text("BM") + "." + account.text("MC")));
+            auto* node = new QTreeWidgetItem(
+                nodes.value(account.text("FL"), root),
+                QStringList(account.text("BM") + "." + account.text("MC").remove("<<").remove(">>")));
             node->setData(0, Qt::UserRole, account.text("ID"));
             nodes.insert(account.text("ID"), node);
         }

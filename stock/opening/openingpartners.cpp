@@ -3,6 +3,7 @@
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "stock/opening/opening.h"
+#include "stock/rowsbykey.h"
 
 namespace {
 
@@ -32,6 +33,21 @@ void requireUnsettled(const RowView& line) {
         throw Failure("该单已有其它相关结算记录，不能修改！");
 }
 
+// The settled parts, by partner and kind.
+QMap<QString, double> settledOf(const Dataset& lines) {
+    QMap<QString, double> settled;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); isSettled(line))
+            settled[keyText({line.text("DWBM"), line.text("KXLX")})] += line.number("EJS");
+    return settled;
+}
+
+Dataset storedItems(Database& database, const QString& number) {
+    Dataset stored;
+    stored.open(database, "QCWLD_MX", "ID = ?", {number}, "XH");
+    return stored;
+}
+
 void bookLine(const Row& partner, const RowView& line, int sign) {
     const auto is = std::ranges::find(balanceKinds, line.text("KXLX"), &BalanceKind::name);
     if (is == balanceKinds.end())
@@ -45,7 +61,7 @@ void bookLine(const Row& partner, const RowView& line, int sign) {
 } // namespace
 
 OpeningPartnerBalances::OpeningPartnerBalances()
-    : Document({.code = "QCWLD", .lines = Lines{.key = "DWBM", .name = "往来余额明细"}}) {}
+    : KeepingDate({.code = "QCWLD", .lines = Lines{.key = "DWBM", .name = "往来余额明细"}}) {}
 
 QStringList OpeningPartnerBalances::kinds() {
     QStringList names;
@@ -76,6 +92,11 @@ bool OpeningPartnerBalances::enterPartner(const Row& line, const QString& text, 
     return true;
 }
 
+void OpeningPartnerBalances::requireDepartment(const RowView& line) const {
+    if (line.isEmpty("BMBM"))
+        throw CheckFailure("请先填写[部门]！", "BMBM", lines.positionOf(line));
+}
+
 Document::Entry OpeningPartnerBalances::enterCell(const Row& line, const QString& field, const QString& text,
                                                   Asker& asker) {
     Database& database = *FormDM->MainConnection;
@@ -94,15 +115,14 @@ Document::Entry OpeningPartnerBalances::enterCell(const Row& line, const QString
         return code.isEmpty() ? Entry() : Entry(code);
     }
     if (field == "JBRMC") {
-        if (line.isEmpty("BMBM"))
-            throw CheckFailure("请先填写[部门]！", "BMBM", lines.positionOf(line));
+        requireDepartment(line);
         QString name =
             database
                 .value("select MC from BM_YG where BMBM = ? and (BM = ? or MC = ?) and QY_FLAG = 'T'",
                        {line.text("BMBM"), text, text})
                 .toString();
         if (name.isEmpty())
-            name = asker.pickItem("YG", {}).value_or(CodeName()).name;
+            name = asker.pickName("员工", "BM_YG", text);
         return name.isEmpty() ? Entry() : Entry(name);
     }
     return text;
@@ -124,11 +144,14 @@ void OpeningPartnerBalances::removeLine(const Row& line) {
 }
 
 void OpeningPartnerBalances::beforeRemoval(Database& database) const {
-    Dataset stored;
-    stored.open(database, lines.table(), "ID = ?", {number()});
-    for (int i = 0; i < stored.count(); ++i)
-        if (isSettled(stored.at(i)))
-            throw Failure(settledRefusal);
+    if (!settledOf(storedItems(database, number())).isEmpty())
+        throw Failure(settledRefusal);
+}
+
+// While this window was open, another may have audited the document, settled an item and unaudited it.
+void OpeningPartnerBalances::checkHeader() {
+    if (!isNew() && settledOf(storedItems(*FormDM->MainConnection, number())) != settledOf(lines))
+        throw Failure("该单已被其他用户修改，请重新打开！");
 }
 
 void OpeningPartnerBalances::checkLine(const RowView& line, SaveMode) {
@@ -173,9 +196,7 @@ void OpeningPartnerBalances::book(const Booking& booking) {
     for (int i = 0; i < items.count(); ++i)
         keys << QVariantList{items.at(i).text("DWBM")};
     Dataset partners = lockedRows(booking.transaction, "BM_WLDW", keys);
-    QHash<QString, Row> byCode;
-    for (int i = 0; i < partners.count(); ++i)
-        byCode.insert(keyText({partners.at(i).text("BM")}), partners.at(i));
+    const QHash<QString, Row> byCode = rowsByKey(partners, "BM");
     for (int i = 0; i < items.count(); ++i) {
         if (const Row partner = byCode.value(keyText(keys[i])))
             bookLine(partner, items.at(i), booking.sign());

@@ -1,17 +1,20 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lookup/places.h"
 #include "stock/opening/opening.h"
+#include "stock/rowsbykey.h"
 
 OpeningStock::OpeningStock()
-    : GoodsDocument({.code = "QCKCD",
-                     .lines = drugLines(),
-                     .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}}},
-                    {.codes = "QCKCD", .offersNewDrugs = true}) {}
+    : KeepingDate({.code = "QCKCD",
+                   .lines = drugLines(),
+                   .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}}},
+                  {.codes = "QCKCD", .offersNewDrugs = true}) {}
 
 void OpeningStock::fillNewHeader(const Row&) {
-    setDepartment(FormDM->UserDeptCode);
+    setDepartment(OwningDeptCode(FormDM->UserDeptCode));
 }
 
 void OpeningStock::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
@@ -34,9 +37,12 @@ void OpeningStock::takeImported(const Row& line, const RowView&) {
     }
     if (line.text("CB") != "A")
         line.set("SCPH", {});
+    if (line.integer("YXQX") <= 0)
+        line.set("YXQZ", {});
+    CompleteExpiryDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
     places_.complete(line);
     CalcLinePackages(line.number("SL") == 0 ? "SS" : "SL", line);
-    if (line.number("JE") == 0)
+    if (line.isEmpty("JE"))
         line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
     refuse(rangeRefusal("金额", line.number("JE")));
 }
@@ -49,10 +55,10 @@ Document::Entry OpeningStock::enterCell(const Row& line, const QString& field, c
 }
 
 void OpeningStock::cellChanged(const Row& line, const QString& field) {
-    if (field == "SCRQ" || field == "YXQZ") {
-        CompleteExpiryDates(line, field);
-        return;
-    }
+    if (field == "SCRQ" || field == "YXQZ")
+        return CompleteExpiryDates(line, field);
+    if (field == "SCPH")
+        return giveBatchToCodes(line, codes);
     const bool isQuantity = field == "SL" || field == "JS" || field == "SS";
     if (isQuantity)
         CalcLinePackages(field, line);
@@ -67,16 +73,8 @@ void OpeningStock::cellChanged(const Row& line, const QString& field) {
 }
 
 void OpeningStock::checkLine(const RowView& line, SaveMode) {
-    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
-    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
-        throw missingInLine(line, "SL", "电子监管码");
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
-    if (line.isEmpty("CKBM"))
-        throw missingInLine(line, "CKBM", "仓库");
+    using enum LinePart;
+    requireParts(lines, line, {Expiry, Codes, Batch, Quantity, Storehouse});
 }
 
 void OpeningStock::completeHeader() {
@@ -84,33 +82,23 @@ void OpeningStock::completeHeader() {
 }
 
 QList<StockMove> OpeningStock::stockMoves(const RowView& line) const {
-    StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
-                   line.text("SCPH")};
-    move.onHand = line.number("SL");
+    StockMove move = incomingMove(stockDepartment(), line);
     move.lent = line.number("JCSL");
     move.borrowed = line.number("JRSL");
-    move.available = move.onHand - move.lent + move.borrowed;
-    move.value = line.number("JE");
-    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH"})
-        move.copied.emplaceBack(field, line.value(field));
+    move.available += move.borrowed - move.lent;
     return {move};
 }
 
 // Of several lines of a drug the first decides.
 void OpeningStock::learnShelfLives(const Booking& booking) const {
-    QHash<QString, qint64> days;
     QList<QVariantList> keys;
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView line = lines.at(i);
-        if (const qint64 life = line.date("SCRQ").daysTo(line.date("YXQZ"));
-            life > 0 && line.text("CB") == "A") {
-            keys << QVariantList{line.text("YPBM")};
-            days[keyText(keys.last())] = life;
-        }
-    }
+    for (int i = 0; i < lines.count(); ++i)
+        keys << QVariantList{lines.at(i).text("YPBM")};
     Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
-    for (int i = 0; i < drugs.count(); ++i)
-        drugs.at(i).set("YXQX", days.value(keyText({drugs.at(i).text("BM")})));
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row drug = byCode.value(keyText(keys[i])))
+            learnShelfLife(drug, lines.at(i));
     drugs.apply(booking.transaction);
 }
 

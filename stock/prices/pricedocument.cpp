@@ -1,20 +1,15 @@
 #include "stock/prices/pricedocument.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/patterns.h"
+#include "stock/rowsbykey.h"
 
 const PriceKind adjustmentKind{"TJD", "调价单", "调价人", false},
     promotionKind{"CXD", "促销单", "经办人", true};
 const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ", "P1", "P2", "P3", "P4", "P5"};
-
-static QHash<QString, Row> rowsBy(Dataset& rows, const char* field) {
-    QHash<QString, Row> found;
-    for (int i = 0; i < rows.count(); ++i)
-        found.insert(rows.at(i).text(field), rows.at(i));
-    return found;
-}
 
 static QVariantList priceKey(const QString& department, const QString& drug) {
     return {department, drug};
@@ -98,10 +93,10 @@ void PriceDocument::readOldPrices(int firstLine) {
     Dataset drugs = drugsOf(lines), own;
     if (isForDepartment())
         own.open(*FormDM->MainConnection, "YP_Price", "BMBM = ?", {stockDepartment()});
-    QHash<QString, Row> inForce = rowsBy(drugs, "BM");
-    inForce.insert(rowsBy(own, "YPBM"));
+    QHash<QString, Row> inForce = rowsByKey(drugs, "BM");
+    inForce.insert(rowsByKey(own, "YPBM"));
     for (int i = firstLine; i < lines.count(); ++i)
-        if (const RowView prices = inForce.value(lines.at(i).text("YPBM")))
+        if (const RowView prices = inForce.value(keyText({lines.at(i).text("YPBM")})))
             followPrices(lines.at(i), prices);
 }
 
@@ -120,6 +115,8 @@ void PriceDocument::addCategory(const QString& category, Asker& asker) {
 }
 
 void PriceDocument::markUp(const QString& price, double percent) {
+    if (FormDM->HideCost()) // with 0 per cent he would read every purchase price
+        refuse(otherRefusal("SEE_CB"));
     if (!(percent >= -100))
         throw Failure("售价不能为负数！");
     QList<double> prices;
@@ -134,6 +131,10 @@ void PriceDocument::markUp(const QString& price, double percent) {
 void PriceDocument::checkHeader() {
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "JBRBM", is.handler);
+    if (!is.isPromotion)
+        return;
+    requireFilled(head(), "SSSJ1", "生效日期");
+    requireFilled(head(), "SSSJ2", "生效日期");
 }
 
 void PriceDocument::book(const Booking& booking) {
@@ -145,11 +146,13 @@ void PriceDocument::book(const Booking& booking) {
         const QString drug = lines.at(i).text("YPBM");
         keys << (own ? priceKey(stockDepartment(), drug) : QVariantList{drug});
     }
-    Dataset rows = own ? lockedRows(booking.transaction, "YP_Price", keys, [](const Row&) {})
+    const QVariant name = booking.database().value("select MC from BM_BM where BM = ?", {stockDepartment()});
+    Dataset rows = own ? lockedRows(booking.transaction, "YP_Price", keys,
+                                    [&](const Row& row) { row.set("BMMC", name); })
                        : lockedRows(booking.transaction, "BM_YP", keys);
-    const QHash<QString, Row> byDrug = rowsBy(rows, own ? "YPBM" : "BM");
+    const QHash<QString, Row> byDrug = rowsByKey(rows, own ? "YPBM" : "BM");
     for (int i = lines.count() - 1; i >= 0; --i) // the first line of a drug wins
-        if (const Row row = byDrug.value(lines.at(i).text("YPBM")))
+        if (const Row row = byDrug.value(keyText({lines.at(i).text("YPBM")})))
             for (const QString& price : sellingPrices)
                 row.set(price, lines.at(i).number(booking.isAudit() ? price : price + "_OLD"));
     rows.apply(booking.transaction);

@@ -11,6 +11,8 @@
 
 namespace {
 
+const QList<Choice> scopes = {{"0", "调整药品资料售价"}, {"1", "调整选中部门售价"}};
+
 DocumentLayout priceLayout(const PriceKind& kind) {
     DocumentLayout layout{.name = "TFormKC_" + kind.code, .caption = kind.caption};
     FieldBox department = departmentBox();
@@ -25,11 +27,8 @@ DocumentLayout priceLayout(const PriceKind& kind) {
                                          {.field = "SSSJ2", .caption = "至"},
                                          {.field = "TS", .caption = "特定日期(具体哪一天)"}};
     else
-        layout.header << QList<FieldBox>{{.field = "LX",
-                                          .caption = "类型：",
-                                          .kind = FieldKind::Radio,
-                                          .span = 3,
-                                          .choices = {{"0", "调整药品资料售价"}, {"1", "调整选中部门售价"}}}};
+        layout.header << QList<FieldBox>{
+            {.field = "LX", .caption = "类型：", .kind = FieldKind::Radio, .span = 3, .choices = scopes}};
     layout.columns << GridColumn{.field = "XH"} << pickedColumn("YPBM")
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "JJ"});
     for (const QString& price : sellingPrices) {
@@ -68,6 +67,8 @@ public:
         lineTools()->insertWidget(lineTools()->indexOf(extract_), category_);
         lineTools()->insertWidget(lineTools()->indexOf(markUp_), price_);
         lineTools()->insertWidget(lineTools()->indexOf(markUp_), percent_);
+        // Alt+T extracts. It mustn't audit instead, which changes prices without a question.
+        findChild<QPushButton*>("btOK")->setText("审核通过");
         refresh();
     }
 
@@ -76,6 +77,14 @@ protected:
         GoodsForm::refresh();
         extract_->setEnabled(canEdit());
         markUp_->setEnabled(canEdit());
+    }
+    void completeReport(Report& report) override {
+        if (prices().is.isPromotion)
+            return;
+        const QString scope = scopes.value(prices().head().text("LX") == "1").text;
+        report.value = [scope](const QString& name, const RowView&) {
+            return name == "TJLX" ? std::optional<QVariant>(scope) : std::nullopt;
+        };
     }
 
 private:

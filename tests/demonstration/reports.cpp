@@ -5,6 +5,7 @@
 #include "reports/money/moneyreports.h"
 #include "reports/movements.h"
 #include "reports/sales/salesreports.h"
+#include "reports/stock/stockreports.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -86,6 +87,16 @@ struct DemonstrationReports : RunOnBothDatabases {
         EXPECT_NEAR(total(customerFlow(), period, "MLE"), total(salesSummary(), period, "XSML"), 0.001);
     }
 
+    void expectStock() {
+        for (const QString kind : {"DBD", "BSD", "BYD", "PDD", "CLD", "ASS", "TZD", "ORD", "OCD"})
+            EXPECT_GT(run->value("select count(*) from " + kind + "_ZB where SH = 'T'").toInt(), 0)
+                << qPrintable(kind);
+        const Dataset analysed = rowsOf(stockAnalysis(), {}, 20);
+        for (int i = 0; i < analysed.count(); ++i)
+            EXPECT_EQ(analysed.at(i).number("KCCY"), 0) << qPrintable(analysed.at(i).text("YPBM"));
+        EXPECT_NEAR(first(analysed, "JCJE"), rowsOf(stockSummary()).sum("KCJE"), 0.001);
+    }
+
     void expectEveryKindFound() {
         const Dataset kinds = FormDM->MainConnection->select(
             "select TableName from GG_TB_ZB where BillName <> '' and TableName <> 'CFD_ZB'");
@@ -109,6 +120,7 @@ TEST_P(DemonstrationReports, AgreeWithEachOtherAndWithTheRecords) {
     EXPECT_GT(first(rowsOf(unsettledDocuments(), {{"Balance", "0"}, {"Overdue", "T"}}), "WJS"), 0);
     expectCashFlow();
     expectGoods();
+    expectStock();
     for (const char* department : {"%", "01", "02"})
         expectNetSales(department);
     expectEveryKindFound();

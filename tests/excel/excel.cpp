@@ -195,6 +195,8 @@ TEST_F(Excel, SmallFilesThatWouldExhaustMemoryOrTimeAreRefused) {
     };
     expectRefusal("rows", zip(listed(20, "<row r='1048576'><c><v>1</v></c></row>")));
     expectRefusal("sheets", zip(listed(2000, "")));
+    expectRefusal("depth", zip(workbook("<row><c>" + QByteArray("<a>").repeated(1000))));
+    expectRefusal("packing", zip(workbook(QByteArray(25'000'000, ' '))));
     expectRefusal("text", zip(workbook("<row><c t='str'><v>" + QByteArray("_x0041_").repeated(200'000) +
                                        "</v></c></row>")));
 

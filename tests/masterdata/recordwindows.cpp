@@ -212,6 +212,11 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     EXPECT_TRUE(VerifyEmployeePassword("0001", "his"));
     EXPECT_EQ(setPassword("0100", "own"), "");
     EXPECT_EQ(rightsOfACopy("甲"), "'-'");
+    run->execute("insert into BM_YG (BM, MC, BMBM, QX_CD) values ('0300', '丙', '01', ?)", {"'SetupQX'"});
+    StaffRecord withoutPassword;
+    withoutPassword.open("0300");
+    withoutPassword.head().set("DLMC", "mine");
+    EXPECT_TRUE(refusalOf([&] { withoutPassword.save(); }).contains("[权限设置]"));
 
     run->becomeEmployee("0200", "'ZL_YG','SetupQX'");
     EXPECT_EQ(setPassword("0001", "given"), "");

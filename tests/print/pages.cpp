@@ -228,6 +228,8 @@ TEST_F(PagesTest, SectionsThatWouldExhaustTheProgramAreRefused) {
              "{{=[ ]=}}" + nested(2, "[#SQL_MX]", "[/SQL_MX]"),
              nested(100, "{{^ManyPages}}{{{/ManyPages}}}", "{{/ManyPages}}"),
              nested(50'000, "{{#LastPage}}", "{{/LastPage}}"),
+             nested(25, "<TABLE><tr><td><!-- </table> -->", ""),
+             nested(50'000, "<div>", "</div>"),
          })
         ASSERT_TRUE(refusal(text).startsWith("打印格式有错误：")) << text.left(60).toStdString();
     EXPECT_EQ(refusal(nested(1, "{{#SQL_MX}}", "{{/SQL_MX}}").repeated(50) +

@@ -3,8 +3,8 @@
 #include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 #include "reports/documentreports.h"
-#include "reports/drugledger.h"
-#include "reports/stockreports.h"
+#include "reports/stock/drugledger.h"
+#include "reports/stock/stockreports.h"
 #include "tests/reports/posted.h"
 
 #include <QDialog>
@@ -35,7 +35,7 @@ TEST_P(DocumentReports, ADrugIsFollowedFromSupplierToCustomer) {
     EXPECT_EQ(changes.at(1).number("QM"), 8);
     EXPECT_EQ(rowsOf(stockAnalysis()).at(1).number("JCJE"), 40);
     run->execute("update KC_KCDTB set KCSL = 4 where YPBM = 'A2'");
-    EXPECT_EQ(column(rowsOf(stockAnalysis(), {{"Shown", "仅显示库存数量有差异的药品"}}), "YPBM"), " A2");
+    EXPECT_EQ(column(rowsOf(stockAnalysis()), "KCCY"), "1  1");
 }
 
 TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {

@@ -1,10 +1,13 @@
+#include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "masterdata/dialogs.h"
-#include "reports/stockreports.h"
+#include "reports/stock/stockreports.h"
 #include "tests/reports/reporttest.h"
 #include "tests/support/pickers.h"
 
+#include <QDialog>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QTest>
 #include <QTreeWidget>
 
@@ -104,6 +107,109 @@ TEST_P(StockReports, NobodySeesMoreThanHisRights) {
     EXPECT_TRUE(form.rows().isEmpty()) << "he has no department";
 }
 
+TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
+    run->execute("update KC_KCDTB set ZT = 1, DWBM = '' where SCPH = 'B2'");
+    run->execute("update KC_KCDTB set KCJE = 0.02 where SCPH = 'C1'");
+    ReportForm form(stockSummary());
+    const auto drugs = [&](const QString& field, const QString& value) {
+        form.ask(field, value);
+        press(form, "tbHZ");
+        return column(form.rows(), "BM") + " " + column(form.rows(), "KCSL");
+    };
+    EXPECT_EQ(drugs("Kind", "1"), "A1 A3 18 2") << "with the batch that has nothing available";
+    const RowView first = form.rows().at(0);
+    EXPECT_EQ(first.number("CBJJ"), 2.07);
+    EXPECT_EQ(first.number("LSJE"), 216);
+    EXPECT_EQ(first.number("MLL"), 82.73);
+    EXPECT_EQ(form.grid()->footerText("MC"), "共[2]个品种");
+    form.findChild<QLineEdit*>("Edit_FilterContent")->setText("DCXC");
+    EXPECT_EQ(form.grid()->footerText("KCJE"), "900.00");
+    form.findChild<QLineEdit*>("Edit_FilterContent")->clear();
+    EXPECT_EQ(drugs("Kind", "5"), "A2 0");
+    EXPECT_TRUE(form.rows().at(0).isEmpty("CBJJ") && form.rows().at(0).isEmpty("MLL"));
+    EXPECT_EQ(drugs("Kind", "7"), "A1 9") << "only the stopped batches count";
+    form.ask("Kind", "0");
+    EXPECT_EQ(drugs("GHSBM", "10002"), "A1 18") << "the drug's supplier, not that of the batch";
+    EXPECT_EQ(drugs("BMBM", "02"), "A1 5");
+
+    run->becomeEmployee("0007", {}, {}, "'01'", "");
+    ReportForm limited(stockSummary());
+    limited.run();
+    EXPECT_EQ(column(limited.rows(), "KCSL"), "13");
+    const Report report = limited.report();
+    for (const char* field : {"CBJJ", "KCJE", "MLL", "库存合计"}) {
+        EXPECT_FALSE(limited.grid()->isShown(field)) << field;
+        EXPECT_EQ(PageValues(report, 0).text(field, report.lines.at(0)), "") << field;
+    }
+}
+
+TEST_P(StockReports, LongSumsWidenTheirColumns) {
+    run->execute("update KC_KCDTB set KCJE = 98765432109.87");
+    ReportForm form(stockDetail());
+    form.run();
+    const int needed = form.grid()->fontMetrics().horizontalAdvance(form.grid()->footerText("KCJE"));
+    EXPECT_GT(form.grid()->titleRect("KCJE").width(), needed);
+}
+
+TEST_P(StockReports, AltBGoesToTheReplenishment) {
+    int opened = 0;
+    const auto usual = std::exchange(openReplenishment, [&](QWidget*) { ++opened; });
+    ReportForm form(stockSummary());
+    form.show();
+    QTest::keyClick(form.grid(), Qt::Key_B, Qt::AltModifier);
+    openReplenishment = usual;
+    EXPECT_EQ(opened, 1);
+}
+
+TEST_P(StockReports, ABatchIsCorrectedByHand) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, JCSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'A1', '', 3, 2, 1, 6, 2), ('0101', '0101', 'A1', 'below', 1, 1, 0, 1, 1)");
+    ReportForm summary(stockSummary());
+    summary.ask("BMBM", "01");
+    summary.run();
+    summary.ask("BMBM", "02"); // the last run counts
+    press(summary, "PHMX");
+    auto* batches = summary.findChild<ReportForm*>("TFormKc004");
+    ASSERT_EQ(column(batches->rows(), "SCPH"), " B1 B2");
+
+    const auto stored = [&] {
+        const Dataset row = FormDM->MainConnection->select("select * from KC_KCDTB where SCPH = ''");
+        return column(row, "KCSL") + " " + column(row, "KYSL") + " " + column(row, "CBJJ") + " " +
+               column(row, "KCJE");
+    };
+    int dialogs = 0;
+    dialogHook = [&](QDialog& dialog) {
+        ++dialogs;
+        const auto save = [&](const char* field, const char* text) {
+            auto* box = dialog.findChild<QLineEdit*>(field);
+            box->setText(text);
+            QTest::keyClick(box, Qt::Key_Return);
+            dialog.findChild<QPushButton*>("BitBtn1")->click();
+            return stored();
+        };
+        EXPECT_FALSE(dialog.findChild<QWidget*>("YXQZ")) << "it has no shelf life";
+        EXPECT_EQ(save("KCSL", "7"), "7 6 2 14");
+        EXPECT_EQ(save("CBJJ", "1.25"), "7 6 1.25 8.75");
+        EXPECT_EQ(save("KCJE", "9"), "7 6 1.25 9");
+        EXPECT_EQ(save("JRSL", "4"), "7 10 1.25 9");
+        EXPECT_EQ(said, QStringList(4, "保存成功！"));
+        run->execute("update KC_KCDTB set KCSL = 6, KYSL = 9 where SCPH = ''"); // a gift without cost left
+        EXPECT_EQ(save("CBJJ", "3"), "6 9 1.25 9");
+        EXPECT_TRUE(said.last().startsWith("保存失败！") && said.last().contains("已被其他用户修改"));
+    };
+    const auto correct = [&] { batches->grid()->activated(batches->rows().at(0), "SCPH"); };
+    correct();
+    said.clear();
+    run->becomeEmployee("0007", {}, {}, "'01'", "'KCTZ'");
+    correct();
+    EXPECT_TRUE(said.isEmpty());
+    run->becomeEmployee("0008", {}, {}, "'01'", "'SEE_CB'");
+    correct();
+    EXPECT_TRUE(said.value(0).startsWith("对不起，您没有"));
+    EXPECT_EQ(dialogs, 1);
+    dialogHook = nullptr;
+}
+
 TEST_P(StockReports, AFailedRunLeavesTheReportAsItWas) {
     ReportForm form(stockDetail());
     press(form, "tbHZ");
@@ -162,6 +268,10 @@ TEST_P(StockReports, RecordsAreFoundByWhatIsTyped) {
     form.findChild<FieldForm*>()->pressButton("GHSBM");
     dialogHook = nullptr;
     EXPECT_EQ(form.request().value("GHSBM"), "10002");
+
+    run->becomeEmployee("0007", {}, {}, "'01'", "");
+    EXPECT_EQ(enter("Edit_GHSBM", "GHSBM", "hkyy"), "") << "he may not see suppliers";
+    EXPECT_EQ(said.last(), "无符合条件的供货商！");
 }
 
 TEST_P(StockReports, NearExpiryGoesByTheDrugUnlessDaysAreGiven) {
@@ -176,6 +286,7 @@ TEST_P(StockReports, NearExpiryGoesByTheDrugUnlessDaysAreGiven) {
     };
     EXPECT_EQ(batches("近效期药品", ""), "D1 B2 B3") << "within 90 days, and today is the last day of one";
     EXPECT_EQ(batches("近效期药品", "50"), "D1 B2");
+    EXPECT_EQ(batches("近效期药品", "99999999"), "D1 B2 B3");
     EXPECT_EQ(batches("近效期药品", "0"), "D1");
     EXPECT_TRUE(form.grid()->textColour(form.rows().at(0), "BM").isValid());
     EXPECT_EQ(batches("已过期药品", ""), "B1");

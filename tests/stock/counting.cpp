@@ -1,3 +1,4 @@
+#include "masterdata/pickers/importrows.h"
 #include "stock/counting/countsheet.h"
 #include "stock/counting/stocktaking.h"
 #include "stock/opening/opening.h"
@@ -32,6 +33,23 @@ TEST_P(Counting, OnlySelectedLinesAreBookedAndOnlyWhileTheBookStands) {
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
 }
 
+TEST_P(Counting, ABatchIsCountedOnceHoweverTheLinesAreSorted) {
+    stockTwoBatches();
+    Stocktaking count;
+    count.startNew();
+    count.save(SaveMode::Button); // still without lines
+    asker.wanted = "B1";
+    for (int i = 0; i < 2; ++i)
+        count.enterScan("6901", asker);
+    EXPECT_THROW(type(count, count.lines.at(0), "SPSL", "-1"), Failure);
+    type(count, count.lines.at(0), "SPSL", "8");
+    EXPECT_TRUE(audit(count).contains("[帐面数量]发生变化")) << "the other line says 10";
+    type(count, count.lines.at(1), "SCPH", "B2");
+    ASSERT_EQ(audit(count), "");
+    count.lines.sort("SCPH", true);
+    EXPECT_EQ(unaudit(count), "");
+}
+
 TEST_P(Counting, TheLatestBatchBearsTheSheetsDifference) {
     stockTwoBatches();
     CountSheet sheet("01", "0101"), other("01", "0101");
@@ -61,6 +79,31 @@ TEST_P(Counting, LentOpeningStockIsNotAvailable) {
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 0);
 }
 
+TEST_P(Counting, OpeningStockIsImportedAsItWouldBeTyped) {
+    OpeningStock opening;
+    opening.startNew();
+    opening.enter("RQ", "2026-01-02", asker);
+    opening.startNew();
+    EXPECT_EQ(opening.head().date("RQ"), QDate(2026, 1, 2));
+    QList<ImportColumn> columns;
+    for (const char* field : {"YPTM", "SCPH", "SCRQ", "YXQZ", "SL", "DJ", "JE", "CKBM"})
+        columns << ImportColumn{{field, field}, int(columns.size())};
+    const auto result = importRows(
+        {{6901.0, "B1", "2026-01-01", "2027-01-01", 10, 2.5},
+         {6901.0, "B2", "2026-01-01", "", 1, 2.5, 0},
+         {6902.0, "B3", "2026-01-01", "2027-01-01", 1, 1},
+         {"unknown", "B1", "", "", 1},
+         {6901.0, "B1", "", "", 1, 1, 1, "0201"}},
+        0, columns, opening.lines, [&](const Row& line) { opening.completeImported(line, asker); },
+        [] { return true; });
+    EXPECT_EQ(result->refused.size(), 2);
+    ASSERT_EQ(audit(opening), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 25);
+    EXPECT_EQ(stock("A1", "B2").number("KCJE"), 0) << "a gift";
+    EXPECT_EQ(run->value("select YXQX from BM_YP where BM = 'A1'").toInt(), 365) << "the first line decides";
+    EXPECT_EQ(run->value("select YXQX from BM_YP where BM = 'A2'").toInt(), 0) << "it doesn't expire";
+}
+
 TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('Q9', '老客户', 2)");
     run->execute("update BM_KM set FZ_DW = 'T' where MC = '应收账款'");
@@ -82,11 +125,18 @@ TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
     EXPECT_THROW(accounts.enter(accounts.lines.current(), "NC_JF", "5", asker), Failure);
     EXPECT_EQ(audit(accounts), "");
 
+    OpeningPartnerBalances stale;
+    stale.open(debts.number());
+    ASSERT_EQ(unaudit(stale), "");
+    run->execute("update QCWLD_ZB set SH = 'T'");
+    run->execute("update BM_WLDW set YINSYE = 100 where BM = 'Q9'");
     run->execute("update QCWLD_MX set EJS = 40, WJS = 60");
     debts.open(debts.number());
     ASSERT_EQ(unaudit(debts), "");
     EXPECT_EQ(owed(), 40);
     EXPECT_THROW(debts.remove(), Failure);
+    type(stale, stale.lines.at(0), "KXLX", "预付账款");
+    EXPECT_THROW(stale.save(SaveMode::Button), Failure) << "that window doesn't know what was settled";
 }
 
 } // namespace

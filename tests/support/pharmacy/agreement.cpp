@@ -5,7 +5,7 @@
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
 #include "ledger/books/statements.h"
-#include "reports/stockmovements.h"
+#include "reports/stock/movements.h"
 
 #include <QScopeGuard>
 
@@ -270,14 +270,15 @@ void compareDrugLedger(Comparison& books) {
     const auto kept = [&](const QString& amount) {
         return books.sum({{{"YPBM", "SCPH"}, amount, "KC_KCDTB"}});
     };
+    const Period days{computationStart({last, last}), last};
     Figures quantities, values;
     const Dataset drugs = books.database.select("select distinct YPBM from KC_KCDTB");
     for (int i = 0; i < drugs.count(); ++i) {
         const QString drug = drugs.at(i).text("YPBM");
-        for (const Movement& moved : movementsOf({{last, last}, {{"YPBM", drug}}})) {
-            const QString place = QString(drug + " " + moved.batch).toUpper();
-            quantities[place] += moved.increases ? moved.quantity : -moved.quantity;
-            values[place] += moved.increases ? moved.amount : -moved.amount;
+        for (const Movement& movement : movementsOf({.values = {{"YPBM", drug}}}, days)) {
+            const QString place = QString(drug + " " + movement.batch).toUpper();
+            quantities[place] += movement.change().quantity;
+            values[place] += movement.change().amount;
         }
     }
     books.expect("quantity in the drug ledger", quantities, kept("KCSL"));

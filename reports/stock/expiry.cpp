@@ -1,5 +1,5 @@
 #include "core/rules/context.h"
-#include "reports/stockreports.h"
+#include "reports/stock/stockreports.h"
 
 namespace {
 

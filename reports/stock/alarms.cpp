@@ -1,5 +1,5 @@
 #include "core/rules/context.h"
-#include "reports/stockreports.h"
+#include "reports/stock/stockreports.h"
 
 namespace {
 
@@ -126,12 +126,7 @@ Dataset batchesOf(const ReportRequest& asked, const RowView& drug) {
 }
 
 QString levelTitle(const ReportRequest& asked) {
-    QString title = asked.value("Kind") == below ? "药品库存下限报警表" : "药品库存上限报警表";
-    if (asked.isLimited("BMBM"))
-        title.prepend("【" + asked.names.value("BMBM") + "】");
-    if (asked.isLimited("CKBM"))
-        title += "(" + asked.names.value("CKBM") + ")";
-    return title;
+    return titleWithPlace("药品库存" + asked.value("Kind") + "表", asked);
 }
 
 } // namespace

@@ -1,0 +1,57 @@
+#include "documents/goods/incoming.h"
+
+#include "core/rules/context.h"
+
+namespace {
+
+struct Demand {
+    bool isUnmet;
+    QString field, caption;
+};
+
+Demand demandOf(LinePart part, const RowView& line) {
+    switch (part) {
+    case LinePart::Expiry:
+        return {line.integer("YXQX") > 0 && line.isEmpty("YXQZ"), "YXQZ", "有效期至"};
+    case LinePart::Batch:
+        return {line.text("CB") == "A" && line.isEmpty("SCPH"), "SCPH", "生产批号"};
+    case LinePart::Codes:
+        return {line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired, "SL",
+                "电子监管码"};
+    case LinePart::Quantity:
+        return {line.number("SL") == 0, "SL", "数量"};
+    case LinePart::Storehouse:
+        return {line.isEmpty("CKBM"), "CKBM", "仓库"};
+    }
+    Q_UNREACHABLE();
+}
+
+} // namespace
+
+void requireParts(const Dataset& lines, const RowView& line, std::initializer_list<LinePart> parts) {
+    for (const LinePart part : parts)
+        if (const Demand demand = demandOf(part, line); demand.isUnmet)
+            throw CheckFailure("当前行的[" + demand.caption + "]还没有填写呢！", demand.field,
+                               lines.positionOf(line));
+}
+
+void giveBatchToCodes(const RowView& line, Dataset& codes) {
+    for (int i = 0; i < codes.count() && !line.isEmpty("UID"); ++i)
+        if (codes.at(i).text("UID") == line.text("UID"))
+            codes.at(i).set("SCPH", line.text("SCPH"));
+}
+
+void learnShelfLife(const Row& drug, const RowView& line) {
+    const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
+    if (drug.text("CB_FLAG") == "A" && drug.integer("YXQX") > 0 && produced.isValid() && expires > produced)
+        drug.set("YXQX", produced.daysTo(expires));
+}
+
+StockMove incomingMove(const QString& department, const RowView& line) {
+    StockMove move{department, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"), line.text("SCPH")};
+    move.onHand = move.available = line.number("SL");
+    move.value = line.number("JE");
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH"})
+        move.copied.emplaceBack(field, line.value(field));
+    return move;
+}

@@ -1,0 +1,17 @@
+#pragma once
+#include "documents/goods/stockposting.h"
+
+// What holds for a line that brings a batch into the stock, whether it is bought or was there at the start.
+
+enum class LinePart { Expiry, Batch, Codes, Quantity, Storehouse };
+// Refuses the line for the first of these that its drug needs and that it lacks.
+void requireParts(const Dataset& lines, const RowView& line, std::initializer_list<LinePart> parts);
+
+// Packs are often scanned before the batch is typed, and found again by it when they are sold.
+void giveBatchToCodes(const RowView& line, Dataset& codes);
+
+// A drug that is kept by batch and expires takes its shelf life from two dates in the right order.
+void learnShelfLife(const Row& drug, const RowView& line);
+
+// Quantity and amount go into the line's storehouse; its dates and shelf go onto the stock row.
+StockMove incomingMove(const QString& department, const RowView& line);

@@ -1,0 +1,223 @@
+#include "reports/stock/corrections.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "documents/document.h"
+#include "documents/goods/stockposting.h"
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/places.h"
+
+namespace {
+
+const QString stockTable = "KC_KCDTB";
+
+Database& database() {
+    return *FormDM->MainConnection;
+}
+
+QString costMethodOf(const QString& drug) {
+    return database().value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString();
+}
+
+void calculateAvailable(const Row& stock) {
+    stock.set("KYSL",
+              stock.number("KCSL") - stock.number("YDSL") - stock.number("JCSL") + stock.number("JRSL"));
+}
+
+} // namespace
+
+void deleteEmptyStock() {
+    QStringList tests = {"coalesce(ZT, 0) <> 1"}; // what comes back of a stopped batch isn't sold either
+    for (const char* quantity : {"KCSL", "KYSL", "YDSL", "JCSL", "JRSL", "KCJE"})
+        tests << QString("round(coalesce(%1, 0), 4) = 0").arg(quantity);
+    database().write([&](Transaction& transaction) {
+        transaction.database().execute("delete from KC_KCDTB where " + tests.join(" and "));
+    });
+}
+
+// --- by hand
+
+StockCorrection::StockCorrection(const QVariantList& key)
+    : stock(keyedRows(database(), stockTable, {key})), key_(key) {
+    if (stock.isEmpty())
+        throw Failure("该库存记录已不存在，请重新汇总！");
+    stock.setCurrent(stock.at(0));
+}
+
+void StockCorrection::fieldChanged(const QString& field) {
+    const Row row = stock.current();
+    if (QStringList{"KCSL", "YDSL", "JCSL", "JRSL"}.contains(field))
+        calculateAvailable(row);
+    if (field == "KCSL" || field == "CBJJ") {
+        const double amount = RoundMoney(row.number("CBJJ") * row.number("KCSL"));
+        const QString refusal = rangeRefusal("库存金额", amount);
+        row.set("KCJE", refusal.isEmpty() ? amount : 0);
+        refuse(refusal);
+    }
+}
+
+void StockCorrection::save() {
+    const RowView row = stock.current();
+    if (row.integer("YXQX") > 0 && !row.stored("YXQZ").isNull())
+        requireFilled(row, "YXQZ", "有效期至");
+    database().write([&](Transaction& transaction) {
+        const Dataset now = lockedRows(transaction, stockTable, {key_});
+        // They depend on each other, so those that weren't typed must be the same too.
+        for (const char* field : {"KCSL", "YDSL", "JCSL", "JRSL", "KYSL", "CBJJ", "KCJE"})
+            if (now.isEmpty() || now.at(0).number(field) != row.stored(field).toDouble())
+                throw Failure("该库存记录已被其他用户修改，请重新打开！");
+        stock.apply(transaction);
+    });
+}
+
+// --- from the ledger's balance
+
+namespace {
+
+Dataset stockRowsOf(const ReportRequest& ledger) {
+    return database().select("select SCPH from KC_KCDTB where BMBM = ? and CKBM = ? and YPBM = ?",
+                             {ledger.value("BMBM"), ledger.value("CKBM"), ledger.value("YPBM")});
+}
+
+QString batchOfStockRow(const ReportRequest& ledger) {
+    if (ledger.isLimited("SCPH"))
+        return ledger.value("SCPH");
+    const Dataset rows = stockRowsOf(ledger);
+    return rows.isEmpty() ? QString() : rows.at(0).text("SCPH");
+}
+
+Holding presentBalance(const ReportRequest& ledger) {
+    Holding balance;
+    for (const Movement& movement :
+         movementsOf(ledger, {computationStart(ledger.period), QDate(9998, 12, 31)}))
+        balance += movement.change();
+    return balance;
+}
+
+} // namespace
+
+void requireOneStockRow(const ReportRequest& ledger) {
+    if (!ledger.isLimited("BMBM"))
+        throw Failure("请先选择具体的[部门]作为条件汇总！");
+    if (!ledger.isLimited("CKBM"))
+        throw Failure("请先选择具体的[仓库]作为条件汇总！");
+    const QString method = costMethodOf(ledger.value("YPBM"));
+    if (method == "N")
+        throw Failure("该药品不管理库存！");
+    if (!ledger.isLimited("SCPH") && (method == "A" || stockRowsOf(ledger).count() > 1))
+        throw Failure("请先选择具体的[生产批号]作为条件汇总！");
+}
+
+void restoreStock(const ReportRequest& ledger, const Holding& shown) {
+    database().write([&](Transaction& transaction) {
+        requireOneStockRow(ledger);
+        const StockMove nothing{ledger.value("BMBM"), ledger.value("CKBM"), ledger.names.value("CKBM"),
+                                ledger.value("YPBM"), batchOfStockRow(ledger)};
+        postStock({transaction, Posting::Audit}, {nothing.unguarded()}, {}); // makes a row that is missing
+        Dataset rows = lockedRows(transaction, stockTable,
+                                  {{nothing.department, nothing.storehouse, nothing.drug, nothing.batch}});
+        // Whoever posts from here on waits for the row, and adds his goods to the corrected figures.
+        if (presentBalance(ledger) != shown)
+            throw Failure("台帐的结存不是当前结存，请重新汇总！");
+        const Row row = rows.at(0);
+        row.set("KCSL", shown.quantity);
+        row.set("KCJE", shown.amount);
+        calculateAvailable(row);
+        if (const auto cost = shown.cost())
+            row.set("CBJJ", *cost);
+        rows.apply(transaction);
+    });
+}
+
+// --- another cost for a document's lines
+
+namespace {
+
+struct CostedKind {
+    QString title, code;
+    int sign; // of what a line's amount did to the stock
+    QString price = "DJ", amount = "JE", total = "ZJE";
+    QString margin = {}, totalMargin = {}; // what is left of the amount that was charged
+    QString side = {};                     // before the header's BMBM and CKBM
+};
+
+// A transfer arrived at its price, which stays: only the sender's stock changes.
+const QList<CostedKind> costedKinds = {{"销售出库单", "XSD", -1, "CBJJ", "XSCB", "ZCB", "XSML", "ZML"},
+                                       {"销售退货单", "XTD", 1, "CBJJ", "XSCB", "ZCB", "XSML", "ZML"},
+                                       {"调拨单", "DBD", -1, "CBJJ", "DBCB", "ZCB", "DBCE", "ZCE", "DC"},
+                                       {"报损单", "BSD", -1},
+                                       {"报溢单", "BYD", 1},
+                                       {"盘点单", "PDD", 1},
+                                       {"期初库存单", "QCKCD", 1}};
+
+const QString documentChanged = "该单已被其他用户修改，请重新汇总！";
+
+const CostedKind& costedKind(const QString& title) {
+    const auto found = std::ranges::find(costedKinds, title, &CostedKind::title);
+    if (found == costedKinds.end())
+        throw Failure("[重摊成本]仅适用于销售出库单.销售退货单.调拨单.报损单.报溢单.盘点单及期初库存单！");
+    return *found;
+}
+
+void requireRecostable(const CostedKind& kind, const Dataset& header) {
+    if (header.isEmpty() || !header.at(0).flag("SH"))
+        throw Failure(documentChanged);
+    if (kind.code != "QCKCD" && !header.at(0).isEmpty("PZH"))
+        throw Failure("该单据已记帐,不能再重新分摊成本！");
+}
+
+void shift(const Row& row, const QString& amount, const QString& margin, double saved) {
+    row.set(amount, RoundMoney(row.number(amount) - saved));
+    if (!margin.isEmpty())
+        row.set(margin, RoundMoney(row.number(margin) + saved));
+    refuse(rangeRefusal("金额", row.number(amount)));
+}
+
+StockMove moveOf(const CostedKind& kind, const RowView& header, const RowView& line, double saved) {
+    const RowView& place = line.has("CKBM") ? line : header;
+    StockMove move{OwningDeptCode(header.text(kind.side + "BMBM")), place.text(kind.side + "CKBM"),
+                   place.text(kind.side + "CKMC"), line.text("YPBM"), line.text("SCPH")};
+    move.value = -kind.sign * saved;
+    return move.unguarded();
+}
+
+} // namespace
+
+void Recosting::check() const {
+    const CostedKind& is = costedKind(kind);
+    requireRecostable(is, keyedRows(database(), is.code + "_ZB", {{number}}));
+}
+
+void Recosting::apply(double cost) const {
+    const CostedKind& is = costedKind(kind);
+    if (cost < 0)
+        throw Failure("[成本均价]不能为负数！");
+    database().write([&](Transaction& transaction) {
+        Dataset header = lockedRows(transaction, is.code + "_ZB", {{number}});
+        requireRecostable(is, header);
+        Condition wanted{"ID = ? and YPBM = ?", {number, drug}};
+        if (!batch.isEmpty())
+            wanted += Condition{"SCPH = ?", {batch}};
+        Dataset lines;
+        lines.open(transaction.database(), is.code + "_MX", wanted.sql, wanted.values);
+        if (lines.isEmpty())
+            throw Failure(documentChanged);
+
+        const bool keepsStock = costMethodOf(drug) != "N";
+        QList<StockMove> moves;
+        for (int i = 0; i < lines.count(); ++i) {
+            const Row line = lines.at(i);
+            const double saved = RoundMoney(line.number(is.amount) - RoundMoney(line.number("SL") * cost));
+            line.set(is.price, cost);
+            shift(line, is.amount, is.margin, saved);
+            shift(header.at(0), is.total, is.totalMargin, saved);
+            const StockMove move = moveOf(is, header.at(0), line, saved);
+            // Rows without a storehouse are reservations.
+            if (keepsStock && line.text("CB") != "N" && !move.storehouse.isEmpty())
+                moves << move;
+        }
+        postStock({transaction, Posting::Audit}, moves, {});
+        lines.apply(transaction);
+        header.apply(transaction);
+    });
+}

@@ -1,0 +1,188 @@
+#include "reports/stock/movements.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Side { In, Out };
+
+// Columns are those of the header Z and of the line M.
+struct MovementKind {
+    int rank;
+    QString title, code;
+    QString column; // where its sums stand
+    Side side;
+    QString department = "Z.BMBM", storehouse = "Z.CKBM";
+    QString quantity = "M.SL", price = "M.DJ", amount = "M.JE";
+    QString condition = {};
+    QString summary = "'-' || Z.BMMC", handler = "Z.JBRMC";
+    bool onHeader = false; // the drug stands there, not on lines
+    bool byDay = false;
+
+    QString drugTable() const { return code + (onHeader ? "_ZB" : "_MX"); }
+    QString tables() const { return QString("%1_ZB Z join %2 M on M.ID = Z.ID").arg(code, drugTable()); }
+};
+
+// With a partner, each line from a storehouse of its own.
+MovementKind traded(MovementKind kind) {
+    kind.storehouse = "M.CKBM";
+    kind.summary = "'-' || Z.DWMC";
+    return kind;
+}
+
+MovementKind sold(MovementKind kind) {
+    kind.price = "M.CBJJ";
+    kind.amount = "M.XSCB";
+    kind.byDay = true;
+    return traded(kind);
+}
+
+// clang-format off
+const QList<MovementKind> kinds = {
+    {.rank = 1, .title = "期初库存单", .code = "QCKCD", .column = "QC", .side = In,
+     .storehouse = "M.CKBM", .handler = "''"},
+    traded({2, "采购入库单", "RKD", "RK", In}),
+    {3, "拆零单", "CLD", "CR", In},
+    {.rank = 4, .title = "组装单", .code = "ASS", .column = "ZR", .side = In, .onHeader = true},
+    sold({5, "销售退货单", "XTD", "XT", In}),
+    {.rank = 6, .title = "调拨单", .code = "DBD", .column = "DR", .side = In,
+     .department = "Z.DRBMBM", .storehouse = "Z.DRCKBM", .condition = "Z.YS = 'T'",
+     .summary = "'-从[' || Z.DCBMMC || ']调入'"},
+    {7, "报溢单", "BYD", "BY", In},
+    sold({8, "销售出库单", "XSD", "XS", Out}),
+    traded({9, "采购退货单", "THD", "TH", Out}),
+    {.rank = 10, .title = "盘点单", .code = "PDD", .column = "PY", .side = In, .condition = "M.SL > 0"},
+    {.rank = 10, .title = "盘点单", .code = "PDD", .column = "PK", .side = Out,
+     .quantity = "-M.SL", .amount = "-M.JE", .condition = "coalesce(M.SL, 0) <= 0"},
+    {11, "报损单", "BSD", "BS", Out},
+    {.rank = 12, .title = "拆零单", .code = "CLD", .column = "CC", .side = Out, .onHeader = true},
+    {13, "组装单", "ASS", "ZC", Out},
+    {.rank = 14, .title = "调拨单", .code = "DBD", .column = "DC", .side = Out,
+     .department = "Z.DCBMBM", .storehouse = "Z.DCCKBM", .price = "M.CBJJ", .amount = "M.DBCB",
+     .summary = "'-调出至[' || Z.DRBMMC || ']'"},
+    {.rank = 15, .title = "库存调整单", .code = "TZD", .column = "", .side = Out,
+     .quantity = "0", .price = "null"},
+};
+// clang-format on
+
+Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
+    Condition where{"Z.SH = 'T'", {}};
+    where += periodCondition("Z.RQ", days);
+    where += inDepartments(asked, kind.department);
+    where += sameAs(asked, "CKBM", kind.storehouse);
+    where += Condition{kind.condition, {}};
+    return where;
+}
+
+Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
+    Condition where = conditionOf(kind, asked, days);
+    where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
+    where += sameAs(asked, "SCPH", "M.SCPH");
+    return FormDM->MainConnection->selectMany(
+        QString("select cast(Z.RQ as text) as MOMENT, Z.ID, Z.ZY || %1 as ZY, M.SCPH, %2 as SL, %3 as DJ, "
+                "%4 as JE, %5 as JBRMC from %6 where %7")
+            .arg(kind.summary, kind.quantity, kind.price, kind.amount, kind.handler, kind.tables(),
+                 where.sql),
+        where.values, "RKD_ZB");
+}
+
+Movement movementOf(const MovementKind& kind, const RowView& line) {
+    const QString moment = line.text("MOMENT").left(kind.byDay ? 10 : 19);
+    return {.moment = moment.size() > 10 ? moment : moment + " 00:00:00",
+            .rank = kind.rank,
+            .kind = kind.title,
+            .number = line.text("ID"),
+            .batch = line.text("SCPH"),
+            .summary = line.text("ZY"),
+            .handler = line.text("JBRMC"),
+            .increases = kind.side == In,
+            .moved = {line.number("SL"), line.number("JE")},
+            .price = kind.column.isEmpty() ? std::nullopt : std::optional(line.number("DJ"))};
+}
+
+QList<MovementSum> sumsOf(const MovementKind& kind, const ReportRequest& asked, const Period& days,
+                          bool isOpening) {
+    const Condition where = conditionOf(kind, asked, days);
+    const Dataset found = FormDM->MainConnection->selectMany(
+        QString("select M.YPBM, sum(%1) as SL, sum(%2) as JE from %3 where %4 group by M.YPBM")
+            .arg(kind.quantity, kind.amount, kind.tables(), where.sql),
+        where.values);
+    QList<MovementSum> sums;
+    for (int i = 0; i < found.count(); ++i)
+        if (const Holding moved{found.at(i).number("SL"), found.at(i).number("JE")}; moved != Holding())
+            sums << MovementSum{found.at(i).text("YPBM"), kind.column, isOpening, kind.side == In, moved};
+    return sums;
+}
+
+} // namespace
+
+Holding& Holding::operator+=(const Holding& more) {
+    return *this = {snapped(quantity + more.quantity), snapped(amount + more.amount)};
+}
+
+Holding Holding::operator-(const Holding& less) const {
+    return {snapped(quantity - less.quantity), snapped(amount - less.amount)};
+}
+
+std::optional<double> Holding::cost() const {
+    if (quantity <= 0.0001)
+        return {};
+    return RoundDecimals(FormDM->PriceDecimals, amount / quantity);
+}
+
+QDate computationStart(const Period& asked) {
+    const QDate newYear(asked.to.year(), 1, 1);
+    const Condition inYear = periodCondition("RQ", {newYear, QDate(newYear.year(), 12, 31)});
+    if (!FormDM->MainConnection
+             ->value("select 1 from QCKCD_ZB where SH = 'T' and " + inYear.sql + " limit 1", inYear.values)
+             .isValid())
+        return {1899, 1, 1};
+    if (asked.from.year() != newYear.year())
+        throw NoAnswer("日期范围不能跨年度！");
+    return newYear;
+}
+
+QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {
+    QList<Movement> movements;
+    for (const MovementKind& kind : kinds) {
+        const Dataset lines = linesOf(kind, asked, days);
+        for (int i = 0; i < lines.count(); ++i)
+            movements << movementOf(kind, lines.at(i));
+    }
+    std::ranges::stable_sort(movements, [](const Movement& a, const Movement& b) {
+        return std::tie(a.moment, a.rank, a.number, a.batch) < std::tie(b.moment, b.rank, b.number, b.batch);
+    });
+    return movements;
+}
+
+QStringList movedBatches(const QString& drug) {
+    Database& database = *FormDM->MainConnection;
+    if (database.value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString() == "M")
+        return {};
+    QStringList selects;
+    for (const MovementKind& kind : kinds)
+        selects << QString("select SCPH from %1 where YPBM = ? and SCPH <> ''").arg(kind.drugTable());
+    selects.removeDuplicates();
+    const Dataset found =
+        database.select(selects.join(" union ") + " order by 1", QVariantList(selects.size(), drug));
+    QStringList batches;
+    for (int i = 0; i < found.count(); ++i)
+        batches << found.at(i).text("SCPH");
+    return batches;
+}
+
+QList<MovementSum> movementSums(const ReportRequest& asked) {
+    const QDate start = computationStart(asked.period);
+    // An opening stock is one whatever its day.
+    QList<MovementSum> sums =
+        sumsOf(kinds.first(), asked, {start, QDate(asked.period.to.year(), 12, 31)}, true);
+    for (qsizetype i = 1; i < kinds.size(); ++i) {
+        sums += sumsOf(kinds[i], asked, {start, asked.period.from.addDays(-1)}, true);
+        sums += sumsOf(kinds[i], asked, asked.period, false);
+        asked.progress(i, kinds.size());
+    }
+    return sums;
+}

@@ -1,0 +1,47 @@
+#pragma once
+#include "core/data/dataset.h"
+#include "reportframe/request.h"
+
+// What the audited documents say about the stock, at the place BMBM and CKBM of a request.
+
+// The day from which balances at the period's end are computed. An opening stock carries all that was before
+// its year, so a period that reaches back beyond it is refused.
+QDate computationStart(const Period& asked);
+
+struct Holding {
+    double quantity = 0, amount = 0;
+
+    Holding& operator+=(const Holding& more);
+    Holding operator-(const Holding& less) const;
+    bool operator==(const Holding&) const = default;
+    std::optional<double> cost() const; // of one unit; none when there is nothing
+};
+
+// --- line by line
+
+struct Movement {
+    QString moment; // as text; sales and their returns count from the start of their day
+    int rank;       // of its kind: orders those of one moment
+    QString kind, number, batch, summary, handler;
+    bool increases;
+    Holding moved;
+    std::optional<double> price; // none where only an amount moves
+
+    Holding change() const { return increases ? moved : Holding() - moved; }
+};
+
+// Those of the drug YPBM and the batch SCPH on these days, in their order.
+QList<Movement> movementsOf(const ReportRequest& asked, const Period& days);
+// The batches that any kind names for a drug; none for one that is kept without batches.
+QStringList movedBatches(const QString& drug);
+
+// --- summed by drug
+
+struct MovementSum {
+    QString drug;
+    QString column; // "RK", "XS" …; empty for adjustments of cost
+    bool isOpening; // it belongs to the stock that the period begins with
+    bool increases;
+    Holding moved;
+};
+QList<MovementSum> movementSums(const ReportRequest& asked);

@@ -1,0 +1,11 @@
+#pragma once
+#include "documents/lockedrows.h"
+
+// Finds rows by the keyText() of one field, where a search for each of thousands of lines would take too
+// long.
+inline QHash<QString, Row> rowsByKey(Dataset& rows, const char* field) {
+    QHash<QString, Row> found;
+    for (int i = 0; i < rows.count(); ++i)
+        found.insert(keyText({rows.at(i).text(field)}), rows.at(i));
+    return found;
+}

@@ -1,0 +1,79 @@
+// Opening documents and counts, as those see them who read their tables.
+#include "stock/opening/opening.h"
+
+#include "demonstration/acting.h"
+#include "ledger/books/balances.h"
+#include "ledger/books/vouchergenerator.h"
+#include "ledger/books/voucherrules.h"
+#include "sales/consumption.h"
+#include "sales/overdue.h"
+#include "settlement/opendocuments.h"
+#include "stock/counting/costadjustment.h"
+#include "stock/counting/stocktaking.h"
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct Beginning : DocumentTest {
+    void open(const QList<std::pair<QString, double>>& items) {
+        OpeningPartnerBalances balances;
+        balances.startNew();
+        for (const auto& [kind, amount] : items) {
+            const Row line = balances.appendLine();
+            enterCells(balances, line, {{"DWBM", "Q9"}, {"KXLX", kind}, {"YJS", amount}, {"BMBM", "01"}});
+            line.set("JBRMC", "张三");
+        }
+        ASSERT_EQ(audit(balances), "");
+    }
+};
+INSTANTIATE_ON_BOTH(Beginning);
+
+TEST_P(Beginning, DebtsAndPointsAreFoundBySettlementSalesAndLedgers) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('Q9', '老客户', 3)");
+    open({{"应收账款", 100}, {"会员积分", 30}, {"会员充值", 50}});
+    open({{"应收账款", 20}});
+    const QDate today = FormDM->BusinessDate;
+    EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = 'Q9'").toDouble(), 120);
+    EXPECT_EQ(openDocuments({"Q9", "01", today, {Balance::Receivable}}).sum("WJS"), 120);
+    EXPECT_EQ(overdueRecords("Q9").sum("WJS"), 120);
+    EXPECT_TRUE(consumptionOf("Q9").points.last().contains("30.00"));
+
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    accounts.pull("应收账款");
+    accounts.pull("预收账款");
+    EXPECT_EQ(accounts.trialBalance().difference, 70);
+    ASSERT_EQ(audit(accounts), "");
+    EXPECT_EQ(openingAt(today).yearStart.value("1131").debit, 120);
+    EXPECT_EQ(openingAt(today, {"1131", "DW", {"Q9"}}).yearStart.value("1131").debit, 120);
+}
+
+TEST_P(Beginning, TheInventoryAccountFollowsOpeningCountAndAdjustment) {
+    OpeningStock opening;
+    opening.startNew();
+    enterLine(opening, "M1", {{"SL", 3}, {"JE", 10}});
+    ASSERT_EQ(audit(opening), "");
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    accounts.pull("库存商品");
+    ASSERT_EQ(audit(accounts), "");
+    Stocktaking count;
+    count.startNew();
+    enterLine(count, "M1", {{"SPSL", 0}, {"DJ", 3.33}});
+    ASSERT_EQ(audit(count), "");
+    CostAdjustment adjustment;
+    adjustment.startNew();
+    ASSERT_EQ(audit(adjustment), "");
+
+    const QDate today = FormDM->BusinessDate;
+    VoucherNumbers numbers(VoucherWriter::Generator, today);
+    for (const char* kind : {"PDD", "TZD"})
+        makeVouchers(*voucherRule(kind), "单据", today, numbers);
+    run->execute("update JZPZ_ZB set SH = 'T'");
+    EXPECT_EQ(openingAt(today).yearStart.value("1243").debit, 10);
+    EXPECT_EQ(movements(today, today.addDays(1), {}).value("1243").credit, 10);
+    EXPECT_EQ(stock("M1", "").number("KCJE"), 0);
+    EXPECT_EQ(unaudit(count), "该单已记帐，取消审核前，请先反记帐(编制)！");
+}
+
+} // namespace
