@@ -22,8 +22,8 @@ Dataset receiptLines(const ReportRequest& asked) {
     where += asked.value("ByName") == "T" ? anyContains({"M.YPMC"}, asked.names.value("YPBM"))
                                           : Condition{"M.YPBM = ?", {asked.value("YPBM")}};
     return FormDM->MainConnection->selectMany(
-        "select Z.ID, Z.RQ, Z.BMMC, Z.DWMC, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE from " + linesOf("RKD") +
-            " where " + where.sql + " order by M.DJ, Z.RQ, Z.ID",
+        "select Z.ID, date(Z.RQ) as RQ, Z.BMMC, Z.DWMC, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE from " +
+            linesOf("RKD") + " where " + where.sql + " order by M.DJ, Z.RQ, Z.ID",
         where.values, "RKD_MX");
 }
 

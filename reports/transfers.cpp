@@ -94,11 +94,12 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
         Condition where = transferred(ownSide, asked);
         where += sameAs(asked, "DJID", "Z.ID");
         where += sameAs(asked, "YPBM", "M.YPBM");
-        return FormDM->MainConnection->selectMany("select Z.ID, Z.RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, "
-                                                  "M.SCCJ, M.SCPH, M.YXQZ, M.JLDW, M.SL, M.DJ, M.JE, "
-                                                  "Z.DCBMMC, Z.DRBMMC, Z.JBRMC, Z.ZDR, Z.SHR" +
-                                                      lines + where.sql + " order by Z.ID, M.XH",
-                                                  where.values, "DBD_MX");
+        return FormDM->MainConnection->selectMany(
+            "select Z.ID, date(Z.RQ) as RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, "
+            "M.SCCJ, M.SCPH, M.YXQZ, M.JLDW, M.SL, M.DJ, M.JE, "
+            "Z.DCBMMC, Z.DRBMMC, Z.JBRMC, Z.ZDR, Z.SHR" +
+                lines + where.sql + " order by Z.ID, M.XH",
+            where.values, "DBD_MX");
     };
     return report;
 }

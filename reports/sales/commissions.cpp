@@ -131,6 +131,7 @@ ReportDefinition analysisOf(const CodeName& employee, const ReportRequest& asked
             .rows = [=](const ReportRequest&) { return earnedByLine(asked, employee.code); },
             .firstRows = noLines,
             .costColumns = "[LR][TCE_LR]",
+            .frozenColumns = 5,
             .legend = header,
             .header = [header](const ReportRequest&) { return header; }};
 }

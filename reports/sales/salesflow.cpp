@@ -10,12 +10,12 @@ Dataset buyers(const ReportRequest& asked) {
     where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
     if (asked.value("SCPH") != "全部")
         where += sameAs(asked, "SCPH", "M.SCPH");
-    return FormDM->MainConnection->selectMany(
-        "select Z.ID, Z.RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE, M.XSCB, "
-        "M.XSML, Z.BMMC from " +
-            linesOf("XSD") + " join BM_WLDW W on W.BM = Z.DWBM where " + where.sql +
-            " order by Z.RQ desc, Z.ID desc",
-        where.values, "XSD_MX");
+    return FormDM->MainConnection->selectMany("select Z.ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, "
+                                              "W.SJ, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE, M.XSCB, "
+                                              "M.XSML, Z.BMMC from " +
+                                                  linesOf("XSD") + " join BM_WLDW W on W.BM = Z.DWBM where " +
+                                                  where.sql + " order by Z.RQ desc, Z.ID desc",
+                                              where.values, "XSD_MX");
 }
 
 void offerSoldBatches(ReportForm& form) {

@@ -14,6 +14,11 @@ Condition soldLittle(const ReportRequest& asked) {
     return {QString("(X.XS_SL is null or round(X.XS_SL, 4) %1 ?)").arg(relation == "<" ? "<" : "<="), limit};
 }
 
+QList<GridColumn> columns() {
+    return drugsWith({quantityColumn("XS_SL", "销售数量"), quantityColumn("KC_SL", "库存数量"),
+                      amountColumn("KC_JE", "库存金额")});
+}
+
 Dataset slowDrugs(const ReportRequest& asked) {
     Condition held{"KCSL > 0", {}};
     held += inDepartments(asked, "BMBM");
@@ -24,12 +29,16 @@ Dataset slowDrugs(const ReportRequest& asked) {
                           held.sql + " group by YPBM";
     const QString sales = "select M.YPBM, sum(M.SL) as XS_SL from " + linesOf("XSD") + " where " + sold.sql +
                           " group by M.YPBM";
-    return FormDM->MainConnection->selectMany(
+    const Dataset found = FormDM->MainConnection->selectMany(
         "select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, X.XS_SL, K.KC_SL, K.KC_JE "
         "from BM_YP Y join (" +
             stock + ") K on K.YPBM = Y.BM left join (" + sales + ") X on X.YPBM = Y.BM where " + where.sql +
             " order by Y.LB, Y.BM",
         held.values + sold.values + where.values);
+    Dataset rows = emptyRows(columns());
+    for (int i = 0; i < found.count(); ++i)
+        rows.append().copyFrom(found.at(i));
+    return rows;
 }
 
 } // namespace
@@ -49,8 +58,7 @@ ReportDefinition slowMovers() {
                     if (field == "XL" && !IsNumber(form.request().value(field)))
                         form.ask(field, "0");
                 },
-            .columns = drugsWith({quantityColumn("XS_SL", "销售数量"), quantityColumn("KC_SL", "库存数量"),
-                                  amountColumn("KC_JE", "库存金额")}),
+            .columns = columns(),
             .rows = slowDrugs,
             .sortable = true,
             .hint = picturesHint,

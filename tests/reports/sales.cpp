@@ -1,16 +1,11 @@
-#include "core/print/layouts.h"
-#include "core/print/printing.h"
 #include "core/ui/choicebox.h"
-#include "core/ui/dialogs.h"
 #include "core/ui/gridprint.h"
 #include "reports/documentreports.h"
 #include "reports/sales/salesreports.h"
 #include "tests/reports/posted.h"
 
-#include <QCheckBox>
-#include <QDialog>
+#include <QAbstractButton>
 #include <QLineEdit>
-#include <QRadioButton>
 #include <QTest>
 
 namespace {
@@ -157,6 +152,7 @@ TEST_P(SalesReports, ABatchIsFollowedToItsBuyers) {
     EXPECT_EQ(form.findChild<ChoiceBox*>("ComboBox2")->count(), 3);
     form.run();
     EXPECT_EQ(column(form.rows(), "ID"), "S3 S2");
+    EXPECT_EQ(form.grid()->cellText(0, "RQ"), today.toString(Qt::ISODate));
     EXPECT_EQ(column(rowsOf(salesFlow(), {{"SCPH", "S2"}}), "ID"), "S2");
     QTest::keyClick(form.findChild<DataGrid*>("DBGridEh_YP"), Qt::Key_Down);
     EXPECT_EQ(form.findChild<ChoiceBox*>("ComboBox2")->count(), 1);
@@ -216,6 +212,25 @@ TEST_P(SalesReports, TakingsHaveAColumnForEveryMethodThatOccurs) {
     click(form, "按审核人汇总");
     EXPECT_TRUE(form.rows().isEmpty());
     EXPECT_EQ(ReportForm(salesTakings()).grid()->caption("MC"), "制单人");
+}
+
+TEST_P(SalesReports, AFormatIsToldPeriodFiltersAndTheTitlesOfTheGrouping) {
+    ReportForm form(salesSummary());
+    form.ask("BMBM", "02");
+    form.run();
+    const Report byDay = form.report();
+    const QString day = today.toString(Qt::ISODate);
+    EXPECT_EQ(PageValues(byDay, 0).text("查询条件"),
+              QString("开单日期:%1 00:00:00至%1 23:59:59　部门：分店").arg(day));
+    EXPECT_TRUE(PageValues(byDay, 0).isHidden("MC"));
+
+    auto* grouping = form.findChild<ChoiceBox*>("ComboBox1");
+    grouping->setCurrentText("客户");
+    grouping->finishEntry();
+    form.run();
+    const Report byCustomer = form.report();
+    EXPECT_FALSE(PageValues(byCustomer, 0).isHidden("MC"));
+    EXPECT_EQ(PageValues(byCustomer, 0).text("编码标题"), "客户编码");
 }
 
 TEST_P(SalesReports, CostReachesNeitherScreenNorPaperWithoutTheRight) {
