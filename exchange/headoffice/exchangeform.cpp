@@ -28,6 +28,7 @@ ExchangeForm::ExchangeForm(QWidget* parent) : QWidget(parent), pages_(new QTabWi
     middle->addWidget(pages_, 1);
     auto* column = new QVBoxLayout(this);
     column->addLayout(middle, 1);
+    (new CommandBar(this))->hide(); // it gives the buttons their Alt keys before the main menu
     EnterAsTab(this);
 }
 
