@@ -337,7 +337,12 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
         Dataset rows = from_.rows(table.name, where);
         transaction.database().execute("delete from " + Catalogue::instance().table(table.name)->name);
-        to_.insert(table.name, allRows(rows));
+        const QList<Row> all = allRows(rows);
+        constexpr int atOnce = 400;
+        for (int first = 0; first < all.size(); first += atOnce) {
+            watch_.progress((done_ + double(first) / all.size()) / steps_);
+            to_.insert(table.name, all.mid(first, atOnce));
+        }
         return {.count = rows.count()};
     });
 }
