@@ -18,6 +18,8 @@ struct Month : RunOnBothDatabases {
                 EXPECT_GT(figure("select count(*) from " + table.name + " where SH = 'T'"), 0)
                     << qPrintable(table.name);
             }
+        // A prescription is never audited, but sold.
+        EXPECT_GT(figure("select count(*) from CFD_ZB where YY = 'T'"), 0);
     }
     void expectAllBooked() {
         for (const VoucherRule& rule : voucherRules())

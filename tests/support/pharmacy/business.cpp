@@ -17,6 +17,7 @@
 #include "purchase/orders/purchaseorder.h"
 #include "purchase/returns/purchasereturn.h"
 #include "sales/orders/salesorder.h"
+#include "sales/prescriptions/prescription.h"
 #include "sales/replenishment/replenishment.h"
 #include "sales/salepayment.h"
 #include "sales/salesreturn.h"
@@ -193,19 +194,47 @@ void payAtCounter(Hands& hands, Sale& sale) {
     payment.finish();
 }
 
-void sellAtCounter(Hands& hands) {
+Sale& startAtCounter(Hands& hands) {
     auto& sale = hands.start<Sale>();
     sale.options.atCounter = true;
     sale.startNew();
+    return sale;
+}
+
+void finishAtCounter(Hands& hands, Sale& sale) {
+    checkOut(sale, hands.asker, [&] {
+        payAtCounter(hands, sale);
+        return true;
+    });
+}
+
+void sellAtCounter(Hands& hands) {
+    Sale& sale = startAtCounter(hands);
     if (hands.oneIn(2))
         sale.enterPartner(hands.oneOf(members), false, hands.asker);
     enterDrugs(hands, sale, 3);
     if (hands.oneIn(3))
         enterLine(sale, hands.oneOf({bag, service}));
-    checkOut(sale, hands.asker, [&] {
-        payAtCounter(hands, sale);
-        return true;
+    finishAtCounter(hands, sale);
+}
+
+void dispense(Hands& hands) {
+    Prescription paper(hands.oneOf(members));
+    paper.startNew();
+    enterHeader(paper, {{"CFLY", "江州市人民医院"},
+                        {"CFLX", "西药处方"},
+                        {"CFYS", "沈立新"},
+                        {"TPRY", "赵强"},
+                        {"ZDJG", "高血压"}});
+    enterCells(paper, paper.appendLine(),
+               {{"YPBM", "01030002"}, {"SL", hands.any(1, 2)}, {"YFYL", "每日一次"}});
+    paper.save();
+    actAs("0002", FormDM->MainConnection->now(), [&] {
+        paper.advance(StateChange::verdict({FormDM->UserName, true, "用法用量适宜"}));
     });
+    Sale& sale = startAtCounter(hands);
+    sale.takePrescription(paper.number(), hands.asker);
+    finishAtCounter(hands, sale);
 }
 
 // The consulting room sells from the shop's stock.
@@ -514,6 +543,7 @@ const QList<Business>& allBusiness() {
         {"THD", 6, returnToSupplier},
         {"XSD at the counter", 40, sellAtCounter},
         {"XSD", 14, sellBySlip},
+        {"CFD", 3, dispense},
         {"XDD", 6, takeOrder},
         {"XSD of an order", 7, deliverOrder},
         {"XTD", 10, takeSaleBack},
