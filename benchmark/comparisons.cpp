@@ -1,30 +1,19 @@
 // How many times as long as the bare SQL for the same rows the engine takes.
 #include "benchmark/bare.h"
 #include "benchmark/measurement.h"
+#include "benchmark/selling.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/ui/periodbar.h"
 #include "demonstration/acting.h"
 #include "purchase/goodsreceipt.h"
 #include "reports/documentreports.h"
-#include "sales/salepayment.h"
 
 namespace {
 
 struct Comparison {
     double engine, bare; // milliseconds
 };
-
-QStringList bestStockedDrugs(int count) {
-    const Dataset found = FormDM->MainConnection->select(
-        "select YPBM from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and Y.CB_FLAG = 'A' and "
-        "Y.YPLX like '%非处方药' group by YPBM order by max(KYSL) desc, YPBM limit ?",
-        {FormDM->UserDeptCode, count});
-    QStringList drugs;
-    for (int i = 0; i < found.count(); ++i)
-        drugs << found.at(i).text("YPBM");
-    return drugs;
-}
 
 // Both in turns, so that whatever else keeps the machine busy delays both.
 Comparison compare(int rounds, const std::function<void()>& prepare, const std::function<void()>& engine,
@@ -140,11 +129,7 @@ Comparison compareSales(const AccountSet& set) {
             for (int i = 0; i < 5; ++i)
                 sale.enterDrug(drugs[round * 5 + i], DrugEntry::Scanned, asker);
             ++round;
-            SalePayment payment(sale);
-            const Row line = payment.lines.find({{"LX", int(PaidBy::Cash)}});
-            line.set("SK", payment.due());
-            payment.amountChanged(line);
-            payment.finish();
+            payInCash(sale);
         },
         [&] { sale.post(Posting::Audit, asker); },
         [&] { sellByHand(bare, sale, NextDocumentNumber("XSD")); });
@@ -187,7 +172,7 @@ void printRatio(const char* name, const Comparison& times, double limit) {
 void measure(const AccountSet& set) {
     printRatio("sales summary over a million lines", compareSummaries(set), 1.3);
     printRatio("counter sale of 5 lines, saved and posted", compareSales(set), 2);
-    printRatio("audit of a goods receipt of 500 lines", compareReceipts(set), 2);
+    printRatio("audit of a goods receipt of 500 lines", compareReceipts(set), 1.8);
 }
 
 const Measurement measurement("comparisons", measure);

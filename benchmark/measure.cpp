@@ -3,14 +3,12 @@
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/ui/look.h"
-#include "counter/countersaleform.h"
 #include "programs/areas.h"
 #include "reportframe/reportform.h"
 #include "session/loginform.h"
 #include "session/program.h"
 #include "shell/mainform.h"
 
-#include <QLineEdit>
 #include <QProcess>
 #include <QTest>
 
@@ -21,32 +19,6 @@ namespace {
 void openLargeSet() {
     openAccountSet(accountSets().constFirst());
     logInAsAdministrator();
-}
-
-// From the Enter of a scan until the drug is on the screen.
-double scanAtTheCounter() {
-    const Dataset drugs = FormDM->MainConnection->select(
-        "select distinct y.TM from BM_YP y join KC_KCDTB k on k.YPBM = y.BM where k.KYSL > 5 and k.BMBM = ? "
-        "and y.TM <> '' and y.YPLX like '%非处方药' order by y.TM limit 4000",
-        {FormDM->UserDeptCode});
-    TFormXS_XSD_POS form(nullptr);
-    form.setAttribute(Qt::WA_DeleteOnClose, false);
-    form.resize(1366, 768);
-    form.show();
-    form.begin({});
-    QCoreApplication::processEvents();
-    auto* scan = form.findChild<QLineEdit*>("Edit_Codebar");
-    QList<double> waits;
-    for (int i = 0; i < 40; ++i) {
-        scan->setText(drugs.at(i * drugs.count() / 40).text("TM"));
-        waits << milliseconds([&] {
-            QTest::keyClick(scan, Qt::Key_Return);
-            QCoreApplication::processEvents();
-        });
-    }
-    if (form.document().lines.count() != waits.size())
-        throw Failure("Not every scan made a line.");
-    return median(waits);
 }
 
 // What a program of its own answers once it got so far; it is ended then.
@@ -121,13 +93,15 @@ int runToReport(const QString& folder) {
 const Measurement basics("basics", [](const AccountSet&) {
     print("start to login window", startToLogin() / 1000, 1, "s");
     print("Ledgerwell with 100,000 stock rows open", answerOf("report"), 250, "MB");
-    print("scan to shown line at the counter", scanAtTheCounter(), 30, "ms");
 });
 
 int measure(const QString& folder, const QStringList& names) {
+    QStringList known;
+    for (const auto& [name, run] : Measurement::all())
+        known << name;
     for (const QString& name : names)
-        if (!Measurement::all().contains(name))
-            throw Failure("There is no measurement \"" + name + "\".");
+        if (!known.contains(name))
+            throw Failure("There is no subject \"" + name + "\", only: " + known.join(' '));
     TFormDM context(folder);
     openLargeSet();
     for (const auto& [name, run] : Measurement::all())
@@ -144,7 +118,7 @@ int main(int argc, char** argv) try {
     registerAreas();
     const QStringList words = program.arguments();
     if (words.size() < 2) {
-        std::fprintf(stderr, "Usage: bench_measure FOLDER [MEASUREMENT...]\nwith the account set that "
+        std::fprintf(stderr, "Usage: bench_measure FOLDER [SUBJECT...]\nwith the account set that "
                              "bench_data made there.\n");
         return 2;
     }

@@ -56,3 +56,25 @@ double usualWait(int rounds, const std::function<void()>& act, const std::functi
     }
     return median(waits);
 }
+
+void Slowest::print(const char* name, double limitSeconds) const {
+    if (waits_.empty())
+        throw Failure(QString("Nothing was measured for \"%1\".").arg(name));
+    QStringList named;
+    for (const auto& [wait, what] : waits_)
+        if (named.size() < 3 || qEnvironmentVariableIsSet("BENCH_ALL"))
+            named << QString("%1 %2").arg(what).arg(wait / 1000, 0, 'f', 2);
+    ::print(name, waits_.begin()->first / 1000, limitSeconds, "s",
+            QString("of %1: %2").arg(waits_.size()).arg(named.join(", ")));
+}
+
+QStringList bestStockedDrugs(int count) {
+    const Dataset found = FormDM->MainConnection->select(
+        "select YPBM from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and Y.CB_FLAG = 'A' and "
+        "Y.YPLX like '%非处方药' group by YPBM order by max(KYSL) desc, YPBM limit ?",
+        {FormDM->UserDeptCode, count});
+    QStringList drugs;
+    for (int i = 0; i < found.count(); ++i)
+        drugs << found.at(i).text("YPBM");
+    return drugs;
+}

@@ -1,5 +1,6 @@
 #include "benchmark/data/largeset.h"
 
+#include "benchmark/data/lastyear.h"
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-constexpr int Drugs = 50'000, Members = 10'000, Lines = 1'000'000;
+constexpr int Drugs = 50'000, Members = 50'000, Lines = 1'000'000;
 constexpr int SalesADay = 411, ReceiptDays = 10;
 constexpr int SaleSizes[] = {1, 2, 3, 3, 4, 7}; // lines of six sales in a row
 
@@ -28,6 +29,7 @@ public:
         makeMembers();
         storeSales();
         storeStock();
+        addLastYear(database_);
         Catalogue::instance().upgrade(database_); // brings the indexes back
         if (isServer_)
             database_.execute("vacuum analyze");
@@ -74,7 +76,7 @@ void Generator::prepare() {
         database_.execute("pragma cache_size = -400000");
     }
     // Sorted once at the end they take a fraction of the time.
-    for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS"})
+    for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS", "JZPZ_ZB", "JZPZ_MX"})
         for (int i = 1; i <= Catalogue::instance().table(table)->indexes.size(); ++i)
             database_.execute(QString("drop index %1_%2").arg(table).arg(i));
 }
@@ -161,7 +163,7 @@ void Generator::chooseSales() {
         FormDM->NumberingStation + "' || substr(cast(10001 + s.n % 411 / 5 as text), 2) as ID, " +
         after("d.opening", "s.n % 411 * 113") +
         " as RQ, y.BM as seller, y.MC as sellerName, "
-        "case when s.n % 5 < 2 then '301' || substr(cast(100000 + s.n / 5 * 37 % 10000 as text), 2) "
+        "case when s.n % 5 < 2 then '301' || substr(cast(100000 + s.n / 5 * 37 % 50000 as text), 2) "
         "else '40001' end as customer, "
         "case when s.n % 20 < 9 then '01' when s.n % 20 < 15 then '07' when s.n % 20 < 18 then '06' else "
         "'04' end "
@@ -311,11 +313,9 @@ void Generator::storeStock() {
 } // namespace
 
 AccountSet makeLargeAccountSet(NewAccountSet wanted) {
-    wanted.populate = [] { addBaseRows(FormDM->BusinessDate); };
-    const AccountSet set = createAccountSet(wanted);
-    openAccountSet(set);
-    logInAsAdministrator();
-    Generator(*FormDM->MainConnection).run();
-    FormDM->MainConnection.reset();
-    return set;
+    wanted.populate = [] {
+        addBaseRows(FormDM->BusinessDate);
+        Generator(*FormDM->MainConnection).run();
+    };
+    return createAccountSet(wanted);
 }

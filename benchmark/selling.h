@@ -1,0 +1,4 @@
+#pragma once
+#include "sales/sale.h"
+
+void payInCash(Sale& sale);
