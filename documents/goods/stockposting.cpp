@@ -26,21 +26,33 @@ QString shortest(double value) {
 // A stop holds for a batch in the whole department, so also for rows that are made later.
 class StoppedBatches {
 public:
-    explicit StoppedBatches(Database& database) : database_(database) {}
+    StoppedBatches(Database& database, const QList<StockMove>& moves) : database_(database), moves_(moves) {}
     bool has(const StockMove& move) {
-        if (!byDepartment_.contains(move.department)) {
-            const Dataset rows = database_.select("select YPBM, SCPH from KC_KCDTB where BMBM = ? and ZT = 1",
-                                                  {move.department});
-            QSet<QString>& stopped = byDepartment_[move.department];
-            for (int i = 0; i < rows.count(); ++i)
-                stopped << keyText({rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});
-        }
-        return byDepartment_[move.department].contains(keyText({move.drug, move.batch}));
+        if (!stopped_)
+            read();
+        return stopped_->contains(keyText({move.department, move.drug, move.batch}));
     }
 
 private:
+    // By drug: a department has a hundred thousand rows.
+    void read() {
+        stopped_.emplace();
+        for (qsizetype first = 0; first < moves_.size();) {
+            QVariantList drugs;
+            for (int left = groupOf(moves_.size() - first); left > 0; --left)
+                drugs << moves_[first++].drug;
+            const Dataset rows =
+                database_.select("select BMBM, YPBM, SCPH from KC_KCDTB where ZT = 1 and YPBM in (" +
+                                     QStringList(drugs.size(), "?").join(", ") + ")",
+                                 drugs);
+            for (int i = 0; i < rows.count(); ++i)
+                *stopped_ << keyText({rows.at(i).value("BMBM"), rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});
+        }
+    }
+
     Database& database_;
-    QHash<QString, QSet<QString>> byDepartment_;
+    const QList<StockMove>& moves_;
+    std::optional<QSet<QString>> stopped_;
 };
 
 void begin(const Row& row, const StockMove& move, StoppedBatches& stopped) {
@@ -128,7 +140,7 @@ void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& 
 
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
-    StoppedBatches stopped(database);
+    StoppedBatches stopped(database, moves);
     StockRows stock(rows, stopped);
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
@@ -155,7 +167,7 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
     for (const StockMove& move : moves)
         if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
-    StoppedBatches stopped(booking.database());
+    StoppedBatches stopped(booking.database(), moves);
     Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
         begin(row, *first.value(keyText(keyOf(row))), stopped);
     });
