@@ -42,7 +42,8 @@ void proposeOrders() {
     slowest.print("order proposal over 50,000 drugs, slowest", 5);
 }
 
-// Beside the lines stands what a buyer wants to know of the drug, which takes longest for those that sell best.
+// Beside the lines stands what a buyer wants to know of the drug, which takes longest for those that sell
+// best.
 void moveThroughOrder() {
     const Dataset drugs = FormDM->MainConnection->select(
         "select YPBM from XSD_MX group by YPBM order by count(*) desc limit 10");
@@ -80,7 +81,9 @@ void transferAll() {
     AgreeingAsker asker;
     Transfer transfer;
     transfer.startNew();
-    enterHeader(transfer, {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0006"}});
+    enterHeader(
+        transfer,
+        {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0006"}});
     const QString category = categoryWith(5000);
     slowest.time("fill", [&] { transfer.addCategory(category, asker); });
     requireRows(transfer.lines, 5000, "Transfer");
@@ -101,7 +104,9 @@ void changeWholeLists() {
     Dataset drugs;
     slowest.time("list 50,000 prices", [&] { drugs = listedDrugs({}); });
     requireRows(drugs, 50'000, "Price list");
-    slowest.time("adjust them", [&] { adjustPrices(drugs, "LSJ", {{"P5", QString::number(QRandomGenerator::global()->bounded(1000))}}); });
+    slowest.time("adjust them", [&] {
+        adjustPrices(drugs, "LSJ", {{"P5", QString::number(QRandomGenerator::global()->bounded(1000))}});
+    });
     slowest.time("save them", [&] { savePrices(drugs, {}); });
 
     LabelQueue tags("YP_JQDY");
@@ -115,13 +120,15 @@ void changeWholeLists() {
 
     VoucherBatch batch;
     const QString first = QString::number(QDateTime::currentSecsSinceEpoch() % 10'000 + 10'000) + "0000";
-    for (const auto& [field, value] : Typed{{"PH", first}, {"MC", "代金券"}, {"MZ", 5}, {"SL", 10'000}, {"QH", first}})
+    for (const auto& [field, value] :
+         Typed{{"PH", first}, {"MC", "代金券"}, {"MZ", 5}, {"SL", 10'000}, {"QH", first}})
         batch.head().set(field, batch.enter(field, value.toString()));
     slowest.time("10,000 cash vouchers", [&] { batch.save(); });
 
     Dataset record = Dataset::ofTable("GSP_YHJL");
     const QString category = categoryWith(20'000);
-    slowest.time("maintenance of 20,000 batches", [&] { BatchRows(record, "01").generate({.category = category}); });
+    slowest.time("maintenance of 20,000 batches",
+                 [&] { BatchRows(record, "01").generate({.category = category}); });
     requireRows(record, 20'000, "Maintenance record");
     while (record.count() > 20'000)
         record.remove(record.at(record.count() - 1));

@@ -58,7 +58,8 @@ void runEveryWay(ReportForm& form, const QString& name, Slowest& slowest) {
         }
     };
     for (ChoiceBox* box : form.findChildren<ChoiceBox*>()) {
-        if (!box->isVisible() || box->parent() == form.period() || box->findText("全部", Qt::MatchContains) >= 0 || box->value().isEmpty())
+        if (!box->isVisible() || box->parent() == form.period() ||
+            box->findText("全部", Qt::MatchContains) >= 0 || box->value().isEmpty())
             continue;
         for (int i = 1, first = box->currentIndex(); i <= box->count(); ++i) {
             box->setCurrentIndex((first + i) % box->count());
@@ -109,9 +110,11 @@ void measureFinder(const AccountSet&) {
     const double wait = usualWait(3, [&] { form->run(); });
     if (form->rows().isEmpty())
         throw Failure("The finder finds no sales.");
-    print("finder over a year with one drug", wait / 1000, 1, "s", QString("%1 sales").arg(form->rows().count()));
+    print("finder over a year with one drug", wait / 1000, 1, "s",
+          QString("%1 sales").arg(form->rows().count()));
 }
 
-const Measurement reports("reports", measureReports), books("books", measureBooks), finder("finder", measureFinder);
+const Measurement reports("reports", measureReports), books("books", measureBooks),
+    finder("finder", measureFinder);
 
 } // namespace

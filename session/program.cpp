@@ -5,6 +5,7 @@
 #include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/rules/context.h"
+#include "core/ui/busy.h"
 #include "core/ui/messages.h"
 #include "session/banner.h"
 #include "session/loginform.h"
@@ -101,6 +102,7 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
         throw instance.error() == QLockFile::LockFailedError ? Failure("程序已经运行!") : unwritable;
 
     QApplication::setWindowIcon(productIcon());
+    showLongWorkByItself();
     TFormDM context(folder);
     lookUpHost = ResolveServerAddress;
     if (qEnvironmentVariableIsSet("LEDGERWELL_DEMO") && accountSets().isEmpty())

@@ -44,7 +44,8 @@ void addDeliveries(Database& database) {
     const Expressions lines{{"SL", "5"}, {"SS", "5"}, {"JE", amount}, {"HJ", amount}};
     const Expressions header{{"RQ", "C.RQ"},     {"ZSL", "500"},     {"ZSS", "500"},
                              {"ZJE", "C.total"}, {"ZHJ", "C.total"}, {"XJS", "0"}};
-    const auto copy = [&](const char* target, const char* source, Expressions values, const Expressions& own) {
+    const auto copy = [&](const char* target, const char* source, Expressions values,
+                          const Expressions& own) {
         values.insert(own);
         copyRows(database, target, source, "bench_delivery", values);
     };
@@ -111,9 +112,12 @@ QList<VoucherKind> voucherKinds() {
     const Entry revenue{"S.ZJE", "'5101'", "'5101001'", "'主营业务收入 - 商品销售收入'"},
         cost{"S.ZCB", "'5401'", "''", "'主营业务成本'"},
         owed{"S.ZJE", "'2121'", "'2121' || S.DWBM", "'应付账款 - ' || S.DWMC || '(' || S.DWBM || ')'"};
-    return {{"XSD", "销售出库单", "-1", paid("S.XJS"), revenue}, {"XSD", "销售出库单", "-2", cost, stock("S.ZCB")},
-            {"XTD", "销售退货单", "-1", revenue, paid("S.XJS")}, {"XTD", "销售退货单", "-2", stock("S.ZCB"), cost},
-            {"RKD", "采购入库单", "", stock("S.ZJE"), owed},     {"FKD", "付款单", "", owed, paid("S.ZJE")}};
+    return {{"XSD", "销售出库单", "-1", paid("S.XJS"), revenue},
+            {"XSD", "销售出库单", "-2", cost, stock("S.ZCB")},
+            {"XTD", "销售退货单", "-1", revenue, paid("S.XJS")},
+            {"XTD", "销售退货单", "-2", stock("S.ZCB"), cost},
+            {"RKD", "采购入库单", "", stock("S.ZJE"), owed},
+            {"FKD", "付款单", "", owed, paid("S.ZJE")}};
 }
 
 // As the accountant makes them, each evening; one by one that would take minutes.
@@ -122,20 +126,24 @@ void addVouchers(Database& database, const QDate& since) {
     for (const char* kind : {"XSD", "XTD", "RKD", "FKD"})
         documents << QString("select '%1' as kind, ID from %1_ZB where RQ >= '%2'")
                          .arg(kind, since.toString(Qt::ISODate));
-    database.execute("create temp table bench_voucher as select kind, ID as source, substr(ID, 1, 6) || '00089' "
-                     "|| substr(cast(100000 + row_number() over (partition by substr(ID, 1, 6) "
-                     "order by kind, ID) as text), 2) as PZH from (" +
-                     documents.join(" union all ") + ") D");
+    database.execute(
+        "create temp table bench_voucher as select kind, ID as source, substr(ID, 1, 6) || '00089' "
+        "|| substr(cast(100000 + row_number() over (partition by substr(ID, 1, 6) "
+        "order by kind, ID) as text), 2) as PZH from (" +
+        documents.join(" union all ") + ") D");
     for (const VoucherKind& is : voucherKinds()) {
         const QString source = is.kind + "_ZB",
                       chosen = QString("(select source, PZH, PZH || '%2' as ID from bench_voucher "
                                        "where kind = '%1')")
                                    .arg(is.kind, is.suffix);
         if (is.suffix != "-2")
-            database.execute(QString("update %1 set PZH = C.PZH from %2 C where C.source = %1.ID")
-                                 .arg(source, chosen));
+            database.execute(
+                QString("update %1 set PZH = C.PZH from %2 C where C.source = %1.ID").arg(source, chosen));
         copyRows(database, "JZPZ_ZB", source, chosen,
-                 {{"RQ", "date(S.RQ)"}, {"DJLX", "'" + is.kind + "'"}, {"DJMC", "'" + is.title + "'"}, {"DJID", "S.ID"}});
+                 {{"RQ", "date(S.RQ)"},
+                  {"DJLX", "'" + is.kind + "'"},
+                  {"DJMC", "'" + is.title + "'"},
+                  {"DJID", "S.ID"}});
         for (const auto& [line, side, entry] : {std::tuple("1", "JFJE", is.debit), {"2", "DFJE", is.credit}})
             copyRows(database, "JZPZ_MX", source, chosen,
                      {{"XH", line},

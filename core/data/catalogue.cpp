@@ -49,8 +49,9 @@ bool liesInAccountSets(const TableInfo& table) {
 } // namespace
 
 const Column* TableInfo::column(QAnyStringView name) const {
-    for (const Column& column : columns)
-        if (QAnyStringView::compare(column.name, name, Qt::CaseInsensitive) == 0)
+    for (const Column& column : columns) // names are ASCII, so equal ones have the same size
+        if (column.name.size() == name.size() &&
+            QAnyStringView::compare(column.name, name, Qt::CaseInsensitive) == 0)
             return &column;
     return nullptr;
 }

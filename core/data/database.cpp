@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/data/hostlookup.h"
+#include "core/data/pulse.h"
 
 #include <QScopeGuard>
 #include <QSqlError>
@@ -115,6 +116,29 @@ bool isFraction(const QVariant& value) {
     return value.typeId() == QMetaType::Double && value.toDouble() != std::trunc(value.toDouble());
 }
 
+void pulse() {
+    if (databasePulse)
+        databasePulse();
+}
+
+// Equal texts of a result take their memory once.
+class SharedTexts {
+public:
+    void append(QList<QString>& column, const QString& text) {
+        if (text.isEmpty())
+            column << text;
+        else if (!column.isEmpty() && column.constLast() == text)
+            column << QString(column.constLast());
+        else if (const auto known = texts_.constFind(text); known != texts_.cend())
+            column << *known;
+        else // beyond so many, most are different ones
+            column << (texts_.size() < 20000 ? *texts_.insert(text) : text);
+    }
+
+private:
+    QSet<QString> texts_;
+};
+
 } // namespace
 
 Database::Database(Engine engine, QSqlDatabase connection)
@@ -171,6 +195,11 @@ void Database::open() {
             QStringLiteral("set time zone '%1'").arg(QString::fromLatin1(QTimeZone::systemTimeZoneId())));
         runDirect(QStringLiteral("set lock_timeout = '5s'"));
         runDirect(QStringLiteral("set client_min_messages = warning"));
+        // The presets are those for a data warehouse on turning disks: a month's report would read all years,
+        // and compiling a statement would take longer than running it.
+        runDirect(QStringLiteral("set jit = off"));
+        runDirect(QStringLiteral("set random_page_cost = 1.1"));
+        runDirect(QStringLiteral("set work_mem = '32MB'"));
     }
 }
 
@@ -203,6 +232,7 @@ void Database::runDirect(const QString& sql) {
 }
 
 QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
+    pulse();
     for (bool again : {true, false}) {
         mendLine();
         std::shared_ptr<QSqlQuery>& query = prepared_[sql];
@@ -249,9 +279,11 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
         throw Failure(QStringLiteral("查询中有重名的列：") + sql);
 
     Dataset::Data& data = result.data_;
-    QSet<QString> shared;
+    SharedTexts texts;
     int row = 0;
     for (; query.next(); ++row) {
+        if (row % 1024 == 0)
+            pulse();
         for (int i = 0; i < record.count(); ++i) {
             const QVariant value = query.value(i);
             if (undecided[i] && !value.isNull()) {
@@ -264,17 +296,13 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
             // Computed columns may begin with a whole number, such as the 0 of an empty sum.
             if (data.columns[i].type == FieldType::Int && isFraction(value))
                 data.columns[i].type = FieldType::Decimal;
-            result.appendDefaults(data.cells[i], Column{{}, data.columns[i].type});
-            if (value.isNull())
-                continue;
             if (data.columns[i].isText()) {
-                QString text = value.toString();
-                if (shared.size() < 20000) // beyond that most texts are different ones
-                    text = *shared.insert(text);
-                data.cells[i].texts.last() = text;
-            } else {
-                result.store(row, i, value);
+                texts.append(data.cells[i].texts, value.toString());
+                continue;
             }
+            result.appendDefaults(data.cells[i], Column{{}, data.columns[i].type});
+            if (!value.isNull())
+                result.store(row, i, value);
         }
         data.states << Dataset::Stored;
         data.order << row;

@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/data/database.h"
+#include "core/data/groupupdate.h"
 
 #include <algorithm>
 #include <cmath>
@@ -79,10 +80,49 @@ const TableInfo& tableNamed(const QString& name) {
     return *table;
 }
 
-void expectOne(int touched, const TableInfo& table) {
-    if (touched != 1)
+void expectRows(int wanted, int touched, const TableInfo& table) {
+    if (touched != wanted)
         throw Failure(
             QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(table.title));
+}
+
+// What has to be written of a stored row.
+struct Change {
+    RowView row;
+    QVariantList key; // as stored
+    QStringList fields;
+
+    // As numbers where they are numbers: a line that moves up from 10 to 9 waits until 9 has become 8.
+    bool operator<(const Change& other) const {
+        for (qsizetype i = 0; i < key.size(); ++i)
+            if (const QPartialOrdering order = QVariant::compare(key[i], other.key[i]); order != 0)
+                return order < 0;
+        return false;
+    }
+};
+
+// Writes what many rows have in common, and answers the changes that are left.
+QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<Change>& changes) {
+    QMap<QStringList, QList<Change>> byFields;
+    for (const Change& change : changes)
+        byFields[change.fields] << change;
+    for (const QStringList& fields : byFields.keys())
+        for (const QString& field : fields)
+            if (table.isKey(field) || table.column(field)->type == FieldType::Blob)
+                return changes;
+    QList<Change> left;
+    for (QList<Change>& alike : byFields) {
+        for (int group; (group = groupOf(alike.size())) > 1;) {
+            const QStringList fields = alike.first().fields;
+            QList<RowView> rows;
+            while (rows.size() < group)
+                rows << alike.takeFirst().row;
+            expectRows(group, updateGroup(server, table, fields, rows), table);
+        }
+        left << alike;
+    }
+    std::sort(left.begin(), left.end());
+    return left;
 }
 
 } // namespace
@@ -469,10 +509,19 @@ void Dataset::notifyReset() {
 bool Dataset::sameRows(const Dataset& other) const {
     if (count() != other.count() || data_.hashes != other.data_.hashes)
         return false;
-    for (int position = 0; position < count(); ++position)
-        for (int column = 0; column < int(data_.columns.size()); ++column)
-            if (valueOf(data_.order[position], column) != other.valueOf(other.data_.order[position], column))
+    for (int column = 0; column < int(data_.columns.size()); ++column) {
+        const Column& described = data_.columns[column];
+        const bool isPlain =
+            described.type == other.data_.columns[column].type && described.type != FieldType::Blob;
+        const Cells &mine = data_.cells[column], &others = other.data_.cells[column];
+        for (int position = 0; position < count(); ++position) {
+            const int a = data_.order[position], b = other.data_.order[position];
+            if (!isPlain             ? valueOf(a, column) != other.valueOf(b, column)
+                : described.isText() ? mine.texts[a] != others.texts[b]
+                                     : !sameNumber(mine.numbers[a], others.numbers[b]))
                 return false;
+        }
+    }
     return true;
 }
 
@@ -513,8 +562,8 @@ QString Dataset::conditionOf(int row, const TableInfo& table, QVariantList& valu
     const auto changed = data_.old.value(row);
     for (int column = 0; column < int(data_.columns.size()); ++column) {
         const Column& described = data_.columns[column];
-        if (!table.column(described.name) || described.type == FieldType::Blob ||
-            (!table.isKey(described.name) && !changed.contains(column)))
+        if (described.type == FieldType::Blob ||
+            !(changed.contains(column) ? bool(table.column(described.name)) : table.isKey(described.name)))
             continue;
         const QVariant stored = changed.contains(column) ? changed.value(column) : valueOf(row, column);
         if (stored.isNull()) {
@@ -535,42 +584,39 @@ void Dataset::writeDeletions(Database& database, const TableInfo& table) const {
             continue;
         QVariantList values;
         const QString where = conditionOf(row, table, values);
-        expectOne(database.execute(QStringLiteral("delete from %1 where %2").arg(table.name, where), values),
-                  table);
+        expectRows(1,
+                   database.execute(QStringLiteral("delete from %1 where %2").arg(table.name, where), values),
+                   table);
     }
 }
 
 void Dataset::writeChanges(Database& database, const TableInfo& table) const {
-    QList<int> changedRows;
-    for (auto row = data_.old.cbegin(); row != data_.old.cend(); ++row)
-        if (data_.states[row.key()] == Stored)
-            changedRows << row.key();
-    // As numbers where they are numbers: a line that moves up from 10 to 9 waits until 9 has become 8.
-    std::sort(changedRows.begin(), changedRows.end(), [&](int a, int b) {
-        for (const QString& name : table.key) {
-            const QPartialOrdering order =
-                QVariant::compare(RowView(this, a).stored(name), RowView(this, b).stored(name));
-            if (order != 0)
-                return order < 0;
-        }
-        return false;
-    });
-    for (int row : std::as_const(changedRows)) {
-        QStringList assignments;
-        QVariantList values;
-        const auto changed = data_.old.value(row);
-        for (int column = 0; column < int(data_.columns.size()); ++column)
-            if (changed.contains(column) && table.column(data_.columns[column].name)) {
-                assignments << data_.columns[column].name + QStringLiteral(" = ?");
-                values << valueOf(row, column);
-            }
-        if (assignments.isEmpty())
+    QList<Change> changes;
+    for (auto old = data_.old.cbegin(); old != data_.old.cend(); ++old) {
+        if (data_.states[old.key()] != Stored)
             continue;
-        const QString where = conditionOf(row, table, values);
-        expectOne(database.execute(QStringLiteral("update %1 set %2 where %3")
-                                       .arg(table.name, assignments.join(QStringLiteral(", ")), where),
-                                   values),
-                  table);
+        Change change{RowView(this, old.key())};
+        for (const QString& part : table.key)
+            change.key << change.row.stored(part);
+        QList<int> columns = old->keys();
+        std::sort(columns.begin(), columns.end());
+        for (int column : std::as_const(columns))
+            if (table.column(data_.columns[column].name))
+                change.fields << data_.columns[column].name;
+        if (!change.fields.isEmpty())
+            changes << change;
+    }
+    std::sort(changes.begin(), changes.end());
+    if (database.engine() == Database::Engine::Postgres)
+        changes = writeGroups(database, table, changes);
+    for (const Change& change : std::as_const(changes)) {
+        QVariantList values;
+        for (const QString& field : change.fields)
+            values << change.row.value(field);
+        const QString where = conditionOf(change.row.id(), table, values);
+        const QString sql = QStringLiteral("update %1 set %2 = ? where %3")
+                                .arg(table.name, change.fields.join(QStringLiteral(" = ?, ")), where);
+        expectRows(1, database.execute(sql, values), table);
     }
 }
 

@@ -1,6 +1,44 @@
 #include "core/ui/busy.h"
 
+#include "core/data/pulse.h"
+
 #include <QApplication>
+#include <QThread>
+#include <QTimer>
+
+namespace {
+
+// Work on the database since the program last listened to its user.
+class Stretch {
+public:
+    void goOn() {
+        if (!begun_.isValid()) {
+            begun_.start();
+            QTimer::singleShot(0, qApp, [this] { end(); });
+        } else if (!isShown_ && begun_.elapsed() >= 200) {
+            QApplication::setOverrideCursor(Qt::WaitCursor);
+            isShown_ = true;
+        }
+    }
+    void end() {
+        begun_.invalidate();
+        if (std::exchange(isShown_, false))
+            QApplication::restoreOverrideCursor();
+    }
+
+private:
+    QElapsedTimer begun_;
+    bool isShown_ = false;
+} stretch;
+
+} // namespace
+
+void showLongWorkByItself() {
+    databasePulse = [] {
+        if (qApp && QThread::currentThread() == qApp->thread())
+            stretch.goOn();
+    };
+}
 
 WaitCursor::WaitCursor() {
     QApplication::setOverrideCursor(Qt::WaitCursor);
@@ -10,6 +48,7 @@ WaitCursor::~WaitCursor() {
 }
 
 NormalCursor::NormalCursor() {
+    stretch.end();
     for (; QApplication::overrideCursor(); ++waiting_)
         QApplication::restoreOverrideCursor();
 }

@@ -5,6 +5,10 @@
 
 #include <memory>
 
+// From now on any work on the database that lasts brings the hourglass, until the program listens to its user
+// again. Only a wait that begins with one long statement, or lies elsewhere, needs a WaitCursor.
+void showLongWorkByItself();
+
 // The hourglass, as long as this object lives.
 class WaitCursor {
 public:

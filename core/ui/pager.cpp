@@ -1,6 +1,7 @@
 #include "core/ui/pager.h"
 
 #include "core/rules/context.h"
+#include "core/ui/busy.h"
 #include "core/ui/messages.h"
 
 #include <QSpinBox>
@@ -72,6 +73,7 @@ int Pager::pageSize() const {
 }
 
 Dataset Pager::OpenPagedQuery(const PagedQuery& query, int page) {
+    const WaitCursor wait;
     const int size = pageSize();
     // A first page that isn't full needs no second look at all rows.
     Dataset rows = read(query, size, 0);

@@ -46,7 +46,8 @@ private:
                                      QStringList(drugs.size(), "?").join(", ") + ")",
                                  drugs);
             for (int i = 0; i < rows.count(); ++i)
-                *stopped_ << keyText({rows.at(i).value("BMBM"), rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});
+                *stopped_ << keyText(
+                    {rows.at(i).value("BMBM"), rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});
         }
     }
 

@@ -20,9 +20,7 @@ QString when(const QString& condition, const QString& amount) {
     return "case when " + condition + " then " + amount + " end";
 }
 
-QString storedValue(const QString& kind) {
-    return "(select sum(J.JSJE) from " + kind + "_JS J where J.ID = Z.ID and J.LX = 2)";
-}
+const QString storedValue = "J.JSJE"; // what a sale or a return has moved on the member's card
 
 QString opening(const QString& balance) {
     return when("Z.KXLX = '" + balance + "'", "Z.YJS");
@@ -43,14 +41,8 @@ const QList<Source>& sources() {
           open}},
         {2, "RKD", "采购入库单", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, open}},
         {3, "THD", "采购退货单", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, open}},
-        {4,
-         "XSD",
-         "销售出库单",
-         {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, {"US_JS", storedValue("XSD")}, open}},
-        {5,
-         "XTD",
-         "销售退货单",
-         {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, {"US_ZJ", storedValue("XTD")}, open}},
+        {4, "XSD", "销售出库单", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, {"US_JS", storedValue}, open}},
+        {5, "XTD", "销售退货单", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, {"US_ZJ", storedValue}, open}},
         {6,
          "SKD",
          "收款单",
@@ -82,6 +74,11 @@ const QList<Source>& sources() {
 
 // An opening document reads like a header for each balance that it sets. Its audit posted what was open then.
 Condition headersOf(const Source& source, const ReportRequest& asked) {
+    if (source.kind == "XSD" || source.kind == "XTD") // few are paid by card: no look at each sale's payments
+        return {QString(" from %1_ZB Z left join (select ID, sum(JSJE) as JSJE from %1_JS where LX = 2 "
+                        "group by ID) J on J.ID = Z.ID")
+                    .arg(source.kind),
+                {}};
     if (source.kind != "QCWLD")
         return {" from " + source.kind + "_ZB Z", {}};
     Condition lines{"1 = 1", {}};

@@ -94,6 +94,35 @@ TEST_P(DataLayer, SomebodyElsesChangeIsNotOverwritten) {
     EXPECT_EQ(stock().at(0).number("KCSL"), 8);
 }
 
+// A server gets them in groups.
+TEST_P(DataLayer, ManyChangedRowsAreStoredAndGuardedLikeOne) {
+    for (int i = 0; i < 110; ++i)
+        addStock(QString::number(1000 + i), i + 0.1);
+    const auto change = [](Dataset& rows) {
+        for (int i = 0; i < rows.count(); ++i) {
+            const Row row = rows.at(i);
+            row.set("KCSL", row.number("KCSL") + 0.2);
+            if (i % 2 == 0)
+                continue;
+            row.set("YXQZ", QVariant());
+            row.set("YXQX", i); // it was empty
+            row.set("HWBH", "架'" + QString::number(i));
+        }
+    };
+    Dataset mine = stock();
+    change(mine);
+    database->execute("update KC_KCDTB set YXQX = 7 where SCPH = '1021'");
+    const Dataset theirs = stock();
+    EXPECT_THROW(database->write([&](Transaction& transaction) { mine.apply(transaction); }), Failure);
+    EXPECT_TRUE(stock().sameRows(theirs));
+
+    mine = stock();
+    change(mine);
+    database->write([&](Transaction& transaction) { mine.apply(transaction); });
+    EXPECT_TRUE(stock().sameRows(mine));
+    EXPECT_FALSE(stock().sameRows(theirs));
+}
+
 TEST_P(DataLayer, EveryWayOutButCommitRollsBack) {
     addStock("B1", 10);
     Dataset rows = stock();

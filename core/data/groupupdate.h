@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QStringList>
+
+class Database;
+class RowView;
+struct TableInfo;
+
+// Writes the same fields of several rows in one statement: to a server, the way there and back takes longer
+// than the work. Neither key nor picture may be among the fields. A row is found by its key and by the stored
+// values of these fields; the answer is how many were.
+int updateGroup(Database& server, const TableInfo& table, const QStringList& fields,
+                const QList<RowView>& rows);
