@@ -64,12 +64,18 @@ private:
     const Report& report_;
 };
 
+// <appendix picture="name">caption</appendix> is a page behind the last line, where the report has that
+// picture.
+const QRegularExpression appendix(R"re(<appendix picture="([^"]+)">(.*?)</appendix>)re",
+                                  QRegularExpression::DotMatchesEverythingOption);
+
 class HtmlPages : public Pages {
 public:
     HtmlPages(const QString& text, const Report& report, int rows)
         : report_(report), values_(report_, rows), mustache_(withLinesTables(text, values_)),
           layout_(pageLayoutOf(text)), area_(layout_.paintRect(QPageLayout::Millimeter).size() * unitsPerMm) {
         paginate();
+        addAppendices(text);
     }
 
     int count() const override { return count_; }
@@ -80,6 +86,7 @@ private:
     // The lines that are laid out together. That is one page, unless a single line is longer than that.
     struct Sheet {
         int first, count, pages;
+        QString picture = {}; // of an appendix, which has no lines
     };
     struct LaidOut {
         std::unique_ptr<QTextDocument> body, footer;
@@ -90,6 +97,7 @@ private:
     LaidOut layOut(const Sheet& sheet, int page, int pages) const;
     Sheet fill(int first, int usual) const;
     void paginate();
+    void addAppendices(const QString& text);
 
     const Report report_;
     mutable PageValues values_;
@@ -143,6 +151,22 @@ std::unique_ptr<QTextDocument> documentOf(const QString& html, const QSizeF& siz
     return document;
 }
 
+// As large as the caption leaves room for.
+QString appendixOf(const QString& html, const QString& name, const QSizeF& area, const Report& report) {
+    QString caption;
+    for (const auto& match : appendix.globalMatch(html))
+        if (match.captured(1) == name)
+            caption = "<div>" + match.captured(2) + "</div>";
+    constexpr double slack = 12; // a picture stands on a line of text, which reaches below it
+    const QSizeF room(area.width(),
+                      area.height() - documentOf(caption, area, report)->size().height() - slack);
+    const QSizeF size = QSizeF(report.pictures.value(name).size()).scaled(room, Qt::KeepAspectRatio);
+    return caption + QString(R"(<div align="center"><img width="%1" height="%2" src="picture:%3"></div>)")
+                         .arg(int(size.width()))
+                         .arg(int(size.height()))
+                         .arg(name);
+}
+
 HtmlPages::LaidOut HtmlPages::layOut(const Sheet& sheet, int page, int pages) const {
     values_.first = sheet.first;
     values_.count = sheet.count;
@@ -164,7 +188,10 @@ HtmlPages::LaidOut HtmlPages::layOut(const Sheet& sheet, int page, int pages) co
         result.height -= result.footer->size().height();
         html.remove(match.capturedStart(), match.capturedLength());
     }
-    result.body = documentOf(html, QSizeF(area_.width(), result.height), report_);
+    const QSizeF room(area_.width(), result.height);
+    result.body = documentOf(sheet.picture.isEmpty() ? html.remove(appendix)
+                                                     : appendixOf(html, sheet.picture, room, report_),
+                             room, report_);
     const auto* layout = result.body->documentLayout();
     result.used = layout->blockBoundingRect(result.body->lastBlock()).bottom();
     return result;
@@ -217,6 +244,14 @@ void HtmlPages::paginate() {
     unknownNames = unknown_;
 }
 
+void HtmlPages::addAppendices(const QString& text) {
+    for (const auto& match : appendix.globalMatch(text))
+        if (!report_.pictures.value(match.captured(1)).isNull()) {
+            sheets_.push_back({report_.lines.count(), 0, 1, match.captured(1)});
+            ++count_;
+        }
+}
+
 void HtmlPages::paint(QPainter& painter, int page) const {
     int before = 0;
     auto sheet = sheets_.begin();
@@ -227,6 +262,8 @@ void HtmlPages::paint(QPainter& painter, int page) const {
     QAbstractTextDocumentLayout::PaintContext context;
     context.palette.setColor(QPalette::Text, Qt::black);
     painter.save();
+    if (!sheet->picture.isEmpty()) // bar codes need their hard edges
+        painter.setRenderHint(QPainter::SmoothPixmapTransform);
     context.clip = QRectF(0, (page - before) * laidOut.height, area_.width(), laidOut.height);
     painter.translate(0, -context.clip.top());
     painter.setClipRect(context.clip.adjusted(-1, -1, 1, 1));

@@ -39,8 +39,11 @@ struct Page {
     bool subtotals = false;
     bool inWords = false;
     const char* signature = ""; // by hand, of the other side or of who answers for it
-    const char* fields = ""; // further ones above the lines; "name=caption" for those that the window answers
+    // Further ones above the lines; "name=caption" for those that the window answers, "name?" for those that
+    // are left out when empty.
+    const char* fields = "";
     const char* columns = ""; // of lines that aren't drugs, each as "name:millimetres"
+    int pictures = 0;         // "Picture1" and so on, each on a page of its own
 };
 
 constexpr char settledColumns[] = "XH:8 DJID:36 DJRQ:20 ZY:62 YJS:20 WJS:20 XJS:20";
@@ -69,7 +72,8 @@ const Page pages[] = {
     {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
-    {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG"},
+    {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW?",
+     "", 5},
     {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
     {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
     {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS:20 DJID:36 DJRQ:20 ZY:56 YJS:20 WJS:20 XJS:24"},
@@ -160,6 +164,12 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
         if (const Column* column = header.column(name))
             fields.append(captioned(plain(column->caption), "{{SQL_ZB." + column->name + "}}", percent()));
     };
+    const auto addUnlessEmpty = [&](const QString& name) { // the others close up
+        if (const QString section = "SQL_ZB." + name + "}}"; header.column(name)) {
+            add(name);
+            fields.last() = "  {{#" + section + fields.last().trimmed() + "{{/" + section + "\n";
+        }
+    };
     add("DWMC");
     if (fields.isEmpty())
         add("BMMC");
@@ -169,6 +179,8 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
         if (further.contains('='))
             fields.append(
                 captioned(further.section('=', 1), "{{" + further.section('=', 0, 0) + "}}", percent()));
+        else if (further.endsWith('?'))
+            addUnlessEmpty(further.chopped(1));
         else
             add(further);
     }
@@ -179,11 +191,8 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
             !below.contains(column.name) && !seldom.contains(column.name) &&
             !fields.join("").contains("." + column.name + "}"))
             add(column.name);
-    for (const QString& name : seldom) // the others close up where one is empty
-        if (const QString section = "SQL_ZB." + name + "}}"; header.column(name)) {
-            add(name);
-            fields.last() = "  {{#" + section + fields.last().trimmed() + "{{/" + section + "\n";
-        }
+    for (const QString& name : seldom)
+        addUnlessEmpty(name);
 
     QString rows;
     for (qsizetype i = 0; i < fields.size(); i += 3)
@@ -304,7 +313,11 @@ QString templateOf(const Tables& tables, const Page& page, const QString& paper,
         html += "{{#SQL_ZB.BZ}}<p class=\"remark\">备注：{{SQL_ZB.BZ}}</p>{{/SQL_ZB.BZ}}\n";
     if (isDocument)
         html += signatures(*tables.header, page);
-    return html + "{{/LastPage}}\n" + pageEnd;
+    html += "{{/LastPage}}\n";
+    for (int number = 1; number <= page.pictures; ++number)
+        html += QString("<appendix picture=\"Picture%1\">{{TITLE}} {{SQL_ZB.ID}} 图像%1</appendix>\n")
+                    .arg(number);
+    return html + pageEnd;
 }
 
 QString searchLine() {
@@ -481,6 +494,8 @@ Report sampleReport(const QString& code) {
     report.value = [](const QString& name, const RowView&) {
         if (name == u"TJLX")
             return std::optional<QVariant>("调整药品资料售价");
+        if (name == u"ZTMC")
+            return std::optional<QVariant>("审方通过");
         if (name == u"HYJB")
             return std::optional<QVariant>("普通会员");
         return name == u"LX" ? std::optional<QVariant>("借入药品") : std::nullopt;

@@ -24,6 +24,11 @@ Dataset findPrescribable(const QString& text, DrugSearch::By by, const QString& 
     return found;
 }
 
+Dataset storedPictures(Database& database, const QString& number) {
+    return database.select("select PIC1, PIC2, PIC3, PIC4, PIC5 from CFD_ZB where ID = ?", {number},
+                           "CFD_ZB");
+}
+
 } // namespace
 
 double availableQuantity(const QString& department, const QString& drug) {
@@ -68,8 +73,7 @@ bool Prescription::hasUnsavedChanges() const {
 // --- header
 
 void Prescription::opened() {
-    pictures = FormDM->MainConnection->select("select PIC1, PIC2, PIC3, PIC4, PIC5 from CFD_ZB where ID = ?",
-                                              {number()}, "CFD_ZB");
+    pictures = storedPictures(*FormDM->MainConnection, number());
     pictures.setCurrent(pictures.isEmpty() ? pictures.append() : pictures.at(0));
     pictures.acceptChanges();
     if (!isNew() && canEdit())
@@ -102,7 +106,10 @@ void Prescription::takeIdCard(const IdentityCard& card) {
     if (forAnimals)
         return head().set("XM", card.name);
     fillFromIdCard(card, head(), IdCardUse::Patient);
+    head().set("SR", QDate::fromString(card.birthDate, "yyyyMMdd").toString(Qt::ISODate));
     takeAge(head());
+    if (head().text("SFZH") != card.number) // else the daily limit would count somebody else's purchases
+        head().set("SFZH", "");
 }
 
 Document::Entry Prescription::enterField(const QString& field, const QString& text, Asker&) {
@@ -179,8 +186,10 @@ void Prescription::save() {
     else if (!hasUnsavedChanges())
         return;
     change([this](Transaction& transaction, const Dataset&) {
-        if (!isNew())
+        if (!isNew()) {
             lockedAsShown(transaction, head());
+            requirePicturesAsRead(transaction.database());
+        }
         applyParts(transaction);
         requireStoredLines(transaction.database());
     });
@@ -200,13 +209,22 @@ void Prescription::requireStoredLines(Database& database) const {
     Dataset stored;
     stored.open(database, lines.table(), "ID = ?", {number()}, "XH");
     if (!filledLines().sameRows(stored))
-        throw Failure("该单已被其他用户修改，请重新打开！");
+        throw changedElsewhere();
+}
+
+void Prescription::requirePicturesAsRead(Database& database) const {
+    const Dataset stored = storedPictures(database, number());
+    for (const Column& column : stored.columns())
+        if (stored.at(0).value(column.name).toByteArray() !=
+            pictures.current().stored(column.name).toByteArray())
+            throw changedElsewhere();
 }
 
 void Prescription::advance(const StateChange& step) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         changeState(transaction, head(), step);
         requireStoredLines(transaction.database());
+        requirePicturesAsRead(transaction.database());
         header.apply(transaction); // what a pharmacist has added to the diagnosis
     });
     reload();

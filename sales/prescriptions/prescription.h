@@ -31,7 +31,7 @@ public:
     bool hasUnsavedChanges() const override;
 
     void save();
-    // Refused when the stored lines aren't those that the user has before him.
+    // Refused when the stored lines and pictures aren't those that the user has before him.
     void advance(const StateChange& step);
 
 protected:
@@ -47,6 +47,7 @@ protected:
 private:
     bool takeDrug(const Row& line, const QString& text, DrugSearch::By by, Asker& asker);
     void requireStoredLines(Database& database) const;
+    void requirePicturesAsRead(Database& database) const;
 
     const QString customer_;
 };

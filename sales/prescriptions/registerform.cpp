@@ -477,6 +477,11 @@ private:
         for (int number = 1; number <= Prescription::mostPictures && !prescription_.forAnimals; ++number)
             report.pictures["Picture" + QString::number(number)] =
                 QImage::fromData(prescription_.picture(number));
+        // A pharmacist's name alone would read as his consent.
+        report.value = [state = stateName(prescription_.head())](const QString& name, const RowView&) {
+            return name == "ZTMC" ? std::optional<QVariant>(state) : std::nullopt;
+        };
+        report.names = {"ZTMC"};
         return report;
     }
 

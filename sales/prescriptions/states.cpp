@@ -16,12 +16,20 @@ QStringList stateNames() {
     return {"处方登记", "处方提交", "审方接收", "审方通过", "审方退回"};
 }
 
+QString stateName(const RowView& prescription) {
+    return stateNames().value(int(stateOf(prescription)) - 1, "不详");
+}
+
 bool isEditable(const RowView& prescription) {
     return !QList{Submitted, TakenOver, Passed}.contains(stateOf(prescription));
 }
 
 Failure stateHasChanged() {
     return Failure("审方状态已改变！");
+}
+
+Failure changedElsewhere() {
+    return Failure("该单已被其他用户修改，请重新打开！");
 }
 
 StateChange StateChange::submission() {
@@ -60,9 +68,10 @@ void changeState(Transaction& transaction, const RowView& shown, const StateChan
     const Row row = stored.at(0);
     if (!change.from.contains(stateOf(row)))
         throw stateHasChanged();
-    // The type has decided who may review it.
-    if ((change.to == Passed || change.to == Returned) && row.text("CFLX") != shown.text("CFLX"))
-        throw Failure("该单已被其他用户修改，请重新打开！");
+    // The type has decided who may review it, and a verdict holds for the patient whom the pharmacist saw.
+    for (const char* field : {"CFLX", "XM", "XB", "NL"})
+        if ((change.to == Passed || change.to == Returned) && row.text(field) != shown.text(field))
+            throw changedElsewhere();
     row.set("SFZT", QString::number(int(change.to)));
     for (const auto& [field, value] : change.fields)
         row.set(field, value);
@@ -98,8 +107,8 @@ void deletePrescription(const RowView& shown) {
         refuse(deletionRefusal(stored.at(0)));
         if (!isEditable(stored.at(0)) && !FormDM->IsAdministrator())
             throw stateHasChanged();
-        // The number may be given again, to another patient's prescription.
-        for (const char* sql : {"update XSD_ZB set ID_CFD = '', NR = '' where ID_CFD = ? and SH = 'T'",
+        // No sale, not even a held one, may go on naming a number that another patient can be given.
+        for (const char* sql : {"update XSD_ZB set ID_CFD = '', NR = '' where ID_CFD = ?",
                                 "delete from CFD_MX where ID = ?", "delete from CFD_ZB where ID = ?"})
             transaction.database().execute(sql, {shown.text("ID")});
     });
@@ -121,9 +130,8 @@ Dataset listPrescriptions(const Period& period, const QString& department, int s
     Dataset rows;
     rows.open(*FormDM->MainConnection, "CFD_ZB", where.sql, where.values, "RQ, ID");
     rows.addColumn({"ZTMC", FieldType::Text, 10, "审方状态"});
-    const QStringList names = stateNames();
     for (int i = 0; i < rows.count(); ++i)
-        rows.at(i).set("ZTMC", names.value(int(stateOf(rows.at(i))) - 1, "不详"));
+        rows.at(i).set("ZTMC", stateName(rows.at(i)));
     rows.acceptChanges();
     return rows;
 }

@@ -7,9 +7,11 @@
 // "审方状态已改变！" when the stored one has gone on meanwhile.
 enum class ReviewState { Registered = 1, Submitted, TakenOver, Passed, Returned };
 ReviewState stateOf(const RowView& prescription);
-QStringList stateNames();                     // in this order
+QStringList stateNames(); // in this order
+QString stateName(const RowView& prescription);
 bool isEditable(const RowView& prescription); // no pharmacist has it, and none has passed it
 Failure stateHasChanged();
+Failure changedElsewhere(); // in what it says, not in its state
 
 struct Review {
     QString pharmacist;

@@ -8,6 +8,8 @@
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
+#include <span>
+
 namespace {
 
 struct PagesTest : testing::Test {
@@ -101,6 +103,33 @@ TEST_F(PagesTest, ValuesNeverBecomePartOfTheTemplate) {
                                     reportOf({1}, hostile + QChar(1)));
     EXPECT_TRUE(label->unknownNames.isEmpty());
     EXPECT_EQ(label->count(), 1);
+}
+
+TEST_F(PagesTest, EachPhotoOfAPrescriptionFollowsItsLinesWholeOnAPageOfItsOwn) {
+    Report report = sampleReport("CFD");
+    const QString format = documentTemplate("CFD");
+    const auto plain = layOutHtml(format, report);
+    EXPECT_FALSE(PaintedText::of(*plain).contains("图像"));
+
+    for (const auto& [name, size] : {std::pair("Picture2", QSize(900, 3000)), {"Picture5", {3000, 900}}}) {
+        QImage photo(size, QImage::Format_RGB32);
+        photo.fill(Qt::red);
+        QPainter(&photo).fillRect(QRect(QPoint(size.width() - 90, size.height() - 90), size), Qt::blue);
+        report.pictures[name] = photo;
+    }
+    const auto pages = layOutHtml(format, report);
+    ASSERT_EQ(pages->count(), plain->count() + 2);
+    for (int page = plain->count(); page < pages->count(); ++page) {
+        EXPECT_TRUE(PaintedText::of(*pages, page).contains(report.headerRow().text("ID")));
+        QImage paper(pages->layout().paintRectPixels(96).size(), QImage::Format_RGB32);
+        paper.fill(Qt::white);
+        QPainter painter(&paper);
+        pages->paint(painter, page);
+        const std::span pixels(reinterpret_cast<const QRgb*>(paper.constBits()),
+                               size_t(paper.sizeInBytes() / 4));
+        EXPECT_GT(std::ranges::count(pixels, qRgb(255, 0, 0)), 50000);
+        EXPECT_GT(std::ranges::count(pixels, qRgb(0, 0, 255)), 0) << "its far corner";
+    }
 }
 
 TEST_F(PagesTest, PicturesComeFromTheReportAndTheFolderOfTemplates) {

@@ -1,3 +1,4 @@
+#include "core/device/cardreader.h"
 #include "core/rules/login.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -163,6 +164,37 @@ TEST_P(Prescriptions, ForAnimalsNeedTheSpeciesAndSayNothingOfTheOwnersBody) {
     prescription.enter("CB", "猪", asker);
     prescription.save();
     EXPECT_EQ(stored(prescription.number(), "XM, XB, NL, SR"), "张三|||");
+}
+
+TEST_P(Prescriptions, AnIdentityCardLeavesNeitherAgeNorNumberOfThePatientBefore) {
+    Prescription prescription("30001");
+    prescription.startNew();
+    FormDM->BusinessDate = QDate(2024, 5, 19);
+    for (const auto& [typed, kept] : {std::pair("801", ""), {"802", "802"}}) {
+        prescription.enter("SFZH", typed, asker);
+        prescription.takeIdCard({.name = "李四", .sex = "男", .birthDate = "20160312", .number = "802"});
+        EXPECT_EQ(prescription.head().text("NL"), "8");
+        EXPECT_EQ(prescription.head().text("SFZH"), kept);
+    }
+}
+
+TEST_P(Prescriptions, APictureOrPatientFromAnotherWorkstationIsNeitherOverwrittenNorPassedUnseen) {
+    const QString number = registered(), refusal = "该单已被其他用户修改，请重新打开！";
+    Prescription first, second, reviewer;
+    for (Prescription* each : {&first, &second, &reviewer})
+        each->open(number);
+    first.pictures.current().set("PIC1", QByteArray("front"));
+    first.save();
+    second.pictures.current().set("PIC1", QByteArray("back"));
+    EXPECT_EQ(refusalOf([&] { second.save(); }), refusal);
+    EXPECT_EQ(refusalOf([&] { reviewer.advance(StateChange::verdict({"林药师"})); }), refusal);
+
+    reviewer.open(number);
+    EXPECT_EQ(reviewer.picture(1), "front");
+    first.enter("NL", "小孩", asker);
+    first.save();
+    EXPECT_EQ(refusalOf([&] { reviewer.advance(StateChange::verdict({"林药师"})); }), refusal);
+    EXPECT_EQ(stored(number, "SFZT"), "1");
 }
 
 TEST_P(Prescriptions, ARegisterLeftOpenCannotUndoOrBypassAReview) {
@@ -353,6 +385,17 @@ TEST_P(Prescriptions, AreRegisteredForSalesThatAreStillAudited) {
 
     deletePrescription(listPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "01", 4).at(0));
     EXPECT_EQ(waiting().count(), 1) << "the number may become another patient's";
+}
+
+TEST_P(Prescriptions, AHeldSaleWhosePrescriptionWasDeletedWaitsForAnother) {
+    Sale sale;
+    sale.startNew();
+    sale.takePrescription(passed(), asker);
+    sale.save(SaveMode::Button);
+    deletePrescription(listPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "01", 4).at(0));
+    sale.open(QString(sale.number()));
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(salesNeedingPrescriptions({FormDM->BusinessDate, FormDM->BusinessDate}, "%", true).count(), 1);
 }
 
 // --- windows
