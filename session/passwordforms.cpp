@@ -54,23 +54,23 @@ TFormLockScreen::TFormLockScreen(QWidget* parent) : QDialog(parent, Qt::Dialog |
 
 void TFormLockScreen::unlock() {
     bool right = false, disabled = false;
-    if (!attempt(this, {}, [&] {
-            right = VerifyEmployeePassword(FormDM->UserCode, password_->text());
-            disabled = !right && !mayLogIn(FormDM->UserCode);
-        }))
-        return;
+    try {
+        right = VerifyEmployeePassword(FormDM->UserCode, password_->text());
+        disabled = !right && !mayLogIn(FormDM->UserCode);
+    } catch (const Failure& failure) { // the server may stay away for good
+        return offerToEnd(failure.text());
+    }
     password_->clear();
     password_->setFocus();
     if (disabled)
-        offerToEnd();
+        offerToEnd("操作员[" + FormDM->UserName + "]已被停用，不能解锁！");
     else if (!WarnIf(this, !right, "密码错误，请重新输入！"))
         accept();
 }
 
 // The windows behind aren't asked to close: one that refused would be hers to work in again.
-void TFormLockScreen::offerToEnd() {
-    if (Confirm(this, QString("操作员[%1]已被停用，不能解锁！\n退出程序吗？没有保存的数据将会丢失。")
-                          .arg(FormDM->UserName)))
+void TFormLockScreen::offerToEnd(const QString& reason) {
+    if (Confirm(this, reason + "\n退出程序吗？没有保存的数据将会丢失。"))
         QCoreApplication::exit();
 }
 

@@ -16,7 +16,7 @@ protected:
 
 private:
     void unlock();
-    void offerToEnd();
+    void offerToEnd(const QString& reason);
     QLineEdit* password_;
 };
 

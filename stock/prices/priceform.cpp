@@ -67,8 +67,6 @@ public:
         lineTools()->insertWidget(lineTools()->indexOf(extract_), category_);
         lineTools()->insertWidget(lineTools()->indexOf(markUp_), price_);
         lineTools()->insertWidget(lineTools()->indexOf(markUp_), percent_);
-        // Alt+T extracts. It mustn't audit instead, which changes prices without a question.
-        findChild<QPushButton*>("btOK")->setText("审核通过");
         refresh();
     }
 
