@@ -54,8 +54,8 @@ struct DocumentList {
 };
 
 QList<GridColumn> saleColumns(const GridColumn& paidUntil) {
-    return {{.field = "RQ", .kind = CellKind::Moment},
-            {.field = "ID"},
+    return {{.field = "RQ", .caption = "单据日期", .kind = CellKind::Moment},
+            {.field = "ID", .caption = "单据编号"},
             {.field = "ZY", .width = 180},
             {.field = "BMMC", .width = 110},
             {.field = "DWMC", .caption = "客户", .width = 110},
@@ -84,8 +84,8 @@ const QList<DocumentList>& documentLists() {
         {"销售退货单", "XTD_ZB", saleColumns({.field = "FKQZ", .caption = "付款期至"}), showCounterReturn},
         {"会员充值单",
          "CZD_ZB",
-         {{.field = "RQ"},
-          {.field = "ID"},
+         {{.field = "RQ", .caption = "单据日期"},
+          {.field = "ID", .caption = "单据编号"},
           {.field = "ZY", .width = 180},
           {.field = "BMMC", .width = 110},
           {.field = "DWMC", .caption = "客户", .width = 110},

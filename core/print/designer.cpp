@@ -16,6 +16,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QSpinBox>
 #include <QSplitter>
 #include <QSyntaxHighlighter>
@@ -59,7 +60,7 @@ TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, 
     : QDialog(owner, Qt::Window), formats_(kind, code), report_(report) {
     setObjectName("TFormPrintFormat_ALL");
     setWindowTitle(QStringLiteral("打印格式设置 - ") + formats_.fullName());
-    resize(1280, 800);
+    resize(QSize(1280, 800).boundedTo(screen()->availableSize() * 0.92));
 
     text_ = new QPlainTextEdit;
     text_->setObjectName("MemoText");

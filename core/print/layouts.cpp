@@ -245,6 +245,8 @@ QString linesTable(const Tables& tables, const Page& page, int most) {
             totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
     for (const char* side : {"JFJE", "DFJE", "XJS", "DTX", "XTX", "HGSL"})
         totals[side] = QString(" total=\"SUM.") + side + '"';
+    if (page.code == QLatin1String("ASS")) // its header tells of the product, not of the parts
+        totals["JE"] = " total=\"SUM.JE\"";
     if (tables.lines->column(u"POS")) // each of the two lists has the whole amount
         totals.remove("XJS");
     if (page.subtotals)

@@ -11,6 +11,7 @@
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QScreen>
 #include <QScrollBar>
 #include <QToolBar>
 #include <QVBoxLayout>
@@ -143,7 +144,7 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
     QDialog dialog(owner, Qt::Window);
     dialog.setObjectName("PrintPreview");
     dialog.setWindowTitle(QStringLiteral("打印预览 - ") + title);
-    dialog.resize(1100, 780);
+    dialog.resize(QSize(1100, 780).boundedTo(dialog.screen()->availableSize() * 0.92));
 
     auto* view = new PagesView;
     auto* bar = new QToolBar;

@@ -1,8 +1,11 @@
-// Regular customers pay money onto their cards, and two of them trade points for gifts.
+// Regular customers bring their points along, pay money onto their cards, and two of them trade points for
+// gifts.
+#include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
 #include "members/messages/phrases.h"
 #include "members/value/documents.h"
+#include "stock/opening/opening.h"
 
 namespace {
 
@@ -11,6 +14,35 @@ template <class Kind> void enterAndAudit(const Typed& fields) {
     document.startNew();
     enterHeader(document, fields);
     audit(document);
+}
+
+// The base has these figures on the members' records alone, where their purchases wouldn't account for them.
+void bringPointsForward() {
+    Database& database = *FormDM->MainConnection;
+    const Dataset members =
+        database.select("select * from BM_WLDW where DWLX = 3 order by BM", {}, "BM_WLDW");
+    database.execute("update BM_WLDW set LJJF = 0, DXJF = 0, SYJF = 0, LJXF = 0 where DWLX = 3");
+    OpeningPartnerBalances opening;
+    opening.startNew();
+    const auto add = [&](const RowView& member, const char* kind, double total, double used) {
+        if (total == 0)
+            return;
+        if (!opening.lines.current().isEmpty("DWBM"))
+            opening.appendLine();
+        enterCells(opening, opening.lines.current(),
+                   {{"DWBM", member.text("BM")},
+                    {"KXLX", kind},
+                    {"YJS", total},
+                    {"EJS", used},
+                    {"BMBM", "01"},
+                    {"JBRMC", "0001"}});
+    };
+    for (int i = 0; i < members.count(); ++i) {
+        const RowView member = members.at(i);
+        add(member, "会员积分", member.number("LJJF"), member.number("DXJF"));
+        add(member, "累计消费", member.number("LJXF"), 0);
+    }
+    audit(opening);
 }
 
 void writePhrases() {
@@ -28,6 +60,7 @@ void writePhrases() {
 }
 
 void tell(Story& story) {
+    story.atFirst(bringPointsForward);
     story.atFirst(writePhrases);
     story.atFirst([] { grantToGroup("店长", "QX_CD", {"ZL_HYJB", "ZL_CZLX"}); });
     const std::tuple<int, const char*, const char*> topUps[] = {

@@ -223,6 +223,7 @@ void showAssembly(QWidget* owner, const QString& drug) {
     pages.removeIf([](const RecordPage& page) { return page.side != "YP_ASS"; });
     RecordForm form(owner, record, "TFormYPAssemble", pages);
     form.setWindowTitle("组装定义 - " + record.head().text("MC"));
+    form.resize(920, 400);
     form.cellButtonPressed = [&](const QString& side, const Row& row, const QString& field) {
         chooseCellDrug(form, record, side, row, field);
     };

@@ -33,7 +33,8 @@ RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, cons
     layout->addLayout(commands_);
     setMinimumWidth(560);
     EnterAsTab(this);
-    boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
+    if (!boxes_.isEmpty())
+        boxes_.first()->focusBox(record.head().isNew() ? "BM" : "MC");
 }
 
 QWidget* RecordForm::makeBoxes(const RecordPage& page) {

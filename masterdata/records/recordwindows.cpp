@@ -107,6 +107,7 @@ bool showPartner(QWidget* owner, PartnerRecord& record) {
                      {.field = "WLYE", .caption = "往来余额", .readOnly = true}},
                     {{.field = "YINFYE", .caption = "应付账款", .readOnly = true},
                      {.field = "YUFYE", .caption = "预付账款", .readOnly = true}}}}});
+    form.setMinimumWidth(760); // for bank accounts and tax numbers
     form.buttonPressed = [&](const QString& field) {
         if (const auto scopes = ChooseBusinessScopes(&form, record.head().text(field))) {
             record.head().set(field, *scopes);

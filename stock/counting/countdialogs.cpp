@@ -212,7 +212,7 @@ private:
             if (Confirm(this, "您确信要清空盘点准备表吗?"))
                 sheet_.rows.removeAll();
         });
-        button("导入盘点机数据(&I)", [this] { importTerminal(); });
+        button("导入盘点机数据(&J)", [this] { importTerminal(); });
         button("查看漏盘药品(&L)", [this] { showMissedDrugs(this, document_); });
         connect(barCode_, &QLineEdit::returnPressed, this, [this] { run([this] { scan(); }); });
         connect(quantity_, &QLineEdit::editingFinished, this, [this] { run([this] { replaceQuantity(); }); });

@@ -40,8 +40,8 @@ const QHash<QString, Preparation> preparations = {
     {"ZW_MXZ", chooseCash},
 };
 
-// The demonstration has no prescription and no sales return.
-const QStringList withoutRows = {"XS_CFMXB", "GSP_CFYXSJL", "GSP_XSTHJL"};
+// The demonstration has no prescription.
+const QStringList withoutRows = {"XS_CFMXB", "GSP_CFYXSJL"};
 
 // The insurance's lists come from its own records.
 void connectInsurance() {
@@ -134,13 +134,47 @@ bool visit(TFormMain& main, const WindowEntry& entry, const std::function<void(Q
     return opened;
 }
 
+void showNewestDocument(QWidget& window, const WindowEntry& entry) {
+    auto* holder = dynamic_cast<DocumentHolder*>(&window);
+    const QString table = entry.documents.section(',', 0, 0);
+    if (holder && table.endsWith("_ZB"))
+        holder->showDocument(FormDM->MainConnection->value("select max(ID) from " + table).toString());
+}
+
+// But those that leave, reach a printer or another program, or take away what later windows need.
+void pressButtons(QWidget& window) {
+    static const QRegularExpression spared("退\\s*出|^取消$|确定|关闭|打\\s*印|阅览|停用|新增");
+    const QWidget* ownDialog = QApplication::activeModalWidget();
+    const auto closeWhatOpened = [ownDialog] {
+        QWidget* opened = QApplication::activePopupWidget();
+        opened = opened ? opened : QApplication::activeModalWidget();
+        if (!opened || opened == ownDialog)
+            return;
+        expectDistinctAltKeys(*opened);
+        auto* dialog = qobject_cast<QDialog*>(opened);
+        dialog ? dialog->done(QDialog::Rejected) : void(opened->close());
+    };
+    QTimer whileItBlocks;
+    whileItBlocks.callOnTimeout(closeWhatOpened);
+    whileItBlocks.start(1);
+    const QList<QAbstractButton*> all = window.findChildren<QAbstractButton*>();
+    for (const QPointer<QAbstractButton>& button : QList<QPointer<QAbstractButton>>(all.begin(), all.end())) {
+        if (!button || !button->isVisible() || button->isCheckable() || button->text().contains(spared))
+            continue;
+        SCOPED_TRACE(qPrintable(button->text()));
+        button->click();
+        QCoreApplication::processEvents();
+        closeWhatOpened();
+    }
+}
+
 struct EveryWindow : RunOnBothDatabases {
     EveryWindow() {
         registerAreasOnce();
         messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons buttons) {
             if (buttons == QMessageBox::Ok)
                 complaints << text;
-            return QMessageBox::Yes;
+            return text.contains("退出") ? QMessageBox::Yes : QMessageBox::No;
         };
     }
     ~EveryWindow() override {
@@ -179,6 +213,25 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
         SCOPED_TRACE(qPrintable(entry.key));
         EXPECT_FALSE(visit(main, entry, [](QWidget&) {}));
         EXPECT_TRUE(std::exchange(complaints, {}).value(0).startsWith("对不起，您没有["));
+    }
+}
+
+// Refusals are in Chinese; what a database or the library throws at a faulty statement is not.
+TEST_P(EveryWindow, SurvivesItsButtons) {
+    makeDemonstration();
+    TFormMain main;
+    main.show();
+    for (const WindowEntry& entry : windowEntries()) {
+        if (entry.till)
+            continue;
+        SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
+        visit(main, entry, [&](QWidget& window) {
+            showNewestDocument(window, entry);
+            search(window, yearUpTo(FormDM->BusinessDate));
+            pressButtons(window);
+        });
+        EXPECT_EQ(std::exchange(complaints, {}).filter(QRegularExpression("[a-z]{2} [a-z]{2}")).join('\n'),
+                  "");
     }
 }
 
