@@ -277,10 +277,10 @@ void TFormMain::closeEvent(QCloseEvent* event) {
     event->accept();
 }
 
-// Days of the month on which quality work is due; the questions come only when their windows exist.
+// Days of the month on which quality work is due.
 void TFormMain::remindOfQualityWork() {
     for (const QualityReminder& reminder : qualityReminders)
-        if (windowEntry(reminder.window) && mayOpen(reminder.window) &&
+        if (mayOpen(reminder.window) &&
             FormDM->DefaultIni.flag("GSP", reminder.flag, false) &&
             FormDM->DefaultIni.integer("GSP", reminder.day, reminder.preset) == FormDM->BusinessDate.day() &&
             Confirm(this, reminder.question))

@@ -10,7 +10,6 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
-#include "core/ui/windows.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/records/accountsform.h"
 
@@ -50,8 +49,6 @@ struct Option {
     // "GG_KM 现金" the account of that name; "GG_TB_XS 数量" the decimals of those fields.
     const char* key;
     OptionKind kind;
-    // Keys of the windows that read it. It is offered once one of them exists; empty: always.
-    const char* readers;
     const char* preset = "";  // of a key that the settings file lacks
     const char* choices = ""; // "value=text|text"; "select …" takes them from the account set
 };
@@ -71,137 +68,130 @@ constexpr char reminders[] = "GSP";
 constexpr char workstation[] = "其它";
 constexpr char devices[] = "外部设备";
 
-constexpr char purchases[] = "CG_DHD,CG_SHD,CG_YSD,CG_RKD,CG_THD";
-constexpr char sales[] = "XS_XSD,XS_THD,XS_DHD,QT_XS,QT_TH";
-constexpr char documents[] =
-    "CG_DHD,CG_SHD,CG_YSD,CG_RKD,CG_THD,XS_XSD,XS_THD,XS_DHD,QT_XS,KC_DBD,KC_PDD,JS_SKD";
-constexpr char vouchers[] = "ZW_JZPZ,ZW_MakeJzpz,ZW_JZ,KC_ZZD,JS_SKD,JS_FKD,JS_ZZD";
-
 constexpr char trackedPrices[] = "DJ=单价|DJ_HS=含税单价|YJ=原价|YJ_HS=含税原价";
 constexpr char priceNames[] = "成本价|批发价|零售价|会员价|售价一|售价二|售价三|售价四|售价五";
 
-// Each area adds its options here.
 constexpr Option options[] = {
-    {company, "单位名称", "GG_XTBL DWMC", Text, ""},
-    {company, "单位简称", "GG_XTBL DWJC", Text, ""},
-    {company, "单位地址", "GG_XTBL DZ", Text, ""},
-    {company, "单位电话", "GG_XTBL DH", Text, ""},
-    {company, "经营范围", "GG_XTBL JYFW", Memo, purchases},
+    {company, "单位名称", "GG_XTBL DWMC", Text},
+    {company, "单位简称", "GG_XTBL DWJC", Text},
+    {company, "单位地址", "GG_XTBL DZ", Text},
+    {company, "单位电话", "GG_XTBL DH", Text},
+    {company, "经营范围", "GG_XTBL JYFW", Memo},
 
-    {business, "默认供货商", "GG_XTBL DEFAULT_GHS", Supplier, purchases},
-    {business, "默认客户", "GG_XTBL DEFAULT_KH", Customer, sales},
-    {business, "允许负库存", "GG_XTBL ALLOW_FKC", Check, documents},
-    {business, "启用GSP流程", "GG_XTBL GspCheck", Check, purchases},
-    {business, "调拨单需确认收货", "GG_XTBL QR_DBD", Check, "KC_DRSH"},
-    {business, "必须录入监管码", "GG_XTBL JG_NEED", Check, "CG_RKD,XS_XSD,QT_XS"},
-    {business, "处方药必须凭处方", "GG_XTBL CF_NEED", Check, "XS_XSD,QT_XS"},
-    {business, "兽药处方", "GG_XTBL CF_SY", Check, "XS_CF_BDCF,XS_CF_Manager"},
-    {business, "低于成本价销售时提示", "GG_XTBL TS_AUTO", Check, "XS_XSD,QT_XS"},
-    {business, "按供货商限制药品", "GG_XTBL LIMIT_GHS", Check, purchases},
-    {business, "按部门限制员工", "GG_XTBL Limit_YG", Check, documents},
-    {business, "按岗位限制员工", "GG_XTBL Limit_GW", Check, documents},
-    {business, "自动弹出生产批号选择窗口", "[Public] PH_Auto", Check, documents},
-    {business, "参考单据只列出当前往来单位的", "[Public] LIMIT_WLDW", Check, "CG_YSD,CG_THD,XS_THD"},
-    {business, "消费多少元积一分", "GG_XTBL JF", Decimal, "FZ_HY,XS_XSD,QT_XS"},
-    {business, "多少积分兑现一元", "GG_XTBL DX", Decimal, "FZ_HY,XS_XSD,QT_XS"},
+    {business, "默认供货商", "GG_XTBL DEFAULT_GHS", Supplier},
+    {business, "默认客户", "GG_XTBL DEFAULT_KH", Customer},
+    {business, "允许负库存", "GG_XTBL ALLOW_FKC", Check},
+    {business, "启用GSP流程", "GG_XTBL GspCheck", Check},
+    {business, "调拨单需确认收货", "GG_XTBL QR_DBD", Check},
+    {business, "必须录入监管码", "GG_XTBL JG_NEED", Check},
+    {business, "处方药必须凭处方", "GG_XTBL CF_NEED", Check},
+    {business, "兽药处方", "GG_XTBL CF_SY", Check},
+    {business, "低于成本价销售时提示", "GG_XTBL TS_AUTO", Check},
+    {business, "按供货商限制药品", "GG_XTBL LIMIT_GHS", Check},
+    {business, "按部门限制员工", "GG_XTBL Limit_YG", Check},
+    {business, "按岗位限制员工", "GG_XTBL Limit_GW", Check},
+    {business, "自动弹出生产批号选择窗口", "[Public] PH_Auto", Check},
+    {business, "参考单据只列出当前往来单位的", "[Public] LIMIT_WLDW", Check},
+    {business, "消费多少元积一分", "GG_XTBL JF", Decimal},
+    {business, "多少积分兑现一元", "GG_XTBL DX", Decimal},
 
-    {prices, "默认税率(%)", "GG_XTBL RT", Decimal, documents},
-    {prices, "进价跟踪方式", "GG_XTBL JJ_GZFS", List, purchases, "", trackedPrices},
-    {prices, "售价跟踪方式", "GG_XTBL SJ_GZFS", List, sales, "", trackedPrices},
-    {prices, "入库审核时按加价率更新售价", "GG_XTBL JG_AUTO", Check, "CG_RKD"},
-    {prices, "盘点价格", "GG_XTBL DJ_PDD", List, "KC_PDD", "", priceNames},
-    {prices, "数量小数位数", "GG_TB_XS 数量", Places, ""},
-    {prices, "单价小数位数", "GG_TB_XS 单价", Places, ""},
-    {prices, "积分小数位数", "GG_TB_XS 积分", Places, ""},
-    {prices, "销售金额小数位数", "[Public] JD", Places, sales, "2"},
+    {prices, "默认税率(%)", "GG_XTBL RT", Decimal},
+    {prices, "进价跟踪方式", "GG_XTBL JJ_GZFS", List, "", trackedPrices},
+    {prices, "售价跟踪方式", "GG_XTBL SJ_GZFS", List, "", trackedPrices},
+    {prices, "入库审核时按加价率更新售价", "GG_XTBL JG_AUTO", Check},
+    {prices, "盘点价格", "GG_XTBL DJ_PDD", List, "", priceNames},
+    {prices, "数量小数位数", "GG_TB_XS 数量", Places},
+    {prices, "单价小数位数", "GG_TB_XS 单价", Places},
+    {prices, "积分小数位数", "GG_TB_XS 积分", Places},
+    {prices, "销售金额小数位数", "[Public] JD", Places, "2"},
 
-    {counter, "自动新增单号", "[POS] DH", Check, "QT_XS", "1"},
-    {counter, "自动弹出钱箱", "[POS] QX", Check, "QT_XS"},
-    {counter, "自动打印小票", "[POS] DY", Check, "QT_XS"},
-    {counter, "相同药品自动累加", "[POS] LJ", Check, "QT_XS"},
-    {counter, "营业员必选", "[POS] BX", Check, "QT_XS"},
-    {counter, "广告语", "GG_XTBL Adv_Word", Text, "QT_XS"},
-    {counter, "广告语字体", "GG_XTBL Adv_FontName", Text, "QT_XS"},
-    {counter, "广告语字号", "GG_XTBL Adv_FontSize", Integer, "QT_XS"},
-    {counter, "广告语颜色", "GG_XTBL Adv_FontColor", Text, "QT_XS"},
-    {counter, "通知信息", "GG_XTBL MSG", Memo, "QT_XS"},
+    {counter, "自动新增单号", "[POS] DH", Check, "1"},
+    {counter, "自动弹出钱箱", "[POS] QX", Check},
+    {counter, "自动打印小票", "[POS] DY", Check},
+    {counter, "相同药品自动累加", "[POS] LJ", Check},
+    {counter, "营业员必选", "[POS] BX", Check},
+    {counter, "广告语", "GG_XTBL Adv_Word", Text},
+    {counter, "广告语字体", "GG_XTBL Adv_FontName", Text},
+    {counter, "广告语字号", "GG_XTBL Adv_FontSize", Integer},
+    {counter, "广告语颜色", "GG_XTBL Adv_FontColor", Text},
+    {counter, "通知信息", "GG_XTBL MSG", Memo},
 
-    {lists, "强制分页，按回车键才检索", "GG_XTBL ForcePage", Check, ""},
-    {lists, "药品每页最多行数", "GG_XTBL PageSize1", Integer, "ZL_YP"},
-    {lists, "往来单位每页最多行数", "GG_XTBL PageSize2", Integer, "ZL_WLDW"},
-    {lists, "会员每页最多行数", "GG_XTBL PageSize5", Integer, "FZ_HY"},
-    {lists, "会员卡每页最多行数", "GG_XTBL PageSize6", Integer, "FZ_HY"},
-    {lists, "短信群发每页最多行数", "GG_XTBL PageSize7", Integer, "FZ_SendSMS"},
+    {lists, "强制分页，按回车键才检索", "GG_XTBL ForcePage", Check},
+    {lists, "药品每页最多行数", "GG_XTBL PageSize1", Integer},
+    {lists, "往来单位每页最多行数", "GG_XTBL PageSize2", Integer},
+    {lists, "会员每页最多行数", "GG_XTBL PageSize5", Integer},
+    {lists, "会员卡每页最多行数", "GG_XTBL PageSize6", Integer},
+    {lists, "短信群发每页最多行数", "GG_XTBL PageSize7", Integer},
 
-    {periods, "启用会计期间", "GG_XTBL QYBJ", Check, "ZW_MakeJzpz,ZW_JZ"},
-    {periods, "会计年度", "GG_XTBL QYND", Year, "ZW_MakeJzpz,ZW_JZ"},
-    {periods, "启用月份", "GG_XTBL QYYF", Month, "ZW_MakeJzpz,ZW_JZ"},
-    {periods, "当前会计期间", "GG_XTBL DQYF", Month, "ZW_MakeJzpz,ZW_JZ"},
+    {periods, "启用会计期间", "GG_XTBL QYBJ", Check},
+    {periods, "会计年度", "GG_XTBL QYND", Year},
+    {periods, "启用月份", "GG_XTBL QYYF", Month},
+    {periods, "当前会计期间", "GG_XTBL DQYF", Month},
 
-    {accounts, "现金", "GG_KM 现金", LedgerAccount, vouchers},
-    {accounts, "银行存款", "GG_KM 银行存款", LedgerAccount, vouchers},
-    {accounts, "应收账款", "GG_KM 应收账款", LedgerAccount, vouchers},
-    {accounts, "预付账款", "GG_KM 预付账款", LedgerAccount, vouchers},
-    {accounts, "原材料", "GG_KM 原材料", LedgerAccount, vouchers},
-    {accounts, "库存商品", "GG_KM 库存商品", LedgerAccount, vouchers},
-    {accounts, "待摊费用", "GG_KM 待摊费用", LedgerAccount, vouchers},
-    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", LedgerAccount, vouchers},
-    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", LedgerAccount, vouchers},
-    {accounts, "应付账款", "GG_KM 应付账款", LedgerAccount, vouchers},
-    {accounts, "预收账款", "GG_KM 预收账款", LedgerAccount, vouchers},
-    {accounts, "应付工资", "GG_KM 应付工资", LedgerAccount, vouchers},
-    {accounts, "应交税金", "GG_KM 应交税金", LedgerAccount, vouchers},
-    {accounts, "增值税", "GG_KM 增值税", LedgerAccount, vouchers},
-    {accounts, "进项税额", "GG_KM 进项税额", LedgerAccount, vouchers},
-    {accounts, "销项税额", "GG_KM 销项税额", LedgerAccount, vouchers},
-    {accounts, "个人所得税", "GG_KM 个人所得税", LedgerAccount, vouchers},
-    {accounts, "其它应付款", "GG_KM 其它应付款", LedgerAccount, vouchers},
-    {accounts, "组装费用", "GG_KM 组装费用", LedgerAccount, vouchers},
-    {accounts, "本年利润", "GG_KM 本年利润", LedgerAccount, vouchers},
-    {accounts, "生产成本", "GG_KM 生产成本", LedgerAccount, vouchers},
-    {accounts, "主营业务收入", "GG_KM 主营业务收入", LedgerAccount, vouchers},
-    {accounts, "商品销售收入", "GG_KM 商品销售收入", LedgerAccount, vouchers},
-    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", LedgerAccount, vouchers},
-    {accounts, "主营业务成本", "GG_KM 主营业务成本", LedgerAccount, vouchers},
-    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", LedgerAccount, vouchers},
-    {accounts, "营业费用", "GG_KM 营业费用", LedgerAccount, vouchers},
-    {accounts, "销售人员工资", "GG_KM 销售人员工资", LedgerAccount, vouchers},
-    {accounts, "管理费用", "GG_KM 管理费用", LedgerAccount, vouchers},
-    {accounts, "管理人员工资", "GG_KM 管理人员工资", LedgerAccount, vouchers},
-    {accounts, "财务费用", "GG_KM 财务费用", LedgerAccount, vouchers},
-    {accounts, "现金折扣", "GG_KM 现金折扣", LedgerAccount, vouchers},
+    {accounts, "现金", "GG_KM 现金", LedgerAccount},
+    {accounts, "银行存款", "GG_KM 银行存款", LedgerAccount},
+    {accounts, "应收账款", "GG_KM 应收账款", LedgerAccount},
+    {accounts, "预付账款", "GG_KM 预付账款", LedgerAccount},
+    {accounts, "原材料", "GG_KM 原材料", LedgerAccount},
+    {accounts, "库存商品", "GG_KM 库存商品", LedgerAccount},
+    {accounts, "待摊费用", "GG_KM 待摊费用", LedgerAccount},
+    {accounts, "待处理财产损溢", "GG_KM 待处理财产损溢", LedgerAccount},
+    {accounts, "待处理流动资产损溢", "GG_KM 待处理流动资产损溢", LedgerAccount},
+    {accounts, "应付账款", "GG_KM 应付账款", LedgerAccount},
+    {accounts, "预收账款", "GG_KM 预收账款", LedgerAccount},
+    {accounts, "应付工资", "GG_KM 应付工资", LedgerAccount},
+    {accounts, "应交税金", "GG_KM 应交税金", LedgerAccount},
+    {accounts, "增值税", "GG_KM 增值税", LedgerAccount},
+    {accounts, "进项税额", "GG_KM 进项税额", LedgerAccount},
+    {accounts, "销项税额", "GG_KM 销项税额", LedgerAccount},
+    {accounts, "个人所得税", "GG_KM 个人所得税", LedgerAccount},
+    {accounts, "其它应付款", "GG_KM 其它应付款", LedgerAccount},
+    {accounts, "组装费用", "GG_KM 组装费用", LedgerAccount},
+    {accounts, "本年利润", "GG_KM 本年利润", LedgerAccount},
+    {accounts, "生产成本", "GG_KM 生产成本", LedgerAccount},
+    {accounts, "主营业务收入", "GG_KM 主营业务收入", LedgerAccount},
+    {accounts, "商品销售收入", "GG_KM 商品销售收入", LedgerAccount},
+    {accounts, "商品调拨收入", "GG_KM 商品调拨收入", LedgerAccount},
+    {accounts, "主营业务成本", "GG_KM 主营业务成本", LedgerAccount},
+    {accounts, "主营业务税金及附加", "GG_KM 主营业务税金及附加", LedgerAccount},
+    {accounts, "营业费用", "GG_KM 营业费用", LedgerAccount},
+    {accounts, "销售人员工资", "GG_KM 销售人员工资", LedgerAccount},
+    {accounts, "管理费用", "GG_KM 管理费用", LedgerAccount},
+    {accounts, "管理人员工资", "GG_KM 管理人员工资", LedgerAccount},
+    {accounts, "财务费用", "GG_KM 财务费用", LedgerAccount},
+    {accounts, "现金折扣", "GG_KM 现金折扣", LedgerAccount},
 
-    {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "GSP_ZJGQTX", "30"},
-    {reminders, "入库审核时生成订货单", "[GSP] GenerateDHD", Check, "CG_RKD"},
-    {reminders, "订货单提前天数", "[GSP] GenerateDHD_Days", Integer, "CG_RKD", "0"},
-    {reminders, "入库审核时生成收货单", "[GSP] GenerateSHD", Check, "CG_RKD"},
-    {reminders, "入库审核时生成验收单", "[GSP] GenerateYSD", Check, "CG_RKD"},
-    {reminders, "后台零售时生成处方", "[GSP] GenerateCFD_HT", Check, "XS_XSD"},
-    {reminders, "前台零售时生成处方", "[GSP] GenerateCFD_QT", Check, "QT_XS"},
+    {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "30"},
+    {reminders, "入库审核时生成订货单", "[GSP] GenerateDHD", Check},
+    {reminders, "订货单提前天数", "[GSP] GenerateDHD_Days", Integer, "0"},
+    {reminders, "入库审核时生成收货单", "[GSP] GenerateSHD", Check},
+    {reminders, "入库审核时生成验收单", "[GSP] GenerateYSD", Check},
+    {reminders, "后台零售时生成处方", "[GSP] GenerateCFD_HT", Check},
+    {reminders, "前台零售时生成处方", "[GSP] GenerateCFD_QT", Check},
 
-    {workstation, "会员生日提前提醒天数", "[Public] Birthdy_Alert_Days", Integer, "", "0"},
-    {workstation, "默认结算方式", "[Public] JSFS", List, documents, "",
+    {workstation, "会员生日提前提醒天数", "[Public] Birthdy_Alert_Days", Integer, "0"},
+    {workstation, "默认结算方式", "[Public] JSFS", List, "",
      "select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM"},
-    {workstation, "提成率来源", "[Public] TC", List, "XS_TC", "0", "0=员工资料|1=药品资料"},
-    {workstation, "药品图片保存在", "[Public] FS", List, "ZL_YP", "0", "0=数据库|1=图片文件夹"},
-    {workstation, "医保接口类型", "[Public] InterfaceType", List, "YB_YPXX", "无", "无|银海"},
-    {workstation, "地址查询服务", "[Public] IpServiceUrl", Text, ""},
-    {workstation, "交换文件密码", "[JK] FilePassword", Secret, "XT_JK"},
+    {workstation, "提成率来源", "[Public] TC", List, "0", "0=员工资料|1=药品资料"},
+    {workstation, "药品图片保存在", "[Public] FS", List, "0", "0=数据库|1=图片文件夹"},
+    {workstation, "医保接口类型", "[Public] InterfaceType", List, "无", "无|银海"},
+    {workstation, "地址查询服务", "[Public] IpServiceUrl", Text},
+    {workstation, "交换文件密码", "[JK] FilePassword", Secret},
 
-    {devices, "钱箱弹出方式(端口)", "[Public] QXFS", Device, "QT_XS,XS_XSD", "", cashDrawerPorts},
-    {devices, "钱箱波特率", "[Public] QXBTL", List, "QT_XS,XS_XSD", "9600", cashDrawerRates},
-    {devices, "钱箱控制符(指令)", "[Public] QXSTR", OpenList, "QT_XS,XS_XSD", "", cashDrawerKicks},
-    {devices, "顾客显示屏型号", "[Public] GXType", Device, "QT_XS", "", customerDisplays},
-    {devices, "顾客显示屏端口", "[Public] GXPort", Device, "QT_XS", "", customerDisplayPorts},
-    {devices, "读卡器型号", "[Public] CardType", Device, "FZ_HY,QT_XS", "", cardReaders},
-    {devices, "读卡器端口", "[Public] CardPort", Device, "FZ_HY,QT_XS", "", cardReaderPorts},
-    {devices, "摄像头", "[Public] CaptureDevice", List, "FZ_HY,ZL_YP,XS_CF_BDCF", "普通摄像头",
+    {devices, "钱箱弹出方式(端口)", "[Public] QXFS", Device, "", cashDrawerPorts},
+    {devices, "钱箱波特率", "[Public] QXBTL", List, "9600", cashDrawerRates},
+    {devices, "钱箱控制符(指令)", "[Public] QXSTR", OpenList, "", cashDrawerKicks},
+    {devices, "顾客显示屏型号", "[Public] GXType", Device, "", customerDisplays},
+    {devices, "顾客显示屏端口", "[Public] GXPort", Device, "", customerDisplayPorts},
+    {devices, "读卡器型号", "[Public] CardType", Device, "", cardReaders},
+    {devices, "读卡器端口", "[Public] CardPort", Device, "", cardReaderPorts},
+    {devices, "摄像头", "[Public] CaptureDevice", List, "普通摄像头",
      captureDevices},
-    {devices, "指纹仪", "[Public] Fingerprint", Device, "ZL_YG,XS_CF_Manager,KQ_Main", "",
+    {devices, "指纹仪", "[Public] Fingerprint", Device, "",
      fingerprintReaders},
-    {devices, "监管码交换平台所在电脑", "[DrugCode] ServerAddr", OpenList, "CG_RKD", "无",
+    {devices, "监管码交换平台所在电脑", "[DrugCode] ServerAddr", OpenList, "无",
      "无|localhost(本机)|127.0.0.1(本机)"},
-    {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "CG_RKD", "1",
+    {devices, "监管码交换平台接口", "[DrugCode] InterfaceType", List, "1",
      "1=《药品监管系统-零售客户端》|2=《药商》"},
 };
 
@@ -216,21 +206,13 @@ const QList<Option>& allOptions() {
             std::find_if(list.cbegin(), list.cend(), [](const Option& is) { return is.page == reminders; }) -
             list.cbegin();
         for (const QualityReminder& is : qualityReminders) {
-            list.insert(place++, {reminders, is.flagCaption, kept(section + is.flag), Check, is.window});
-            list.insert(place++, {reminders, is.dayCaption, kept(section + is.day), Integer, is.window,
+            list.insert(place++, {reminders, is.flagCaption, kept(section + is.flag), Check});
+            list.insert(place++, {reminders, is.dayCaption, kept(section + is.day), Integer,
                                   kept(QByteArray::number(is.preset))});
         }
         return list;
     }();
     return all;
-}
-
-bool isOffered(const Option& option) {
-    const QStringList readers = QString(option.readers).split(',', Qt::SkipEmptyParts);
-    return readers.isEmpty() || std::any_of(readers.begin(), readers.end(), [](const QString& key) {
-               const WindowEntry* entry = windowEntry(key);
-               return entry && (entry->create || entry->run);
-           });
 }
 
 struct Key {
@@ -358,8 +340,6 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     auto* stack = new QStackedWidget;
     QHash<QString, QFormLayout*> forms;
     for (const Option& option : allOptions()) {
-        if (!isOffered(option))
-            continue;
         QFormLayout*& form = forms[option.page];
         if (!form) {
             pages->addItem(option.page);

@@ -25,7 +25,6 @@ bool LoginContext::DocDateLocked() const {
 }
 
 void TFormDM::LoadOptions() {
-    InputMethodName = DefaultIni.text("Public", "SRF");
     DefaultSettlementCode = DefaultIni.text("Public", "JSFS");
     InterfaceType = DefaultIni.text("Public", "InterfaceType", "无");
     CustomerDisplayType = DefaultIni.text("Public", "GXType");
@@ -69,9 +68,6 @@ void TFormDM::LoadOptions() {
     DefaultTaxRate = row.number("RT");
     PointsPerAmount = row.number("JF") == 0 ? 1 : row.number("JF");
     PointsPerCashUnit = row.number("DX");
-    AccountSetEnabled = row.flag("QYBJ");
-    StartYear = row.integer("QYND");
-    CurrentMonth = row.integer("DQYF");
 
     if (DefaultSettlementCode.isEmpty()) // until the workstation chooses another, cash
         DefaultSettlementCode =

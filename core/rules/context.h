@@ -35,11 +35,9 @@ struct LoginContext {
     QString PurchasePriceField = "DJ", SalesPriceField = "DJ";
     double DefaultTaxRate = 0, PointsPerAmount = 1, PointsPerCashUnit = 0;
     int QtyDecimals = 2, PriceDecimals = 2, PointsDecimals = 2, AmountDecimals = 2;
-    bool AccountSetEnabled = false;
-    int StartYear = 0, CurrentMonth = 0;
 
     // Options of the workstation
-    QString DefaultSettlementCode, InputMethodName, InterfaceType;
+    QString DefaultSettlementCode, InterfaceType;
     QString CustomerDisplayType, CustomerDisplayPort;
     QString QXFS, QXBTL, QXSTR; // cash drawer: connection, baud rate, kick sequence
     bool PicturesInFiles = false;

@@ -40,9 +40,6 @@ const QHash<QString, Preparation> preparations = {
     {"ZW_MXZ", chooseCash},
 };
 
-// The demonstration has no prescription.
-const QStringList withoutRows = {"XS_CFMXB", "GSP_CFYXSJL"};
-
 // The insurance's lists come from its own records.
 void connectInsurance() {
     installStandins();
@@ -192,14 +189,14 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
     TFormMain main;
     main.show();
     for (const WindowEntry& entry : windowEntries()) {
-        if (entry.till) // the launcher opens these
+        if (!entry.create && !entry.run) // a menu of the launcher
             continue;
         SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
         EXPECT_TRUE(visit(main, entry, [&](QWidget& window) {
             if (preparations.contains(entry.key))
                 preparations[entry.key](window);
             const DataGrid* grid = gridOfReportOrRegister(window);
-            if (grid && !withoutRows.contains(entry.key))
+            if (grid)
                 EXPECT_TRUE(findsRows(window, *grid));
             else
                 search(window, yearUpTo(FormDM->BusinessDate));
@@ -222,7 +219,7 @@ TEST_P(EveryWindow, SurvivesItsButtons) {
     TFormMain main;
     main.show();
     for (const WindowEntry& entry : windowEntries()) {
-        if (entry.till)
+        if (!entry.create && !entry.run)
             continue;
         SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
         visit(main, entry, [&](QWidget& window) {
