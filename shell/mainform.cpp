@@ -280,8 +280,7 @@ void TFormMain::closeEvent(QCloseEvent* event) {
 // Days of the month on which quality work is due.
 void TFormMain::remindOfQualityWork() {
     for (const QualityReminder& reminder : qualityReminders)
-        if (mayOpen(reminder.window) &&
-            FormDM->DefaultIni.flag("GSP", reminder.flag, false) &&
+        if (mayOpen(reminder.window) && FormDM->DefaultIni.flag("GSP", reminder.flag, false) &&
             FormDM->DefaultIni.integer("GSP", reminder.day, reminder.preset) == FormDM->BusinessDate.day() &&
             Confirm(this, reminder.question))
             open(*windowEntry(reminder.window));

@@ -238,7 +238,8 @@ ReportFilter marketingFilter() {
 }
 
 void addValues(Dataset& drugs) {
-    for (const char* field : {"CBJJ", "PFJE", "LSJE", "HYJE", "MLL"})
+    drugs.addColumn({.name = "CBJJ", .type = FieldType::Decimal, .caption = "成本均价"});
+    for (const char* field : {"PFJE", "LSJE", "HYJE", "MLL"})
         drugs.addColumn({.name = field, .type = FieldType::Decimal});
     for (int i = 0; i < drugs.count(); ++i) {
         const Row row = drugs.at(i);
