@@ -218,6 +218,10 @@ QWidget* TFormMain::showWindow(const WindowEntry& entry) {
         child->setWindowIcon(QIcon::fromTheme(entry.icon));
         connect(window, &QObject::destroyed, child, &QObject::deleteLater);
         child->showMaximized();
+        // After a message at its start this window isn't active yet, and the area passes the keyboard to
+        // nobody.
+        if (!isActiveWindow())
+            (window->focusWidget() ? window->focusWidget() : window)->setFocus();
     }
     area_->setActiveSubWindow(child);
     return child->widget();
