@@ -86,7 +86,7 @@ TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
 }
 
 TEST_P(Returns, EachPackIsKnownByItsCode) {
-    FormDM->DrugCodeServerAddr = "127.0.0.1"; // where nobody answers
+    FormDM->DrugCodeServerAddr = "127.255.255.254"; // where nobody answers, not even a stand-in
     run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
     SalesReturn back;
     back.options.atCounter = true;

@@ -180,7 +180,7 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
 }
 
 TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
-    FormDM->DrugCodeServerAddr = "127.0.0.1"; // where nobody answers
+    FormDM->DrugCodeServerAddr = "127.255.255.254"; // where nobody answers, not even a stand-in
     run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
     Sale sale;
     sale.startNew();
