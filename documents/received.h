@@ -13,6 +13,7 @@ struct ReceivedKind {
 void registerReceivedKind(ReceivedKind kind);
 const ReceivedKind* receivedKind(const QString& headerTable);
 
+// The arguments are kept by reference: they are the constant descriptions of kinds.
 template <class Kind, class... Arguments> auto maker(const Arguments&... arguments) {
     return [&arguments...]() -> std::unique_ptr<Document> { return std::make_unique<Kind>(arguments...); };
 }
