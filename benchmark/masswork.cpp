@@ -45,16 +45,15 @@ void proposeOrders() {
 // Beside the lines stands what a buyer wants to know of the drug, which takes longest for those that sell
 // best.
 void moveThroughOrder() {
-    const Dataset drugs = FormDM->MainConnection->select(
-        "select YPBM from XSD_MX group by YPBM order by count(*) desc limit 10");
+    const QStringList drugs = bestSellingDrugs(10);
     TFormCG_DHD form;
     form.setAttribute(Qt::WA_DeleteOnClose, false);
     form.resize(1366, 768);
     form.show();
     GoodsDocument& order = form.document();
     order.startNew();
-    for (int i = 0; i < drugs.count(); ++i)
-        order.appendLine().set("YPBM", drugs.at(i).text("YPBM"));
+    for (const QString& drug : drugs)
+        order.appendLine().set("YPBM", drug);
     order.lines.setCurrent(order.lines.at(0));
     auto* grid = form.findChild<DataGrid*>("DBGridEh1");
     print("next line of an order, with its side panel",

@@ -14,6 +14,14 @@ std::multimap<QString, Measurement::Run>& measurements() {
     return measurements;
 }
 
+QStringList drugsOf(const QString& sql, const QVariantList& values) {
+    const Dataset found = FormDM->MainConnection->select(sql, values);
+    QStringList drugs;
+    for (int i = 0; i < found.count(); ++i)
+        drugs << found.at(i).text("YPBM");
+    return drugs;
+}
+
 } // namespace
 
 Measurement::Measurement(const QString& name, Run run) {
@@ -69,12 +77,12 @@ void Slowest::print(const char* name, double limitSeconds) const {
 }
 
 QStringList bestStockedDrugs(int count) {
-    const Dataset found = FormDM->MainConnection->select(
+    return drugsOf(
         "select YPBM from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and Y.CB_FLAG = 'A' and "
         "Y.YPLX like '%非处方药' group by YPBM order by max(KYSL) desc, YPBM limit ?",
         {FormDM->UserDeptCode, count});
-    QStringList drugs;
-    for (int i = 0; i < found.count(); ++i)
-        drugs << found.at(i).text("YPBM");
-    return drugs;
+}
+
+QStringList bestSellingDrugs(int count) {
+    return drugsOf("select YPBM from XSD_MX group by YPBM order by count(*) desc limit ?", {count});
 }

@@ -33,3 +33,4 @@ private:
 
 // Those of the user's department that are sold without questions, the fullest batch first.
 QStringList bestStockedDrugs(int count);
+QStringList bestSellingDrugs(int count);

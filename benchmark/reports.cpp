@@ -6,6 +6,7 @@
 #include "core/ui/windows.h"
 #include "reportframe/placetree.h"
 #include "reportframe/reportform.h"
+#include "reportframe/sidelist.h"
 
 #include <QRadioButton>
 
@@ -46,8 +47,6 @@ void runEveryWay(ReportForm& form, const QString& name, Slowest& slowest) {
             form.period()->setPeriod(period);
         longest = std::max(longest, {usualWait(1, [&] { form.run(); }), name + way});
     };
-    if (form.request().values.contains("GHSBM") && name.startsWith("供货商"))
-        form.ask("GHSBM", "1010001");
     run({});
     const auto runIfPossible = [&](const QString& way) {
         try {
@@ -78,11 +77,16 @@ void runEveryWay(ReportForm& form, const QString& name, Slowest& slowest) {
 
 void measureReports(const AccountSet&) {
     Slowest slowest;
+    const QHash<QString, QString> biggest{{"YPBM", bestSellingDrugs(1).first()}, {"GHSBM", "1010001"}};
     static const QRegularExpression wanted("(采购|销售|结算)报表");
     for (const WindowEntry& entry : windowEntries())
         if (entry.menu.contains(wanted))
-            if (const auto form = shownReport(entry, 31))
+            if (const auto form = shownReport(entry, 31)) {
+                for (QWidget* child : form->findChildren<QWidget*>())
+                    if (const auto* list = dynamic_cast<SideList*>(child))
+                        form->ask(list->is().field, biggest.value(list->is().field));
                 runEveryWay(*form, plainCaption(entry.caption), slowest);
+            }
     slowest.print("month of sales, purchases or money, slowest", 2);
 }
 
@@ -101,12 +105,9 @@ void measureBooks(const AccountSet&) {
 }
 
 void measureFinder(const AccountSet&) {
-    const QString drug =
-        FormDM->MainConnection->value("select YPBM from XSD_MX group by YPBM order by count(*) desc limit 1")
-            .toString();
     const auto form = shownReport(*windowEntry("CX_FindDJ"), 365);
     choosePlace(*form, "XSD_ZB");
-    form->ask("YPBM", drug);
+    form->ask("YPBM", bestSellingDrugs(1).first());
     const double wait = usualWait(3, [&] { form->run(); });
     if (form->rows().isEmpty())
         throw Failure("The finder finds no sales.");

@@ -20,9 +20,7 @@ void timeReport(const char* name, ReportDefinition report, double limit,
 }
 
 void askForBestSeller(ReportForm& ledger) {
-    const QVariant drug =
-        FormDM->MainConnection->value("select YPBM from XSD_MX group by YPBM order by count(*) desc limit 1");
-    ledger.ask("YPBM", drug.toString());
+    ledger.ask("YPBM", bestSellingDrugs(1).first());
     ledger.period()->setPeriod({FormDM->BusinessDate.addYears(-2), FormDM->BusinessDate});
 }
 
@@ -33,6 +31,6 @@ void measure(const AccountSet&) {
     timeReport("stock detail", stockDetail(), 2);
 }
 
-const Measurement measurement("stock reports", measure);
+const Measurement measurement("stockreports", measure);
 
 } // namespace

@@ -38,7 +38,7 @@ const Measurement measurement("storesday", [](const AccountSet&) {
     const double wait = milliseconds([&] { send(ExchangeFile(path).database(), database, ofSales); });
     if (stored() != before + sales)
         throw Failure("Not every sale of the store was received.");
-    print("a store's day of 1,000 sales received by the head office", wait / 1000, 5, "s");
+    print("a store's day of 1,000 sales, received", wait / 1000, 5, "s");
 });
 
 } // namespace
