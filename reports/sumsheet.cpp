@@ -45,7 +45,7 @@ Dataset sumsOf(const SumKey& key, const SumPass& pass, const Condition& drugs) {
     const QString sql = "select " + columns.join(", ") + " from " + pass.tables + whereOf(pass.where) +
                         " group by " + groups.join(", ") +
                         (pass.having.isEmpty() ? "" : " having " + pass.having);
-    if (!isByDrug(key))
+    if (!isByDrug(key) || !pass.addsRows) // rows that are there have their descriptions
         return FormDM->MainConnection->selectMany(sql, pass.where.values);
     // Joined to the sums, not to each line, the drugs' records cost a third of the time.
     return FormDM->MainConnection->selectMany(

@@ -51,7 +51,7 @@ QList<PathMovement> pathMovements(const QDate& from, const QDate& until, const L
     Condition vouchers = auditedVouchers(from, until, of);
     if (closing == Closing::LeftOut)
         vouchers.sql += " and Z.DJLX <> 'JZ'";
-    const Dataset rows = FormDM->MainConnection->select(
+    const Dataset rows = FormDM->MainConnection->selectMany(
         "select M.KM1BM, M.KM2BM, M.KM3BM, sum(M.JFJE) as JFJE, sum(M.DFJE) as DFJE "
         "from JZPZ_ZB Z, JZPZ_MX M where " +
             vouchers.sql + " group by M.KM1BM, M.KM2BM, M.KM3BM",
@@ -191,7 +191,7 @@ Dataset ledgerMovements(const LedgerAccount& account, int level, const Period& p
                               "from JZPZ_ZB Z, JZPZ_MX M where %1 order by Z.RQ, Z.ID, M.XH"
                             : "select Z.RQ, '汇总' as ZY, sum(M.JFJE) as JFJE, sum(M.DFJE) as DFJE "
                               "from JZPZ_ZB Z, JZPZ_MX M where %1 group by Z.RQ order by Z.RQ";
-    return FormDM->MainConnection->select(sql.arg(vouchers.sql), vouchers.values, "JZPZ_ZB");
+    return FormDM->MainConnection->selectMany(sql.arg(vouchers.sql), vouchers.values, "JZPZ_ZB");
 }
 
 // What is shown moved, and the balance that it led to.

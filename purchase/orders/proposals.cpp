@@ -39,10 +39,13 @@ public:
             where += {"Y.GHSBM = ?", {scope_.supplier}};
         if (!alsoDisabled || scope_.category != "%" || FormDM->LimitDrugsBySupplier)
             where += {"Y.QY_FLAG = 'T'"};
-        return database().selectMany(
+        Dataset found = database().selectMany(
             "select Y.*, case when coalesce(Y.GZJ, 0) <> 0 then Y.GZJ else Y.JJ end as DHDJ, " + columns +
-                " from BM_YP Y" + joins_.sql + " where " + where.sql + " order by Y.BM",
+                " from BM_YP Y" + joins_.sql + " where " + where.sql,
             joins_.values + where.values, "BM_YP");
+        found.sort("BM"); // asked for an order, a server sorts every sum before it joins them
+        found.setCurrent(found.isEmpty() ? Row() : found.at(0));
+        return found;
     }
 
 private:
@@ -92,6 +95,7 @@ Dataset proposeByModel(const ProposalScope& scope, const Period& period, double 
         drug.set("DHSL", gross - drug.number("SJKCSL") - drug.number("CGDHSL"));
     }
     drugs.setFilter([](const RowView& drug) { return drug.number("DHSL") > 0; });
+    drugs.sort("BM"); // a filter forgets the order
     return drugs;
 }
 

@@ -29,19 +29,22 @@ namespace {
 void shelveAndStop(Database& database, const RowView& header, const Dataset& lines) {
     const QString target = OwningDeptCode(database, header.text("DRBMBM")),
                   storehouse = header.text("DRCKBM");
-    QList<QVariantList> sources;
     const QString source = OwningDeptCode(database, header.text("DCBMBM"));
+    QList<QVariantList> sources, places;
+    QMultiHash<QString, QString> batches; // by drug
     for (int i = 0; i < lines.count(); ++i) {
         const QString drug = lines.at(i).text("YPBM"), batch = lines.at(i).text("SCPH");
         sources << QVariantList{source, header.text("DCCKBM"), drug, batch};
-        const QString shelf = database
-                                  .value("select HWBH from YP_HWBH where BMBM = ? and CKBM = ? and YPBM = ?",
-                                         {target, storehouse, drug})
-                                  .toString();
-        if (!shelf.isEmpty())
+        places << QVariantList{target, storehouse, drug};
+        batches.insert(keyText({drug}), batch);
+    }
+    const Dataset shelves = keyedRows(database, "YP_HWBH", places);
+    for (int i = 0; i < shelves.count(); ++i) {
+        const QString drug = shelves.at(i).text("YPBM");
+        for (const QString& batch : batches.values(keyText({drug})))
             database.execute("update KC_KCDTB set HWBH = ? where BMBM = ? and CKBM = ? and YPBM = ? "
                              "and SCPH = ? and coalesce(HWBH, '') = ''",
-                             {shelf, target, storehouse, drug, batch});
+                             {shelves.at(i).text("HWBH"), target, storehouse, drug, batch});
     }
     const Dataset left = keyedRows(database, "KC_KCDTB", sources);
     for (int i = 0; i < left.count(); ++i)

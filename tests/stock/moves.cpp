@@ -39,11 +39,14 @@ TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
     run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
     Transfer transfer;
     sendSix(transfer);
+    run->execute("insert into YP_HWBH (BMBM, CKBM, YPBM, HWBH) values ('02', ?, 'a1', 'H7')",
+                 {transfer.head().text("DRCKBM")});
     ASSERT_EQ(audit(transfer), "");
     EXPECT_EQ(transfer.head().number("ZCE"), 72 - 16);
     EXPECT_EQ(sum("KCJE"), 40 + 56);
     EXPECT_EQ(sum("KYSL", "BMBM = '02' and DWBM = '10002'"), 6);
     EXPECT_EQ(sum("KYSL", "BMBM = '02' and ZT = 1"), 4);
+    EXPECT_EQ(sum("KYSL", "HWBH = 'H7'"), 6) << "both batches go onto the drug's shelf there";
     ASSERT_EQ(unaudit(transfer), "");
     EXPECT_EQ(sum("KCJE"), 40);
     EXPECT_EQ(sum("KYSL", "BMBM = '01'"), 14);
