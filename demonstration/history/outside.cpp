@@ -42,6 +42,7 @@ void sellSupervisedPack() {
     sale.startNew();
     enterHeader(sale, {{"BMBM", "01"}, {"JBRBM", "0004"}, {"JSFSBM", "01"}});
     sale.enterScan("81990010100000000001", asker);
+    enterHeader(sale, {{"SK", sale.head().number("YJS")}});
     audit(sale);
 }
 
@@ -59,7 +60,7 @@ void tell(Story& story) {
         grantToGroup("店长", "QX_CD",
                      {"SK_YPXX", "GSP_Export", "GSP_JgmQuery", "YB_YPXX", "YB_HZB", "YB_MXB", "YB_BQD"});
     });
-    story.daysAgo(7, "10:35", administrator, sellSupervisedPack);
+    story.daysAgo(7, "10:35", "0004", sellSupervisedPack);
 }
 
 const Chapter chapter("outside", tell);
