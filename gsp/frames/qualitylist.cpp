@@ -404,7 +404,7 @@ void QualityList::remove() {
     const Row record = rows_.current();
     if (record && kind_.checkRemoval)
         kind_.checkRemoval(record);
-    if (!record || !mayDo("Delete") || !Confirm(this, "您确信要删除当前行吗?"))
+    if (!record || !mayDo("Delete") || !Confirm(this, kind_.removalQuestion))
         return;
     kind_.remove(record);
     rows_.remove(record);

@@ -90,6 +90,7 @@ struct QualityListKind {
     std::function<void(const RowView& record)> remove = {};
     std::function<void(const RowView& record)> checkRemoval = {}; // throws before the user is asked
     QString editText = "编辑[&M]";
+    QString removalQuestion = "您确信要删除当前行吗?";
     QList<QualityCommand> commands = {};
     bool prints = true;
     bool undatedToo = false;     // records without a date are in every period

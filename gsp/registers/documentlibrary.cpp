@@ -64,4 +64,5 @@ const QualityListKind documentLibrary = {
             });
         },
     .editText = "阅览[&M]",
+    .removalQuestion = "您确信要删除当前行文件吗?",
 };
