@@ -327,7 +327,7 @@ QString searchLine() {
 }
 
 // Days, numbers and the drug's code can't be broken and get the millimetres they need; texts share the rest
-// by their length.
+// by their length, up to twice what they need.
 QString registerTemplate(const Report& report) {
     const Dataset& lines = report.lines;
     constexpr int paperWidth = 279, narrowest = 8;
@@ -349,6 +349,7 @@ QString registerTemplate(const Report& report) {
         (breaks(column) ? wished : whole) += width;
         columns.append({&column, width});
     }
+    const int rest = std::min(paperWidth - whole, 2 * wished);
     QString html = pageBegin(landscape) + searchLine() + "<lines>\n";
     for (const auto& [column, width] : columns) {
         Column printed = *column;
@@ -356,7 +357,7 @@ QString registerTemplate(const Report& report) {
         html +=
             "  " +
             columnTag(printed,
-                      breaks(*column) ? std::max(narrowest, width * (paperWidth - whole) / wished) : width,
+                      breaks(*column) ? std::max(narrowest, width * rest / wished) : width,
                       report.sums.contains(column->name) ? " total=\"SUM." + column->name + '"' : QString());
     }
     return html + "</lines>\n" + pageEnd;

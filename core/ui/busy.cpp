@@ -3,8 +3,10 @@
 #include "core/data/pulse.h"
 
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QThread>
 #include <QTimer>
+#include <QWindow>
 
 namespace {
 
@@ -30,6 +32,15 @@ private:
     QElapsedTimer begun_;
     bool isShown_ = false;
 } stretch;
+
+// A window that has just been shown would stay an empty frame during the next long step.
+void waitUntilPainted(const QWidget& window) {
+    const QDeadlineTimer patience(300);
+    while (window.isVisible() && !window.windowHandle()->isExposed() && !patience.hasExpired()) {
+        QThread::msleep(5);
+        QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    }
+}
 
 } // namespace
 
@@ -74,7 +85,10 @@ bool Progress::step(int steps) {
     done_ += steps;
     // Showing each of a hundred thousand steps would take longer than the work.
     if (sinceStart_.elapsed() >= 1000 && sinceShown_.elapsed() >= 50) {
+        const bool wasVisible = dialog_.isVisible();
         dialog_.setValue(std::min(done_, dialog_.maximum()));
+        if (!wasVisible)
+            waitUntilPainted(dialog_);
         sinceShown_.restart();
     }
     return !dialog_.wasCanceled();
