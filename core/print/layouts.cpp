@@ -356,8 +356,7 @@ QString registerTemplate(const Report& report) {
         printed.width = 0; // short texts may be broken, too
         html +=
             "  " +
-            columnTag(printed,
-                      breaks(*column) ? std::max(narrowest, width * rest / wished) : width,
+            columnTag(printed, breaks(*column) ? std::max(narrowest, width * rest / wished) : width,
                       report.sums.contains(column->name) ? " total=\"SUM." + column->name + '"' : QString());
     }
     return html + "</lines>\n" + pageEnd;

@@ -60,6 +60,9 @@ void StockCorrection::save() {
     const RowView row = stock.current();
     if (row.integer("YXQX") > 0 && !row.stored("YXQZ").isNull())
         requireFilled(row, "YXQZ", "有效期至");
+    for (const char* field : {"CBJJ", "YDSL", "JCSL", "JRSL"}) // what postings have left below zero may stay
+        if (row.number(field) < 0 && row.number(field) != row.stored(field).toDouble())
+            throw Failure("[" + stock.column(field).caption + "]不能为负数！");
     database().write([&](Transaction& transaction) {
         const Dataset now = lockedRows(transaction, stockTable, {key_});
         // They depend on each other, so those that weren't typed must be the same too.
@@ -81,7 +84,7 @@ Dataset stockRowsOf(const ReportRequest& ledger) {
 
 QString batchOfStockRow(const ReportRequest& ledger) {
     if (ledger.isLimited("SCPH"))
-        return ledger.value("SCPH");
+        return ledger.value("SCPH") == noBatch ? QString() : ledger.value("SCPH");
     const Dataset rows = stockRowsOf(ledger);
     return rows.isEmpty() ? QString() : rows.at(0).text("SCPH");
 }

@@ -214,8 +214,9 @@ void showDrugLedger(QWidget* owner, const DrugScope& scope, const std::optional<
     if (period)
         ledger->period()->setPeriod(*period);
     ledger->ask("YPBM", scope.drug);
-    if (movedBatches(scope.drug).contains(scope.batch, Qt::CaseInsensitive))
-        ledger->ask("SCPH", scope.batch);
+    if (const QString batch = scope.batch.isEmpty() ? noBatch : scope.batch;
+        movedBatches(scope.drug).contains(batch, Qt::CaseInsensitive))
+        ledger->ask("SCPH", batch);
     ledger->run();
 }
 

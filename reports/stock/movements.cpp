@@ -80,7 +80,7 @@ Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, cons
 Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
     Condition where = conditionOf(kind, asked, days);
     where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
-    where += sameAs(asked, "SCPH", "M.SCPH");
+    where += asked.value("SCPH") == noBatch ? Condition{"M.SCPH = ''", {}} : sameAs(asked, "SCPH", "M.SCPH");
     return FormDM->MainConnection->selectMany(
         QString("select cast(Z.RQ as text) as MOMENT, Z.ID, Z.ZY || %1 as ZY, M.SCPH, %2 as SL, %3 as DJ, "
                 "%4 as JE, %5 as JBRMC from %6 where %7")
@@ -159,19 +159,21 @@ QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {
 }
 
 QStringList movedBatches(const QString& drug) {
-    Database& database = *FormDM->MainConnection;
-    if (database.value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString() == "M")
-        return {};
-    QStringList selects;
-    for (const MovementKind& kind : kinds)
-        selects << QString("select SCPH from %1 where YPBM = ? and SCPH <> ''").arg(kind.drugTable());
+    const QString method =
+        FormDM->MainConnection->value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString();
+    // Rows without a storehouse are reservations.
+    QStringList selects = {"select SCPH from KC_KCDTB where YPBM = ? and CKBM <> ''"};
+    if (method != "M")
+        for (const MovementKind& kind : kinds)
+            selects << QString("select SCPH from %1 where YPBM = ? and SCPH <> ''").arg(kind.drugTable());
     selects.removeDuplicates();
-    const Dataset found =
-        database.select(selects.join(" union ") + " order by 1", QVariantList(selects.size(), drug));
+    const Dataset found = FormDM->MainConnection->select(selects.join(" union ") + " order by 1",
+                                                         QVariantList(selects.size(), drug));
     QStringList batches;
     for (int i = 0; i < found.count(); ++i)
-        batches << found.at(i).text("SCPH");
-    return batches;
+        batches << (found.at(i).isEmpty("SCPH") ? noBatch : found.at(i).text("SCPH"));
+    batches.removeDuplicates();
+    return method != "A" && batches == QStringList{noBatch} ? QStringList() : batches;
 }
 
 QList<MovementSum> movementSums(const ReportRequest& asked) {

@@ -32,8 +32,11 @@ struct Movement {
 
 // Those of the drug YPBM and the batch SCPH on these days, in their order.
 QList<Movement> movementsOf(const ReportRequest& asked, const Period& days);
-// The batches that any kind names for a drug; none for one that is kept without batches.
+// What SCPH can be asked for. A drug that is kept without batches has none, unless its stock rows have: those
+// of unpacked goods, or from before its cost method was changed.
 QStringList movedBatches(const QString& drug);
+// Among them for a stock row without a batch, since an empty one asks for all.
+inline const QString noBatch = "(无批号)";
 
 // --- summed by drug
 

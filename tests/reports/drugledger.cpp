@@ -6,6 +6,7 @@
 #include "demonstration/acting.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/returns/purchasereturn.h"
+#include "reports/stock/movements.h"
 #include "reports/stock/stockreports.h"
 #include "reports/windows.h"
 #include "sales/sale.h"
@@ -284,6 +285,21 @@ TEST_P(DrugLedger, RestoresAStockRowOnlyFromThePresentBalance) {
     EXPECT_EQ(held("YPBM = 'A2'"), "0 0");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH) values ('01', '0101', 'A2', 'old')");
     EXPECT_EQ(update({"A2", "01", "0101"}), "请先选择具体的[生产批号]作为条件汇总！");
+}
+
+TEST_P(DrugLedger, RestoresEachRowOfALooseDrugThatIsKeptWithoutBatches) {
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('A1', 'A2', 10, 100)");
+    EXPECT_TRUE(movedBatches("A2").isEmpty());
+    Unpacking unpacking;
+    post(unpacking, mainStore + Typed{{"YPBM", "A1"}, {"SL", 1}}, {});
+    run->execute("update KC_KCDTB set KCSL = 1, KCJE = 1 where YPBM = 'A2'");
+    ReportForm ledger(drugLedger());
+    for (const QString& batch : {noBatch, QString("B1")}) {
+        show(ledger, {"A2", "01", "0101", batch});
+        press(ledger, "tbUpdateKC");
+    }
+    const Dataset rows = select("select * from KC_KCDTB where YPBM = 'A2' order by SCPH");
+    EXPECT_EQ(column(rows, "KCSL") + ", " + column(rows, "KCJE"), "20 10, 40 3.33");
 }
 
 TEST_P(DrugLedger, ANewCostIsRefusedWhereItCannotBeBooked) {

@@ -119,6 +119,7 @@ TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
     EXPECT_EQ(drugs("Kind", "1"), "A1 A3 18 2") << "with the batch that has nothing available";
     const RowView first = form.rows().at(0);
     EXPECT_EQ(first.number("CBJJ"), 2.07);
+    EXPECT_EQ(form.grid()->caption("CBJJ"), "成本均价");
     EXPECT_EQ(first.number("LSJE"), 216);
     EXPECT_EQ(first.number("MLL"), 82.73);
     EXPECT_EQ(form.grid()->footerText("MC"), "共[2]个品种");
@@ -193,6 +194,10 @@ TEST_P(StockReports, ABatchIsCorrectedByHand) {
         EXPECT_EQ(save("KCJE", "9"), "7 6 1.25 9");
         EXPECT_EQ(save("JRSL", "4"), "7 10 1.25 9");
         EXPECT_EQ(said, QStringList(4, "保存成功！"));
+        EXPECT_EQ(save("JRSL", "-4"), "7 10 1.25 9");
+        EXPECT_TRUE(said.last().contains("[借入数量]不能为负数！"));
+        save("JRSL", "4");
+        EXPECT_EQ(save("CBJJ", "-1"), "7 10 1.25 9");
         run->execute("update KC_KCDTB set KCSL = 6, KYSL = 9 where SCPH = ''"); // a gift without cost left
         EXPECT_EQ(save("CBJJ", "3"), "6 9 1.25 9");
         EXPECT_TRUE(said.last().startsWith("保存失败！") && said.last().contains("已被其他用户修改"));
