@@ -11,7 +11,7 @@
 ReportList drugList() {
     return {.field = "YPBM",
             .name = "DBGridEh_YP",
-            .columns = {{.field = "BM", .caption = "药品编码", .width = 70},
+            .columns = {{.field = "BM", .caption = "药品编码", .width = 82},
                         {.field = "MC", .caption = "药品名称", .width = 150},
                         {.field = "GG", .caption = "规格"},
                         {.field = "JXMC", .caption = "剂型"},
