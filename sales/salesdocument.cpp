@@ -412,6 +412,6 @@ void SalesDocument::postToCustomer(const Booking& booking, const QString& balanc
         mode = mode == MemberSale::Post ? MemberSale::PostUncheckedCard : mode;
         day = std::max(head().date("RQ"), customer().date("ZJXFRQ"));
     }
-    UpdateMemberOnSale(customer_.current(), head(), mode, day, levels);
+    UpdateMemberOnSale(customer_.current(), head(), mode, day, levels, !booking.isReceived);
     customer_.apply(transaction);
 }

@@ -45,7 +45,7 @@ void UpdatePartnerBalance(const Row& partner, const QString& balance, double amo
 }
 
 void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale mode,
-                        const QDate& businessDate, const Dataset& levels) {
+                        const QDate& businessDate, const Dataset& levels, bool checksPoints) {
     if (!partner || partner.integer("DWLX") != 3)
         return;
     const int sign = mode == MemberSale::Reverse ? -1 : 1;
@@ -55,7 +55,7 @@ void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale 
     const double cardValue = partner.number("CARD_YE") - sign * paidByCard;
 
     const QString who = partner.text("MC") + "(" + partner.text("BM") + ")";
-    if (document.number("DXJF") > 0 && snapped(points - redeemed) < 0)
+    if (checksPoints && document.number("DXJF") > 0 && snapped(points - redeemed) < 0)
         throw Failure(who + "没有足够的[剩余积分]兑现！");
     if (mode == MemberSale::Post && paidByCard > 0 && snapped(cardValue) < 0)
         throw Failure(who + "的卡中没有足够的金额支付！");

@@ -12,6 +12,6 @@ void UpdatePartnerBalance(const Row& partner, const QString& balance, double amo
 enum class MemberSale { Reverse, Post, PostUncheckedCard };
 // Spending, points, level and stored value of a member after a sale; other partners are left alone. The
 // levels are the rows of BM_HYJB. Without enough points or card value it is a Failure, and the row is as it
-// was.
+// was. `checksPoints` is off for a document that isn't booked in the order in which things happened.
 void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale mode,
-                        const QDate& businessDate, const Dataset& levels);
+                        const QDate& businessDate, const Dataset& levels, bool checksPoints = true);

@@ -5,6 +5,7 @@
 #include "core/rules/rights.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "exchange/headoffice/points.h"
 #include "exchange/headoffice/side.h"
 
 namespace {
@@ -243,6 +244,8 @@ Outcome Sending::sendDocuments(Transaction& transaction, const ExchangeTable& ta
 
     double booked = 0;
     reception.book(copies, [&] { watch_.progress((done_ + ++booked / copies.size()) / steps_); });
+    if (table.name == "XSD_ZB")
+        requireRedeemedPoints(from_, to_, fresh);
     for (const auto& [header, itsLines] : std::as_const(copies))
         for (const Row& line : itsLines)
             if (line.has("DJID"))

@@ -117,6 +117,25 @@ TEST_P(StoresBusiness, AFailingTableLeavesNothingOfItselfAndEndsTheSending) {
     EXPECT_EQ(there(state), "2 1 0 0 12");
 }
 
+TEST_P(StoresBusiness, PointsThatAMemberHadAtTheTimeAreNotMissedBecauseOfTheOrderOfSending) {
+    // He spends his 50, gets them back, spends them again, and then what he earns at another till.
+    add("XSD_ZB", "'ID':'S1','DWBM':'M1','DXJF':50");
+    add("XTD_ZB", "'ID':'T1','DWBM':'M1','DXJF':50");
+    add("XSD_ZB", "'ID':'S2','DWBM':'M1','DXJF':50,'BCJF':5");
+    add("XTD_ZB", "'ID':'T0','DWBM':'M1','DXJF':1,'BCJF':1");
+    add("XSD_ZB", "'ID':'S4','DWBM':'M1','BCJF':30");
+    add("XSD_ZB", "'ID':'S3','DWBM':'M1','DXJF':35");
+    const QString points = "select LJJF, DXJF, SYJF from BM_WLDW where BM = 'M1'";
+    EXPECT_EQ(office->receiveByFile(request()), "");
+    EXPECT_EQ(there(points), "84 84 0");
+
+    // What has been given back counts once.
+    add("XSD_ZB", "'ID':'S5','DWBM':'M1','DXJF':1");
+    EXPECT_EQ(office->upload(request()),
+              "上传销售出库单失败！原因：单据[S5]：王芳(M1)没有足够的[剩余积分]兑现！");
+    EXPECT_EQ(there(points), "84 84 0");
+}
+
 TEST_P(StoresBusiness, AShareTakesTheFirstDocumentsAndSaysHowManyItLeft) {
     for (int i = 7; i > 0; --i)
         addSale("S" + QString::number(i), "K1");
