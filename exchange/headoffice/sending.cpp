@@ -93,7 +93,8 @@ private:
     Outcome sendDocuments(Transaction& transaction, const ExchangeTable& table, const QList<Row>& headers);
     void meetKnown(Reception& reception, const QString& title, const RowView& known, const RowView& copy,
                    Outcome& outcome);
-    Outcome addNew(const Register& entries, const std::optional<Period>& period);
+    Outcome addNew(const Register& entries, const BusinessRequest& request);
+    QString documentsToCome(const QString& partner, const QList<ExchangeTable>& tables);
     bool holds(const Reference& reference);
     void logMissingReferences();
 
@@ -181,7 +182,7 @@ QStringList Sending::business(const BusinessRequest& request) {
     for (const Register& entries : registers)
         if (goesOn && request.withPartners && !skips({entries.table, entries.title}))
             goesOn = step(entries.title, "上传" + entries.title + "资料", {entries.table},
-                          [&](Transaction&) { return addNew(entries, request.period); });
+                          [&](Transaction&) { return addNew(entries, request); });
     logMissingReferences();
     return failures_;
 }
@@ -266,7 +267,20 @@ void Sending::meetKnown(Reception& reception, const QString& title, const RowVie
         outcome.remarks << name + "已更新";
 }
 
-Outcome Sending::addNew(const Register& entries, const std::optional<Period>& period) {
+// The title of a table with documents of his that haven't gone yet.
+QString Sending::documentsToCome(const QString& partner, const QList<ExchangeTable>& tables) {
+    for (const ExchangeTable& table : tables) {
+        if (!receivedKind(table.name) || !Catalogue::instance().column(table.name, "DWBM"))
+            continue;
+        Dataset his = from_.rows(table.name, {"SH = 'T' and DWBM = ?", {partner}});
+        if (to_.rowsOf(table.name, valuesOf(allRows(his), "ID"), {"ID"}).count() < his.count())
+            return table.title;
+    }
+    return {};
+}
+
+Outcome Sending::addNew(const Register& entries, const BusinessRequest& request) {
+    const std::optional<Period>& period = request.period;
     Dataset found = from_.rows(entries.table, period ? periodCondition(entries.day, *period) : Condition());
     const QList<Row> rows = allRows(found);
     Dataset present =
@@ -287,6 +301,14 @@ Outcome Sending::addNew(const Register& entries, const std::optional<Period>& pe
             outcome.remarks << QString("%1[%2]在门店是[%3]，在总店却是[%4]，总店的资料没有改动")
                                    .arg(entries.title, row.text(entries.key), nameOf(row),
                                         nameOf(same.first()));
+    if (entries.table == "BM_WLDW")
+        fresh.removeIf([&](const Row& partner) {
+            const QString title = documentsToCome(partner.text("BM"), request.sentApart);
+            if (!title.isEmpty())
+                outcome.failures << QString("往来单位[%1 %2]没有上传：请在后台的[数据接口]中连同%3一起上传！")
+                                        .arg(partner.text("BM"), partner.text("MC"), title);
+            return !title.isEmpty();
+        });
     to_.insert(entries.table, fresh);
     outcome.count = int(fresh.size());
     return outcome;
@@ -338,6 +360,8 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             where.sql = DeptRightCondition("BMBM", {}).trimmed();
         if (where.sql == "1=2") // an emptied table can't be got back
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
+        if (!where.sql.isEmpty()) // promotions and bar codes that hold in every department
+            where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
         Dataset rows = from_.rows(table.name, where);
         transaction.database().execute("delete from " + Catalogue::instance().table(table.name)->name);
         const QList<Row> all = allRows(rows);

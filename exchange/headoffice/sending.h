@@ -17,6 +17,9 @@ struct BusinessRequest {
     std::optional<Period> period = {}; // none: all there is
     bool withPartners = true;          // and cards, as far as they were registered in the period
     double share = 1;                  // of each table's documents
+    // What the store sends too, but not now. A new partner waits for his documents in these tables: they
+    // are in his balances already, and would count again if they came after him.
+    QList<ExchangeTable> sentApart = {};
 };
 // Audited documents. An account set books those that are new to it, so sending twice changes nothing.
 QStringList sendBusiness(Database& from, Database& to, const BusinessRequest& request,
@@ -26,7 +29,7 @@ struct BaseDataRequest {
     QList<ExchangeTable> tables;
     bool withPriceChanges = true;
     QDate today = {};              // those of the last seven days and of this one; none: all there are
-    bool ofOwnDepartments = false; // only the rows of departments that the user has rights for
+    bool ofOwnDepartments = false; // none of the rows of departments that the user has no rights for
 };
 // The tables take the place of those that are there.
 QStringList sendBaseData(Database& from, Database& to, const BaseDataRequest& request,

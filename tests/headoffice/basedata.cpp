@@ -96,7 +96,10 @@ TEST_P(BaseData, ADownloadBringsOnlyTheUsersDepartmentsAndNeverTheOptions) {
     EXPECT_TRUE(download().contains("部门售价: 您没有任何部门的权限，该表没有下载！"));
     EXPECT_EQ(here("select BMBM from YP_Price union all select BM from BM_YP order by 1"), "03\nA1");
     run->becomeEmployee("0008", {}, {}, "'02'");
+    office->database->execute("insert into BM_ZPCX (BMBM, BM) values ('01', 'P1'), ('ALL', 'P2')");
+    office->database->execute("insert into YP_YPDM (YPTM, YPBM) values ('6901', 'A1')");
     EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select BM from BM_ZPCX union all select YPTM from YP_YPDM order by 1"), "6901\nP2");
     EXPECT_EQ(here("select BMBM from YP_Price"), "02");
 
     run->execute("update GG_XTBL set ZTType = 1");

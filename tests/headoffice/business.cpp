@@ -83,6 +83,22 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndUnknownOnesArePassedOve
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-1");
 }
 
+TEST_P(StoresBusiness, ANewPartnerWaitsForHisDocumentsThatTheTillDoesNotSend) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, YINSYE, YINFYE, DJRQ) values "
+                 "('G9', '新药厂', 1, 0, 100, '2026-09-08'), ('K2', '新诊所', 2, 12, 0, '2026-09-08')");
+    add("RKD_ZB", "'ID':'R1','DWBM':'G9','ZHJ':100,'YJS':100,'WJS':100");
+    addSale("S1", "K2");
+    BusinessRequest ofTill{allOf(TableGroup::DocumentsOfTill), today};
+    ofTill.sentApart = allOf(TableGroup::Documents);
+    const QString balances = "select BM, YINSYE, YINFYE from BM_WLDW where BM in ('G9', 'K2') order by BM";
+
+    EXPECT_EQ(office->upload(ofTill),
+              "往来单位[G9 新药厂]没有上传：请在后台的[数据接口]中连同采购入库单一起上传！");
+    EXPECT_EQ(there(balances), "K2 12 0");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there(balances), "G9 0 100\nK2 12 0");
+}
+
 TEST_P(StoresBusiness, AnotherStoresNumberIsAFailureAndItsDocumentIsLeftAlone) {
     office->database->execute("insert into XSD_ZB (ID, RQ, BMBM, DWBM, ZHJ, YJS, WJS, SH) "
                               "values ('S1', '2026-09-08 00:00:00', '02', 'M1', 12, 12, 12, 'T')");
