@@ -8,8 +8,9 @@ struct Stage {
     QColor colour;
     QString name;
 };
+// Pure lime can't be read on white.
 const QList<Stage> stages = {
-    {60, {0, 255, 0}, "< 60天"}, {90, {0, 128, 0}, "< 90天"}, {180, {0, 0, 255}, "< 180天"}};
+    {60, {112, 176, 0}, "< 60天"}, {90, {0, 128, 0}, "< 90天"}, {180, {0, 0, 255}, "< 180天"}};
 
 QString legend() {
     QString text = "近效期警示色：";

@@ -247,8 +247,8 @@ TEST_P(StockReports, ColoursWarnOfExpiry) {
         return expiryColour(row);
     };
     EXPECT_EQ(colour(-1), QColor(Qt::red));
-    EXPECT_EQ(colour(0), QColor(0, 255, 0));
-    EXPECT_EQ(colour(59), QColor(0, 255, 0));
+    EXPECT_EQ(colour(0), QColor(112, 176, 0));
+    EXPECT_EQ(colour(59), QColor(112, 176, 0));
     EXPECT_EQ(colour(60), QColor(0, 128, 0));
     EXPECT_EQ(colour(90), QColor(0, 0, 255));
     EXPECT_FALSE(colour(180).isValid());
