@@ -195,11 +195,10 @@ void Database::open() {
             QStringLiteral("set time zone '%1'").arg(QString::fromLatin1(QTimeZone::systemTimeZoneId())));
         runDirect(QStringLiteral("set lock_timeout = '5s'"));
         runDirect(QStringLiteral("set client_min_messages = warning"));
-        // The presets are those for a data warehouse on turning disks: a month's report would read all years,
-        // and compiling a statement would take longer than running it.
-        runDirect(QStringLiteral("set jit = off"));
-        runDirect(QStringLiteral("set random_page_cost = 1.1"));
-        runDirect(QStringLiteral("set work_mem = '32MB'"));
+        // With the presets, compiling a statement takes longer than running it, a month's report reads all
+        // years rather than use an index, and a sum over years is left to one processor.
+        for (const char* setting : {"jit = off", "random_page_cost = 1.1", "parallel_tuple_cost = 0.01"})
+            runDirect(QStringLiteral("set ") + setting);
     }
 }
 
