@@ -52,8 +52,8 @@ private:
 
 } // namespace
 
-bool importRecords(QWidget* owner, Record& record, QList<ImportField> fields) {
-    record.create();
+bool importRecords(QWidget* owner, Record& record, const QString& category, QList<ImportField> fields) {
+    record.create(category);
     Dataset rows = Dataset::ofTable(record.kind.table);
     QStringList names;
     QList<GridColumn> columns;
@@ -63,7 +63,7 @@ bool importRecords(QWidget* owner, Record& record, QList<ImportField> fields) {
         names << field.field;
         columns << GridColumn{.field = field.field};
     }
-    if (ImportData(owner, record.kind.table, fields, rows, record.completion(names)) == 0)
+    if (ImportData(owner, record.kind.table, fields, rows, record.completion(names, category)) == 0)
         return false;
     columns.removeIf([&](const GridColumn& column) {
         for (int i = 0; i < rows.count(); ++i)

@@ -4,4 +4,4 @@
 
 // Adds records from a workbook: the user sees them before they are stored. The fields need no caption.
 // Answers whether there are new ones.
-bool importRecords(QWidget* owner, Record& record, QList<ImportField> fields);
+bool importRecords(QWidget* owner, Record& record, const QString& category, QList<ImportField> fields);

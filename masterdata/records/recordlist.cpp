@@ -86,7 +86,7 @@ void RecordList::makeListCommands() {
     commands_->add("tbRefresh", "view-refresh", "刷新[&R]", [this] { refresh(currentKey()); });
     if (kind_.import)
         commands_->add("tbImport", "document-import", "导入[&I]", [this] {
-            if (kind_.import(this))
+            if (kind_.import(this, tree_ ? tree_->group() : QString()))
                 refresh();
         });
     commands_->add("tbExport", "document-export", "导出[&O]", [this] {

@@ -30,7 +30,7 @@ struct RecordListKind {
     // function there is no button.
     std::function<QString(QWidget* owner, const QString& group)> add = {};
     std::function<QString(QWidget*owner, const QString&key)> edit = {}, copy = {};
-    std::function<bool(QWidget* owner)> import = {}; // whether there are new records
+    std::function<bool(QWidget* owner, const QString& group)> import = {}; // whether there are new records
     std::function<void(const QString& key)> remove = {};
     std::function<void(const QString& key, bool enabled)> enable = {};
     QList<RecordCommand> commands = {};

@@ -172,10 +172,10 @@ void Record::write() {
     touched_ = false;
 }
 
-std::function<void(const Row&)> Record::completion(const QStringList& imported) {
-    return [this, imported, codes = NewCodes(kind.table, "BM", {}),
+std::function<void(const Row&)> Record::completion(const QStringList& imported, const QString& category) {
+    return [this, imported, category, codes = NewCodes(kind.table, "BM", {}),
             readings = PinyinReadings()](const Row& row) mutable {
-        begin(kind.groupedBy.isEmpty() ? QString() : row.text(kind.groupedBy));
+        begin(kind.groupedBy.isEmpty() || row.isEmpty(kind.groupedBy) ? category : row.text(kind.groupedBy));
         for (const QString& field : imported)
             if (!row.isEmpty(field))
                 head().set(field, row.value(field));

@@ -25,9 +25,9 @@ template <class R>
 void addRecordCommands(RecordListKind& kind, bool (*open)(QWidget* owner, R& record),
                        const QList<ImportField>& imported = {}) {
     if (!imported.isEmpty())
-        kind.import = [imported](QWidget* owner) {
+        kind.import = [imported](QWidget* owner, const QString& group) {
             R record;
-            return importRecords(owner, record, imported);
+            return importRecords(owner, record, group, imported);
         };
     kind.add = [open](QWidget* owner, const QString& group) {
         R record;

@@ -79,7 +79,7 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
 }
 
 TEST_P(Records, AWorkbookBringsWholeRecords) {
-    const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet) {
+    const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet, const QString& chosen = {}) {
         QList<ImportColumn> columns;
         for (const QString& field : fields) {
             const QString categories = record.kind.table == "BM_YP" ? "BM_YPLB" : "BM_DWLB";
@@ -88,7 +88,7 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
                  int(columns.size())});
         }
         Dataset rows = Dataset::ofTable(record.kind.table);
-        importRows(sheet, 0, columns, rows, record.completion(fields), [] { return true; });
+        importRows(sheet, 0, columns, rows, record.completion(fields, chosen), [] { return true; });
         return rows;
     };
     FormDM->DefaultTaxRate = 13;
@@ -107,6 +107,10 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);
     EXPECT_TRUE(import(partner, {"MC", "LB"}, {{"青禾诊所", "第一类"}}).isEmpty())
         << "suppliers have one too";
+    const Dataset mixed = import(partner, {"MC", "LB"}, {{"青禾诊所"}, {"安和医药", "101"}}, "201");
+    ASSERT_EQ(mixed.count(), 2);
+    EXPECT_EQ(mixed.at(0).integer("DWLX"), 2) << "the category chosen in the list holds where a row has none";
+    EXPECT_EQ(mixed.at(1).integer("DWLX"), 1);
     DepartmentRecord department;
     const Dataset departments = import(department, {"MC", "FL"}, {{"分店"}, {"外科", "01"}});
     EXPECT_EQ(departments.at(0).text("BM") + departments.at(1).text("BM"), "020101");
