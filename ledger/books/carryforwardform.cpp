@@ -44,6 +44,8 @@ TFormZW_JZ::TFormZW_JZ(QWidget* parent)
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(group);
     layout->addWidget(notes);
+    if (!accountingPeriod())
+        layout->addWidget(new QLabel("<b>请先在[帐套选项]的[会计期间]中启用会计期间。</b>"));
     layout->addLayout(row);
     EnterAsTab(this);
     showMonth();

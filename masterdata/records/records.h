@@ -55,8 +55,8 @@ public:
     void remove(); // with its side rows; refused while anything else names it
 
     // New records as a workbook brings them, without side rows. The first gives each row what it lacks in the
-    // fields that weren't imported and refuses it when it has a fault. A row that names no category of its own
-    // gets `category`.
+    // fields that weren't imported and refuses it when it has a fault. A row that names no category of its
+    // own gets `category`.
     std::function<void(const Row&)> completion(const QStringList& imported, const QString& category = {});
     void saveAll(Dataset& records);
 

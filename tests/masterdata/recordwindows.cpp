@@ -79,7 +79,8 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
 }
 
 TEST_P(Records, AWorkbookBringsWholeRecords) {
-    const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet, const QString& chosen = {}) {
+    const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet,
+                           const QString& chosen = {}) {
         QList<ImportColumn> columns;
         for (const QString& field : fields) {
             const QString categories = record.kind.table == "BM_YP" ? "BM_YPLB" : "BM_DWLB";
