@@ -89,6 +89,24 @@ void addReturns(Database& database, const QDate& since) {
     addToStock(database, "XTD", "bench_return", "XSCB");
 }
 
+// Every tenth sale has a prescription, every twentieth was ordered before.
+void addPapersOfSales(Database& database, const QDate& since) {
+    const auto salesWith = [&](const QString& link, const QString& which) {
+        const QString sales = "(select ID as source, ID from bench_sale where " + which + " and RQ >= '" +
+                              since.toString(Qt::ISODate) + "')";
+        database.execute(
+            QString("update XSD_ZB set %1 = ID where ID in (select ID from %2 C)").arg(link, sales));
+        return sales;
+    };
+    const QString prescribed = salesWith("ID_CFD", "n % 10 = 1"), ordered = salesWith("ID_DHD", "n % 20 = 5");
+    copyRows(database, "CFD_ZB", "XSD_ZB", prescribed,
+             {{"XM", "S.DWMC"}, {"CFYS", "'何志平'"}, {"SFYS", "'林秀琴'"}, {"SFZT", "'4'"}, {"YY", "'T'"}});
+    copyRows(database, "CFD_MX", "XSD_MX", prescribed, {});
+    copyRows(database, "XDD_ZB", "XSD_ZB", ordered,
+             {{"YJS", "0"}, {"XJS", "0"}, {"EJS", "0"}, {"ZY", "'销售订货'"}});
+    copyRows(database, "XDD_MX", "XSD_MX", ordered, {{"YFSL", "S.SL"}, {"WFSL", "0"}});
+}
+
 // --- vouchers
 
 // One line of a voucher, of the header S.
@@ -163,5 +181,6 @@ void addLastYear(Database& database) {
     addDeliveries(database);
     addPayments(database);
     addReturns(database, since);
+    addPapersOfSales(database, since);
     addVouchers(database, since);
 }
