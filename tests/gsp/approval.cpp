@@ -32,7 +32,7 @@ struct Approvals : RunOnBothDatabases {
                 else if (approval.subject.has(failure.field))
                     approval.subject.current().set(failure.field, "甲");
                 else
-                    approval.head().set(failure.field, failure.field.startsWith("XQ") ? "2030-12-31" : "甲");
+                    approval.head().set(failure.field, failure.field.startsWith("XQ") ? "2099-12-31" : "甲");
             }
         }
     }

@@ -14,12 +14,12 @@ namespace {
 class InputCard : public testing::Test {
 protected:
     InputCard() {
-        FormDM->BusinessDate = QDate(2026, 12, 31);
+        const QDate today = FormDM->BusinessDate;
         static const QString password = hashPassword("12"); // takes its time
         run.execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, SYJF) values ('3001', '张三', 3, 50, 120)");
-        const std::tuple<const char*, const char*, const char*> cards[] = {{"800001", "2026-12-31", "在用"},
-                                                                           {"800002", "2026-12-30", "在用"},
-                                                                           {"800003", "2027-12-30", "挂失"}};
+        const std::tuple<const char*, QDate, const char*> cards[] = {{"800001", today, "在用"},
+                                                                     {"800002", today.addDays(-1), "在用"},
+                                                                     {"800003", today.addYears(1), "挂失"}};
         for (const auto& [number, until, state] : cards)
             run.execute("insert into HY_CARD (CARD, KHBM, YXQZ, STATE, MM) values (?, '3001', ?, ?, ?)",
                         {number, until, state, password});
@@ -49,9 +49,11 @@ protected:
 };
 
 TEST_F(InputCard, OnlyUsableCardsFindTheirMember) {
-    const std::tuple<const char*, const char*, const char*> cases[] = {
+    const QString expired =
+        "该会员卡号已过期！\n\n有效期至：" + FormDM->BusinessDate.addDays(-1).toString(Qt::ISODate);
+    const std::tuple<const char*, const char*, QString> cases[] = {
         {"800001", "3001/800001", ""},         {";800001?", "3001/800001", ""},
-        {";800001", "", "该会员卡号不存在！"}, {"800002", "", "该会员卡号已过期！\n\n有效期至：2026-12-30"},
+        {";800001", "", "该会员卡号不存在！"}, {"800002", "", expired},
         {"800003", "", "该会员卡号已挂失！"},  {"", "", ""},
     };
     for (const auto& [text, found, refusal] : cases) {

@@ -35,9 +35,10 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     enter("nothing");
     EXPECT_EQ(lastSaid(), "无符合条件的药品,您打算现在添加吗?");
     EXPECT_EQ(grid->currentField(), "YPBM") << "to try again";
-    for (const char* text : {"AMXL", "B1", "20260901", "", "3", "6.1"})
+    const QDate made = FormDM->BusinessDate.addDays(-100);
+    for (const QString& text : QStringList{"AMXL", "B1", made.toString("yyyyMMdd"), "", "3", "6.1"})
         enter(text);
-    EXPECT_EQ(receipt.lines.current().date("YXQZ"), QDate(2028, 8, 31));
+    EXPECT_EQ(receipt.lines.current().date("YXQZ"), made.addDays(730));
     EXPECT_EQ(grid->footerText("JE"), "18.30");
     grid->changeColumn("LSJ", [](GridColumn& column) { column.visible = true; });
     EXPECT_EQ(grid->footerText("LSJ"), "36.00") << "what it will sell for";
