@@ -1,13 +1,13 @@
 // How many times as long as the bare SQL for the same rows the engine takes.
 #include "benchmark/bare.h"
 #include "benchmark/measurement.h"
-#include "benchmark/selling.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/ui/periodbar.h"
 #include "demonstration/acting.h"
 #include "purchase/goodsreceipt.h"
 #include "reports/documentreports.h"
+#include "sales/salepayment.h"
 
 namespace {
 
@@ -129,7 +129,7 @@ Comparison compareSales(const AccountSet& set) {
             for (int i = 0; i < 5; ++i)
                 sale.enterDrug(drugs[round * 5 + i], DrugEntry::Scanned, asker);
             ++round;
-            payInCash(sale);
+            payAll(sale, PaidBy::Cash);
         },
         [&] { sale.post(Posting::Audit, asker); },
         [&] { sellByHand(bare, sale, NextDocumentNumber("XSD")); });

@@ -1,6 +1,4 @@
 // The till must not grow slower with the years: the large account set against the demonstration pharmacy.
-#include "benchmark/selling.h"
-
 #include "benchmark/measurement.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
@@ -11,14 +9,6 @@
 
 #include <QLineEdit>
 #include <QTest>
-
-void payInCash(Sale& sale) {
-    SalePayment payment(sale);
-    const Row line = payment.lines.find({{"LX", int(PaidBy::Cash)}});
-    line.set("SK", payment.due());
-    payment.amountChanged(line);
-    payment.finish();
-}
 
 namespace {
 
@@ -77,7 +67,7 @@ QList<double> sell(const QStringList& codes) {
             sale.startNew();
             for (const QString& code : codes.mid(first, 5))
                 sale.enterScan(code, asker);
-            payInCash(sale);
+            payAll(sale, PaidBy::Cash);
             if (!sale.post(Posting::Audit, asker) || sale.lines.count() < 5)
                 throw Failure("A sale wasn't posted with its five lines.");
         });

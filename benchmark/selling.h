@@ -1,4 +1,0 @@
-#pragma once
-#include "sales/sale.h"
-
-void payInCash(Sale& sale);
