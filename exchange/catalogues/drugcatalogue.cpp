@@ -41,13 +41,8 @@ void storeGoods(const QJsonObject& goods) {
         Dataset stored;
         stored.open(transaction.database(), "SK_YPXX", "spid = ?", {textOf("spid")});
         const Row row = stored.isEmpty() ? stored.append() : stored.at(0);
-        for (const QString& field : brought) {
-            bool isNumber = false;
-            const double number = textOf(field).toDouble(&isNumber);
-            row.set(field, row.column(field).isText()          ? QVariant(textOf(field))
-                           : isNumber && std::isfinite(number) ? QVariant(number)
-                                                               : QVariant());
-        }
+        for (const QString& field : brought)
+            row.set(field, textOf(field));
         stored.apply(transaction);
     });
 }
@@ -155,8 +150,7 @@ void DrugCatalogue::save() {
 
 void DrugCatalogue::clear() {
     const Dataset before = rows;
-    for (int i = rows.count() - 1; i >= 0; --i)
-        rows.remove(rows.at(i));
+    rows.removeAll();
     try {
         save();
     } catch (const Failure&) {
