@@ -2,7 +2,6 @@
 #include "gsp/registers/registers.h"
 #include "gsp/registers/splittrace.h"
 #include "masterdata/lookup/patterns.h"
-#include "masterdata/lookup/search.h"
 
 // Registers that are read from audited documents: Z is the document, M a line of it and Y the line's drug.
 
@@ -124,18 +123,6 @@ QualityFilter staffFilter(const QString& column, const QString& caption, const Q
             return names;
         };
     return filter;
-}
-
-std::optional<CodeName> lookUpDrug(QWidget* owner, const QString& text) {
-    const QString wanted =
-        text.isEmpty() ? ChooseDrugs(owner, {.search = {}, .supplier = {}, .single = true}).value(0) : text;
-    if (wanted.isEmpty())
-        return {};
-    const Dataset found = FindDrugs(wanted, {.by = DrugSearch::Record, .department = {}, .storehouse = {}});
-    if (found.isEmpty())
-        throw Failure("无符合条件的药品！");
-    const RowView drug = PickDrugFromResults(owner, found);
-    return drug ? std::optional(CodeName{drug.text("BM"), drug.text("MC")}) : std::nullopt;
 }
 
 } // namespace

@@ -20,6 +20,7 @@ extern const QualityListKind drugSales, drugSaleReturns, restrictedSales, shorta
 extern const QualityListKind carriers, drivers, vehicles, transports;
 extern const QualityListKind saleStops, saleResumptions;
 extern const QualityListKind salespeople, suppliedDrugs;
+std::optional<CodeName> lookUpDrug(QWidget* owner, const QString& text); // for filters by drug
 extern const QualityListKind documentLibrary;
 QVariant storeDocument(const QString& name, const QByteArray& content); // in that library; answers its key
 extern const QualityListKind splitSales, prescriptionSales, outboundReviews, rejections;

@@ -15,7 +15,7 @@ static std::optional<CodeName> findSupplier(QWidget* owner, const QString& text)
     return partner ? std::optional(CodeName{partner.text("BM"), partner.text("MC")}) : std::nullopt;
 }
 
-static std::optional<CodeName> findDrug(QWidget* owner, const QString& text) {
+std::optional<CodeName> lookUpDrug(QWidget* owner, const QString& text) {
     const QStringList chosen = text.isEmpty() ? ChooseDrugs(owner, {.single = true}) : QStringList(text);
     if (chosen.isEmpty())
         return std::nullopt;
@@ -109,6 +109,6 @@ const QualityListKind suppliedDrugs = {
     .department = {},
     .filters =
         {bySupplier,
-         {.name = "Edit_YPBM", .caption = "品种：", .column = "YPBM", .whole = true, .lookUp = findDrug}},
+         {.name = "Edit_YPBM", .caption = "品种：", .column = "YPBM", .whole = true, .lookUp = lookUpDrug}},
     .record = &suppliedDrug,
 };
