@@ -205,12 +205,9 @@ void TFormFA_Change::refresh() {
     for (const QString& field : std::as_const(entered_))
         pageOf(field)->setReadOnly(field, !asset_.mayChange(field));
     const bool isWork = asset_.isOpen() && asset_.card.current().text("DepMode") == byWork;
-    for (const auto& [field, shown] : {std::pair("CutDate", asset_.isReduction()),
-                                       {"CutMode", asset_.isReduction()},
-                                       {"WorkUnit", isWork}}) {
-        pageOf(field)->box(field)->setVisible(shown);
-        labels_[field]->setVisible(shown);
-    }
+    for (const char* field : {"CutDate", "CutMode"})
+        pageOf(field)->setShown(field, asset_.isReduction());
+    pageOf("WorkUnit")->setShown("WorkUnit", isWork);
     labels_["LifeSpan"]->setText(asset_.lifeCaption() + "：");
     labels_["PerRate"]->setText(isWork ? "单位工作量折旧率：" : "每期折旧率：");
     labels_["PerValue"]->setText(isWork ? "单位工作量折旧额：" : "每期折旧额：");

@@ -13,11 +13,6 @@ ReportFilter categoryFilter() {
     return choiceFilter("TypeCode", "资产类别：", QList<Choice>{{"%", "全部"}} + assetCategories());
 }
 
-ReportFilter tick(const QString& field, const QString& caption, bool ticked) {
-    return {.box = {.field = field, .caption = caption, .kind = FieldKind::Check},
-            .preset = ticked ? "T" : "F"};
-}
-
 Dataset found(const QString& table, const Condition& where, const QString& order) {
     Dataset rows;
     rows.open(*FormDM->MainConnection, table, where.sql, where.values, order);
@@ -93,8 +88,10 @@ ReportDefinition assetList() {
     report.caption = "固定资产清单";
     ReportFilter state = textFilter("UseState", "使用情况：", useStates());
     state.box.freeText = true;
-    report.filters = {{categoryFilter(), state, textFilter("UseDept", "使用部门：", usingDepartments()),
-                       tick("Kept", "在册", true), tick("Retired", "退役", false)}};
+    ReportFilter kept = checkFilter("Kept", "在册");
+    kept.preset = "T";
+    report.filters = {{categoryFilter(), state, textFilter("UseDept", "使用部门：", usingDepartments()), kept,
+                       checkFilter("Retired", "退役")}};
     report.columns = assetColumns(
         "FA_Info", "InState TypeName Code Name Specs Factory ProductionDate Uses=用途 Locat UseState UseDept "
                    "Remark AddMode DepMode OrgValue "
@@ -117,7 +114,7 @@ ReportDefinition assetChanges() {
     report.name = "TFormFA_Changes";
     report.caption = "固定资产变动情况";
     report.period = "今年";
-    report.filters = {{categoryFilter(), tick("Unbooked", "未记账", false)}};
+    report.filters = {{categoryFilter(), checkFilter("Unbooked", "未记账")}};
     report.columns = assetColumns("FA_Change", "ChangeDate ChangeType VoucherWord VoucherNumber FaCode "
                                                "FaName Specs Factory Remark OrgValueDedit OrgValueCredit "
                                                "AccDepDedit AccDepCredit LifeSpan NetValue");

@@ -1,7 +1,6 @@
 #include "ledger/attendance/attendancereports.h"
 
 #include "core/rules/context.h"
-#include "masterdata/lookup/lists.h"
 
 namespace {
 
@@ -16,17 +15,6 @@ Dataset recordsAsked(const ReportRequest& asked, const QString& columns, const Q
     where += sameAs(asked, "QDZT", "QDZT");
     return FormDM->MainConnection->selectMany("select " + columns + " from KQ_JL where " + where.sql + ending,
                                               where.values, "KQ_JL");
-}
-
-QList<Choice> employeesOf(const QString& department) {
-    return choicesOf(LoadEmployeeList(department, {}, true));
-}
-
-void listEmployees(ReportForm& form, const QString& field) {
-    if (field != "BMBM")
-        return;
-    form.findChild<FieldForm*>()->setChoices("YGBM", employeesOf(form.request().value(field)));
-    form.ask("YGBM", "%");
 }
 
 } // namespace
@@ -50,8 +38,7 @@ ReportDefinition attendanceRecords() {
     return {.name = "TFormKQ_MXB",
             .caption = "考勤记录",
             .period = "今天",
-            .filters = {{departmentFilter(), choiceFilter("YGBM", "员工：", employeesOf("%"))}, {status}},
-            .changed = listEmployees,
+            .filters = {{departmentFilter(), employeeFilter("YGBM", "员工：")}, {status}},
             .columns = columns,
             .rows =
                 [](const ReportRequest& asked) {
