@@ -3,7 +3,8 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
-#include "sales/prescriptions/prescription.h"
+#include "masterdata/lookup/availablestock.h"
+#include "sales/prescriptions/states.h"
 #include "sales/sale.h"
 
 static void leaveOutOfPromotions(const Row& line) {
@@ -108,7 +109,7 @@ void Sale::addPrescribed(const RowView& drug, double quantity, double markup) {
     beginLine(line, drug);
     leaveOutOfPromotions(line);
     if (options.atCounter)
-        line.set("KCSL", availableQuantity(stockDepartment(), drug.text("BM")));
+        line.set("KCSL", availableStock(drug.text("BM"), stockDepartment()));
     priceLine(line);
     line.set(rules_.salesPriceField, line.number(rules_.salesPriceField) * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice(

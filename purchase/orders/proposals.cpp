@@ -117,13 +117,6 @@ Dataset cheapestPurchases(const QString& drug) {
                              {drug}, "RKD_ZB");
 }
 
-double availableStock(const QString& drug, const QString& department) {
-    Condition where{"YPBM = ?", {drug}};
-    if (!department.isEmpty())
-        where += {"BMBM = ?", {department}};
-    return database().value("select sum(KYSL) from KC_KCDTB where " + where.sql, where.values).toDouble();
-}
-
 double soldLately(const QString& drug, const QString& department, int days) {
     Condition where = periodCondition("Z.RQ", lastDays(days)) += {"M.YPBM = ?", {drug}};
     if (!department.isEmpty())

@@ -18,5 +18,4 @@ Dataset proposeBySales(const ProposalScope& scope, int days, std::optional<doubl
 
 // What a buyer wants to know of a drug; an empty department is all.
 Dataset cheapestPurchases(const QString& drug);
-double availableStock(const QString& drug, const QString& department);
 double soldLately(const QString& drug, const QString& department, int days);

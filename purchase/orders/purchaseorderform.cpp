@@ -6,6 +6,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "masterdata/lookup/availablestock.h"
 #include "purchase/orders/proposalkinds.h"
 #include "purchase/orders/proposals.h"
 

@@ -31,14 +31,6 @@ Dataset storedPictures(Database& database, const QString& number) {
 
 } // namespace
 
-double availableQuantity(const QString& department, const QString& drug) {
-    Condition where{"YPBM = ?", {drug}};
-    if (!department.isEmpty())
-        where += {"BMBM = ?", {department}};
-    return FormDM->MainConnection->value("select sum(KYSL) from KC_KCDTB where " + where.sql, where.values)
-        .toDouble();
-}
-
 Prescription::Prescription(QString customer)
     : Document({.code = "CFD", .lines = Lines{.key = "YPBM"}, .needsRights = false}),
       forAnimals(isVeterinary()), customer_(std::move(customer)) {}

@@ -51,6 +51,3 @@ private:
 
     const QString customer_;
 };
-
-// What can be sold of a drug; an empty department is all of them.
-double availableQuantity(const QString& department, const QString& drug);

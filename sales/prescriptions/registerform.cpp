@@ -9,6 +9,7 @@
 #include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "masterdata/lookup/availablestock.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/pickers/capture.h"
@@ -392,7 +393,7 @@ private:
     void showStock() {
         const RowView line = prescription_.lines.current();
         const double stock = line && !line.isEmpty("YPBM")
-                                 ? availableQuantity(prescription_.stockDepartment(), line.text("YPBM"))
+                                 ? availableStock(line.text("YPBM"), prescription_.stockDepartment())
                                  : 0;
         stock_->setText(FormatNumber(FormDM->QtyDecimals, stock));
     }
