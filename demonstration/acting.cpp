@@ -6,6 +6,7 @@
 #include "core/rules/rights.h"
 #include "sales/salepayment.h"
 
+#include <QFile>
 #include <QScopeGuard>
 
 namespace {
@@ -88,6 +89,23 @@ void payAll(Sale& sale, int paidBy) {
     method.set("SK", payment.due());
     payment.amountChanged(method);
     payment.finish();
+}
+
+QString postCounterSale(int paidBy, const std::function<void(Sale&)>& fill) {
+    Sale sale;
+    sale.options.atCounter = true;
+    sale.startNew();
+    fill(sale);
+    payAll(sale, paidBy);
+    audit(sale);
+    return sale.number();
+}
+
+QByteArray bundledFile(const QString& name) {
+    QFile file(":/demonstration/" + name);
+    if (!file.open(QIODevice::ReadOnly))
+        throw Failure("演示数据不存在！");
+    return file.readAll();
 }
 
 void addRows(const QByteArray& lines, const QDate& today) {

@@ -1,6 +1,8 @@
 #pragma once
 #include "documents/goods/goodsdocument.h"
 
+class Sale;
+
 // What the people of a story do. Nobody is there to read a refusal, so whatever doesn't go through throws.
 
 // Says Yes, and takes the first of whatever is offered.
@@ -23,9 +25,12 @@ void enterHeader(Document& document, const Typed& fields);
 void enterCells(Document& document, const Row& line, const Typed& cells);
 Row enterLine(GoodsDocument& document, const QString& drug, const Typed& cells = {});
 void audit(Document& document);
-void payAll(class Sale& sale, int paidBy); // at the counter, by a method of this kind
+void payAll(Sale& sale, int paidBy); // at the counter, by a method of this kind
+// Fills a new sale, has it paid so and audited, and answers its number.
+QString postCounterSale(int paidBy, const std::function<void(Sale&)>& fill);
 
 // --- master data
+QByteArray bundledFile(const QString& name); // as a .qrc of the demonstration lists it
 // Inserts or changes rows written as in base/rows.tsv; "@today-30" counts from the given day. Staff begin
 // with the administrator's password.
 void addRows(const QByteArray& lines, const QDate& today);

@@ -23,16 +23,9 @@ enum Cell {
     Codes // what the supervision codes of its packs begin with
 };
 
-QByteArray contentOf(const QString& name) {
-    QFile file(":/demonstration/" + name);
-    if (!file.open(QIODevice::ReadOnly))
-        throw Failure("演示数据不存在！");
-    return file.readAll();
-}
-
 QMap<int, QList<QStringList>> linesByReceipt() {
     QMap<int, QList<QStringList>> receipts;
-    for (const QString& text : QString::fromUtf8(contentOf("receipts.tsv")).split('\n', Qt::SkipEmptyParts))
+    for (const QString& text : QString::fromUtf8(bundledFile("receipts.tsv")).split('\n', Qt::SkipEmptyParts))
         if (text[0].isDigit()) {
             const QStringList cells = text.split('\t');
             receipts[cells[Receipt].toInt()] << cells;
@@ -67,7 +60,7 @@ void receive(const QList<QStringList>& lines, const QDate& today) {
 } // namespace
 
 void addBaseRows(const QDate& today) {
-    addRows(contentOf("rows.tsv"), today);
+    addRows(bundledFile("rows.tsv"), today);
     FormDM->MainConnection->execute(
         "update GG_TB_ZB set IsExecute = 'T' where UpDownFlag <> '' or IsType in ('1', '3')");
 }

@@ -59,16 +59,12 @@ private:
 };
 
 QString sell(const Purchase& purchase) {
-    Sale sale;
-    sale.options.atCounter = true;
-    sale.startNew();
-    if (!purchase.member.isEmpty())
-        enterHeader(sale, {{"DWBM", purchase.member}});
-    for (const auto& [drug, quantity] : purchase.drugs)
-        enterLine(sale, drug, {{"XS", quantity}});
-    payAll(sale, purchase.paidBy);
-    audit(sale);
-    return sale.head().text("ID");
+    return postCounterSale(purchase.paidBy, [&](Sale& sale) {
+        if (!purchase.member.isEmpty())
+            enterHeader(sale, {{"DWBM", purchase.member}});
+        for (const auto& [drug, quantity] : purchase.drugs)
+            enterLine(sale, drug, {{"XS", quantity}});
+    });
 }
 
 void takeBack(const QString& sale) {

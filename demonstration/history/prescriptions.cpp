@@ -51,13 +51,6 @@ const Paper photographed = {.patient = "3010001",
 
 const QString cashier = "0004", pharmacist = "0002";
 
-QByteArray brought(const QString& name) {
-    QFile file(":/demonstration/" + name);
-    if (!file.open(QIODevice::ReadOnly))
-        throw Failure("演示数据不存在！");
-    return file.readAll();
-}
-
 QString registerPaper(const Paper& paper) {
     Prescription prescription(paper.patient);
     prescription.startNew();
@@ -73,7 +66,7 @@ QString registerPaper(const Paper& paper) {
             enterCells(prescription, line, {{"YFYL", "水煎服，每日一剂"}});
     }
     if (!paper.picture.isEmpty())
-        prescription.pictures.current().set("PIC1", brought(paper.picture));
+        prescription.pictures.current().set("PIC1", bundledFile(paper.picture));
     prescription.save();
     return prescription.number();
 }
@@ -100,18 +93,9 @@ QString submitted(const Paper& paper) {
     return number;
 }
 
-void sellForCash(const std::function<void(Sale&)>& fill) {
-    Sale sale;
-    sale.options.atCounter = true;
-    sale.startNew();
-    fill(sale);
-    payAll(sale, PaidBy::Cash);
-    audit(sale);
-}
-
 QString sellOn(const Paper& paper) {
     const QString number = reviewed(paper);
-    sellForCash([&](Sale& sale) {
+    postCounterSale(PaidBy::Cash, [&](Sale& sale) {
         AgreeingAsker asker;
         sale.takePrescription(number, asker);
     });
@@ -125,7 +109,7 @@ void equipWorkstation(const QString& usual) {
     QDir(FormDM->DataFolder).mkdir("Sound");
     QFile sound(FormDM->DataFolder + "/Sound/你有新的处方了1.wav");
     if (sound.open(QIODevice::NewOnly))
-        sound.write(brought("notice.wav"));
+        sound.write(bundledFile("notice.wav"));
 }
 
 void tell(Story& story) {
@@ -137,7 +121,8 @@ void tell(Story& story) {
     story.daysAgo(4, "15:05", cashier, [] { sellOn(diabetes); });
     story.daysAgo(1, "11:30", cashier, [] { sellOn(infection); });
     // This customer will bring his prescription later.
-    story.daysAgo(1, "16:10", cashier, [] { sellForCash([](Sale& sale) { enterLine(sale, "01030003"); }); });
+    story.daysAgo(1, "16:10", cashier,
+                  [] { postCounterSale(PaidBy::Cash, [](Sale& sale) { enterLine(sale, "01030003"); }); });
 
     story.daysAgo(0, "08:05", cashier, [] { reviewed(photographed); });
     story.daysAgo(0, "08:10", cashier, [] { reviewed(infection, false, "未注明青霉素过敏史，请医师确认"); });
