@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
+#include "documents/goods/incoming.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -171,12 +172,7 @@ void SimpleStockDocument::checkHeader() {
 
 void SimpleStockDocument::checkLine(const RowView& line, SaveMode) {
     // Of several faults the last one is reported.
-    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
+    requireParts(lines, line, {LinePart::Expiry, LinePart::Batch, LinePart::Quantity});
 }
 
 QString SimpleStockDocument::summaryDetail(const RowView& firstLine) const {

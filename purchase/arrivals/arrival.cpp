@@ -1,6 +1,7 @@
 #include "purchase/arrivals/arrival.h"
 
 #include "core/rules/context.h"
+#include "documents/goods/incoming.h"
 
 const ArrivalKind receivingNoteKind{"SHD",
                                     {.handler = "收货人",
@@ -62,14 +63,12 @@ void Arrival::checkLine(const RowView& line, SaveMode) {
         throw CheckFailure("当前行的验收合格数量大于到货数量！！", "SL", position);
     if (isAcceptance() && line.number("HGSL") < std::min(0.0, line.number("SL")))
         throw CheckFailure("当前行的[验收合格数量]不能小于零！", "SL", position);
-    if (dated && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
+    requireParts(lines, line, {LinePart::Expiry});
     if (dated && isAcceptance() && line.date("YXQZ") < FormDM->BusinessDate)
         throw CheckFailure("当前行的药品已过期！！", "YXQZ", position);
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.text("CB") != "N" && line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
+    requireParts(lines, line, {LinePart::Batch});
+    if (line.text("CB") != "N")
+        requireParts(lines, line, {LinePart::Quantity});
 }
 
 // --- photos

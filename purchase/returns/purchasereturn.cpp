@@ -1,6 +1,7 @@
 #include "purchase/returns/purchasereturn.h"
 
 #include "core/rules/context.h"
+#include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
@@ -123,16 +124,10 @@ void PurchaseReturn::checkHeader() {
 void PurchaseReturn::checkLine(const RowView& line, SaveMode mode) {
     // Of several faults the last one is reported.
     PurchaseDocument::checkLine(line, mode);
-    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
-    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
-        throw missingInLine(line, "SL", "电子监管码");
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.text("CB") != "N" && line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
-    if (line.text("CB") != "N" && line.isEmpty("CKBM"))
-        throw missingInLine(line, "CKBM", "仓库");
+    using enum LinePart;
+    requireParts(lines, line, {Expiry, Codes, Batch});
+    if (line.text("CB") != "N")
+        requireParts(lines, line, {Quantity, Storehouse});
 }
 
 QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {

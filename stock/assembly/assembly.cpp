@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 
 Assembly::Assembly()
     : StorehouseDocument(
@@ -143,10 +144,7 @@ void Assembly::checkHeader() {
 }
 
 void Assembly::checkLine(const RowView& line, SaveMode) {
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
+    requireParts(lines, line, {LinePart::Batch, LinePart::Quantity});
 }
 
 QList<StockMove> Assembly::headerMoves() const {

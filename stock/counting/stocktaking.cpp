@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
@@ -263,8 +264,8 @@ void Stocktaking::checkHeader() {
 }
 
 void Stocktaking::checkLine(const RowView& line, SaveMode mode) {
-    if (mode != SaveMode::Button && line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
+    if (mode != SaveMode::Button)
+        requireParts(lines, line, {LinePart::Batch});
 }
 
 void Stocktaking::completeHeader() {

@@ -5,6 +5,7 @@
 #include "core/rules/lines.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
@@ -246,14 +247,10 @@ void Transfer::checkLine(const RowView& line, SaveMode mode) {
     StorehouseDocument::checkLine(line, mode);
     if (mode == SaveMode::BeforeAudit && isExpired(line))
         throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
-    if (mode == SaveMode::BeforeAudit && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
-    if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)
-        throw missingInLine(line, "SL", "电子监管码");
-    if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-        throw missingInLine(line, "SCPH", "生产批号");
-    if (line.number("SL") == 0)
-        throw missingInLine(line, "SL", "数量");
+    using enum LinePart;
+    if (mode == SaveMode::BeforeAudit)
+        requireParts(lines, line, {Expiry});
+    requireParts(lines, line, {Codes, Batch, Quantity});
 }
 
 void Transfer::checkBeforeVoucher(const RowView& stored) const {
