@@ -194,8 +194,7 @@ QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
     } else {
         move.lent = -quantity;
     }
-    for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
-        move.copied.emplaceBack(field, line.value(field));
+    move.copied = datesOf(line);
     if (!is.leavesStock)
         move.copied.emplaceBack("RKRQ", header.value("RQ"));
     if (is.code == overageKind.code)

@@ -12,6 +12,7 @@
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
+#include "stock/rowsbykey.h"
 #include "stock/transfer/arrival.h"
 
 Transfer::Transfer()
@@ -188,12 +189,10 @@ void Transfer::recalculateTotals() {
 
 void Transfer::addLines(const Dataset& rows, Asker& asker,
                         const std::function<void(const Row&, const RowView&)>& fill) {
-    const Dataset drugs = drugsOf(rows);
-    QHash<QString, RowView> byCode;
-    for (int i = 0; i < drugs.count(); ++i)
-        byCode.insert(drugs.at(i).text("BM"), drugs.at(i));
+    Dataset drugs = drugsOf(rows);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     for (int i = 0; i < rows.count(); ++i)
-        if (const RowView drug = byCode.value(rows.at(i).text("YPBM")))
+        if (const RowView drug = byCode.value(keyText({rows.at(i).text("YPBM")})))
             if (const Row line = addLineOf(drug, asker))
                 fill(line, rows.at(i));
     goToLine(0);

@@ -93,12 +93,8 @@ protected:
     void lineButton(const Row& line, const QString& field) override {
         if (field != "SL")
             return StorehouseForm::lineButton(line, field);
-        if (!line.flag("JG"))
-            return;
-        if (line.text("CB") == "A" && line.isEmpty("SCPH"))
-            throw CheckFailure("请先输入[生产批号]！", "SCPH", transfer().lines.positionOf(line));
-        InputSupervisionCodesOut(this, "DCD", transfer().head(), line, transfer().codes);
-        transfer().cellChanged(line, "SL");
+        if (line.flag("JG"))
+            enterOutgoingCodes(line);
     }
 
     void runCommand(int command) override {
