@@ -7,14 +7,17 @@
 
 namespace {
 
+QString heldBy(const RowView& member) {
+    return "该卡号已被[" + member.text("BM") + "-" + member.text("MC") + "]使用!";
+}
+
 // The card of a member who is gone has no holder.
 void refuseHeld(Database& database, const QString& number) {
     const Dataset holder =
         database.select("select B.BM, B.MC from HY_CARD C join BM_WLDW B on B.BM = C.KHBM where C.CARD = ?",
                         {number}, "BM_WLDW");
     if (!holder.isEmpty())
-        throw CheckFailure("该卡号已被[" + holder.at(0).text("BM") + "-" + holder.at(0).text("MC") +
-                           "]使用!");
+        throw CheckFailure(heldBy(holder.at(0)));
 }
 
 } // namespace
@@ -88,7 +91,7 @@ Row CardIssue::addCard() {
 void CardIssue::requireFree(const QString& number) const {
     refuseHeld(*FormDM->MainConnection, number);
     if (cards.find({{"CARD", number}}))
-        throw Failure("该卡号已被[" + members.at(0).text("BM") + "-" + members.at(0).text("MC") + "]使用!");
+        throw Failure(heldBy(members.at(0)));
 }
 
 void CardIssue::cardChanged(const RowView& card, const QString& field) {

@@ -14,6 +14,7 @@
 #include "members/cards/cardissue.h"
 #include "members/cards/cardlist.h"
 #include "members/cards/cards.h"
+#include "members/list/members.h"
 #include "members/listform.h"
 #include "members/value/valueforms.h"
 
@@ -121,8 +122,8 @@ private:
               {"SJ_FLAG", "根据累计积分的多少自动升级", FieldKind::Check}},
              {{.field = "JWBS", .caption = "既往病史：", .span = 3}}});
         boxes_->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
-            if (field == "SYZK" && text.toDouble() < 0)
-                throw Failure("[适用折扣]不能小于零！");
+            if (field == "SYZK")
+                requireDiscount(text.toDouble());
             return text;
         };
         boxes_->changed = [this](const QString& field) {

@@ -39,12 +39,12 @@ void requireUnnamed(const QString& code) {
         throw Failure("该[VIP会员]在[" + table + "]中已使用，不能修改编码！");
 }
 
+} // namespace
+
 void requireDiscount(double percent) {
     if (percent < 0)
         throw Failure("[适用折扣]不能小于零！");
 }
-
-} // namespace
 
 void fillNewMember(const Row& member, const QString& level) {
     member.set("DWLX", 3);
