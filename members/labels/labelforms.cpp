@@ -282,9 +282,14 @@ private:
             throw Failure("没有需要打印的药品！");
         return {.title = kind_.caption,
                 .lines = labels,
-                .value = [this](const QString& name, const RowView& line) {
-                    return name == "HWBH" && line ? std::optional<QVariant>(queue_.shelfOf(line.text("YPBM")))
-                                                  : std::nullopt;
+                .value = [this, shelves = QHash<QString, QString>()](
+                             const QString& name, const RowView& line) mutable -> std::optional<QVariant> {
+                    if (name != "HWBH" || !line)
+                        return {};
+                    const QString drug = line.text("YPBM");
+                    if (!shelves.contains(drug))
+                        shelves.insert(drug, queue_.shelfOf(drug));
+                    return shelves.value(drug);
                 }};
     }
 
