@@ -269,8 +269,8 @@ ReportDefinition documentFinder() {
     const auto department = [](const QString& field, const QString& caption) {
         return choiceFilter(field, caption, departmentFilter().box.choices);
     };
-    ReportFilter state = choiceFilter("SH", "单据状态", {{"%", "全部"}, {"T", "已审核"}, {"F", "待审核"}});
-    state.box.kind = FieldKind::Radio;
+    const ReportFilter state =
+        radioFilter("SH", "单据状态", {{"%", "全部"}, {"T", "已审核"}, {"F", "待审核"}});
     return {.name = "TFormCX_FindDJ",
             .caption = "业务单据查找",
             .conditionList = publicConditions,

@@ -16,7 +16,7 @@ const QList<Grouping> groupings = {
     {"部门", "Z.BMBM", "Z.BMMC"},
     {"仓库", "M.CKBM", "M.CKMC"},
     {"日期", dayOfDocument},
-    {"年月", "substr(cast(Z.RQ as text), 1, 7)"},
+    {"年月", monthOfDocument},
     {"供货商", "Z.DWBM", "Z.DWMC"},
     {"客户", "Z.DWBM", "Z.DWMC"},
     {"经办人", "Z.JBRBM", "Z.JBRMC"},

@@ -2,6 +2,7 @@
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "reports/movements.h"
+#include "reports/sumsheet.h"
 
 namespace {
 
@@ -21,9 +22,7 @@ QStringList lineFields(const Journal& is) {
 }
 
 Dataset journalRows(const Journal& is, const ReportRequest& asked) {
-    Condition where{"Z.SH = 'T'", {}};
-    where += periodCondition("Z.RQ", asked.period);
-    where += inDepartments(asked, "Z.BMBM");
+    Condition where = auditedIn(asked);
     where += sameAs(asked, "DWBM", "Z.DWBM");
     if (asked.value("Open") == "T")
         where += {"round(Z.WJS, 4) > 0", {}};
@@ -43,7 +42,7 @@ Dataset journalRows(const Journal& is, const ReportRequest& asked) {
                        "= M.YPBM "
                        "left join BM_YPLB L on L.BM = Y.LB where ")
                    .arg(QString::number(rank), documentKind(kind).title, fields.join(", "), kind,
-                        is.isSales ? "Z.RQ" : "substr(cast(Z.RQ as text), 1, 10)") +
+                        is.isSales ? "Z.RQ" : dayOfDocument) +
                where.sql;
     };
     return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) +

@@ -1,6 +1,7 @@
 // What was borrowed from other pharmacies or lent to them, and how much of it hasn't come back.
 #include "core/rules/context.h"
 #include "reports/movements.h"
+#include "reports/sumsheet.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ ReportDefinition loans(const Loans& is) {
             .filters = {{departmentFilter(), drugCategoryFilter()}},
             .columns = columns,
             .rows = [is, columns](const ReportRequest& asked) { return loanRows(is, columns, asked); },
-            .hint = "双击－显示药品图例(片)",
+            .hint = picturesHint,
             .activated = showsDrugPictures};
 }
 

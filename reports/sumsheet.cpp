@@ -6,10 +6,6 @@ namespace {
 
 const QStringList descriptions = {"YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"};
 
-QString whereOf(const Condition& condition) {
-    return condition.sql.isEmpty() ? QString() : " where " + condition.sql;
-}
-
 bool isByDrug(const SumKey& key) {
     return key.field == byDrug.field;
 }
@@ -125,6 +121,10 @@ Dataset sumDocuments(Dataset rows, const DocumentSums& is) {
             setRatio(rows.at(i), ratio);
     rows.sort(is.key.field);
     return rows;
+}
+
+QString whereOf(const Condition& condition) {
+    return condition.sql.isEmpty() ? QString() : " where " + condition.sql;
 }
 
 QString linesOf(const QString& kind) {

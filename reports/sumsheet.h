@@ -68,9 +68,11 @@ struct DocumentSums {
 };
 Dataset sumDocuments(Dataset rows, const DocumentSums& is);
 
-QString linesOf(const QString& kind); // headers Z with their lines M
+QString whereOf(const Condition& condition); // " where …"; nothing for an empty one
+QString linesOf(const QString& kind);        // headers Z with their lines M
 inline const QString withDrugs = " join BM_YP Y on Y.BM = M.YPBM";
 inline const QString dayOfDocument = "substr(cast(Z.RQ as text), 1, 10)";
+inline const QString monthOfDocument = "substr(cast(Z.RQ as text), 1, 7)";
 // The audited headers Z of the period and the department.
 Condition auditedIn(const ReportRequest& asked);
 // The drugs Y that the user may see, of the category and the supplier that he asks for.

@@ -129,11 +129,10 @@ ReportDefinition partnerBalances() {
     QList<Choice> offered = {{"%", "全部"}};
     for (const PartnerType& type : types)
         offered << Choice{type.value, type.caption};
-    ReportFilter type = choiceFilter("DWLX", "单位类型", offered);
+    ReportFilter type = radioFilter("DWLX", "单位类型", offered);
     type.preset = hasOtherRight("SEE_GHS") ? "1" : hasOtherRight("HY_SEE") ? "3" : "4";
-    ReportFilter debt = choiceFilter(
+    const ReportFilter debt = radioFilter(
         "Debt", "欠款类型", {{"%", "全部"}, {"<", "我欠对方"}, {">", "对方欠我"}, {"=", "互不欠款"}});
-    type.box.kind = debt.box.kind = FieldKind::Radio;
     const auto paging = std::make_shared<Paging>();
     return {.name = windowName,
             .caption = "应收应付账款明细表",

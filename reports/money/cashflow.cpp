@@ -22,9 +22,7 @@ const Source ReceiptPaymentSources[] = {
     {"FKD", "付款单", false, 8},     {"ZCD", "支出单", false, 9},     {"FSD", "待摊费用发生单", false, 10}};
 
 Condition settled(const ReportRequest& asked) {
-    Condition where{"Z.SH = 'T'", {}};
-    where += periodCondition("Z.RQ", asked.period);
-    where += inDepartments(asked, "Z.BMBM");
+    Condition where = auditedIn(asked);
     where += sameAs(asked, "JSFSBM", "J.BM");
     where += sameAs(asked, "JBRBM", "Z.JBRBM");
     for (const char* person : {"ZDR", "SHR"}) // documents keep only their names
@@ -43,10 +41,12 @@ QList<ReportFilter> people() {
 struct Grouping {
     QString caption, key, name;
 };
-const QString day = "substr(cast(Z.RQ as text), 1, 10)", month = "substr(cast(Z.RQ as text), 1, 7)";
-const QList<Grouping> groupings = {{"部门", "Z.BMBM", "Z.BMMC"}, {"日期", day, day},
-                                   {"年月", month, month},       {"经办人", "Z.JBRBM", "Z.JBRMC"},
-                                   {"制单人", "Z.ZDR", "Z.ZDR"}, {"审核人", "Z.SHR", "Z.SHR"}};
+const QList<Grouping> groupings = {{"部门", "Z.BMBM", "Z.BMMC"},
+                                   {"日期", dayOfDocument, dayOfDocument},
+                                   {"年月", monthOfDocument, monthOfDocument},
+                                   {"经办人", "Z.JBRBM", "Z.JBRMC"},
+                                   {"制单人", "Z.ZDR", "Z.ZDR"},
+                                   {"审核人", "Z.SHR", "Z.SHR"}};
 
 QList<GridColumn> amountColumns() {
     QList<GridColumn> columns;

@@ -132,8 +132,7 @@ ReportDefinition openItemsOf(Balance balance, const CodeName& partner) {
 ReportDefinition unsettledDocuments() {
     static const QList<Choice> kinds = {
         {"0", "应收账款"}, {"1", "应付帐款"}, {"2", "预收帐款"}, {"3", "预付帐款"}};
-    ReportFilter balance = choiceFilter("Balance", "款项类型", kinds);
-    balance.box.kind = FieldKind::Radio;
+    ReportFilter balance = radioFilter("Balance", "款项类型", kinds);
     balance.box.span = 2;
     const QList<GridColumn> columns =
         documentColumns({{.field = "ZY", .caption = "摘要", .width = 150}}) + settlementColumns() +

@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "reports/stock/stockreports.h"
+#include "reports/sumsheet.h"
 
 namespace {
 
@@ -78,7 +79,7 @@ Dataset limitedDrugs(const ReportRequest& asked) {
                 "case when D.YPBM is null then Y.MAX_KC else D.MAX_KC end as MAXSL, J.KCSL from BM_YP Y "
                 "left join (select K.YPBM, sum(K.KCSL) as KCSL from KC_KCDTB K%1 group by K.YPBM) J "
                 "on J.YPBM = Y.BM left join YP_KCYJ D on D.YPBM = Y.BM and D.BMBM = ? where %2 order by Y.BM")
-            .arg(stock.sql.isEmpty() ? "" : " where " + stock.sql, where.sql),
+            .arg(whereOf(stock), where.sql),
         stock.values + QVariantList{department} + where.values, "KC_KCDTB");
 }
 
@@ -164,7 +165,7 @@ ReportDefinition expiryAlarm() {
                 return form.asked().value("Kind") == expired ? QColor() : expiryColour(row);
             },
         .legend = expiryLegend,
-        .hint = "双击－显示药品图例(片)",
+        .hint = picturesHint,
         .activated = [](ReportForm& form, const RowView& row) { showPictures(form, row, "BM"); },
         .title = expiryTitle,
         .footer = "制表日期:",
@@ -193,7 +194,7 @@ ReportDefinition stockAlarm() {
                                 {.field = "DH", .caption = "电话", .width = 120},
                                 {.field = "SJ", .caption = "手机", .width = 110}},
                                batchesOf},
-        .hint = "双击－显示药品图例(片)",
+        .hint = picturesHint,
         .activated = [](ReportForm& form, const RowView& row) { showPictures(form, row, "YPBM"); },
         .title = levelTitle,
         .footer = "制表日期:",

@@ -4,6 +4,7 @@
 #include "reports/stock/drugledger.h"
 #include "reports/stock/movements.h"
 #include "reports/stock/stockreports.h"
+#include "reports/sumsheet.h"
 
 namespace {
 
@@ -91,7 +92,7 @@ ReportDefinition balanceReport(const QString& number, const QString& caption,
             .columns = afterDrug(figures),
             .firstRows = [figures] { return DrugSheet::noRows(figures); },
             .frozenColumns = 2,
-            .hint = "双击－显示药品图例(片)",
+            .hint = picturesHint,
             .activated = showsDrugPictures,
             .periodWithTimes = true,
             .landscape = true};

@@ -15,10 +15,6 @@ Database& database() {
     return *FormDM->MainConnection;
 }
 
-QString costMethodOf(const QString& drug) {
-    return database().value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString();
-}
-
 void calculateAvailable(const Row& stock) {
     stock.set("KYSL",
               stock.number("KCSL") - stock.number("YDSL") - stock.number("JCSL") + stock.number("JRSL"));

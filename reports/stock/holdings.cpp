@@ -8,6 +8,7 @@
 #include "reports/stock/corrections.h"
 #include "reports/stock/drugledger.h"
 #include "reports/stock/stockreports.h"
+#include "reports/sumsheet.h"
 
 namespace {
 
@@ -61,10 +62,6 @@ Condition wantedDrugs(const ReportRequest& asked) {
     where += sameAs(asked, "CCTJ", "Y.CCTJ");
     where += withAllBelow(asked, "LB", "Y.LB");
     return where;
-}
-
-QString whereClause(const Condition& condition) {
-    return condition.sql.isEmpty() ? QString() : " where " + condition.sql;
 }
 
 // --- what is shown
@@ -166,7 +163,7 @@ ReportDefinition stockList(const QString& number, const QString& caption, const 
                         records("JCJL", "借出记录(&C)", DrugRecords::Lent),
                         records("JRJL", "借入记录(&R)", DrugRecords::Borrowed),
                         records("KCFB", "库存分布(&F)", DrugRecords::Distribution), ownCommand},
-        .hint = "双击－显示药品图例(片)",
+        .hint = picturesHint,
         .activated = [](ReportForm& form, const RowView& row) { ShowDrugPictures(&form, row.text("BM")); },
         .title = [caption](const ReportRequest& asked) { return titleWithPlace(caption, asked); },
         .footer = "制表日期:",
@@ -190,8 +187,8 @@ Dataset stockRows(const ReportRequest& asked) {
             .arg(ofDepartment ? "P" : "Y", hasOtherRight("SEE_GHS") ? "K.DWMC" : "''", drugFields);
     if (ofDepartment)
         sql += " join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
-    return FormDM->MainConnection->selectMany(
-        sql + whereClause(where) + " order by K.BMBM, Y.LB, Y.BM, K.SCPH", where.values, "KC_KCDTB");
+    return FormDM->MainConnection->selectMany(sql + whereOf(where) + " order by K.BMBM, Y.LB, Y.BM, K.SCPH",
+                                              where.values, "KC_KCDTB");
 }
 
 void correctCurrentRow(ReportForm& form) {
@@ -265,7 +262,7 @@ Dataset stockByDrug(const ReportRequest& asked) {
                 "(select YPBM, sum(KCSL) as KCSL, sum(YDSL) as YDSL, sum(JCSL) as JCSL, sum(JRSL) as JRSL, "
                 "sum(KYSL) as KYSL, sum(KCJE) as KCJE from KC_KCDTB K%2 group by YPBM) K "
                 "join BM_YP Y on Y.BM = K.YPBM%3 order by Y.LB, Y.BM")
-            .arg(drugFields, whereClause(rows), whereClause(drugs)),
+            .arg(drugFields, whereOf(rows), whereOf(drugs)),
         rows.values + drugs.values, "KC_KCDTB");
     addValues(found);
     return found;

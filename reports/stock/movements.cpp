@@ -158,9 +158,12 @@ QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {
     return movements;
 }
 
+QString costMethodOf(const QString& drug) {
+    return FormDM->MainConnection->value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString();
+}
+
 QStringList movedBatches(const QString& drug) {
-    const QString method =
-        FormDM->MainConnection->value("select CB_FLAG from BM_YP where BM = ?", {drug}).toString();
+    const QString method = costMethodOf(drug);
     // Rows without a storehouse are reservations.
     QStringList selects = {"select SCPH from KC_KCDTB where YPBM = ? and CKBM <> ''"};
     if (method != "M")

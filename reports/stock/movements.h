@@ -32,6 +32,7 @@ struct Movement {
 
 // Those of the drug YPBM and the batch SCPH on these days, in their order.
 QList<Movement> movementsOf(const ReportRequest& asked, const Period& days);
+QString costMethodOf(const QString& drug);
 // What SCPH can be asked for. A drug that is kept without batches has none, unless its stock rows have: those
 // of unpacked goods, or from before its cost method was changed.
 QStringList movedBatches(const QString& drug);
