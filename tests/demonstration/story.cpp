@@ -5,15 +5,12 @@
 #include "demonstration/demonstration.h"
 #include "purchase/goodsreceipt.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
 
-struct Demonstration : RunOnBothDatabases {
-    int count(const QString& from, const QVariantList& values = {}) {
-        return run->value("select count(*) from " + from, values).toInt();
-    }
-};
+struct Demonstration : RunOnBothDatabases {};
 INSTANTIATE_ON_BOTH(Demonstration);
 
 TEST_P(Demonstration, TheBaseIsMasterDataAndReceipts) {

@@ -4,13 +4,10 @@
 #include "ledger/books/vouchers.h"
 #include "tests/support/pharmacy/agreement.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
-
-int count(const QString& from, const QVariantList& values = {}) {
-    return FormDM->MainConnection->value("select count(*) from " + from, values).toInt();
-}
 
 void expectSoundSales(const QDateTime& now) {
     EXPECT_GT(count("XSD_ZB where SH = 'T' and RQ < ?", {now.date().addDays(-50)}), 0);

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "standins/net/server.h"
 #include "tests/support/refusal.h"
+#include "tests/support/standins.h"
 
 #include <gtest/gtest.h>
 
@@ -146,13 +147,11 @@ TEST_F(Bridge, TheStandInLeadsFromABillToItsCodesAndTheirBatch) {
 
 TEST_F(Bridge, TheStandInKeepsUploadsUntilItIsToldToRefuse) {
     EXPECT_TRUE(UploadAccepted(BridgeUpload(BridgeBaseUrl(), {{"bill", "1"}}).code));
-    QFile refusal(server->folder().filePath("refusal.txt")), kept(server->folder().filePath("bridge.txt"));
-    ASSERT_TRUE(refusal.open(QIODevice::WriteOnly) && refusal.write("证书过期\n") && refusal.flush());
+    writeFile(server->folder().filePath("refusal.txt"), "证书过期\n");
     const BridgeReply refused = BridgeUpload(BridgeBaseUrl(), {{"bill", "2"}});
     EXPECT_FALSE(UploadAccepted(refused.code));
     EXPECT_EQ(refused.message, "证书过期");
-    ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
-    EXPECT_EQ(kept.readAll(), "{\"bill\":\"1\"}\n");
+    EXPECT_EQ(contentOf(server->folder().filePath("bridge.txt")), "{\"bill\":\"1\"}\n");
 }
 
 } // namespace

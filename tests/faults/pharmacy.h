@@ -3,6 +3,7 @@
 #include "tests/support/pharmacy/agreement.h"
 #include "tests/support/pharmacy/business.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 #include <QThread>
 
@@ -11,10 +12,6 @@ inline void expectSoundBooks() {
     Database& database = *FormDM->MainConnection;
     EXPECT_AGREES(database);
     EXPECT_EQ(database.value("select count(*) from KC_KCDTB where KYSL < 0 and CKBM <> ''").toInt(), 0);
-}
-
-inline int count(const QString& from) {
-    return FormDM->MainConnection->value("select count(*) from " + from).toInt();
 }
 
 // The simulated pharmacy, today.

@@ -2,6 +2,7 @@
 #include "gsp/registers/climatemonth.h"
 #include "gsp/registers/registers.h"
 #include "gsp/registers/splittrace.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -9,20 +10,13 @@ namespace {
 struct Tracing : RunOnBothDatabases {};
 INSTANTIATE_ON_BOTH(Tracing);
 
-std::string joined(const Dataset& rows, const char* field) {
-    QStringList all;
-    for (int i = 0; i < rows.count(); ++i)
-        all << rows.at(i).text(field);
-    return all.join('|').toStdString();
-}
-
 TEST_P(Tracing, OnlyDatesWithinTheHorizonWarn) {
     run->execute("insert into BM_WLDW (BM, MC) values ('1', '甲')");
     run->execute("insert into GSP_FirstEnterprise (DWBM, XQ0, XQ9, XQ1, XQ2, XQ3) "
                  "values ('1', '2030-01-01', '2030-01-30', '2030-01-31', '2029-12-31', '长期')");
     const QDate today(2030, 1, 1);
-    EXPECT_EQ(joined(certificatesEnding(today, today.addDays(30)), "ZJXQ"), "2030-01-30|2030-01-01");
-    EXPECT_EQ(joined(certificatesEnding({}, today), "ZJXQ"), "2029-12-31");
+    EXPECT_EQ(column(certificatesEnding(today, today.addDays(30)), "ZJXQ", '|'), "2030-01-30|2030-01-01");
+    EXPECT_EQ(column(certificatesEnding({}, today), "ZJXQ"), "2029-12-31");
     EXPECT_EQ(certificatesEnding(today, {}).count(), 3);
 }
 

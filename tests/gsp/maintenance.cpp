@@ -1,5 +1,6 @@
 #include "gsp/maintenance/maintenance.h"
 #include "gsp/maintenance/batchrows.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -23,19 +24,10 @@ struct Maintenance : RunOnBothDatabases {
         add("2", "30", today.addDays(30), 0);
         add("1", "31", today.addDays(31), 0);
     }
-    static std::string batches(const Dataset& rows) {
-        QStringList all;
-        for (int i = 0; i < rows.count(); ++i)
-            all << rows.at(i).text("SCPH");
-        return all.join(' ').toStdString();
-    }
     static void fill(QualityRecord& plan) {
         plan.create();
         plan.head().set("BMBM", "01");
         BatchRows(plan.lines, "01").generate({.expiresWithin = 30});
-    }
-    static int count(const QString& table) {
-        return FormDM->MainConnection->value("select count(*) from " + table).toInt();
     }
 };
 INSTANTIATE_ON_BOTH(Maintenance);
@@ -49,7 +41,7 @@ TEST_P(Maintenance, GeneratorsCountWholeDays) {
     for (const auto& [filter, expected] : cases) {
         Dataset rows = Dataset::ofTable("GSP_YHJL");
         BatchRows(rows, "01").generate(filter);
-        EXPECT_EQ(batches(rows), expected);
+        EXPECT_EQ(column(rows, "SCPH"), expected);
     }
 }
 
@@ -62,7 +54,7 @@ TEST_P(Maintenance, ARecordTakesEachStockRowOfAPlanOnce) {
     EXPECT_THROW(saveBatchRecord(rows, "01", FormDM->BusinessDate, "JCR"), CheckFailure);
     BatchRows(rows, "01").addPlan("GSP_JCJH_MX", plan.head().text("ID"));
     saveBatchRecord(rows, "01", FormDM->BusinessDate, "JCR");
-    EXPECT_EQ(batches(rows), "0 30 30");
+    EXPECT_EQ(column(rows, "SCPH"), "0 30 30");
     EXPECT_EQ(count("GSP_JCJL where coalesce(HJWS,'') = ''"), 3);
 }
 

@@ -2,6 +2,7 @@
 #include "counter/shift.h"
 #include "sales/sale.h"
 #include "tests/headoffice/chain.h"
+#include "tests/support/areas.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 

@@ -5,12 +5,8 @@
 #include "documents/received.h"
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/side.h"
-#include "programs/areas.h"
+#include "tests/support/areas.h"
 #include "tests/support/refusal.h"
-
-void registerAreasOnce() {
-    [[maybe_unused]] static const bool done = (registerAreas(), true);
-}
 
 HeadOffice::HeadOffice(Database::Engine engine) : set(engine), database(set.connect()) {
     registerAreasOnce();
@@ -69,17 +65,4 @@ QList<ExchangeTable> allOf(TableGroup group) {
     for (const Row& table : allRows(tables))
         table.set("IsExecute", "T");
     return tickedTables(tables);
-}
-
-QString linesOf(Database& database, const QString& sql) {
-    Dataset rows = database.select(sql);
-    QStringList lines;
-    for (const Row& row : allRows(rows)) {
-        QStringList values;
-        for (const Column& column : rows.columns())
-            values << (column.isNumber() ? QString::number(row.number(column.name) + 0.0, 'g', 14)
-                                         : row.text(column.name));
-        lines << values.join(' ');
-    }
-    return lines.join('\n');
 }

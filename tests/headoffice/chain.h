@@ -1,5 +1,6 @@
 #pragma once
 #include "exchange/headoffice/sending.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 // A head office that begins as a copy of the open account set, which is its store.
@@ -20,7 +21,4 @@ public:
     const SendingWatch watch{[this](const QString& line) { log << line; }};
 };
 
-void registerAreasOnce();
 QList<ExchangeTable> allOf(TableGroup group);
-// A line for each row, with blanks between its values.
-QString linesOf(Database& database, const QString& sql);

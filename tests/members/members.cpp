@@ -4,6 +4,7 @@
 #include "members/value/documents.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 namespace {
 
@@ -20,14 +21,8 @@ protected:
         run->execute(
             "insert into HY_CARD (CARD, KHBM, MM) values ('801', '3090001', 'x'), ('802', 'gone', 'x')");
     }
-    QString figures(const QString& columns) {
-        const Dataset found = FormDM->MainConnection->select(
-            "select " + columns + " from BM_WLDW where BM = '3090001'", {}, "BM_WLDW");
-        QStringList texts;
-        for (const Column& column : found.columns())
-            texts << (column.isNumber() ? QString::number(found.at(0).number(column.name))
-                                        : found.at(0).text(column.name));
-        return texts.join(' ');
+    static QString figures(const QString& columns) {
+        return linesOf(*FormDM->MainConnection, "select " + columns + " from BM_WLDW where BM = '3090001'");
     }
     void begin(Document& document, const char* field, const char* text) {
         document.startNew();

@@ -4,6 +4,7 @@
 #include "members/promotions/schemes.h"
 #include "members/vouchers/voucherbatch.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -16,14 +17,8 @@ protected:
             run->execute("insert into BM_YP (BM, MC, PFJ, LSJ) values ('456', '甲', 10, 20), ('4560', '乙', "
                          "null, 5), ('A1', '丙', 1, 2)");
     }
-    QString list(const QString& sql) {
-        const Dataset rows = FormDM->MainConnection->select(sql);
-        QStringList texts;
-        for (int i = 0; i < rows.count(); ++i)
-            for (const Column& column : rows.columns())
-                texts << (column.isNumber() ? QString::number(rows.at(i).number(column.name))
-                                            : rows.at(i).text(column.name));
-        return texts.join(' ');
+    static QString list(const QString& sql) {
+        return linesOf(*FormDM->MainConnection, sql).replace('\n', ' ');
     }
     static QString issue(const char* name, const char* count, const char* first) {
         return refusalOf([&] {

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/ui/messages.h"
 #include "reportframe/reportform.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 #include <QAction>
@@ -35,13 +36,6 @@ protected:
     void TearDown() override { messageBoxHook = nullptr; }
 
     static void press(ReportForm& form, const char* command) { form.findChild<QAction*>(command)->trigger(); }
-    // The values of one column, joined, in the order of the rows.
-    static QString column(const Dataset& rows, const QString& field) {
-        QStringList values;
-        for (int i = 0; i < rows.count(); ++i)
-            values << rows.at(i).text(field);
-        return values.join(' ');
-    }
 
     QStringList said;
 };

@@ -2,6 +2,7 @@
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 namespace {
 
@@ -18,13 +19,9 @@ struct Returns : DocumentTest {
             {FormDM->BusinessDate.addDays(300)});
         FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
     }
-    QString figures() {
-        const Dataset member = FormDM->MainConnection->select(
-            "select LJXF, LJJF, CARD_YE, YUSYE, YINSYE, YINFYE from BM_WLDW where BM = '30001'");
-        QStringList texts;
-        for (const Column& column : member.columns())
-            texts << QString::number(member.at(0).number(column.name));
-        return texts.join(' ');
+    static QString figures() {
+        return linesOf(*FormDM->MainConnection,
+                       "select LJXF, LJJF, CARD_YE, YUSYE, YINSYE, YINFYE from BM_WLDW where BM = '30001'");
     }
 };
 INSTANTIATE_ON_BOTH(Returns);

@@ -8,6 +8,7 @@
 #include "reportframe/reportform.h"
 #include "shell/mainform.h"
 #include "tests/shell/program.h"
+#include "tests/support/areas.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
 

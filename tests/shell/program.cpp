@@ -2,15 +2,13 @@
 
 #include "core/rules/login.h"
 #include "core/ui/choicebox.h"
-#include "programs/areas.h"
+#include "tests/support/areas.h"
 
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QTimer>
 #include <QWidget>
-
-#include <mutex>
 
 namespace {
 
@@ -30,11 +28,6 @@ QString preparedFolder() {
 }
 
 } // namespace
-
-void registerAreasOnce() {
-    static std::once_flag once;
-    std::call_once(once, registerAreas);
-}
 
 Workstation::Workstation() {
     const QDir prepared(preparedFolder());

@@ -10,8 +10,6 @@
 #include <QTimer>
 #include <gtest/gtest.h>
 
-void registerAreasOnce(); // the table of windows outlives a test
-
 // A data folder with one account set, as both programs find it when they start. "admin" and the cashier "li"
 // have the password "secret". Message boxes answer themselves and are remembered.
 struct Workstation : testing::Test {
