@@ -13,6 +13,10 @@ QColor mixed(const QColor& a, const QColor& b, double part) {
                             a.blueF() + (b.blueF() - a.blueF()) * part);
 }
 
+bool alignsRight(const GridColumn& is, const Column& data) {
+    return is.alignedAsNumber || (data.isNumber() && is.kind != CellKind::Pick);
+}
+
 } // namespace
 
 void DataGrid::paintEvent(QPaintEvent*) {
@@ -65,8 +69,7 @@ void DataGrid::paintTitles(QPainter& painter, bool frozen) {
             cell.setRight(x - 5);
         }
         painter.setPen(canEdit(i) ? palette().color(QPalette::Link) : palette().color(QPalette::ButtonText));
-        const bool right =
-            column.is.alignedAsNumber || (column.data.isNumber() && column.is.kind != CellKind::Pick);
+        const bool right = alignsRight(column.is, column.data);
         const int align = column.is.kind == CellKind::Check ? Qt::AlignHCenter
                           : right                           ? Qt::AlignRight
                                                             : Qt::AlignLeft;
@@ -164,8 +167,7 @@ void DataGrid::paintCell(QPainter& painter, const QRect& cell, const RowView& ro
         if (!text.isEmpty()) {
             const QColor own = textColour ? textColour(row, column.is.field) : QColor();
             painter.setPen(own.isValid() ? own : palette().color(QPalette::Text));
-            const bool right =
-                column.is.alignedAsNumber || (column.data.isNumber() && column.is.kind != CellKind::Pick);
+            const bool right = alignsRight(column.is, column.data);
             painter.drawText(room,
                              (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter | Qt::TextSingleLine,
                              fontMetrics().elidedText(text, Qt::ElideRight, room.width()));

@@ -88,8 +88,6 @@ private:
             header_.set("EJS", sum);
             header_.set("WJS", unsettled());
         }
-        if (FormDM->HideCost() && (lines_.table() == "RKD_JS" || lines_.table() == "THD_JS"))
-            return; // what is due for purchases is their cost
         sum_->setText(limits_.hidesDue ? QString()
                                        : QString("应结算 %1    未结算 %2")
                                              .arg(FormatNumber(2, header_.number("YJS"), true),

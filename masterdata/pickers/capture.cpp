@@ -1,5 +1,6 @@
 #include "masterdata/pickers/capture.h"
 
+#include "core/device/choices.h"
 #include "core/rules/context.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -27,8 +28,7 @@ namespace {
 
 // 0 is the webcam.
 int cameraKind() {
-    static const QStringList kinds = {"普通摄像头", "远程审方专用高拍仪(1)", "远程审方专用高拍仪(2)",
-                                      "远程审方专用高拍仪(3)"};
+    const QStringList kinds = QString(captureDevices).split('|');
     return std::max(0, int(kinds.indexOf(FormDM->DefaultIni.text("Public", "CaptureDevice"))));
 }
 

@@ -152,10 +152,8 @@ void DrugRecord::check() const {
             throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);
     // No posting would move it any more.
     if (!drug.isNew() && isEntered("CB_FLAG") && drug.text("CB_FLAG") == "N" &&
-        FormDM->MainConnection
-            ->value("select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0) limit 1",
-                    {drug.text("BM")})
-            .isValid())
+        exists("select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0) limit 1",
+               {drug.text("BM")}))
         throw CheckFailure("该药品还有库存，不能改为不管理库存！", "CB_FLAG");
 }
 

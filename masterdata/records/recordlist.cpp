@@ -1,7 +1,6 @@
 #include "masterdata/records/recordlist.h"
 
 #include "core/data/catalogue.h"
-#include "core/ui/busy.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
@@ -161,7 +160,6 @@ void RecordList::showFirstPage() {
 
 void RecordList::goToPage(int page) {
     search_->searched();
-    const WaitCursor cursor;
     Dataset rows = pager_->OpenPagedQuery(query(), page);
     const QString key = currentKey();
     if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
