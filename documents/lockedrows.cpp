@@ -23,7 +23,7 @@ void insertMissing(Database& database, const TableInfo& info, const Dataset& row
     QStringList names;
     for (const Column& column : rows.columns())
         names << column.name;
-    const QString one = "(" + QStringList(names.size(), "?").join(", ") + ")";
+    const QString one = marksFor(names.size());
     while (first < rows.count()) {
         const int group = groupOf(rows.count() - first);
         QVariantList values;
@@ -47,16 +47,14 @@ Dataset read(Database& database, const TableInfo& info, const QList<QVariantList
         condition << part + " = ?";
     const QString one = "(" + condition.join(" and ") + ")";
 
-    for (qsizetype first = 0; first < keys.size();) {
-        const int group = groupOf(keys.size() - first);
+    for (const QList<QVariantList>& group : inGroups(keys)) {
         QVariantList values;
-        for (int i = 0; i < group; ++i)
-            values << keys[first + i];
+        for (const QVariantList& key : group)
+            values << key;
         const QString sql = QString("select %1 from %2 where %3 order by %4%5")
-                                .arg(names.join(", "), info.name, QStringList(group, one).join(" or "),
+                                .arg(names.join(", "), info.name, QStringList(group.size(), one).join(" or "),
                                      info.key.join(", "), ending);
         result.addStored(database.select(sql, values, info.name));
-        first += group;
     }
     return result;
 }

@@ -21,17 +21,15 @@ QHash<QString, double> settledAmounts(Database& database, const QString& kind, c
         const QString lines = settling.code + "_MX";
         if (!Catalogue::instance().column(lines, "DJLX"))
             continue;
-        for (qsizetype first = 0; first < numbers.size();) {
-            const int group = groupOf(numbers.size() - first);
+        for (const QVariantList& group : inGroups(numbers)) {
             const Dataset found =
                 database.select(QString("select M.DJID, Z.DWBM, M.XJS from %1 M join %2 Z on Z.ID = M.ID "
-                                        "where Z.SH = 'T' and M.DJLX = ? and M.DJID in (%3)")
-                                    .arg(lines, header, QStringList(group, "?").join(", ")),
-                                QVariantList{kind} + numbers.mid(first, group), lines);
+                                        "where Z.SH = 'T' and M.DJLX = ? and M.DJID in %3")
+                                    .arg(lines, header, marksFor(group.size())),
+                                QVariantList{kind} + group, lines);
             for (int i = 0; i < found.count(); ++i)
                 amounts[keyText({found.at(i).value("DJID"), found.at(i).value("DWBM")})] +=
                     found.at(i).number("XJS");
-            first += group;
         }
     }
     return amounts;

@@ -85,6 +85,16 @@ private:
 inline int groupOf(qsizetype left) {
     return left >= 40 ? 40 : left >= 8 ? 8 : 1;
 }
+template <class Item> QList<QList<Item>> inGroups(const QList<Item>& items) {
+    QList<QList<Item>> groups;
+    for (qsizetype first = 0; first < items.size(); first += groups.last().size())
+        groups << items.mid(first, groupOf(items.size() - first));
+    return groups;
+}
+// "(?, ?, ?)"
+inline QString marksFor(qsizetype count) {
+    return "(" + QStringList(count, "?").join(", ") + ")";
+}
 
 // Rolls back on every way out that isn't a commit; datasets under its protection then get their rows and
 // marks back.

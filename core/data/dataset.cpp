@@ -640,7 +640,7 @@ bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
             rows << row;
 
     const QString sql = QStringLiteral("insert into %1 (%2) values ").arg(table.name, names.join(", "));
-    const QString marks = "(" + QStringList(names.size(), "?").join(", ") + ")";
+    const QString one = marksFor(names.size());
     bool identitiesDrawn = false;
     for (qsizetype first = 0; first < rows.size();) {
         const int group = identity < 0 ? groupOf(rows.size() - first) : 1;
@@ -649,11 +649,11 @@ bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
             for (int column : std::as_const(columns))
                 values << valueOf(rows[first + i], column);
         if (identity < 0)
-            database.execute(sql + QStringList(group, marks).join(", "), values);
+            database.execute(sql + QStringList(group, one).join(", "), values);
         else
             identitiesDrawn |=
                 store(rows[first], identity,
-                      database.value(sql + marks + " returning " + data_.columns[identity].name, values));
+                      database.value(sql + one + " returning " + data_.columns[identity].name, values));
         first += group;
     }
     return identitiesDrawn;

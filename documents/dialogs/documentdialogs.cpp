@@ -198,14 +198,9 @@ void SearchInDocument(QWidget* owner, Dataset& lines,
     QHash<QString, QString> initials;
     for (int i = 0; i < lines.count(); ++i)
         initials.insert(lines.at(i).text("YPBM"), {});
-    const QStringList codes = initials.keys();
-    for (qsizetype from = 0; from < codes.size(); from += 500) {
-        QVariantList some;
-        for (const QString& code : codes.mid(from, 500))
-            some << code;
-        const Dataset drugs = database().select("select BM, JP from BM_YP where BM in (" +
-                                                    QStringList(some.size(), "?").join(",") + ")",
-                                                some, "BM_YP");
+    for (const QVariantList& codes : inGroups(QVariantList(initials.keyBegin(), initials.keyEnd()))) {
+        const Dataset drugs = database().select(
+            "select BM, JP from BM_YP where BM in " + marksFor(codes.size()), codes, "BM_YP");
         for (int i = 0; i < drugs.count(); ++i)
             initials.insert(drugs.at(i).text("BM"), drugs.at(i).text("JP"));
     }

@@ -37,14 +37,13 @@ private:
     // By drug: a department has a hundred thousand rows.
     void read() {
         stopped_.emplace();
-        for (qsizetype first = 0; first < moves_.size();) {
-            QVariantList drugs;
-            for (int left = groupOf(moves_.size() - first); left > 0; --left)
-                drugs << moves_[first++].drug;
-            const Dataset rows =
-                database_.select("select BMBM, YPBM, SCPH from KC_KCDTB where ZT = 1 and YPBM in (" +
-                                     QStringList(drugs.size(), "?").join(", ") + ")",
-                                 drugs);
+        QVariantList drugs;
+        for (const StockMove& move : moves_)
+            drugs << move.drug;
+        for (const QVariantList& group : inGroups(drugs)) {
+            const Dataset rows = database_.select(
+                "select BMBM, YPBM, SCPH from KC_KCDTB where ZT = 1 and YPBM in " + marksFor(group.size()),
+                group);
             for (int i = 0; i < rows.count(); ++i)
                 *stopped_ << keyText(
                     {rows.at(i).value("BMBM"), rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});

@@ -12,10 +12,6 @@ const TableInfo& described(const QString& table) {
     return *info;
 }
 
-QString marks(qsizetype count) {
-    return "(" + QStringList(count, "?").join(", ") + ")";
-}
-
 void complete(Dataset& rows, const TableInfo& table) {
     for (const Column& column : table.columns)
         rows.addColumn(column);
@@ -59,14 +55,11 @@ Dataset ExchangeSide::rowsOf(const QString& table, const QVariantList& keys, con
     Dataset found;
     for (const QString& name : std::as_const(names))
         found.addColumn(*info.column(name));
-    for (qsizetype first = 0; first < keys.size();) {
-        const int group = groupOf(keys.size() - first);
-        found.addStored(database.select(
-            QString("select %1 from %2 where %3 in %4 order by %5")
-                .arg(names.join(", "), info.name, info.key.first(), marks(group), info.key.join(", ")),
-            keys.mid(first, group), info.name));
-        first += group;
-    }
+    for (const QVariantList& group : inGroups(keys))
+        found.addStored(database.select(QString("select %1 from %2 where %3 in %4 order by %5")
+                                            .arg(names.join(", "), info.name, info.key.first(),
+                                                 marksFor(group.size()), info.key.join(", ")),
+                                        group, info.name));
     if (fields.isEmpty())
         complete(found, info);
     return found;
@@ -86,14 +79,12 @@ void ExchangeSide::provide(const QString& table) {
 void ExchangeSide::insert(const QString& table, const QList<Row>& rows) {
     const QStringList names = columnsOf(table);
     const QString sql = QString("insert into %1 (%2) values ").arg(described(table).name, names.join(", "));
-    for (qsizetype first = 0; first < rows.size();) {
-        const int group = groupOf(rows.size() - first);
+    for (const QList<Row>& group : inGroups(rows)) {
         QVariantList values;
-        for (int i = 0; i < group; ++i)
+        for (const Row& row : group)
             for (const QString& name : names)
-                values << rows[first + i].value(name);
-        database.execute(sql + QStringList(group, marks(names.size())).join(", "), values);
-        first += group;
+                values << row.value(name);
+        database.execute(sql + QStringList(group.size(), marksFor(names.size())).join(", "), values);
     }
 }
 

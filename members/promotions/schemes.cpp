@@ -66,13 +66,12 @@ void SchemeRows::clearRewards(const Row& scheme) {
 
 void addToScheme(const QString& department, const QString& scheme, const QStringList& drugs) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        for (qsizetype done = 0, size = 0; done < drugs.size(); done += size) {
-            size = groupOf(drugs.size() - done);
+        for (const QStringList& group : inGroups(drugs)) {
             QVariantList values;
-            for (const QString& drug : drugs.mid(done, size))
+            for (const QString& drug : group)
                 values << department << scheme << drug;
             transaction.database().execute("insert into YP_ZPCX (BMBM, ZPCX, YPBM) values " +
-                                               QStringList(size, "(?, ?, ?)").join(", ") +
+                                               QStringList(group.size(), marksFor(3)).join(", ") +
                                                " on conflict do nothing",
                                            values);
         }
