@@ -73,14 +73,13 @@ QList<QList<FieldBox>> depreciationBoxes() {
 }
 
 void editCategories(QWidget* owner) {
-    CodeTableDialog dialog(owner,
-                           std::make_unique<SetupRows>(
-                               CodeTable{.table = "FA_Type", .title = "固定资产分类", .required = {"BM"}}),
-                           {{.field = "BM", .width = 80, .editable = true},
-                            {.field = "MC", .width = 280, .editable = true},
-                            {.field = "QY_FLAG", .width = 50, .editable = true, .kind = CellKind::Check}},
-                           "TFormFA_Type");
-    runDialog(dialog);
+    CodeTableForm table(std::make_unique<SetupRows>(
+                            CodeTable{.table = "FA_Type", .title = "固定资产分类", .required = {"BM"}}),
+                        {{.field = "BM", .width = 80, .editable = true},
+                         {.field = "MC", .width = 280, .editable = true},
+                         {.field = "QY_FLAG", .width = 50, .editable = true, .kind = CellKind::Check}},
+                        "TFormFA_Type");
+    showInDialog(owner, table);
 }
 
 } // namespace

@@ -190,7 +190,7 @@ void TFormKQ_Main::editShifts() {
     QList<GridColumn> columns;
     for (const char* field : {"BM", "MC", "SBSJ", "XBSJ"})
         columns << GridColumn{.field = field, .width = 120, .editable = true};
-    CodeTableDialog dialog(this, std::make_unique<Shifts>(), columns, "TFormKQ_BC");
-    runDialog(dialog);
+    CodeTableForm table(std::make_unique<Shifts>(), columns, "TFormKQ_BC");
+    showInDialog(this, table);
     listShifts();
 }

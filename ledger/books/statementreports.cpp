@@ -34,13 +34,12 @@ protected:
 ReportCommand defining(const QString& name, const QString& table, const QString& title,
                        const QList<GridColumn>& columns) {
     return {"tbDefine", "configure", "定义[&D]", [=](ReportForm& report) {
-                CodeTableDialog dialog(&report, std::make_unique<DefinitionRows>(table, title), columns,
-                                       name);
-                dialog.form->grid()->buttonPressed = [&](const Row& row, const QString& field) {
-                    if (const auto account = ChooseLeafAccount(&dialog))
+                CodeTableForm form(std::make_unique<DefinitionRows>(table, title), columns, name);
+                form.grid()->buttonPressed = [&](const Row& row, const QString& field) {
+                    if (const auto account = ChooseLeafAccount(&form))
                         row.set(field, account->code);
                 };
-                runDialog(dialog);
+                showInDialog(&report, form);
             }};
 }
 

@@ -306,21 +306,21 @@ void TFormGZ_Main::pay() {
 void TFormGZ_Main::editItems() {
     if (!mayLeave())
         return;
-    CodeTableDialog dialog(this, std::make_unique<PayrollItems>(),
-                           {typed("XH", 60), typed("XM", 220), typed("KCXM", 80, CellKind::Check),
-                            typed("SHOW", 60, CellKind::Check)},
-                           "TFormGZ_XM");
-    runDialog(dialog);
+    CodeTableForm table(std::make_unique<PayrollItems>(),
+                        {typed("XH", 60), typed("XM", 220), typed("KCXM", 80, CellKind::Check),
+                         typed("SHOW", 60, CellKind::Check)},
+                        "TFormGZ_XM");
+    showInDialog(this, table);
     sheet_.open(sheet_.month());
     showColumns();
 }
 
 void TFormGZ_Main::editBrackets() {
-    CodeTableDialog dialog(
-        this, std::make_unique<TaxBrackets>(),
+    CodeTableForm table(
+        std::make_unique<TaxBrackets>(),
         {typed("JS", 60), typed("SX", 110), typed("XX", 110), typed("SL", 80), typed("SSKCS", 110)},
         "TFormGZ_SL");
-    runDialog(dialog);
+    showInDialog(this, table);
 }
 
 QString TFormGZ_Main::title() const {

@@ -2,6 +2,7 @@
 
 #include "core/ui/commandbar.h"
 #include "core/ui/excelexport.h"
+#include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
@@ -9,6 +10,7 @@
 #include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
+#include <QDialog>
 #include <QKeyEvent>
 #include <QSplitter>
 #include <QTabBar>
@@ -238,28 +240,7 @@ void CodeTableForm::keyPressEvent(QKeyEvent* event) {
         QWidget::keyPressEvent(event);
 }
 
-CodeTableDialog::CodeTableDialog(QWidget* owner, std::unique_ptr<CodeRows> rows,
-                                 const QList<GridColumn>& columns, const QString& key)
-    : QDialog(owner), form(new CodeTableForm(std::move(rows), columns, key)) {
-    setObjectName(key);
-    setWindowTitle(form->windowTitle());
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(form);
-    form->installEventFilter(this);
-    form->grid()->setFocus();
-    resize(std::max(720, form->grid()->sizeHint().width() + 40), 500);
-}
-
-void CodeTableDialog::reject() {
-    if (form->mayClose())
-        QDialog::reject();
-}
-
-bool CodeTableDialog::eventFilter(QObject* watched, QEvent* event) {
-    if (watched != form || event->type() != QEvent::Close)
-        return QDialog::eventFilter(watched, event);
-    event->ignore();
-    reject();
-    return true;
+void showInDialog(QWidget* owner, CodeTableForm& form) {
+    showModally(owner, form, {std::max(720, form.grid()->sizeHint().width() + 40), 500},
+                [&] { form.grid()->setFocus(); });
 }

@@ -2,8 +2,6 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/records/codetables.h"
 
-#include <QDialog>
-
 class CommandBar;
 class QTabBar;
 class QTreeWidget;
@@ -54,15 +52,5 @@ private:
     QTreeWidgetItem* place_ = nullptr;
 };
 
-// The same for a table that is kept from within another window; shown by runDialog().
-class CodeTableDialog : public QDialog {
-public:
-    CodeTableDialog(QWidget* owner, std::unique_ptr<CodeRows> rows, const QList<GridColumn>& columns,
-                    const QString& key);
-    void reject() override;
-
-    CodeTableForm* const form;
-
-protected:
-    bool eventFilter(QObject* watched, QEvent* event) override;
-};
+// For a table that is kept from within another window.
+void showInDialog(QWidget* owner, CodeTableForm& form);
