@@ -11,6 +11,10 @@
 #include "documents/lockedrows.h"
 #include "documents/received.h"
 
+Failure changedElsewhere() {
+    return Failure("该单已被其他用户修改，请重新打开！");
+}
+
 void refuse(const QString& refusal) {
     if (!refusal.isEmpty())
         throw Failure(refusal);
@@ -326,7 +330,7 @@ void Document::storeOpenFields() {
         for (int i = 0; i < lines.count(); ++i) {
             const QString& key = kind.lines->key;
             if (rows.count() != lines.count() || rows.at(i).value(key) != lines.at(i).value(key))
-                throw Failure("该单已被其他用户修改，请重新打开！");
+                throw changedElsewhere();
             copyChanged(lines.at(i), kind.openWhenAudited.lines, rows.at(i));
         }
         saved = stored;
@@ -500,7 +504,7 @@ bool Document::learnedNow() {
 void Document::requireStored(Transaction& transaction, Posting posting) const {
     if (!lines.sameRows(storedLines(transaction.database())) ||
         (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
-        throw Failure("该单已被其他用户修改，请重新打开！");
+        throw changedElsewhere();
 }
 
 void Document::remove() {

@@ -6,6 +6,8 @@
 void refuse(const QString& refusal);
 // "请先填写[caption]！" for an empty field of the header.
 void requireFilled(const RowView& header, const QString& field, const QString& caption);
+// For a window that shows a document otherwise than it is stored.
+Failure changedElsewhere();
 
 enum class SaveMode { Button = 0, BeforeAudit = 1, BeforeOutput = 2 };
 

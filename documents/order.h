@@ -16,7 +16,7 @@ public:
         this->save(SaveMode::BeforeOutput);
         this->reload();
         if (!this->isOpen() || shown != advance())
-            throw Failure("该单已被其他用户修改，请重新打开！");
+            throw changedElsewhere();
         return true;
     }
 

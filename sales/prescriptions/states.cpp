@@ -28,10 +28,6 @@ Failure stateHasChanged() {
     return Failure("审方状态已改变！");
 }
 
-Failure changedElsewhere() {
-    return Failure("该单已被其他用户修改，请重新打开！");
-}
-
 StateChange StateChange::submission() {
     return {{Registered, Returned}, Submitted};
 }

@@ -11,7 +11,6 @@ QStringList stateNames(); // in this order
 QString stateName(const RowView& prescription);
 bool isEditable(const RowView& prescription); // no pharmacist has it, and none has passed it
 Failure stateHasChanged();
-Failure changedElsewhere(); // in what it says, not in its state
 
 struct Review {
     QString pharmacist;

@@ -151,7 +151,7 @@ void OpeningPartnerBalances::beforeRemoval(Database& database) const {
 // While this window was open, another may have audited the document, settled an item and unaudited it.
 void OpeningPartnerBalances::checkHeader() {
     if (!isNew() && settledOf(storedItems(*FormDM->MainConnection, number())) != settledOf(lines))
-        throw Failure("该单已被其他用户修改，请重新打开！");
+        throw changedElsewhere();
 }
 
 void OpeningPartnerBalances::checkLine(const RowView& line, SaveMode) {

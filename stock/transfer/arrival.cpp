@@ -100,7 +100,7 @@ void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& numbe
         const Row header = stored.isEmpty() ? Row() : stored.at(0);
         if (!header || !header.flag("SH") || header.flag(step.field) == confirm ||
             (isAcceptance && !header.flag("QR")))
-            throw Failure("该单已被其他用户修改，请重新打开！");
+            throw changedElsewhere();
         if (!isAcceptance && header.flag("YS"))
             throw CheckFailure("该单已确认验收，取消收货前，请先取消验收！", {});
         Dataset lines;
