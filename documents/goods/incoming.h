@@ -4,7 +4,7 @@
 // What holds for a line that brings a batch into the stock, whether it is bought or was there at the start.
 
 enum class LinePart { Expiry, Batch, Codes, Quantity, Storehouse };
-// Refuses the line for the first of these that its drug needs and that it lacks.
+// Refuses a line, also an outgoing one, for the first of these that its drug needs and that it lacks.
 void requireParts(const Dataset& lines, const RowView& line, std::initializer_list<LinePart> parts);
 
 // Packs are often scanned before the batch is typed, and found again by it when they are sold.
