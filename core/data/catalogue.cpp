@@ -82,8 +82,15 @@ Catalogue::Catalogue() {
     }
     QSet<QString> ambiguous;
     for (const QStringList& line : lines(columns)) {
-        const Column column{line[1], typeNames.value(line[2]), line[3].section(u',', 0, 0).toInt(), line[5],
-                            line[4]};
+        const Column column{line[1],
+                            typeNames.value(line[2]),
+                            line[3].section(u',', 0, 0).toInt(),
+                            line[5],
+                            line[4],
+                            line[6],
+                            line[7],
+                            line[8],
+                            line[9]};
         tables_[byName_.value(line[0].toLower())].columns << column;
         const QString name = column.name.toLower();
         if (!usual_.contains(name))

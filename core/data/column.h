@@ -10,6 +10,9 @@ struct Column {
     int width = 0; // characters a text takes; 0 is any number
     QString caption;
     QString defaultValue;
+    QString limits;      // what it may hold, as columns.tsv writes it
+    QString see, change; // the other rights without which it is hidden, or shown but not changed
+    QString names;       // the table whose codes it holds
 
     bool isText() const { return type == FieldType::Text || type == FieldType::Memo; }
     bool isDate() const { return type == FieldType::Date || type == FieldType::DateTime; }
