@@ -1,6 +1,7 @@
 #include "documents/document.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/limits.h"
 #include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
@@ -34,6 +35,14 @@ QString readText(const RowView& row, const QString& field, const QString& text) 
 
 bool isChanged(const RowView& row, const QString& field) {
     return row.value(field) != row.stored(field);
+}
+
+// What depends on two fields can't be judged while one of them is being typed.
+void requireMeasured(const RowView& row, const QList<Column>& columns, int line = -1) {
+    for (const Column& column : columns)
+        if (!Limits::of(column).other.isEmpty())
+            if (const QString refusal = limitRefusal(row, column); !refusal.isEmpty())
+                throw CheckFailure(refusal, column.name, line);
 }
 
 void copyChanged(const RowView& row, const QStringList& fields, const Row& stored) {
@@ -166,6 +175,7 @@ bool Document::enterRead(const QString& field, const QString& text, Asker& asker
 }
 
 bool Document::enterRead(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    refuse(signRefusal(line, line.column(field), text.toDouble()));
     // With blanks around it, a batch number would look like another one without being it.
     const Entry entry = enterCell(line, field, text.trimmed(), asker);
     if (!entry)
@@ -258,11 +268,14 @@ void Document::goToLine(int position) {
 void Document::check(SaveMode mode) {
     requireFilled(head(), "RQ", "日期");
     checkHeader();
+    requireMeasured(head(), header.columns());
     tidyLines(mode);
     if (kind.lines && lines.isEmpty() && !kind.lines->name.isEmpty())
         throw CheckFailure("还没有填写" + kind.lines->name + "呢！", kind.lines->key);
-    for (int i = 0; i < lines.count(); ++i)
+    for (int i = 0; i < lines.count(); ++i) {
         checkLine(lines.at(i), mode);
+        requireMeasured(lines.at(i), lines.columns(), i);
+    }
     completeHeader();
 }
 

@@ -94,7 +94,7 @@ Catalogue::Catalogue() {
         tables_[byName_.value(line[0].toLower())].columns << column;
         const QString name = column.name.toLower();
         if (!usual_.contains(name))
-            usual_.insert(name, column);
+            (usual_[name] = column).limits.clear(); // each table has its own
         else if (usual_[name].type != column.type && !(usual_[name].isText() && column.isText()))
             ambiguous << name;
     }

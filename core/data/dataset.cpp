@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/database.h"
 #include "core/data/groupupdate.h"
+#include "core/data/limits.h"
 
 #include <algorithm>
 #include <cmath>
@@ -84,6 +85,26 @@ void expectRows(int wanted, int touched, const TableInfo& table) {
     if (touched != wanted)
         throw Failure(
             QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(table.title));
+}
+
+// Of what isn't as it was. Documents are asked as they are entered and checked: what was paid is stored as it
+// is, and postings write what they have computed.
+void requireLimits(const TableInfo& table, const QList<Column>& columns, const QList<RowView>& rows) {
+    static const QStringList documents = {"document", "lines", "settlement"};
+    if (documents.contains(table.kind))
+        return;
+    for (const Column& column : columns) {
+        if (column.limits.isEmpty())
+            continue;
+        const QString& other = Limits::of(column).other;
+        for (const RowView& row : rows) {
+            const bool isTouched = row.isNew() || row.value(column.name) != row.stored(column.name) ||
+                                   row.value(other) != row.stored(other);
+            const QString refusal = isTouched ? limitRefusal(row, column) : QString();
+            if (!refusal.isEmpty())
+                throw CheckFailure(refusal, column.name);
+        }
+    }
 }
 
 // What has to be written of a stored row.
@@ -546,6 +567,11 @@ void Dataset::apply(Transaction& transaction) {
     const TableInfo& table = tableNamed(data_.table);
     if (!hasChanges())
         return;
+    QList<RowView> changed;
+    for (int row = 0; row < int(data_.states.size()); ++row)
+        if (data_.states[row] == New || (data_.states[row] == Stored && data_.old.contains(row)))
+            changed << RowView(this, row);
+    requireLimits(table, data_.columns, changed);
     transaction.protect(*this);
     Database& database = transaction.database();
     writeDeletions(database, table);

@@ -1,4 +1,6 @@
 #include "core/rules/lines.h"
+
+#include "core/data/limits.h"
 #include "core/rules/rounding.h"
 
 namespace {
@@ -32,6 +34,11 @@ public:
         row_.set(field, refusal.isEmpty() ? value : 0.0);
     }
 
+    // A typed amount pays for what comes or goes; with the other sign the line would pay out.
+    bool admits(const QString& typed) {
+        refusal_ = signRefusal(row_, row_.column(typed), row_.number(typed));
+        return refusal_.isEmpty();
+    }
     const QString& refusal() const { return refusal_; }
 
 private:
@@ -52,6 +59,8 @@ void calcAmounts(LineAmounts& line, bool isGift) {
 }
 
 void calcLine(const QString& changed, LineAmounts& line, bool isSale, bool isGift) {
+    if (!line.admits(changed))
+        return calcAmounts(line, isGift);
     // A typed price finer than those that follow from it would turn the difference into tax.
     if (QStringList{"YJ", "YJ_HS", "DJ", "DJ_HS", "ZK", "JE", "SE", "HJ"}.contains(changed))
         line.set(changed, line[changed]);

@@ -1,6 +1,8 @@
 #include "core/ui/entry.h"
 
 #include "core/data/failure.h"
+#include "core/data/limits.h"
+#include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 
@@ -44,25 +46,29 @@ QTime readTime(const QString& text) {
 }
 
 QString readEntry(const Column& column, int decimals, const QString& caption, const QString& text) {
-    if (column.isText()) {
-        if (column.width > 0 && text.size() > column.width)
-            throw Failure(QString("[%1]最多%2个字符！").arg(caption).arg(column.width));
-        return text;
-    }
-    // Numbers and dates typed while the Chinese input method writes full-width characters are meant as such.
-    QString plain = text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
-    if (plain.isEmpty())
+    // Typed while the Chinese input method writes full-width characters, these are meant as such.
+    const Limits& limits = Limits::of(column);
+    const QString plain = column.isText() && !limits.isPlain
+                              ? text
+                              : text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
+    if (column.isText() && column.width > 0 && plain.size() > column.width)
+        throw Failure(QString("[%1]最多%2个字符！").arg(caption).arg(column.width));
+    if (column.isText() || plain.isEmpty())
         return plain;
 
     if (column.isDate()) {
         const QDate date = readDate(plain);
         if (!date.isValid())
             throw Failure(QString("[%1]的值[%2]不是合法的日期！").arg(caption, text));
+        if (limits.isSoon && date.year() > FormDM->BusinessDate.year() + 1)
+            throw Failure(QString("[%1]不能晚于明年年底！").arg(caption));
         return date.toString(Qt::ISODate);
     }
 
-    const QString refusal = column.type == FieldType::Decimal ? CheckDecimalText(plain, caption, decimals)
-                                                              : CheckIntegerText(plain, caption);
+    QString refusal = column.type == FieldType::Decimal ? CheckDecimalText(plain, caption, decimals)
+                                                        : CheckIntegerText(plain, caption);
+    if (refusal.isEmpty())
+        refusal = limitRefusal(column, caption, plain.toDouble());
     if (!refusal.isEmpty())
         throw Failure(refusal);
     return plain;

@@ -1,6 +1,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/inifile.h"
 #include "tests/support/accountset.h"
+#include "tests/support/refusal.h"
 
 namespace {
 
@@ -28,11 +29,37 @@ struct DataLayer : OnBothDatabases {
 };
 INSTANTIATE_ON_BOTH(DataLayer);
 
+TEST_P(DataLayer, OnlyNewValuesAreHeldToTheirLimits) {
+    database->execute("insert into BM_ZPCX (BM, MC, ZSZK, JE1, ZS1, QSSJ, JZSJ) values "
+                      "('01', '旧方案', 50, 10, 5, '2026-01-01', '2026-01-31')");
+    Dataset schemes;
+    schemes.open(*database, "BM_ZPCX");
+    const Row scheme = schemes.at(0);
+    const auto store = [&] {
+        return refusalOf([&] { database->write([&](Transaction& t) { schemes.apply(t); }); });
+    };
+    scheme.set("MC", "新方案");
+    EXPECT_EQ(store(), "") << "for what it has always been";
+    const std::tuple<const char*, QVariant, QVariant, const char*> cases[] = {
+        {"ZSZK", 51, 0.5, "[赠送折扣]不能大于1！"},
+        {"JE1", 3, 7, "[减一]必须在零和[金额满一]之间！"},
+        {"ZS1", -1, 0, "[减一]必须在零和[金额满一]之间！"},
+        {"JZSJ", QDate(2025, 12, 31), QDate(), "[起始日期]不能晚于[截止日期]！"},
+    };
+    for (const auto& [field, bad, good, refusal] : cases) {
+        scheme.set(field, bad);
+        EXPECT_EQ(store(), refusal);
+        scheme.set(field, good);
+        EXPECT_EQ(store(), "");
+    }
+}
+
 TEST_P(DataLayer, ValuesComeBackAsTheyWereStored) {
     Dataset drugs = Dataset::ofTable("BM_YP");
     Row drug = drugs.append();
     drug.set("BM", "X'1");
     drug.set("MC", "阿莫西林\"胶囊\"; --");
+    drug.set("JLDW", "盒");
     drug.set("LSJ", 0.1 + 0.2);
     drug.set("YXQX", 730);
     Dataset orders = Dataset::ofTable("DHD_ZB");

@@ -1,4 +1,5 @@
 #include "core/ui/fieldform.h"
+#include "core/data/catalogue.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
@@ -16,7 +17,10 @@
 
 namespace {
 
-TEST(Entry, TypedTextsBecomeValuesOrSayWhyNot) {
+TEST_F(UiProgram, TypedTextsBecomeValuesOrSayWhyNot) {
+    const auto known = [](const char* table, const char* name) -> const Column& {
+        return *Catalogue::instance().column(table, name);
+    };
     const Column amount{"JE", FieldType::Decimal, 0, "", ""}, count{"XH", FieldType::Int, 0, "", ""},
         day{"RQ", FieldType::DateTime, 0, "", ""}, code{"BM", FieldType::Text, 4, "", ""};
     const struct {
@@ -44,6 +48,15 @@ TEST(Entry, TypedTextsBecomeValuesOrSayWhyNot) {
         {count, "1.5", "[栏]的值[1.5]不是合法的整数！"},
         {code, " a b", " a b"},
         {code, "12345", "[栏]最多4个字符！"},
+        {known("BM_YP", "LSJ"), "-3", "[栏]不能小于零！"},
+        {known("BM_YP", "FD1"), "-100", "-100"},
+        {known("BM_YP", "FD1"), "-101", "[栏]不能小于-100！"},
+        {known("RKD_MX", "RT"), "1300", "[栏]不能大于100！"},
+        {known("RKD_MX", "SL"), "-2", "-2"},
+        {known("RKD_MX", "SCPH"), "Ｂ１－７ ", "B1-7"},
+        {known("BM_YP", "MC"), "Ｂ１－７", "Ｂ１－７"},
+        {known("RKD_ZB", "RQ"), "991231", "[栏]不能晚于明年年底！"},
+        {known("RKD_MX", "YXQZ"), "991231", "2099-12-31"},
     };
     for (const auto& [column, typed, expected] : cases) {
         QString read;

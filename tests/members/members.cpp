@@ -88,8 +88,9 @@ TEST_P(Members, AnOpenListLosesNothingOfATopUp) {
 TEST_P(Members, NewRowsFollowTheLastAndCardsGoWithTheirMember) {
     MemberRows members;
     list(members);
-    members.append("309");
+    members.append("309").set("MC", "李四");
     const Row third = members.append("309");
+    third.set("MC", "王五");
     EXPECT_EQ(third.text("BM") + third.text("XB") + third.text("SYJG"), "3090003女会员价");
     EXPECT_EQ(refusalOf([&] { members.enter(third, "BM", "3090002"); }), "该编码已存在!");
     EXPECT_TRUE(refusalOf([&] { members.enter(members.rows.at(0), "BM", "7"); }).endsWith("不能修改编码！"));

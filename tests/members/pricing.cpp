@@ -99,7 +99,7 @@ TEST_P(Pricing, AnInStoreCodeFindsOneDrug) {
               QStringList{"条码[2045600000003]已被[456-甲]使用，不能用于[4560-乙]！"});
     EXPECT_EQ(FindDrugs("2045600000003", {.by = DrugSearch::BarCode}).count(), 1);
     queue.rows.at(0).set("SL", 3);
-    queue.rows.at(1).set("SL", -1);
+    queue.rows.at(1).set("SL", 0);
     queue.save();
     EXPECT_EQ(list("select YPTM, LSJ from YP_TMDY order by XH"), "2045600000003 19  5 A1 2");
     EXPECT_EQ(queue.copies().count(), 4);

@@ -124,6 +124,8 @@ TEST_P(Receipt, ChecksNameTheLastFaultOfTheFirstBadLine) {
     EXPECT_EQ(audit(receipt), "当前行的[数量]还没有填写呢！");
     type(receipt, receipt.lines.at(0), "SL", "2");
     type(receipt, receipt.lines.at(0), "YXQZ", "2020-01-01");
+    EXPECT_EQ(refusalOf([&] { receipt.save(SaveMode::Button); }), "[生产日期]不能晚于[有效期至]！");
+    type(receipt, receipt.lines.at(0), "SCRQ", "2018-01-01");
     receipt.save(SaveMode::Button); // expired goods can be written down
     EXPECT_EQ(receipt.lines.count(), 1) << "empty lines are left out";
     EXPECT_EQ(receipt.head().text("ZY"), "采购入库[阿莫西林胶囊]");
