@@ -115,7 +115,7 @@ void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
     using enum LinePart;
     if (line.integer("YXQX") > 0 && mode == SaveMode::BeforeAudit) {
         requireParts(lines, line, {Expiry});
-        if (line.date("YXQZ") < FormDM->BusinessDate)
+        if (isPastExpiry(line))
             throw CheckFailure("当前行的药品已过期！！", "YXQZ", lines.positionOf(line));
     }
     requireParts(lines, line, {Batch, Codes});
@@ -133,10 +133,10 @@ void GoodsReceipt::checkUnaudit(Database& database, const RowView& storedHeader)
 QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
     StockMove move = incomingMove(stockDepartment(), line);
-    move.copied += {{"DWBM", header.value("DWBM")},
-                    {"DWMC", header.value("DWMC")},
-                    {"RKRQ", header.value("RQ")},
-                    {"BZ", line.value("BZ")}};
+    move.details += {{"DWBM", header.value("DWBM")},
+                     {"DWMC", header.value("DWMC")},
+                     {"RKRQ", header.value("RQ")},
+                     {"BZ", line.value("BZ")}};
     return {move};
 }
 

@@ -72,6 +72,7 @@ void Sale::giveSameDrug(const RowView& sold, const RowView& scheme, double times
     if (!gift) {
         gift = appendCopy(sold);
         gift.set("ZP", "T");
+        proposeBatch(gift);
     }
     const double pieces = RoundDecimals(FormDM->QtyDecimals, scheme.number("ZSSL") * times);
     gift.set("XS", pieces);

@@ -227,9 +227,7 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     renewPromotions();
     const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
     beginLine(line, drug);
-    Dataset batches = saleableBatches(line, pack.batch);
-    offerBatches(batches, asker);
-    takeStock(line, batches);
+    takeStock(line, offeredBatches(line, {.batch = pack.batch, .saleable = true}, asker));
     if (options.atCounter)
         line.set("KCSL", drug.number("SL"));
     priceLine(line, markup_);
@@ -395,8 +393,7 @@ void Sale::cellChanged(const Row& line, const QString& field) {
                   {{stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});
     if (stock.isEmpty())
         return;
-    const bool usesPrice = stock.at(0).number("CBJJ") == 0 && FormDM->AllowNegativeStock;
-    line.set("CBJJ", usesPrice ? GetDrugPrice("JJ", line.text("YPBM")) : stock.at(0).number("CBJJ"));
+    takeCost(line, costOf(stock.at(0)), FormDM->AllowNegativeStock);
     recalculateTotals();
 }
 
@@ -420,8 +417,8 @@ void Sale::recalculateTotals() {
 
 // --- batches
 
-Dataset Sale::saleableBatches(const RowView& line, const QString& batch) const {
-    return batchesFor(line, {.batch = batch, .saleable = true});
+Dataset Sale::saleableBatches(const RowView& line) const {
+    return batchesFor(line, {.saleable = true});
 }
 
 // The first batch that has enough for the line, or else the first.
@@ -435,14 +432,17 @@ void Sale::takeStock(const Row& line, const Dataset& batches) {
     if (stock)
         return takeBatch(line, stock, FormDM->AllowNegativeStock);
     places_.complete(line);
-    line.set("CBJJ", FormDM->AllowNegativeStock ? GetDrugPrice("JJ", line.text("YPBM")) : 0);
+    takeCost(line, 0, FormDM->AllowNegativeStock);
+}
+
+void Sale::takeCost(const Row& line, double cost, bool orDrugCost) {
+    line.set("CBJJ", cost == 0 && orDrugCost ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
 }
 
 void Sale::takeBatch(const Row& line, const RowView& stock, bool orDrugCost) {
     line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     places_.complete(line);
-    const double cost = stock.number("CBJJ");
-    line.set("CBJJ", cost == 0 && orDrugCost ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
+    takeCost(line, costOf(stock), orDrugCost);
 }
 
 void Sale::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
@@ -451,6 +451,7 @@ void Sale::chooseBatch(const Row& line, const QString& batch, const QString& sto
     if (stock.isEmpty())
         return;
     takeBatch(line, stock.at(0), false);
+    keepBatch(line);
     lineChanged(line);
 }
 
@@ -460,7 +461,8 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
     if (found.isEmpty()) {
         line.set("SCRQ", QVariant());
         line.set("YXQZ", QVariant());
-        line.set("CBJJ", orDrugCost ? GetDrugPrice("JJ", line.text("YPBM")) : 0);
+        takeCost(line, 0, orDrugCost);
+        keepBatch(line);
         lineChanged(line);
         return batch;
     }
@@ -469,43 +471,41 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
     if (isExpired(found.at(0)))
         throw Failure("该批次的药品已过期！");
     takeBatch(line, found.at(0), orDrugCost);
+    keepBatch(line);
     lineChanged(line);
     return line.value("SCPH");
 }
 
 // A quantity that the line's batch doesn't have is spread over the others; each gets a line like this one.
 Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
-    const double quantity = text.toDouble();
-    if (line.text("CB") != "A" || quantity <= 0 || doses() > 1)
-        return text;
-    const Dataset batches = saleableBatches(line);
-    const RowView current = batchOfLine(batches, line);
-    if (current && current.number("KYSL") >= quantity)
-        return text;
-    placeQuantity(line, quantity, batches);
-    return line.value("XS");
+    const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
+    const bool isSpread = doses() == 1 && spreadQuantity(line, text.toDouble(), {.saleable = true}, take);
+    return isSpread ? line.value("XS") : text;
 }
 
-// Only single doses of a drug that is kept by batches are split.
+// Only single doses are split.
 void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batches) {
-    if (line.text("CB") != "A" || doses() > 1) {
+    if (line.text("CB") == "N" || doses() > 1) {
         line.set("XS", quantity);
         const QString refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
         CalcSalesLinePackages("XS", line, rules_, doses());
         takeStock(line, batches);
         return refuse(refusal);
     }
-    spreadOverBatches(line, quantity, batches, {}, [this](const Row& target, const BatchShare& share) {
-        for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
-            target.set(field, QVariant());
-        if (share.batch)
-            takeBatch(target, share.batch, FormDM->AllowNegativeStock);
-        else
-            takeStock(target, {});
-        target.set("XS", share.quantity);
-        refuse(CalcSalesLineAmounts("XS", target, rules_));
-        CalcSalesLinePackages("XS", target, rules_);
-    });
+    spreadOverBatches(line, quantity, batches,
+                      [this](const Row& target, const BatchShare& share) { takeShare(target, share); });
+}
+
+void Sale::takeShare(const Row& line, const BatchShare& share) {
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
+        line.set(field, QVariant());
+    if (share.batch)
+        takeBatch(line, share.batch, FormDM->AllowNegativeStock);
+    else
+        takeStock(line, {});
+    line.set("XS", share.quantity);
+    refuse(CalcSalesLineAmounts("XS", line, rules_));
+    CalcSalesLinePackages("XS", line, rules_);
 }
 
 // --- checks
@@ -529,7 +529,7 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
     SalesDocument::checkLine(line, mode);
     if (dated && line.isEmpty("YXQZ"))
         throw missingInLine(line, "YXQZ", "有效期至");
-    if (dated && line.date("YXQZ") < FormDM->BusinessDate)
+    if (dated && isPastExpiry(line))
         throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
     if (options.atCounter && lacksCode)
         throw missingInLine(line, "XS", "电子监管码");
@@ -559,8 +559,8 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
                    line.text("SCPH")};
     move.onHand = move.available = -line.number("SL");
     move.value = -line.number("XSCB");
-    move.copied = {{"SCRQ", line.value("SCRQ")}, {"YXQZ", line.value("YXQZ")}};
-    move.refusesStopped = true;
+    move.details = {{"SCRQ", line.value("SCRQ")}, {"YXQZ", line.value("YXQZ")}};
+    move.refusesStopped = !wasBooked(line);
     move.warnDays = line.integer("JXQX");
     move.documentDate = head().date("RQ");
     move.documentTime = head().moment("RQ").time();

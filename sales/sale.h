@@ -70,11 +70,13 @@ private:
     void emptyQuantity(const Row& line);
     void enforceLimits();
 
-    Dataset saleableBatches(const RowView& line, const QString& batch = {}) const;
+    Dataset saleableBatches(const RowView& line) const;
     void placeQuantity(const Row& line, double quantity,
                        const Dataset& batches); // on as many lines as it takes
+    void takeShare(const Row& line, const BatchShare& share);
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
+    static void takeCost(const Row& line, double cost, bool orDrugCost);
     void receivedChanged();
     bool isPaidElsewhere() const;
 

@@ -174,9 +174,10 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
                    line.text("SCPH")};
     move.onHand = move.available = line.number("SL");
     move.value = line.number("XSCB");
-    for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
-        move.copied.emplaceBack(field, line.value(field));
-    move.initial = {{"RKRQ", head().value("RQ")}};
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH"})
+        move.details.emplaceBack(field, line.value(field));
+    move.details.emplaceBack("RKRQ", head().value("RQ"));
+    move.origin = "%"; // any shop may have sold it
     move.guarded = !options.atCounter;
     return {move};
 }

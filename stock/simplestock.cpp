@@ -58,11 +58,15 @@ DrugSearch SimpleStockDocument::drugSearch() const {
     return is.leavesStock ? drugsAtHand() : DrugSearch();
 }
 
+// Borrowed goods can't be written off, for they aren't ours.
+GoodsDocument::BatchChoice SimpleStockDocument::batchesAtHand() const {
+    return {.storehouse = storehouse(), .ownOnly = !is.isLoan()};
+}
+
 void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     const Row line = lineFor(entry);
     describe(line, drug);
-    Dataset batches = is.leavesStock ? batchesAtHand(line) : Dataset();
-    offerBatches(batches, asker);
+    const Dataset batches = is.leavesStock ? offeredBatches(line, batchesAtHand(), asker) : Dataset();
     const RowView batch = batches.isEmpty() ? RowView() : batches.at(0);
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "HWBH"})
         if (line.has(field))
@@ -70,7 +74,7 @@ void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& 
     if (line.has("HWBH") && line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), head().text("CKBM"), drug.text("BM")));
     line.set("SL", 1);
-    line.set("DJ", costOr(batch ? batch.number("CBJJ") : 0, drug.text("BM")));
+    line.set("DJ", costOr(batch ? costOf(batch) : 0, drug.text("BM")));
     cellChanged(line, "DJ");
 }
 
@@ -102,23 +106,20 @@ Document::Entry SimpleStockDocument::enterReason(const QString& text, Asker& ask
 
 Document::Entry SimpleStockDocument::enterQuantity(const Row& line, const QString& text) {
     requireDrug(line);
-    if (line.text("CB") != "A")
-        return text;
     const double quantity = text.toDouble();
-    if (quantity <= 0) // a loss may be taken back by a negative one
-        return is.isLoan() ? Entry() : Entry(text);
-    spreadOverBatches(line, quantity, batchesAtHand(line), line.text("SCPH"),
-                      [this](const Row& target, const BatchShare& share) {
-                          target.set("SL", share.quantity);
-                          if (share.batch) {
-                              takeBatch(target, share.batch);
-                          } else { // more than there is: the user has to name a batch
-                              target.set("SCPH", "");
-                              target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
-                          }
-                          calculateAmount(target);
-                      });
-    return line.value("SL");
+    if (quantity <= 0 && is.isLoan() && line.text("CB") == "A") // a loss may be taken back by a negative one
+        return {};
+    const auto take = [this](const Row& target, const BatchShare& share) {
+        target.set("SL", share.quantity);
+        if (share.batch) {
+            takeBatch(target, share.batch);
+        } else { // more than there is: the user has to name a batch
+            target.set("SCPH", "");
+            target.set("DJ", GetDrugPrice("JJ", target.text("YPBM")));
+        }
+        calculateAmount(target);
+    };
+    return spreadQuantity(line, quantity, batchesAtHand(), take) ? line.value("SL") : text;
 }
 
 // A loan stays with its batch.
@@ -142,13 +143,14 @@ void SimpleStockDocument::addExpiredBatches(Asker& asker) {
         {stockDepartment(), head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
     const Dataset drugs = drugsOf(expired);
     for (int i = 0; i < expired.count(); ++i) {
+        const double quantity = available(expired.at(i), true);
         const RowView drug = drugs.find({{"BM", expired.at(i).text("YPBM")}});
-        const Row line = drug ? addLineOf(drug, asker) : Row();
+        const Row line = drug && quantity > 0 ? addLineOf(drug, asker) : Row();
         if (!line)
             continue;
         takeBatch(line, expired.at(i));
         line.set("YXQX", expired.at(i).value("YXQX"));
-        line.set("SL", expired.at(i).value("KYSL"));
+        line.set("SL", quantity);
         if (line.number("DJ") <= 0)
             line.set("DJ", drug.value("JJ"));
         calculateAmount(line);
@@ -194,12 +196,9 @@ QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
     } else {
         move.lent = -quantity;
     }
-    move.copied = datesOf(line);
+    move.ownOnly = is.code == lossKind.code;
+    move.details = detailsOf(line);
     if (!is.leavesStock)
-        move.copied.emplaceBack("RKRQ", header.value("RQ"));
-    if (is.code == overageKind.code)
-        move.copied.emplaceBack("HWBH", line.value("HWBH"));
-    if (is.code == otherInKind.code)
-        move.copied.emplaceBack("CKMC", header.value("CKMC"));
+        move.details.emplaceBack("RKRQ", header.value("RQ"));
     return {move};
 }

@@ -41,6 +41,7 @@ protected:
 private:
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
+    BatchChoice batchesAtHand() const;
     double costOr(double cost, const QString& drug) const override;
 
     // New lines and documents begin with what the user chose last.

@@ -47,10 +47,6 @@ DrugSearch StorehouseDocument::drugsAtHand(DrugSearch::Offer offer) const {
     return {.department = stockDepartment(), .storehouse = storehouse(), .offer = offer};
 }
 
-Dataset StorehouseDocument::batchesAtHand(const RowView& line, bool saleable) const {
-    return batchesFor(line, {.storehouse = storehouse(), .saleable = saleable});
-}
-
 double StorehouseDocument::costOr(double cost, const QString& drug) const {
     return cost == 0 && FormDM->AllowNegativeStock ? GetDrugPrice("JJ", drug) : cost;
 }
@@ -60,7 +56,7 @@ void StorehouseDocument::takeBatch(const Row& line, const RowView& stock) {
         line.set(field, stock ? stock.value(field) : QVariant());
     if (line.has("HWBH") && stock && !stock.isEmpty("HWBH"))
         line.set("HWBH", stock.value("HWBH"));
-    takeCost(line, stock ? stock.number("CBJJ") : 0);
+    takeCost(line, stock ? costOf(stock) : 0);
 }
 
 Document::Entry StorehouseDocument::enterBatch(const Row& line, const QString& text) {
@@ -74,7 +70,8 @@ Document::Entry StorehouseDocument::enterBatch(const Row& line, const QString& t
     takeBatch(line, stock);
     if (!stock)
         line.set("SCPH", text);
-    takeCost(line, costOr(stock ? stock.number("CBJJ") : 0, drug));
+    keepBatch(line);
+    takeCost(line, costOr(stock ? costOf(stock) : 0, drug));
     cellChanged(line, "DJ");
     return line.value("SCPH");
 }
@@ -104,6 +101,10 @@ StockMove StorehouseDocument::moveOf(const RowView& row, int sign, const char* v
     return move;
 }
 
-QList<std::pair<QString, QVariant>> StorehouseDocument::datesOf(const RowView& row) {
-    return {{"SCRQ", row.value("SCRQ")}, {"YXQX", row.value("YXQX")}, {"YXQZ", row.value("YXQZ")}};
+QList<std::pair<QString, QVariant>> StorehouseDocument::detailsOf(const RowView& row) {
+    QList<std::pair<QString, QVariant>> details;
+    for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH"})
+        if (row.has(field))
+            details.emplaceBack(field, row.value(field));
+    return details;
 }

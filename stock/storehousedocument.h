@@ -19,7 +19,6 @@ protected:
     void nameStorehouse(const QString& field, const QString& department);
 
     DrugSearch drugsAtHand(DrugSearch::Offer offer = DrugSearch::InStock) const;
-    Dataset batchesAtHand(const RowView& line, bool saleable = false) const;
     // With its dates, cost and shelf; none leaves the line without a batch.
     virtual void takeBatch(const Row& line, const RowView& stock);
     virtual void takeCost(const Row& line, double cost) { line.set("DJ", cost); }
@@ -30,7 +29,7 @@ protected:
     static QString calculateAmount(const Row& line);
     // Of the drug and batch in a line or the header: into the storehouse, or with -1 out of it.
     StockMove moveOf(const RowView& row, int sign, const char* value = "JE") const;
-    static QList<std::pair<QString, QVariant>> datesOf(const RowView& row);
+    static QList<std::pair<QString, QVariant>> detailsOf(const RowView& row);
 
 private:
     const QString storehouseField_;

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/asker.h"
+#include "masterdata/lookup/prices.h"
 
 Dataset availableBatches(Database& database, const QString& department, const QString& storehouse,
                          const QString& drug) {
@@ -27,18 +28,29 @@ RowView batchOfLine(const Dataset& batches, const RowView& line) {
     return batches.find(key);
 }
 
-void offerBatches(Dataset& batches, Asker& asker) {
-    if (batches.count() <= 1 || !FormDM->DefaultIni.flag("Public", "PH_Auto", false))
-        return;
-    if (const RowView chosen = asker.pickBatch(batches))
-        batches.setFilter([id = chosen.id()](const RowView& row) { return row.id() == id; });
+double onShelf(const RowView& stock) {
+    return stock.number("KCSL") - stock.number("JCSL") + stock.number("JRSL");
 }
 
-QList<BatchShare> allocateBatches(const Dataset& batches, double quantity, const QString& preferredBatch,
-                                  int quantityDecimals) {
-    const RowView preferred = batches.find({{"SCPH", preferredBatch}});
-    if (preferred && preferred.number("KYSL") >= quantity)
-        return {{preferred, quantity}};
+double available(const RowView& stock, bool ownOnly) {
+    return stock.number("KYSL") - (ownOnly ? stock.number("JRSL") : 0);
+}
+
+double costOf(const RowView& stock) {
+    const bool isBorrowed = stock.number("KCSL") <= 0 && stock.number("JRSL") > 0;
+    return isBorrowed ? GetDrugPrice("JJ", stock.text("YPBM")) : stock.number("CBJJ");
+}
+
+bool offerBatches(Dataset& batches, Asker& asker) {
+    if (batches.count() <= 1 || !FormDM->DefaultIni.flag("Public", "PH_Auto", false))
+        return false;
+    const RowView chosen = asker.pickBatch(batches);
+    if (chosen)
+        batches.setFilter([id = chosen.id()](const RowView& row) { return row.id() == id; });
+    return bool(chosen);
+}
+
+QList<BatchShare> allocateBatches(const Dataset& batches, double quantity, int quantityDecimals) {
     QList<BatchShare> shares;
     for (int i = 0; i < batches.count() && quantity > 0; ++i) {
         const double share = std::min(quantity, batches.at(i).number("KYSL"));

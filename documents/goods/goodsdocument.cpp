@@ -152,6 +152,7 @@ void GoodsDocument::describe(const Row& line, const RowView& drug) const {
     for (const auto& [field, source] : fields)
         if (line.has(field))
             line.set(field, drug.value(source));
+    proposeBatch(line);
 }
 
 Row GoodsDocument::lineFor(DrugEntry entry) {
@@ -282,7 +283,9 @@ Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice
         if (const RowView stock = batchOfLine(left, other))
             Row(&left, stock.id()).set("KYSL", stock.number("KYSL") - other.number("SL"));
     }
-    const auto isWanted = [batch = choice.batch](const RowView& row) {
+    for (int i = 0; i < left.count() && choice.ownOnly; ++i)
+        left.at(i).set("KYSL", available(left.at(i), true));
+    const auto isWanted = [batch = keepsBatch(line) ? line.text("SCPH") : choice.batch](const RowView& row) {
         return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
     };
     left.setFilter([isWanted, saleable = choice.saleable](const RowView& row) {
@@ -296,6 +299,13 @@ Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice
     return left;
 }
 
+Dataset GoodsDocument::offeredBatches(const Row& line, const BatchChoice& choice, Asker& asker) const {
+    Dataset batches = batchesFor(line, choice);
+    if ((offerBatches(batches, asker) || !choice.batch.isEmpty()) && !batches.isEmpty())
+        keepBatch(line);
+    return batches;
+}
+
 Dataset GoodsDocument::stockOfBatch(const RowView& line, const QString& batch) const {
     return FormDM->MainConnection->select(
         "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
@@ -304,12 +314,65 @@ Dataset GoodsDocument::stockOfBatch(const RowView& line, const QString& batch) c
 }
 
 void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Dataset& batches,
-                                      const QString& preferred,
-                                      const std::function<void(const Row&, const BatchShare&)>& take) {
+                                      const TakeShare& take) {
+    QList<BatchShare> shares = allocateBatches(batches, quantity, FormDM->QtyDecimals);
+    // What a chosen batch lacks is taken from no other one: the posting refuses it.
+    const bool isBound = keepsBatch(line) || line.text("CB") != "A";
+    if (isBound && shares.size() > 1 && !shares.last().batch) {
+        const double missing = shares.takeLast().quantity;
+        shares.last().quantity += missing;
+    }
     bool isFirst = true;
-    for (const BatchShare& share : allocateBatches(batches, quantity, preferred, FormDM->QtyDecimals))
+    for (const BatchShare& share : std::as_const(shares))
         take(std::exchange(isFirst, false) ? line : appendCopy(line), share);
     lines.setCurrent(line);
+}
+
+bool GoodsDocument::spreadQuantity(const Row& line, double quantity, const BatchChoice& choice,
+                                   const TakeShare& take) {
+    if (line.text("CB") == "N" || quantity <= 0)
+        return false;
+    if (wasBooked(line) && quantity > line.number(goods.quantity))
+        keepBatch(line); // more of it is a new sale
+    const Dataset batches = batchesFor(line, choice);
+    const RowView own = batchOfLine(batches, line);
+    if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"
+                          : own && own.number("KYSL") >= quantity)
+        return false;
+    spreadOverBatches(line, quantity, batches, take);
+    return true;
+}
+
+namespace {
+
+const char batchSource[] = "PHLY", chosen[] = "1", booked[] = "2";
+
+void setBatchSource(const Row& line, const QString& source) {
+    if (line.has(batchSource))
+        line.set(batchSource, source);
+}
+
+} // namespace
+
+void GoodsDocument::keepBatch(const Row& line) {
+    setBatchSource(line, chosen);
+}
+
+void GoodsDocument::proposeBatch(const Row& line) {
+    setBatchSource(line, {});
+}
+
+bool GoodsDocument::keepsBatch(const RowView& line) {
+    return line.has(batchSource) && !line.isEmpty(batchSource);
+}
+
+bool GoodsDocument::wasBooked(const RowView& line) {
+    return line.has(batchSource) && line.text(batchSource) == booked;
+}
+
+bool GoodsDocument::isPastExpiry(const RowView& line) const {
+    const QDate day = wasBooked(line) ? head().date("RQ") : FormDM->BusinessDate;
+    return line.integer("YXQX") > 0 && line.date("YXQZ").isValid() && line.date("YXQZ") < day;
 }
 
 // --- checks and posting
@@ -367,4 +430,6 @@ void GoodsDocument::book(const Booking& booking) {
         postStock(booking, allStockMoves(booking.posting), actionName(booking.posting));
     for (int i = 0; i < codes.count(); ++i)
         codes.at(i).set("SH", booking.isAudit() ? "T" : "F");
+    for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)
+        setBatchSource(lines.at(i), booked);
 }

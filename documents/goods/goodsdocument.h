@@ -112,15 +112,29 @@ protected:
         QString storehouse = {}; // empty: any of the department
         QString batch = {};      // empty: any
         bool saleable = false;   // neither stopped nor expired
+        bool ownOnly = false;    // without what is borrowed
     };
-    // What the other lines leave of the stock of a line's drug. When that is nothing, all of it: the posting
-    // then says what is wrong.
+    // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
+    // that is nothing, all of it: the posting then says what is wrong.
     Dataset batchesFor(const RowView& line, const BatchChoice& choice) const;
+    // The same for a line that has just got its drug, where the user may pick one.
+    Dataset offeredBatches(const Row& line, const BatchChoice& choice, Asker& asker) const;
     // The stock row of a typed batch, if there is one.
     Dataset stockOfBatch(const RowView& line, const QString& batch) const;
     // The line gets the first share of a quantity, and each further one a line like it.
-    void spreadOverBatches(const Row& line, double quantity, const Dataset& batches, const QString& preferred,
-                           const std::function<void(const Row& line, const BatchShare& share)>& take);
+    using TakeShare = std::function<void(const Row& line, const BatchShare& share)>;
+    void spreadOverBatches(const Row& line, double quantity, const Dataset& batches, const TakeShare& take);
+    // The same for a typed quantity. False when the line's own stock row has enough, or nothing else may
+    // serve.
+    bool spreadQuantity(const Row& line, double quantity, const BatchChoice& choice, const TakeShare& take);
+
+    // A line's batch is proposed and follows the stock, until it is typed, picked or scanned: then it stays.
+    static void keepBatch(const Row& line);
+    static void proposeBatch(const Row& line);
+    static bool keepsBatch(const RowView& line);
+    // What was booked once may be booked again, though its batch has expired or was stopped since.
+    static bool wasBooked(const RowView& line);
+    bool isPastExpiry(const RowView& line) const;
 
     // --- what the audit does to the stock: first because of the header, then of each line from the last on
     virtual QList<StockMove> headerMoves() const { return {}; }

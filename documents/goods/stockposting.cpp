@@ -2,6 +2,8 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/batches.h"
+#include "documents/goods/salestops.h"
 #include "documents/lockedrows.h"
 
 namespace {
@@ -23,50 +25,16 @@ QString shortest(double value) {
     return QString::number(value, 'g', 15);
 }
 
-// A stop holds for a batch in the whole department, so also for rows that are made later.
-class StoppedBatches {
-public:
-    StoppedBatches(Database& database, const QList<StockMove>& moves) : database_(database), moves_(moves) {}
-    bool has(const StockMove& move) {
-        if (!stopped_)
-            read();
-        return stopped_->contains(keyText({move.department, move.drug, move.batch}));
-    }
-
-private:
-    // By drug: a department has a hundred thousand rows.
-    void read() {
-        stopped_.emplace();
-        QVariantList drugs;
-        for (const StockMove& move : moves_)
-            drugs << move.drug;
-        for (const QVariantList& group : inGroups(drugs)) {
-            const Dataset rows = database_.select(
-                "select BMBM, YPBM, SCPH from KC_KCDTB where ZT = 1 and YPBM in " + marksFor(group.size()),
-                group);
-            for (int i = 0; i < rows.count(); ++i)
-                *stopped_ << keyText(
-                    {rows.at(i).value("BMBM"), rows.at(i).value("YPBM"), rows.at(i).value("SCPH")});
-        }
-    }
-
-    Database& database_;
-    const QList<StockMove>& moves_;
-    std::optional<QSet<QString>> stopped_;
-};
-
-void begin(const Row& row, const StockMove& move, StoppedBatches& stopped) {
-    if (stopped.has(move))
+void begin(const Row& row, const StockMove& move, SaleStops& stops) {
+    if (stops.has(move.department, move.drug, move.batch))
         row.set("ZT", 1);
     row.set("CKMC", move.storehouseName);
-    for (const auto& [field, value] : move.initial)
-        row.set(field, value);
 }
 
 // Finds the row of each move without a search through all rows for every line.
 class StockRows {
 public:
-    StockRows(Dataset& rows, StoppedBatches& stopped) : rows_(rows), stopped_(stopped) {
+    StockRows(Dataset& rows, SaleStops& stops) : rows_(rows), stops_(stops) {
         for (int i = 0; i < rows.count(); ++i)
             byKey_.insert(keyText(keyOf(rows.at(i))), rows.at(i));
     }
@@ -78,16 +46,100 @@ public:
             row.set("CKBM", move.storehouse);
             row.set("YPBM", move.drug);
             row.set("SCPH", move.batch);
-            begin(row, move, stopped_);
+            begin(row, move, stops_);
         }
         return row;
     }
 
 private:
     Dataset& rows_;
-    StoppedBatches& stopped_;
+    SaleStops& stops_;
     QHash<QString, Row> byKey_;
 };
+
+QVariantList drugsOf(const QList<StockMove>& moves) {
+    QVariantList drugs;
+    for (const StockMove& move : moves)
+        drugs << move.drug;
+    return drugs;
+}
+
+// Goods of one batch that a delivery brings under another expiry date than those which are there. Without a
+// batch, the newest date is the best guess.
+QDate contradictedExpiry(const RowView& stock, const StockMove& move) {
+    QDate expiry;
+    for (const auto& [field, value] : move.details)
+        if (field == "YXQZ")
+            expiry = value.toDate();
+    const QDate known = stock.date("YXQZ");
+    const bool differs = move.isDelivery && !move.batch.isEmpty() && onShelf(stock) > 0 && known.isValid() &&
+                         expiry.isValid() && expiry != known;
+    return differs ? expiry : QDate();
+}
+
+void takeDetails(const Row& stock, const StockMove& move) {
+    const QDate expiry = contradictedExpiry(stock, move);
+    const bool keepsDates = expiry.isValid() && expiry > stock.date("YXQZ");
+    for (const auto& [field, value] : move.details) {
+        const bool isDate = field == "SCRQ" || field == "YXQX" || field == "YXQZ";
+        if (value.toString().isEmpty())
+            continue;
+        if (stock.isEmpty(field) || (move.isDelivery && !(isDate && keepsDates)))
+            stock.set(field, value);
+    }
+}
+
+void requireNoLoss(const RowView& stock, const StockMove& move) {
+    if (move.price < move.lowestPrice)
+        throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
+    if (move.loss == StockMove::Loss::Refused && move.price < stock.number("CBJJ"))
+        throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
+}
+
+void requireLoan(const RowView& stock, const StockMove& move) {
+    for (const auto& [amount, field, word] :
+         {std::tuple(move.lent, "JCSL", "借出"), {move.borrowed, "JRSL", "借入"}})
+        if (amount < 0 && stock.number(field) < 0)
+            throw LineRefusal(QString("当前行药品的归还数量(%1)大于未归还的%2数量(%3)！")
+                                  .arg(shortest(-amount), word, shortest(stock.number(field) - amount)),
+                              move.line);
+}
+
+void moveRow(const Row& stock, const StockMove& move, const QString& action) {
+    takeDetails(stock, move);
+    if (move.refusesStopped && stock.integer("ZT") == 1)
+        throw LineRefusal("当前行的药品已经停售！", move.line);
+    requireNoLoss(stock, move);
+    const double before = available(stock, move.ownOnly);
+    for (const auto& [field, amount] : {std::pair("KCSL", move.onHand),
+                                        {"KYSL", move.available},
+                                        {"KCJE", move.value},
+                                        {"JCSL", move.lent},
+                                        {"JRSL", move.borrowed},
+                                        {"YDSL", move.reserved}})
+        if (amount != 0)
+            stock.set(field, stock.number(field) + amount);
+    // Goods that are only lent or borrowed say nothing about cost.
+    if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
+        const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
+        if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
+            throw LineRefusal(refusal, move.line);
+        stock.set("CBJJ", cost);
+    }
+    if (!move.guarded)
+        return;
+    requireLoan(stock, move);
+    if (!FormDM->AllowNegativeStock && available(stock, move.ownOnly) < 0)
+        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
+}
+
+// A stop follows the goods into all storehouses of the department that gets them.
+void carryStops(Database& database, const QList<StockMove>& moves, SaleStops& stops) {
+    for (const StockMove& move : moves)
+        if (!move.origin.isEmpty() && stops.follows(move.origin, move.department, move.drug, move.batch))
+            database.execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",
+                             {move.department, move.drug, move.batch});
+}
 
 } // namespace
 
@@ -103,50 +155,29 @@ StockMove StockMove::unguarded() const {
 StockMove StockMove::reversed() const {
     StockMove move = unguarded();
     move.guarded = guarded; // what came in may have been sold since
+    move.isDelivery = false;
+    move.origin.clear();
     for (double* amount :
          {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed, &move.reserved})
         *amount = -*amount;
     return move;
 }
 
-void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& action) {
-    for (const auto& [field, value] : move.copied)
-        stock.set(field, value);
-    if (move.refusesStopped && stock.integer("ZT") == 1)
-        throw LineRefusal("当前行的药品已经停售！", move.line);
-    if (move.price < move.lowestPrice)
-        throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
-    if (move.loss == StockMove::Loss::Refused && move.price < stock.number("CBJJ"))
-        throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
-
-    const double before = stock.number("KYSL");
-    stock.set("KCSL", stock.number("KCSL") + move.onHand);
-    stock.set("KYSL", before + move.available);
-    stock.set("KCJE", stock.number("KCJE") + move.value);
-    stock.set("JCSL", stock.number("JCSL") + move.lent);
-    stock.set("JRSL", stock.number("JRSL") + move.borrowed);
-    if (move.reserved != 0)
-        stock.set("YDSL", stock.number("YDSL") + move.reserved);
-    // Goods that are only lent or borrowed say nothing about cost.
-    if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
-        const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
-        if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
-            throw LineRefusal(refusal, move.line);
-        stock.set("CBJJ", cost);
-    }
-    if (move.guarded && !FormDM->AllowNegativeStock && stock.number("KYSL") < 0)
-        throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
-}
-
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
-    StoppedBatches stopped(database, moves);
-    StockRows stock(rows, stopped);
+    SaleStops stops(database, drugsOf(moves));
+    StockRows stock(rows, stops);
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
         const Row row = stock.of(move);
         const double cost = row.number("CBJJ");
-        PostBatchStockLine(row, move, action);
+        if (const QDate other = contradictedExpiry(row, move); other.isValid())
+            questions << StockQuestion{
+                QString(
+                    "当前行药品的批号[%1]已有库存，其有效期至%2，而本单为%3！将以较早的日期为准，您确信吗？")
+                    .arg(move.batch, row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate)),
+                move.line};
+        moveRow(row, move, action);
         const QDate expiry = row.date("YXQZ");
         if (move.warnDays > 0 && row.integer("YXQX") > 0 && expiry.isValid() &&
             move.documentDate > expiry.addDays(-move.warnDays)) {
@@ -167,12 +198,12 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
     for (const StockMove& move : moves)
         if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
-    StoppedBatches stopped(booking.database(), moves);
-    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
-        begin(row, *first.value(keyText(keyOf(row))), stopped);
-    });
-    StockRows stock(rows, stopped);
+    SaleStops stops(booking.database(), drugsOf(moves));
+    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves),
+                              [&](const Row& row) { begin(row, *first.value(keyText(keyOf(row))), stops); });
+    StockRows stock(rows, stops);
     for (const StockMove& move : moves)
-        PostBatchStockLine(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
+        moveRow(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
     rows.apply(booking.transaction);
+    carryStops(booking.database(), moves, stops);
 }

@@ -13,13 +13,18 @@ struct StockMove {
     double borrowed = 0;  // JRSL
     double reserved = 0;  // YDSL
 
-    QList<std::pair<QString, QVariant>> copied;  // onto the row, at every posting
-    QList<std::pair<QString, QVariant>> initial; // only onto a row that the posting makes
+    // Dates, supplier and shelf of the goods. The row takes what it lacks; only a delivery replaces what it
+    // has, and of two expiry dates the earlier one stays.
+    QList<std::pair<QString, QVariant>> details;
+    bool isDelivery = false;
+    // The department that the goods come from, whose stops follow them; "%" when nobody knows.
+    QString origin;
 
     // Before the available quantity in the refusal.
     QString refusal = "后，当前行药品的可用库存数量(";
     bool guarded = true;         // no negative available stock, unless the account set allows it
     bool refusesStopped = false; // a batch whose sale is stopped
+    bool ownOnly = false;        // what is borrowed doesn't count as available
 
     // Sales neither fall below the drug's lowest price nor, unnoticed, below what the batch cost.
     enum class Loss { Allowed, Asked, Refused };
@@ -41,11 +46,9 @@ struct StockQuestion {
     int line;
 };
 
-// Moves one stock row. The refusal of too much begins with the action, "审核通过" or "取消审核".
-void PostBatchStockLine(const Row& stock, const StockMove& move, const QString& action);
-
 // The first step of a posting: goes through all moves without storing or locking anything. What would be
-// refused is a LineRefusal now; the answer is what the user must be asked first.
+// refused is a LineRefusal now; the answer is what the user must be asked first. A refusal of too much begins
+// with the action, "审核通过" or "取消审核".
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action);
 // The last step: moves all rows, in this order, in the transaction.
 void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action);

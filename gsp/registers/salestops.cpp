@@ -1,3 +1,4 @@
+#include "documents/goods/salestops.h"
 #include "core/rules/context.h"
 #include "gsp/registers/registers.h"
 #include "masterdata/lookup/places.h"
@@ -57,25 +58,12 @@ void setBatch(Database& database, const RowView& notice, State state) {
         {int(state), OwningDeptCode(notice.text("BMBM")), notice.text("YPBM"), notice.text("SCPH")});
 }
 
-// The day of the last approved notice in a table that is about the same stock as this one.
-QDate lastApproved(Database& database, const QString& table, const RowView& notice) {
-    const Dataset found = database.select("select RQ, BMBM from " + table +
-                                              " where SH = 'T' and YPBM = ? and SCPH = ? order by RQ desc",
-                                          {notice.text("YPBM"), notice.text("SCPH")}, table);
-    const QString owner = OwningDeptCode(notice.text("BMBM"));
-    for (int i = 0; i < found.count(); ++i)
-        if (OwningDeptCode(found.at(i).text("BMBM")) == owner)
-            return found.at(i).date("RQ");
-    return {};
-}
-
-// A batch that was stopped twice stays so when one notice is withdrawn. On one day nobody knows which came
-// last, a stop or its end: then it isn't sold either.
+// A batch that was stopped twice stays so when one notice is withdrawn.
 void postStop(Transaction& transaction, const RowView& notice, bool isApproved) {
     Database& database = transaction.database();
-    const QDate otherStop = lastApproved(database, "GSP_TSTZD", notice);
-    const bool isStopped =
-        isApproved || (otherStop.isValid() && otherStop >= lastApproved(database, "GSP_JTTZD", notice));
+    SaleStops stops(database, {notice.value("YPBM")});
+    const bool isStopped = isApproved || stops.isAnnounced(OwningDeptCode(notice.text("BMBM")),
+                                                           notice.text("YPBM"), notice.text("SCPH"));
     setBatch(database, notice, isStopped ? Stopped : Saleable);
 }
 

@@ -64,7 +64,7 @@ void Arrival::checkLine(const RowView& line, SaveMode) {
     if (isAcceptance() && line.number("HGSL") < std::min(0.0, line.number("SL")))
         throw CheckFailure("当前行的[验收合格数量]不能小于零！", "SL", position);
     requireParts(lines, line, {LinePart::Expiry});
-    if (dated && isAcceptance() && line.date("YXQZ") < FormDM->BusinessDate)
+    if (dated && isAcceptance() && isPastExpiry(line))
         throw CheckFailure("当前行的药品已过期！！", "YXQZ", position);
     requireParts(lines, line, {LinePart::Batch});
     if (line.text("CB") != "N")

@@ -50,8 +50,7 @@ bool PurchaseReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker
 
 void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker) {
     beginLine(line, drug);
-    Dataset batches = batchesFor(line, {.batch = batch});
-    offerBatches(batches, asker);
+    const Dataset batches = offeredBatches(line, {.batch = batch}, asker);
     const RowView stock = batches.isEmpty() ? RowView() : batches.at(0);
     takeStock(line, stock);
     priceLine(line, expectedPrice(drug));
@@ -70,7 +69,7 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
 void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
     LineRules net = rules_;
     net.purchasePriceField.remove("_HS");
-    const double cost = stock ? stock.number("CBJJ") : 0;
+    const double cost = stock ? costOf(stock) : 0;
     line.set(net.purchasePriceField, cost != 0 ? cost : GetDrugPrice("JJ", line.text("YPBM")));
     refuse(CalcLineFromTrackedPrice("JJ", line, net));
 }
@@ -81,6 +80,7 @@ void PurchaseReturn::chooseBatch(const Row& line, const QString& batch, const QS
     const RowView row = stock.isEmpty() ? RowView() : stock.at(0);
     takeStock(line, row);
     line.set("SCPH", row ? row.text("SCPH") : batch);
+    keepBatch(line);
     priceAtCost(line, row);
     recalculateTotals();
 }
@@ -94,17 +94,14 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
         chooseBatch(line, text, stock.isEmpty() ? QString() : stock.at(0).text("CKBM"));
         return line.value("SCPH");
     }
-    if (field != "SL" || line.text("CB") != "A" || text.toDouble() <= 0)
-        return PurchaseDocument::enterCell(line, field, text, asker);
-    Dataset batches = batchesFor(line, {});
-    if (const RowView own = batchOfLine(batches, line); own && own.number("KYSL") >= text.toDouble())
-        batches.setFilter([id = own.id()](const RowView& row) { return row.id() == id; });
-    spreadOverBatches(line, text.toDouble(), batches, {}, [this](const Row& target, const BatchShare& share) {
+    const auto take = [this](const Row& target, const BatchShare& share) {
         takeStock(target, share.batch);
         priceAtCost(target, share.batch);
         setQuantity(target, share.quantity);
-    });
-    return line.value("SL");
+    };
+    return field == "SL" && spreadQuantity(line, text.toDouble(), {}, take)
+               ? line.value("SL")
+               : PurchaseDocument::enterCell(line, field, text, asker);
 }
 
 // Amounts stay as they were received, and the goods lie where they were put.
@@ -136,7 +133,7 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
     move.onHand = move.available = -line.number("SL");
     move.value = -line.number("JE");
     for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
-        move.copied.emplaceBack(field, line.value(field));
+        move.details.emplaceBack(field, line.value(field));
     return {move};
 }
 

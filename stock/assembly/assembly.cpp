@@ -67,7 +67,7 @@ void Assembly::recalculateTotals() {
 // --- the components
 
 Dataset Assembly::batchesByNumber(const RowView& line) const {
-    Dataset batches = batchesAtHand(line, true);
+    Dataset batches = batchesFor(line, {.storehouse = storehouse(), .saleable = true});
     batches.sort("SCPH");
     return batches;
 }
@@ -85,7 +85,7 @@ void Assembly::expand() {
         const Row line = appendLine();
         describe(line, drug);
         const double needed = RoundDecimals(FormDM->QtyDecimals, kits * drug.number("ASS_NUM"));
-        spreadOverBatches(line, needed, batchesByNumber(line), {},
+        spreadOverBatches(line, needed, batchesByNumber(line),
                           [&](const Row& target, const BatchShare& share) {
                               takeBatch(target, share.batch);
                               if (!share.batch)
@@ -117,18 +117,16 @@ Document::Entry Assembly::enterCell(const Row& line, const QString& field, const
     if (field != "SL")
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
-    if (line.text("CB") != "A")
-        return text;
-    if (text.toDouble() <= 0)
+    if (line.text("CB") == "A" && text.toDouble() <= 0)
         return {};
-    spreadOverBatches(line, text.toDouble(), batchesAtHand(line, true), line.text("SCPH"),
-                      [this](const Row& target, const BatchShare& share) {
-                          takeBatch(target, share.batch);
-                          target.set("DJ", costOr(target.number("DJ"), target.text("YPBM")));
-                          target.set("SL", share.quantity);
-                          calculateAmount(target);
-                      });
-    return line.value("SL");
+    const auto take = [this](const Row& target, const BatchShare& share) {
+        takeBatch(target, share.batch);
+        target.set("DJ", costOr(target.number("DJ"), target.text("YPBM")));
+        target.set("SL", share.quantity);
+        calculateAmount(target);
+    };
+    const BatchChoice choice{.storehouse = storehouse(), .saleable = true};
+    return spreadQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
 }
 
 // --- checks and posting
@@ -149,15 +147,16 @@ void Assembly::checkLine(const RowView& line, SaveMode) {
 
 QList<StockMove> Assembly::headerMoves() const {
     StockMove move = moveOf(head(), 1);
-    move.copied = datesOf(head());
-    move.copied.emplaceBack("RKRQ", head().value("RQ"));
+    move.isDelivery = true;
+    move.details = detailsOf(head());
+    move.details.emplaceBack("RKRQ", head().value("RQ"));
     move.refusal = "后，组装药品的可用库存数量(";
     return {move};
 }
 
 QList<StockMove> Assembly::stockMoves(const RowView& line) const {
     StockMove move = moveOf(line, -1);
-    move.initial = datesOf(line);
+    move.details = detailsOf(line);
     move.refusesStopped = true;
     return {move};
 }

@@ -49,8 +49,7 @@ QList<StockMove> CostAdjustment::stockMoves(const RowView& line) const {
     StockMove move{stockDepartment(), storehouse(), head().text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
     move.value = -line.number("JE");
-    move.copied = {
-        {"SCRQ", line.value("SCRQ")}, {"YXQZ", line.value("YXQZ")}, {"CKMC", head().value("CKMC")}};
+    move.details = detailsOf(line);
     move.guarded = false;
     return {move};
 }

@@ -74,7 +74,7 @@ Dataset Stocktaking::stockOf(const QString& drug) const {
     if (!drug.isEmpty())
         values << drug;
     return FormDM->MainConnection->select(
-        QString("select * from KC_KCDTB where BMBM = ? and CKBM = ? and KCSL <> 0 %1 "
+        QString("select * from KC_KCDTB where BMBM = ? and CKBM = ? and (KCSL <> 0 or JRSL <> 0) %1 "
                 "order by YXQZ nulls first, SCPH")
             .arg(drug.isEmpty() ? "" : "and YPBM = ?"),
         values, "KC_KCDTB");
@@ -84,8 +84,8 @@ void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& 
     const auto of = [&](const char* field) { return stock ? stock.value(field) : QVariant(); };
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "KCJE", "HWBH"})
         line.set(field, of(field));
-    line.set("ZMSL", of("KCSL"));
-    line.set("SPSL", of("KCSL"));
+    line.set("ZMSL", stock ? onShelf(stock) : QVariant());
+    line.set("SPSL", line.value("ZMSL"));
     line.set("SL", {});
     line.set("JE", {});
     const QString code = line.text("YPBM");
@@ -93,7 +93,7 @@ void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& 
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {},
                                       drug ? drug.text("HWBH") : QString()));
     if (priceColumn_ == "CBJJ")
-        return line.set("DJ", of("CBJJ").toDouble());
+        return line.set("DJ", stock ? costOf(stock) : 0);
     const double own = GetDeptDrugPrice(stockDepartment(), code, priceColumn_);
     line.set("DJ", own != 0 || !drug ? own : drug.number(priceColumn_));
 }
@@ -181,7 +181,7 @@ void Stocktaking::generateFromBook(const Scope& scope) {
         QString(
             "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
             "and Y.LB like ? and K.HWBH like ? escape '!' %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
-            .arg(scope.withEmpty ? "" : "and K.KCSL > 0"),
+            .arg(scope.withEmpty ? "" : "and (K.KCSL > 0 or K.JRSL > 0)"),
         {stockDepartment(), storehouse(), scope.category + "%", beginningWith(scope.shelf)}, "KC_KCDTB");
     Dataset records = drugsOf(stock);
     const auto drugs = rowsByKey(records, "BM");
@@ -226,7 +226,7 @@ bool Stocktaking::generateFromSheet() {
 void Stocktaking::addCounted(const RowView& drug, double counted, const QList<RowView>& batches) {
     double book = 0;
     for (const RowView& batch : batches)
-        book += batch.number("KCSL");
+        book += onShelf(batch);
     if (isSame(book, counted))
         return;
     const QString method = drug.text("CB_FLAG");
@@ -280,15 +280,14 @@ void Stocktaking::checkBeforeVoucher(const RowView& storedHeader) const {
 
 QList<StockMove> Stocktaking::stockMoves(const RowView& line) const {
     StockMove move = moveOf(line, 1);
-    move.copied = datesOf(line);
-    move.copied.emplaceBack("HWBH", line.value("HWBH"));
+    move.details = detailsOf(line);
     return {move};
 }
 
 void Stocktaking::checkBook(Database& database, bool isBooked) const {
     const auto keyOf = [](const RowView& row) { return keyText({row.text("YPBM"), row.text("SCPH")}); };
     QList<QVariantList> keys;
-    QHash<QString, double> moved, onHand;
+    QHash<QString, double> moved, lying;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         keys << QVariantList{stockDepartment(), storehouse(), line.text("YPBM"), line.text("SCPH")};
@@ -296,12 +295,12 @@ void Stocktaking::checkBook(Database& database, bool isBooked) const {
     }
     const Dataset stock = keyedRows(database, "KC_KCDTB", keys);
     for (int i = 0; i < stock.count(); ++i)
-        onHand[keyOf(stock.at(i))] = stock.at(i).number("KCSL");
+        lying[keyOf(stock.at(i))] = onShelf(stock.at(i));
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
         const QString key = keyOf(line);
         // With what the batch's other lines do to it, or two lines could count it differently.
-        const double now = onHand.value(key) + (isBooked ? 0 : moved[key]) - line.number("SL");
+        const double now = lying.value(key) + (isBooked ? 0 : moved[key]) - line.number("SL");
         if (!isSame(now, line.number("ZMSL")))
             throw LineRefusal("当前行药品的[帐面数量]发生变化，其值(即当前库存数量)为" +
                                   ShortestNumber(RoundDecimals(4, now)) +

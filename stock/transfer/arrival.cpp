@@ -12,31 +12,30 @@ QString ArrivalStep::rightRefusal(bool confirm) const {
     return otherRefusal(confirm ? "DRQR" : "DRQX");
 }
 
-StockMove arrivalOf(const RowView& header, const RowView& line, const QString& stockDepartment) {
-    StockMove move{stockDepartment, header.text("DRCKBM"), header.text("DRCKMC"), line.text("YPBM"),
-                   line.text("SCPH")};
+StockMove arrivalOf(const RowView& header, const RowView& line, const QString& from, const QString& to) {
+    StockMove move{to, header.text("DRCKBM"), header.text("DRCKMC"), line.text("YPBM"), line.text("SCPH")};
     move.onHand = move.available = line.number("SL");
     move.value = line.number("JE");
-    move.copied.emplaceBack("RKRQ", header.value("RQ"));
+    move.isDelivery = true;
+    move.origin = from;
+    move.details.emplaceBack("RKRQ", header.value("RQ"));
     for (const char* field : {"SCRQ", "YXQX", "YXQZ", "DWBM", "DWMC"})
-        move.copied.emplaceBack(field, line.value(field));
+        move.details.emplaceBack(field, line.value(field));
     move.refusal = "后，调入仓库当前行药品的可用库存数量(";
     return move;
 }
 
 namespace {
 
-void shelveAndStop(Database& database, const RowView& header, const Dataset& lines) {
+void shelve(Database& database, const RowView& header, const Dataset& lines) {
     const QString target = OwningDeptCode(database, header.text("DRBMBM")),
                   storehouse = header.text("DRCKBM");
-    const QString source = OwningDeptCode(database, header.text("DCBMBM"));
-    QList<QVariantList> sources, places;
+    QList<QVariantList> places;
     QMultiHash<QString, QString> batches; // by drug
     for (int i = 0; i < lines.count(); ++i) {
-        const QString drug = lines.at(i).text("YPBM"), batch = lines.at(i).text("SCPH");
-        sources << QVariantList{source, header.text("DCCKBM"), drug, batch};
+        const QString drug = lines.at(i).text("YPBM");
         places << QVariantList{target, storehouse, drug};
-        batches.insert(keyText({drug}), batch);
+        batches.insert(keyText({drug}), lines.at(i).text("SCPH"));
     }
     const Dataset shelves = keyedRows(database, "YP_HWBH", places);
     for (int i = 0; i < shelves.count(); ++i) {
@@ -46,23 +45,19 @@ void shelveAndStop(Database& database, const RowView& header, const Dataset& lin
                              "and SCPH = ? and coalesce(HWBH, '') = ''",
                              {shelves.at(i).text("HWBH"), target, storehouse, drug, batch});
     }
-    const Dataset left = keyedRows(database, "KC_KCDTB", sources);
-    for (int i = 0; i < left.count(); ++i)
-        if (left.at(i).integer("ZT") == 1)
-            database.execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",
-                             {target, left.at(i).text("YPBM"), left.at(i).text("SCPH")});
 }
 
 void bookAcceptance(const Booking& booking, const RowView& header, const Dataset& lines) {
-    const QString target = OwningDeptCode(booking.database(), header.text("DRBMBM"));
+    const QString source = OwningDeptCode(booking.database(), header.text("DCBMBM")),
+                  target = OwningDeptCode(booking.database(), header.text("DRBMBM"));
     QList<StockMove> moves;
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
         if (line.text("CB") == "N")
             continue;
-        StockMove move = arrivalOf(header, line, target);
+        StockMove move = arrivalOf(header, line, source, target);
         if (!line.isEmpty("HWBM"))
-            move.copied.emplaceBack("HWBH", line.value("HWBM"));
+            move.details.emplaceBack("HWBH", line.value("HWBM"));
         moves << (booking.isAudit() ? move : move.reversed());
     }
     postStock(booking, moves, acceptanceStep.action(booking.isAudit()));
@@ -78,7 +73,7 @@ void completeArrival(const Booking& booking, const RowView& header, const Datase
     booking.database().execute("delete from JG_JGDTB where DJLX = 'DRD' and DJID = ?", {header.text("ID")});
     if (!booking.isAudit())
         return;
-    shelveAndStop(booking.database(), header, lines);
+    shelve(booking.database(), header, lines);
     Dataset arrived = Dataset::ofTable("JG_JGDTB");
     for (int i = 0; i < codes.count(); ++i) {
         const Row code = arrived.append();

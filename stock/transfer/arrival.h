@@ -3,8 +3,9 @@
 
 // The target's side of a transfer, which its audit books or, in two steps, the target itself.
 
-StockMove arrivalOf(const RowView& header, const RowView& line, const QString& stockDepartment);
-// Once the stock has moved: shelves, stops and supervision codes follow the goods.
+// Between the departments that keep the stock.
+StockMove arrivalOf(const RowView& header, const RowView& line, const QString& from, const QString& to);
+// Once the stock has moved: shelves and supervision codes follow the goods.
 void completeArrival(const Booking& booking, const RowView& header, const Dataset& lines,
                      const Dataset& codes, const QString& codeDepartment);
 

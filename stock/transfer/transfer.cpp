@@ -112,8 +112,7 @@ void Transfer::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
 void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker) {
     const Row line = lineFor(entry);
     describe(line, drug);
-    Dataset batches = batchesFor(line, {.storehouse = storehouse(), .batch = batch});
-    offerBatches(batches, asker);
+    const Dataset batches = offeredBatches(line, {.storehouse = storehouse(), .batch = batch}, asker);
     takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug.text("BM"), line.text("SCPH")));
@@ -148,12 +147,9 @@ void Transfer::takeQuantity(const Row& line, double quantity) {
     refuse(calculateAmount(line));
 }
 
-void Transfer::spread(const Row& line, double quantity) {
-    spreadOverBatches(line, quantity, batchesAtHand(line), line.text("SCPH"),
-                      [this](const Row& target, const BatchShare& share) {
-                          takeBatch(target, share.batch);
-                          takeQuantity(target, share.quantity);
-                      });
+void Transfer::takeShare(const Row& line, const BatchShare& share) {
+    takeBatch(line, share.batch);
+    takeQuantity(line, share.quantity);
 }
 
 Document::Entry Transfer::enterCell(const Row& line, const QString& field, const QString& text,
@@ -163,10 +159,9 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
     if (field != "SL")
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
-    if (line.text("CB") != "A" || text.toDouble() <= 0)
-        return text;
-    spread(line, text.toDouble());
-    return line.value("SL");
+    const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
+    return spreadQuantity(line, text.toDouble(), {.storehouse = storehouse()}, take) ? line.value("SL")
+                                                                                     : text;
 }
 
 void Transfer::cellChanged(const Row& line, const QString& field) {
@@ -228,8 +223,10 @@ void Transfer::copyReceipt(const QString& number, Asker& asker) {
 void Transfer::copyQuantities(const QString& table, const QString& number, Asker& asker) {
     Dataset wanted;
     wanted.open(*FormDM->MainConnection, table, "ID = ? and SL > 0", {number}, "XH");
-    addLines(wanted, asker,
-             [this](const Row& line, const RowView& from) { spread(line, from.number("SL")); });
+    const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
+    addLines(wanted, asker, [&](const Row& line, const RowView& from) {
+        spreadOverBatches(line, from.number("SL"), batchesFor(line, {.storehouse = storehouse()}), take);
+    });
 }
 
 // --- checks and posting
@@ -244,7 +241,7 @@ void Transfer::checkHeader() {
 // Of several faults the last one is reported.
 void Transfer::checkLine(const RowView& line, SaveMode mode) {
     StorehouseDocument::checkLine(line, mode);
-    if (mode == SaveMode::BeforeAudit && isExpired(line))
+    if (mode == SaveMode::BeforeAudit && isPastExpiry(line))
         throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
     using enum LinePart;
     if (mode == SaveMode::BeforeAudit)
@@ -266,14 +263,14 @@ void Transfer::beforeRemoval(Database& database) const {
 // Both sides go into one posting, whose rows are locked in one order whichever way the goods travel.
 QList<StockMove> Transfer::stockMoves(const RowView& line) const {
     StockMove out = moveOf(line, -1, "DBCB");
-    out.copied = datesOf(line);
+    out.details = detailsOf(line);
     out.refusal = "后，调出仓库当前行药品的可用库存数量(";
     out.warnDays = line.integer("JXQX");
     out.documentDate = head().date("RQ");
     out.question = "，您确信要调拨吗？";
     if (!booksTarget_)
         return {out};
-    return {out, arrivalOf(head(), line, target_)};
+    return {out, arrivalOf(head(), line, stockDepartment(), target_)};
 }
 
 bool Transfer::ask(Posting posting, Asker& asker) {

@@ -49,7 +49,7 @@ private:
     void targetChanged();
     void reprice();
     void placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
-    void spread(const Row& line, double quantity);
+    void takeShare(const Row& line, const BatchShare& share);
     void takeQuantity(const Row& line, double quantity);
     // A priced line for each of the rows whose drug still exists, which `fill` completes.
     void addLines(const Dataset& rows, Asker& asker,

@@ -146,7 +146,7 @@ void Unpacking::checkHeader() {
 
 QList<StockMove> Unpacking::headerMoves() const {
     StockMove move = moveOf(head(), -1);
-    move.initial = datesOf(head());
+    move.details = detailsOf(head());
     move.refusal = "后，拆零药品的可用库存数量(";
     move.refusesStopped = true;
     return {move};
@@ -154,9 +154,9 @@ QList<StockMove> Unpacking::headerMoves() const {
 
 QList<StockMove> Unpacking::stockMoves(const RowView& line) const {
     StockMove move = moveOf(line, 1);
-    move.copied = datesOf(line);
-    move.copied.emplaceBack("RKRQ", head().value("RQ"));
-    move.copied.emplaceBack("HWBH", line.value("HWBH"));
+    move.isDelivery = true;
+    move.details = detailsOf(line);
+    move.details.emplaceBack("RKRQ", head().value("RQ"));
     return {move};
 }
 

@@ -42,7 +42,7 @@ TEST_P(StockPosting, CostFollowsWhatIsOnTheShelf) {
 TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
     ASSERT_EQ(post({move("B1", 5, 10)}), "");
     StockMove leaving = move("B1", -1, -2);
-    leaving.copied = {{"YXQX", 730}, {"YXQZ", FormDM->BusinessDate.addDays(20)}};
+    leaving.details = {{"YXQX", 730}, {"YXQZ", FormDM->BusinessDate.addDays(20)}};
     leaving.documentDate = FormDM->BusinessDate;
     leaving.question = "，您确信要调拨吗？";
     auto asked = [&](const StockMove& move) {

@@ -131,15 +131,16 @@ TEST_P(SimpleStock, ThePartnerDecidesWhoLendsAndWhere) {
 }
 
 TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
+    run->execute("update KC_KCDTB set JCSL = 3, JRSL = 3 where SCPH = 'B2'"); // what can come and go back
     struct Case {
         const SimpleStockKind& kind;
         const char* type;
         double available, lent, borrowed;
     };
-    for (const Case& c : std::initializer_list<Case>{{otherInKind, "0", 3, 0, 3},
-                                                     {otherInKind, "1", 3, -3, 0},
-                                                     {otherOutKind, "0", -3, 3, 0},
-                                                     {otherOutKind, "1", -3, 0, -3}}) {
+    for (const Case& c : std::initializer_list<Case>{{otherInKind, "0", 3, 3, 6},
+                                                     {otherInKind, "1", 3, 0, 3},
+                                                     {otherOutKind, "0", -3, 6, 3},
+                                                     {otherOutKind, "1", -3, 3, 0}}) {
         SimpleStockDocument loan(c.kind);
         open(loan);
         loan.head().set("LX", c.type);
@@ -157,7 +158,7 @@ TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
         EXPECT_TRUE(loan.head().text("ZY").contains(c.kind.types[QString(c.type).toInt()]));
         ASSERT_EQ(unaudit(loan), "");
         EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
-        EXPECT_EQ(stock("A1", "B2").number("JCSL") + stock("A1", "B2").number("JRSL"), 0);
+        EXPECT_EQ(stock("A1", "B2").number("JCSL") + stock("A1", "B2").number("JRSL"), 6);
     }
 }
 

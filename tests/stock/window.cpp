@@ -38,10 +38,11 @@ TEST_P(StockWindow, ALoanIsEnteredWithTheKeyboardAlone) {
     EXPECT_EQ(loan.lines.at(0).text("SCPH"), "B2");
     EXPECT_EQ(loan.lines.at(0).number("JE"), 12);
 
+    run->execute("update KC_KCDTB set JRSL = 7 where SCPH = 'B2'");
     press(Qt::Key_F9);
     EXPECT_EQ(lastSaid(), "审核通过成功！");
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 3);
-    EXPECT_EQ(stock("A1", "B2").number("JRSL"), -6);
+    EXPECT_EQ(stock("A1", "B2").number("JRSL"), 1);
     press(Qt::Key_F9, Qt::ShiftModifier);
     EXPECT_EQ(lastSaid(), "取消审核成功！");
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 9);

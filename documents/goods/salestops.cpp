@@ -1,0 +1,65 @@
+#include "documents/goods/salestops.h"
+
+#include "documents/lockedrows.h"
+#include "masterdata/lookup/places.h"
+
+bool SaleStops::has(const QString& department, const QString& drug, const QString& batch) {
+    return statesOf(drug, batch).value(department.toUpper()).isStopped();
+}
+
+bool SaleStops::isAnnounced(const QString& department, const QString& drug, const QString& batch) {
+    return statesOf(drug, batch).value(department.toUpper()).isAnnounced();
+}
+
+bool SaleStops::follows(const QString& origin, const QString& department, const QString& drug,
+                        const QString& batch) {
+    const States& states = statesOf(drug, batch);
+    const State here = states.value(department.toUpper());
+    const QDate released = here.isStopped() ? QDate() : here.released;
+    return std::any_of(states.keyValueBegin(), states.keyValueEnd(), [&](const auto& entry) {
+        const auto& [code, there] = entry;
+        return (origin == "%" || code == origin.toUpper()) && there.isStopped() &&
+               (!released.isValid() || there.stopped >= released);
+    });
+}
+
+const SaleStops::States& SaleStops::statesOf(const QString& drug, const QString& batch) {
+    if (!states_)
+        read();
+    return (*states_)[keyText({drug, batch})];
+}
+
+// By drug: a department has a hundred thousand rows.
+void SaleStops::read() {
+    states_.emplace();
+    for (const QVariantList& group : inGroups(drugs_)) {
+        const Dataset rows =
+            database_.select("select BMBM, YPBM, SCPH, max(ZT) as ZT from KC_KCDTB where YPBM in " +
+                                 marksFor(group.size()) + " group by BMBM, YPBM, SCPH",
+                             group, "KC_KCDTB");
+        for (int i = 0; i < rows.count(); ++i) {
+            const RowView row = rows.at(i);
+            State& state =
+                (*states_)[keyText({row.value("YPBM"), row.value("SCPH")})][row.text("BMBM").toUpper()];
+            state.hasRows = true;
+            state.isMarked = row.integer("ZT") == 1;
+        }
+    }
+    readNotices("GSP_TSTZD", &State::stopped);
+    readNotices("GSP_JTTZD", &State::released);
+}
+
+void SaleStops::readNotices(const QString& table, QDate State::*day) {
+    for (const QVariantList& group : inGroups(drugs_)) {
+        const Dataset notices = database_.select("select BMBM, YPBM, SCPH, max(RQ) as RQ from " + table +
+                                                     " where SH = 'T' and YPBM in " + marksFor(group.size()) +
+                                                     " group by BMBM, YPBM, SCPH",
+                                                 group, table);
+        for (int i = 0; i < notices.count(); ++i) {
+            const RowView notice = notices.at(i);
+            const QString owner = OwningDeptCode(database_, notice.text("BMBM")).toUpper();
+            QDate& last = (*states_)[keyText({notice.value("YPBM"), notice.value("SCPH")})][owner].*day;
+            last = std::max(last, notice.date("RQ"));
+        }
+    }
+}
