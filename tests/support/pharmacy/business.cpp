@@ -313,15 +313,31 @@ void acceptTransfer(Hands& hands) {
             takeArrivalStep(acceptanceStep, confirm, number);
 }
 
-// A loss, a find, a loan or its return.
 auto moveSimply(const SimpleStockKind& kind) {
     return [&kind](Hands& hands) {
         auto& document = hands.start<SimpleStockDocument>(kind);
-        if (kind.isLoan())
-            enterHeader(document, {{"LX", hands.any(0, 1)}, {"DWBM", clinics[0]}});
         enterHeader(document, inStorehouse);
         enterDrugs(hands, document, 4);
         if (!kind.leavesStock)
+            enterBatches(hands, document);
+        audit(document);
+    };
+}
+
+// A loan, or the return of one that is open.
+auto lend(const SimpleStockKind& kind) {
+    return [&kind](Hands& hands) {
+        const Dataset open = FormDM->MainConnection->select(
+            QString("select YPBM, SCPH from KC_KCDTB where CKBM = '0101' and %1 > 0 order by YPBM, SCPH")
+                .arg(kind.leavesStock ? "JRSL" : "JCSL"));
+        const bool comesBack = !open.isEmpty() && hands.oneIn(2);
+        auto& document = hands.start<SimpleStockDocument>(kind);
+        enterHeader(document, Typed{{"LX", int(comesBack)}, {"DWBM", clinics[0]}} + inStorehouse);
+        if (comesBack)
+            enterBatch(document, enterLine(document, open.at(0).text("YPBM")), open.at(0).text("SCPH"));
+        else
+            enterDrugs(hands, document, 4);
+        if (!comesBack && !kind.leavesStock)
             enterBatches(hands, document);
         audit(document);
     };
@@ -553,8 +569,8 @@ const QList<Business>& allBusiness() {
         {"arrival of a DBD", 6, acceptTransfer},
         {"BSD", 4, moveSimply(lossKind)},
         {"BYD", 4, moveSimply(overageKind)},
-        {"ORD", 5, moveSimply(otherInKind)},
-        {"OCD", 5, moveSimply(otherOutKind)},
+        {"ORD", 5, lend(otherInKind)},
+        {"OCD", 5, lend(otherOutKind)},
         {"PDD", 5, count},
         {"TZD", 3, adjustCost},
         {"CLD", 4, unpack},
