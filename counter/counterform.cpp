@@ -1,6 +1,6 @@
 #include "counter/counterform.h"
 
-#include "core/device/cashdrawer.h"
+#include "core/print/receipt.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/forms.h"

@@ -10,7 +10,7 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
 // A window of the counter: customer after customer, scanned, settled and posted without a mouse.
 class CounterForm : public SalesForm {
 public:
-    void begin(const QString& number); // "" for a new document
+    virtual void begin(const QString& number); // "" for a new document
     void showDocument(const QString& number) override;
     bool mayDropDocument() override { return true; } // nobody keeps a queue waiting for a question
     void pressAudit() override;

@@ -1,5 +1,7 @@
 #include "counter/counterreturnform.h"
 
+#include "core/print/receipt.h"
+#include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
 #include "counter/checkout.h"
@@ -58,6 +60,8 @@ void TFormXS_THD_POS::finishReturn() {
     });
     if (!posted)
         return;
+    if (FormDM->DefaultIni.flag("POS", "QX", false) && goods().settlement.find({{"LX", 0}}))
+        attempt(this, "弹出钱箱失败！", [] { OpenCashDrawer(); });
     MsgBox(this, "审核成功！", "提示：", QMessageBox::Information);
     if (prints_->isChecked())
         attempt(this, "打印失败！", [this] { printNow(); });

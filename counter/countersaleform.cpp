@@ -1,6 +1,6 @@
 #include "counter/countersaleform.h"
 
-#include "core/device/cashdrawer.h"
+#include "core/print/receipt.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -12,9 +12,11 @@
 #include "counter/mobilepayment.h"
 #include "counter/voice.h"
 #include "exchange/insurance/insurance.h"
+#include "exchange/insurance/settlementlists.h"
 #include "members/messages/notices.h"
 #include "sales/salepaymentform.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QLabel>
@@ -80,21 +82,32 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
 
 // --- which sale
 
-void TFormXS_XSD_POS::showDocument(const QString& number) {
-    forgetInsurance();
-    CounterForm::showDocument(number);
-    if (canEdit() && !sale().isNew())
-        perform({}, [this] { recoverPayments(); });
+void TFormXS_XSD_POS::begin(const QString& number) {
+    CounterForm::begin(number);
+    attempt(this, {}, [this] {
+        // Its answer may have been lost with the program.
+        const Dataset last = FormDM->MainConnection->select(
+            "select YJS, SK, ZL from XSD_ZB where SHR = ? and SH = 'T' and RQ >= ? order by RQ desc limit 1",
+            {FormDM->UserName, FormDM->BusinessDate}, "XSD_ZB");
+        if (!last.isEmpty())
+            showLastSale(last.at(0));
+        const QString unfinished = unfinishedPayments();
+        WarnIf(this, !unfinished.isEmpty(), unfinished + "，请提单完成！");
+    });
 }
 
-// Money that a phone paid while the till went down.
-void TFormXS_XSD_POS::recoverPayments() {
-    const QString unknown = recoverMobilePayments(sale().head(), sale().settlement, [this] {
-        SalePayment(sale()).abandon(); // brings the totals up to what was collected
-        sale().store();
+void TFormXS_XSD_POS::showDocument(const QString& number) {
+    forgetInsurance();
+    attempt(this, {}, [this] {
+        const QString owed = learnMobilePayments();
+        WarnIf(this, !owed.isEmpty(), owed);
     });
-    if (!unknown.isEmpty())
-        MsgBox(this, unknown);
+    CounterForm::showDocument(number);
+    if (canEdit() && sale().head().number("QQJE") != 0)
+        perform({}, [this] {
+            SalePayment payment(sale(), paymentServices());
+            AskAboutRequest(this, payment);
+        });
 }
 
 void TFormXS_XSD_POS::startNext() {
@@ -166,7 +179,13 @@ bool TFormXS_XSD_POS::takePayment() {
     say("总计", sale().head().number("YJS"));
     SalePayment payment(sale(), paymentServices());
     if (!AssignSalePayment(this, payment,
-                           [this](double received) { showCustomer(CustomerDisplay::Received, received); }))
+                           [this](double received) {
+                               // The total stays until he has given something.
+                               if (received == 0)
+                                   showCustomer(CustomerDisplay::Total, sale().head().number("YJS"));
+                               else
+                                   showCustomer(CustomerDisplay::Received, received);
+                           }))
         return false;
     const RowView header = sale().head();
     showCustomer(CustomerDisplay::Change, header.number("ZL"));
@@ -177,18 +196,18 @@ bool TFormXS_XSD_POS::takePayment() {
 
 PaymentServices TFormXS_XSD_POS::paymentServices() {
     PaymentServices services;
-    services.payByPhone = [this](int kind, Dataset& lines, const std::function<void()>& save) {
+    services.payByPhone = [this](int kind, double amount, const PaymentServices::Keep& keep) {
         const auto service = MobileService(kind);
         const auto askCode = [&] { return InputValue(this, nameOf(service), "请输入付款码："); };
-        return payByMobile(service, sale().head(), lines, {.askCode = askCode, .save = save});
+        return payByMobile({service, sale().head(), amount, askCode, keep});
     };
-    services.settleInsurance = [this](const Row& answer) {
+    services.settleInsurance = [this](const Row& answer, const std::function<void()>& keep) {
         if (insuredCustomer_ != sale().head().text("DWBM"))
             InsuranceReadCard();
-        InsuranceSettleSale(sale().head(), sale().lines, answer);
+        InsuranceSettleSale(sale().head(), sale().lines, answer, keep);
         showInsuranceBalance(answer.number("GRZHYE"));
-        return true;
     };
+    services.findSettlement = [this](const Row& answer) { return findSettlement(sale().head(), answer); };
     return services;
 }
 
@@ -197,16 +216,32 @@ void TFormXS_XSD_POS::showSettlement() {
         takePayment();
 }
 
-void TFormXS_XSD_POS::afterPosting() {
-    const IniFile& ini = FormDM->DefaultIni;
-    if (ini.flag("POS", "QX", false))
-        attempt(this, {}, [] { OpenCashDrawer(); });
-    if (ini.flag("POS", "DY", false))
-        attempt(this, "打印失败！", [this] { printNow(); });
-    const RowView header = sale().head();
+void TFormXS_XSD_POS::showLastSale(const RowView& header) {
     for (const auto& [box, field] :
          {std::pair(lastDue_, "YJS"), std::pair(lastReceived_, "SK"), std::pair(lastChange_, "ZL")})
         box->setText(FormatNumber(2, header.number(field)));
+}
+
+// Devices come last, for the cashier gives the change meanwhile. One that is out of order holds up every
+// sale: after it has failed, it rests.
+void TFormXS_XSD_POS::afterPosting() {
+    const IniFile& ini = FormDM->DefaultIni;
+    const RowView header = sale().head();
+    showLastSale(header);
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    const auto use = [this](Rests<>& device, const std::function<void()>& step) {
+        return attempt(this, &device == &drawer_ ? "弹出钱箱失败！" : "打印失败！", [&] {
+            try {
+                device.ask(step);
+            } catch (const Resting&) { // the cashier knows
+            }
+        });
+    };
+    if (ini.flag("POS", "QX", false))
+        use(drawer_, [] { OpenCashDrawer(); });
+    if (ini.flag("POS", "DY", false))
+        while (!use(printer_, [this] { printNow(); }) && Confirm(this, "小票没有打印，要再次打印吗？"))
+            printer_ = {};
     SendConsumeNotice(this, header, sale().memberCard);
     showCustomer(CustomerDisplay::Clear, 0);
     shownDue_ = 0;

@@ -1,4 +1,5 @@
 #pragma once
+#include "core/data/rest.h"
 #include "core/device/customerdisplay.h"
 #include "counter/counterform.h"
 #include "sales/salepayment.h"
@@ -8,6 +9,7 @@ class TFormXS_XSD_POS : public CounterForm {
 public:
     explicit TFormXS_XSD_POS(QWidget* parent);
 
+    void begin(const QString& number) override;
     void showDocument(const QString& number) override;
 
 protected:
@@ -22,9 +24,9 @@ private:
     void finishSale();
     bool takePayment();
     PaymentServices paymentServices();
-    void recoverPayments();
     void showSettlement();
     void afterPosting();
+    void showLastSale(const RowView& header);
     void hold();
     void pickUp();
     void printSale();
@@ -37,6 +39,7 @@ private:
     void say(const QString& word, double amount);
 
     CustomerDisplay display_;
+    Rests<> drawer_, printer_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
     QLabel* insured_;

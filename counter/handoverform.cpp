@@ -1,6 +1,5 @@
 #include "counter/handoverform.h"
 
-#include "core/device/cashdrawer.h"
 #include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
@@ -14,6 +13,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
+#include "counter/heldsales.h"
 #include "counter/shiftlists.h"
 #include "masterdata/lookup/lists.h"
 
@@ -69,6 +69,8 @@ TFormXS_JBD::TFormXS_JBD(QWidget* owner, const QString& program) : QDialog(owner
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(makeHead());
     layout->addLayout(makeFigures(), 1);
+    if (const QString unfinished = unfinishedPayments(); !unfinished.isEmpty())
+        layout->addWidget(new QLabel(unfinished + "，不在以上金额中。"));
     layout->addWidget(cash_ = makeCash());
     layout->addLayout(makeButtons());
     setFixedSize(820, 560);
@@ -185,7 +187,8 @@ void TFormXS_JBD::handOver() {
         password_->selectAll();
         return;
     }
-    if (!Confirm(this, "您确信要交班吗？"))
+    const QString unfinished = unfinishedPayments();
+    if (!Confirm(this, (unfinished.isEmpty() ? unfinished : unfinished + "！\n") + "您确信要交班吗？"))
         return;
     // What is open shows what this operator may see.
     if (!closeOpenWindows())

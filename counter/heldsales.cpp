@@ -4,6 +4,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/periodbar.h"
 #include "masterdata/pickers/picker.h"
+#include "sales/salepayment.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -15,10 +16,25 @@ Dataset heldSales(const HeldSalesFilter& filter) {
         wanted += {"ZDR = ?", {FormDM->UserName}};
     if (filter.ofDepartment)
         wanted += {"BMBM = ?", {FormDM->UserDeptCode}};
-    return FormDM->MainConnection->select(
-        "select RQ, ID, ZY, DWMC, ZSL, ZJE, ZSE, ZHJ, ZZK, BMMC, JBRMC, ZDR, BZ from XSD_ZB where " +
-            wanted.sql + " order by RQ, ID desc",
-        wanted.values, "XSD_ZB");
+    return FormDM->MainConnection->select("select RQ, ID, ZY, DWMC, ZSL, ZJE, ZSE, ZHJ, XJS, QQJE, ZZK, "
+                                          "BMMC, JBRMC, ZDR, BZ from XSD_ZB where " +
+                                              wanted.sql + " order by RQ, ID desc",
+                                          wanted.values, "XSD_ZB");
+}
+
+QString unfinishedPayments() {
+    const QDate today = FormDM->BusinessDate;
+    Condition wanted = periodCondition("Z.RQ", {today.addMonths(-1), today});
+    wanted += {"Z.SH = 'F' and Z.ZDR = ? and " + someMoneyCame, {FormDM->UserName}};
+    const Dataset found = FormDM->MainConnection->select(
+        "select count(*) as SL, sum(coalesce(Z.XJS, 0) + coalesce(Z.QQJE, 0)) as JE from XSD_ZB Z where " +
+            wanted.sql,
+        wanted.values);
+    if (found.at(0).integer("SL") == 0)
+        return {};
+    return QString("有%1张挂单的付款没有完成(%2元)")
+        .arg(found.at(0).integer("SL"))
+        .arg(FormatNumber(2, found.at(0).number("JE"), true));
 }
 
 namespace {
@@ -102,6 +118,8 @@ QString ChooseHeldSale(QWidget* owner) {
                                 {.field = "ZJE"},
                                 {.field = "ZSE", .visible = false},
                                 {.field = "ZHJ"},
+                                {.field = "XJS", .caption = "已收"},
+                                {.field = "QQJE", .caption = "付款待核对"},
                                 {.field = "ZZK", .visible = false},
                                 {.field = "BMMC"},
                                 {.field = "JBRMC"},

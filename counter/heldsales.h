@@ -11,5 +11,9 @@ struct HeldSalesFilter {
 };
 Dataset heldSales(const HeldSalesFilter& filter);
 
+// "有2张挂单的付款没有完成(17.80元)": those of the user and the last month that customers have paid, or may
+// have paid, by phone or insurance card. Mostly "".
+QString unfinishedPayments();
+
 // The number of the one that the cashier takes up again, "" when he doesn't.
 QString ChooseHeldSale(QWidget* owner); // TFormXS_TD

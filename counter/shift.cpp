@@ -1,10 +1,10 @@
 #include "counter/shift.h"
 
+#include "core/data/doubt.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/numbering.h"
 #include "core/rules/periods.h"
-#include "counter/mobilepayment.h"
 #include "masterdata/lookup/lists.h"
 #include "sales/salepayment.h"
 
@@ -91,26 +91,6 @@ void checkUnchanged(const ShiftFigures& now, const ShiftFigures& shown) {
         throw Failure("汇总之后单据又有变化，请核对后重新交班！");
 }
 
-// By the medical insurance or by a phone, perhaps one whose payment was cut off and waits to be found.
-bool isPaidElectronically(Database& database, const RowView& sale) {
-    const QString number = sale.text("ID");
-    Dataset settlement;
-    settlement.open(database, "XSD_JS", "ID = ?", {number});
-    for (int i = 0; i < settlement.count(); ++i) {
-        const int kind = settlement.at(i).integer("LX");
-        if (settlement.at(i).number("SK") != 0 &&
-            (kind == PaidBy::Alipay || kind == PaidBy::WeChatPay || kind == PaidBy::InsuranceCard))
-            return true;
-    }
-    if (database.value("select 1 from YB_JSXX where DJLX = 'XSD' and DJID = ?", {number}).toInt())
-        return true;
-    try {
-        return !recoverMobilePayments(sale, settlement, [] { throw Failure("已付款"); }).isEmpty();
-    } catch (const Failure&) { // it stays to be recovered by whoever opens the sale
-        return true;
-    }
-}
-
 } // namespace
 
 Shift::Shift() {
@@ -153,12 +133,42 @@ void Shift::handOver(const QString& receiver) {
     const Dataset found = database.select("select * from BM_YG where BM = ?", {receiver}, "BM_YG");
     if (found.isEmpty())
         throw Failure("没有该操作员！");
-    const ShiftFigures shown = figures;
-    count();
-    checkUnchanged(figures, shown);
+    if (!learnOutcome()) {
+        const ShiftFigures shown = figures;
+        count();
+        checkUnchanged(figures, shown);
+        handover.current().set("GBR", found.at(0).value("MC"));
+        try {
+            store(receiver);
+        } catch (const DatabaseFailure& failure) {
+            inDoubt_ = isInDoubt(failure);
+            if (!inDoubt_)
+                throw;
+            if (!learnOutcome())
+                throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
+        }
+    }
+    if (handover.current().text("GBR") != found.at(0).text("MC"))
+        throw Failure("已经交班给[" + handover.current().text("GBR") + "]，请选择该接班人！");
+    receiver_ = found;
+}
 
+bool Shift::learnOutcome() try {
+    if (!inDoubt_)
+        return false;
+    const bool isStored =
+        FormDM->MainConnection
+            ->value("select 1 from JBD_ZB where ID = ? and JBR = ?", {head().text("ID"), FormDM->UserName})
+            .isValid();
+    inDoubt_ = false;
+    return isStored;
+} catch (const DatabaseFailure&) {
+    throw LostCommit("与数据库的连接已断开，不能确定是否已经交班！\n请在重新连接后再按一次[确认交班]。");
+}
+
+void Shift::store(const QString& receiver) {
+    Database& database = *FormDM->MainConnection;
     const Row head = handover.current();
-    head.set("GBR", found.at(0).value("MC"));
     const QString number = head.text("ID");
     database.write([&](Transaction& transaction) {
         const Condition open = notHandedOver();
@@ -169,7 +179,8 @@ void Shift::handOver(const QString& receiver) {
 
         database.execute("update BM_YG set CSJE = 0 where BM = ?", {FormDM->UserCode});
         if (!head.isEmpty("BBYE"))
-            database.execute("update BM_YG set CSJE = ? where BM = ?", {head.value("BBYE"), receiver});
+            database.execute("update BM_YG set CSJE = coalesce(CSJE, 0) + ? where BM = ?",
+                             {head.value("BBYE"), receiver});
         head.set("SJ", database.now());
         handover.apply(transaction);
         Dataset lines = figures.settlement;
@@ -178,7 +189,6 @@ void Shift::handOver(const QString& receiver) {
         lines.apply(transaction);
         SaveDocumentNumber(transaction, "JBD", number);
     });
-    receiver_ = found;
 }
 
 void Shift::letReceiverIn(const QString& program) const {
@@ -198,7 +208,8 @@ int deleteHeldSales() {
         kept = 0;
         for (int i = 0; i < held.count(); ++i) {
             const QString number = held.at(i).text("ID");
-            if (isPaidElectronically(database, held.at(i))) {
+            if (database.value("select 1 from XSD_ZB Z where ID = ? and " + someMoneyCame, {number})
+                    .isValid()) {
                 ++kept;
                 continue;
             }

@@ -32,8 +32,12 @@ public:
 
 private:
     void count();
+    void store(const QString& receiver);
+    // After a commit whose answer was lost: whether the handover is stored. A Failure while nobody can say.
+    bool learnOutcome();
 
     Dataset receiver_; // his row of BM_YG
+    bool inDoubt_ = false;
 };
 
 // Deletes all slips that the user made and nobody audited, with what belongs to them. Answers how many had to

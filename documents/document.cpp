@@ -1,6 +1,7 @@
 #include "documents/document.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/doubt.h"
 #include "core/data/limits.h"
 #include "core/print/formats.h"
 #include "core/rules/context.h"
@@ -378,7 +379,7 @@ void Document::change(const std::function<void(Transaction&, const Dataset&)>& w
             });
             return;
         } catch (const DatabaseFailure& failure) {
-            inDoubt_ |= failure.kind == DatabaseFailure::ConnectionLost;
+            inDoubt_ |= isInDoubt(failure);
             // Another workstation took the same number: this document gets the next one.
             if (!isFirst || failure.kind != DatabaseFailure::Duplicate || tries == 5)
                 throw;
@@ -499,8 +500,14 @@ void Document::write(Posting posting) {
         throw;
     } catch (const DatabaseFailure& failure) {
         // The line broke, perhaps after the server had stored everything.
-        if (failure.kind != DatabaseFailure::ConnectionLost || !learnedNow() || isAudited() != audit)
+        if (!isInDoubt(failure))
             throw;
+        const bool learned = learnedNow();
+        if (inDoubt_)
+            throw LostCommit(
+                "与数据库的连接已断开，不能确定是否已经审核！\n请在重新连接后再试一次，程序会先核对。");
+        if (!learned || isAudited() != audit)
+            throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
     }
     posted(posting);
 }

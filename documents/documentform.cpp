@@ -426,9 +426,19 @@ void DocumentForm::showDocument(const QString& number) {
         beginEntry();
 }
 
+// The server is asked first about what it may have stored before the line broke.
+static bool mayLose(QWidget* form, Document& document, const QString& question) {
+    finishEntry(form); // what is being typed is a change, too
+    try {
+        document.learnOutcome();
+    } catch (const Failure&) { // it is still away
+        return Confirm(form, "与数据库的连接已断开，不能确定该单是否已经保存或审核，" + question);
+    }
+    return !document.hasUnsavedChanges() || Confirm(form, "数据还没有保存，" + question);
+}
+
 bool DocumentForm::mayDropDocument() {
-    finishEntry(this); // what is being typed is a change, too
-    return !document_->hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要放弃吗？");
+    return mayLose(this, *document_, "您确信要放弃吗？");
 }
 
 void DocumentForm::numberEdited() {
@@ -620,8 +630,7 @@ void DocumentForm::goTo(const KeyTarget& target) {
 // --- closing
 
 void DocumentForm::closeEvent(QCloseEvent* event) {
-    finishEntry(this); // what is being typed is a change, too
-    event->setAccepted(!document_->hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+    event->setAccepted(mayLose(this, *document_, "您确信要退出吗？"));
 }
 
 void showInDialog(QWidget* owner, DocumentForm& form, const QString& number) {

@@ -1,7 +1,7 @@
 #include "pos/parametersform.h"
 
-#include "core/device/cashdrawer.h"
 #include "core/device/choices.h"
+#include "core/print/receipt.h"
 #include "core/rules/context.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"

@@ -11,6 +11,7 @@
 #include "sales/incompatible.h"
 #include "sales/orders/salesorder.h"
 #include "sales/prescriptions/sold.h"
+#include "sales/salepayment.h"
 
 // --- header
 
@@ -166,11 +167,11 @@ bool Sale::isPaidElsewhere() const {
         if (const int type = settlement.at(i).integer("LX");
             (type == 5 || type == 6) && settlement.at(i).number("SK") != 0)
             return true;
-    return !insurance.isEmpty();
+    return !insurance.isEmpty() || head().number("QQJE") != 0;
 }
 
 double Sale::paidElsewhere() const {
-    double paid = 0;
+    double paid = insurance.sum("TCZF") + insurance.sum("GRZF");
     for (int i = 0; i < settlement.count(); ++i)
         if (const int type = settlement.at(i).integer("LX"); type == 5 || type == 6)
             paid += settlement.at(i).number("SK");
@@ -576,6 +577,8 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
 }
 
 void Sale::book(const Booking& booking) {
+    if (booking.isAudit() && head().number("QQJE") != 0)
+        throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
     SalesDocument::book(booking);
     const QString order = head().text("ID_DHD");
     if (!order.isEmpty() && !deliverSalesOrder(booking, order, lines) && !booking.isReceived)
@@ -599,12 +602,7 @@ bool Sale::generatesPrescription() const {
 
 // The counter may have taken money while the sale was open here.
 void Sale::beforeRemoval(Database& database) const {
-    const bool paid =
-        database.value("select 1 from XSD_JS where ID = ? and LX in (5, 6) and SK <> 0 limit 1", {number()})
-            .isValid() ||
-        database.value("select 1 from YB_JSXX where DJLX = ? and DJID = ? limit 1", {kind.code, number()})
-            .isValid();
-    if (paid)
+    if (database.value("select 1 from XSD_ZB Z where ID = ? and " + someMoneyCame, {number()}).isValid())
         throw Failure("该单已有手机或医保付款，不能删除！");
 }
 

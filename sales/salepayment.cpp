@@ -1,8 +1,9 @@
 #include "sales/salepayment.h"
 
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
 
 namespace {
 
@@ -17,6 +18,19 @@ QString nameOf(int kind) {
                                               {PaidBy::WeChatPay, "微信支付"},
                                               {PaidBy::Points, "积分兑现金"}};
     return names.value(kind);
+}
+
+void sumSettlement(const Row& header, Dataset& settlement) {
+    for (int i = 0; i < settlement.count(); ++i) {
+        settlement.at(i).set("ID", header.value("ID"));
+        settlement.at(i).set("XH", i + 1);
+    }
+    const double paid = settlement.sum("JSJE");
+    header.set("SK", settlement.sum("SK"));
+    header.set("ZL", settlement.sum("ZL"));
+    header.set("XJS", paid);
+    header.set("EJS", paid);
+    header.set("WJS", header.number("YJS") - paid);
 }
 
 } // namespace
@@ -198,7 +212,15 @@ void SalePayment::addVoucher(const QString& number) {
 }
 
 bool SalePayment::payByPhone(int kind) {
-    return services_.payByPhone(kind, lines, [this] { saveCollected(); });
+    requireNoRequest();
+    const Row line = lineOf(kind);
+    if (line.number("SK") > 0)
+        throw Failure("已支付成功，不能重复支付！");
+    const double amount = RoundMoney(due() - received());
+    if (amount <= 0)
+        throw Failure("没有需要支付的金额！");
+    return services_.payByPhone(
+        kind, amount, [&](PaymentServices::Request request) { keepRequest(line, amount, request); });
 }
 
 double SalePayment::insuredAmount() const {
@@ -210,32 +232,136 @@ bool SalePayment::isInsured() const {
            (insuredAmount() != 0 || !sale_.insurance.at(0).isEmpty("SettlementNumber"));
 }
 
-bool SalePayment::settleInsurance() {
+void SalePayment::settleInsurance() {
+    requireNoRequest();
     const Row line = lineOf(PaidBy::InsuranceCard);
     if (isInsured())
         throw Failure("已支付成功，不能重复支付！");
-    saveCollected();
     Dataset answers = Dataset::ofTable("YB_JSXX");
     const Row answer = answers.append();
-    if (!services_.settleInsurance(answer))
-        return false;
-    answer.set("DJLX", "XSD");
-    answer.set("DJID", sale_.head().value("ID"));
-    answer.set("PayType", "10");
-    Dataset& insurance = sale_.insurance;
-    (insurance.isEmpty() ? insurance.append() : insurance.at(0)).copyFrom(answer);
-    line.set("SK", insuredAmount());
+    bool isAsked = false;
+    try {
+        services_.settleInsurance(answer, [&] {
+            takeInsurance(answer);
+            keepRequest(line, due(), PaymentServices::Open);
+            isAsked = true;
+        });
+    } catch (const Failure& failure) {
+        if (!isAsked || !isInDoubt(failure))
+            sale_.insurance.removeAll();
+        if (isAsked && !isInDoubt(failure))
+            keepRequest(line, 0, PaymentServices::Refused);
+        else if (isAsked) // by the number of its trade it can be found again
+            takeInsurance(answer);
+        throw;
+    }
+    takeInsurance(answer);
     if (const Row cash = lines.find({{"LX", PaidBy::Cash}}))
         cash.set("SK", answer.value("ZFZF"));
-    saveCollected();
-    return true;
+    keepRequest(line, insuredAmount(), PaymentServices::Paid);
+}
+
+void SalePayment::takeInsurance(const RowView& answer) {
+    Dataset& insurance = sale_.insurance;
+    const Row row = insurance.isEmpty() ? insurance.append() : insurance.at(0);
+    row.copyFrom(answer);
+    row.set("DJLX", "XSD");
+    row.set("DJID", sale_.head().value("ID"));
+    row.set("PayType", "10");
+}
+
+// --- requests whose answer is lost
+
+const QString someMoneyCame =
+    "(coalesce(Z.QQJE, 0) <> 0"
+    " or exists (select 1 from XSD_JS J where J.ID = Z.ID and J.LX in (3, 5, 6) and J.SK <> 0)"
+    " or exists (select 1 from YB_JSXX Y where Y.DJLX = 'XSD' and Y.DJID = Z.ID))";
+
+void SalePayment::keepRequest(const Row& line, double amount, PaymentServices::Request request) {
+    const Row header = sale_.head();
+    const bool isOpen = request == PaymentServices::Open;
+    header.set("QQLX", isOpen ? line.value("LX") : QVariant());
+    header.set("QQJE", isOpen ? QVariant(amount) : QVariant());
+    if (request == PaymentServices::Paid)
+        line.set("SK", amount);
+    try {
+        saveCollected();
+    } catch (const Failure& failure) {
+        if (isOpen) { // nothing is asked for now
+            header.set("QQLX", QVariant());
+            header.set("QQJE", QVariant());
+        }
+        if (request != PaymentServices::Paid)
+            throw;
+        throw Failure(QString("[%1]已收款%2元，请不要重复收款！\n销售单暂时没有保存：%3")
+                          .arg(line.text("MC"), ShortestNumber(amount), failure.text()));
+    }
+}
+
+QString SalePayment::openRequest() const {
+    const RowView header = sale_.head();
+    if (header.number("QQJE") == 0)
+        return {};
+    return QString("[%1]%2元").arg(nameOf(header.integer("QQLX")), ShortestNumber(header.number("QQJE")));
+}
+
+void SalePayment::requireNoRequest() const {
+    if (const QString request = openRequest(); !request.isEmpty())
+        throw Failure(request + "没有收到支付结果，请先核对顾客是否已经付款！");
+}
+
+void SalePayment::answerRequest(bool paid) {
+    const Row line = lineOf(sale_.head().integer("QQLX"));
+    double amount = sale_.head().number("QQJE");
+    const QString request = openRequest();
+    if (line.integer("LX") == PaidBy::InsuranceCard) {
+        Dataset& insurance = sale_.insurance;
+        if (paid &&
+            (insurance.isEmpty() || !services_.findSettlement || !services_.findSettlement(insurance.at(0))))
+            throw Failure("医保中心的结算明细中没有本单，请与医保中心核对！");
+        if (!paid)
+            insurance.removeAll();
+        amount = insuredAmount();
+    }
+    if (paid)
+        line.set("PH", FormDM->UserName + "核对");
+    keepRequest(line, amount, paid ? PaymentServices::Paid : PaymentServices::Refused);
+    WriteLog(QString("核对%1：%2，单号%3").arg(request, paid ? "已付款" : "未付款", sale_.number()));
+}
+
+bool answerRequest(const QString& sale, int kind, bool paid) {
+    bool isKnown = false;
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        Dataset headers = lockedRows(transaction, "XSD_ZB", {{sale}}), settlement;
+        settlement.open(transaction.database(), "XSD_JS", "ID = ?", {sale}, "XH");
+        const Row line = settlement.find({{"LX", kind}});
+        isKnown = line && line.number("SK") != 0;
+        if (headers.isEmpty() || headers.at(0).integer("QQLX") != kind || !line)
+            return;
+        isKnown = true;
+        const Row header = headers.at(0);
+        if (paid) {
+            line.set("SK", header.value("QQJE"));
+            line.set("JSJE", header.value("QQJE"));
+        } else {
+            settlement.remove(line);
+        }
+        header.set("QQLX", QVariant());
+        header.set("QQJE", QVariant());
+        sumSettlement(header, settlement);
+        settlement.apply(transaction);
+        headers.apply(transaction);
+    });
+    return isKnown;
 }
 
 // --- what the sale gets
 
 bool SalePayment::isCollected(const RowView& line) const {
     const int kind = line.integer("LX");
-    return line.number("SK") != 0 && (isPhone(kind) || (kind == PaidBy::InsuranceCard && isInsured()));
+    if (line.number("SK") == 0) // the line for what was asked for waits
+        return kind != 0 && kind == sale_.head().integer("QQLX");
+    return isPhone(kind) || (kind == PaidBy::InsuranceCard && isInsured());
 }
 
 void SalePayment::keepCollected() {
@@ -243,7 +369,7 @@ void SalePayment::keepCollected() {
     for (int i = settlement.count() - 1; i >= 0; --i)
         if (!isCollected(settlement.at(i)))
             settlement.remove(settlement.at(i));
-    settlementChanged();
+    sumSettlement(sale_.head(), settlement);
 }
 
 void SalePayment::saveCollected() {
@@ -252,23 +378,8 @@ void SalePayment::saveCollected() {
     for (int i = 0; i < lines.count(); ++i)
         if (isCollected(lines.at(i)) && !sale_.settlement.find({{"BM", lines.at(i).value("BM")}}))
             sale_.settlement.append().copyFrom(lines.at(i));
-    settlementChanged();
+    sumSettlement(sale_.head(), sale_.settlement);
     sale_.store();
-}
-
-void SalePayment::settlementChanged() {
-    Dataset& settlement = sale_.settlement;
-    const Row header = sale_.head();
-    for (int i = 0; i < settlement.count(); ++i) {
-        settlement.at(i).set("ID", header.value("ID"));
-        settlement.at(i).set("XH", i + 1);
-    }
-    const double paid = settlement.sum("JSJE");
-    header.set("SK", settlement.sum("SK"));
-    header.set("ZL", settlement.sum("ZL"));
-    header.set("XJS", paid);
-    header.set("EJS", paid);
-    header.set("WJS", due() - paid);
 }
 
 void SalePayment::reset() {
@@ -284,10 +395,15 @@ void SalePayment::abandon() {
 void SalePayment::finish() {
     if (sale_.isAudited())
         return;
+    requireNoRequest();
     double cash = 0;
     for (int i = 0; i < lines.count(); ++i)
         if (lines.at(i).integer("LX") == PaidBy::Cash)
             cash += lines.at(i).number("SK");
+    if (const double collected = sale_.paidElsewhere(); due() > 0 && snapped(collected - due()) > 0)
+        throw Failure(
+            QString("顾客已用手机或医保付款%1元，多于应收金额！\n请先按已付款的药品落单，再办理退货。")
+                .arg(FormatNumber(2, collected)));
     if (due() > 0 && snapped(received() - cash - due()) > 0)
         throw Failure("所有非现金的[结算方式]，其[实收]合计不能大于[应收金额]！");
 
@@ -295,7 +411,7 @@ void SalePayment::finish() {
     for (int i = 0; i < lines.count(); ++i)
         if (lines.at(i).number("SK") != 0)
             sale_.settlement.append().copyFrom(lines.at(i));
-    settlementChanged();
+    sumSettlement(sale_.head(), sale_.settlement);
     if (sale_.options.atCounter)
         chooseMethod();
 }

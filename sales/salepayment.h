@@ -27,16 +27,25 @@ struct VoucherOffer {
 // From the options of the account set; the amount is that of the whole sale.
 VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDiscountable, bool isMember);
 
-// Payments that somebody else collects. What they took is in the sale, and stored, before the cashier goes
-// on.
+// Payments that somebody else collects. The request is stored with the sale (QQLX, QQJE) right before money
+// can move, which makes the sale's number final, and stays until its end is known: every till sees that the
+// customer may have paid.
 struct PaymentServices {
-    // Collects what the lines leave open by Alipay or WeChat Pay and puts it on the line of that kind. Calls
-    // `save` before money moves, which makes the sale's number final, and once more when it is there. False
-    // when the cashier gave up.
-    std::function<bool(int kind, Dataset& lines, const std::function<void()>& save)> payByPhone = {};
-    // Settles the stored sale with the medical insurance and fills in what that answered, a row of YB_JSXX.
-    std::function<bool(const Row& answer)> settleInsurance = {};
+    enum Request { Open, Refused, Paid };
+    using Keep = std::function<void(Request)>;
+    // Collects an amount by Alipay or WeChat Pay. False when the cashier gave up.
+    std::function<bool(int kind, double amount, const Keep& keep)> payByPhone = {};
+    // Settles the stored sale with the medical insurance and fills in who is insured, before the request is
+    // kept, and what the insurance answered, a row of YB_JSXX.
+    std::function<void(const Row& answer, const std::function<void()>& keep)> settleInsurance = {};
+    // Fills in what the insurance has settled of this sale by its own account, if it has.
+    std::function<bool(const Row& answer)> findSettlement = {};
 };
+
+// Money that came by phone or from the medical insurance, or may have come: a condition for "XSD_ZB Z".
+extern const QString someMoneyCame;
+// Ends the open request of a stored sale, if it has one. False when the sale knows of no such payment.
+bool answerRequest(const QString& sale, int kind, bool paid);
 
 // Splits the amount due of a sale over the settlement methods. The sale itself gets the lines with finish();
 // until then it holds only what was collected for good: by phone, or from the medical insurance.
@@ -68,7 +77,12 @@ public:
     bool takesPhones() const { return bool(services_.payByPhone); }
     bool takesInsurance() const { return bool(services_.settleInsurance); }
     bool payByPhone(int kind);
-    bool settleInsurance();
+    void settleInsurance();
+
+    // "[微信支付]17.8元" was asked for, and nobody knows whether it came; "" without such a request. The
+    // cashier finds out before anything else is paid, and the line notes who said that it came.
+    QString openRequest() const;
+    void answerRequest(bool paid);
 
     void reset();
     void finish();
@@ -80,10 +94,12 @@ private:
     void recalculate();
     double insuredAmount() const;
     bool isInsured() const;
+    void requireNoRequest() const;
+    void keepRequest(const Row& line, double amount, PaymentServices::Request request);
+    void takeInsurance(const RowView& answer);
     bool isCollected(const RowView& line) const;
     void keepCollected();
     void saveCollected();
-    void settlementChanged();
     void chooseMethod();
 
     Sale& sale_;

@@ -1,9 +1,11 @@
 #include "sales/salepaymentform.h"
 
+#include "core/data/doubt.h"
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "core/ui/question.h"
 #include "masterdata/dialogs.h"
 
 #include <QApplication>
@@ -145,7 +147,8 @@ private:
         if (!atCounter_)
             return row;
         if (payment_.takesInsurance())
-            addStep(row, "btMedicare", "医保支付(F4)", Qt::Key_F4, [this] { payment_.settleInsurance(); });
+            addStep(row, "btMedicare", "医保支付(F4)", Qt::Key_F4,
+                    [this] { askOutside([this] { payment_.settleInsurance(); }); });
         if (payment_.takesPhones()) {
             addStep(row, "btWxPay", "微信支付(F5)", Qt::Key_F5,
                     [this] { payByPhone(PaidBy::WeChatPay, "微信支付"); });
@@ -165,7 +168,9 @@ private:
                 return;
             grid_->focusCell("SK");
             // Money may have been taken although the step failed.
-            const bool done = attempt(this, {}, run);
+            const bool done = attempt(this, {}, [&] {
+                payment_.openRequest().isEmpty() ? run() : void(AskAboutRequest(this, payment_));
+            });
             showAmounts();
             if (done && isPaid())
                 ok_->setFocus();
@@ -217,10 +222,23 @@ private:
     }
 
     void payByPhone(int kind, const QString& name) {
-        if (!payment_.payByPhone(kind))
-            return;
-        showAmounts();
-        MsgBox(this, "[" + name + "]成功！");
+        askOutside([&] {
+            if (!payment_.payByPhone(kind))
+                return;
+            showAmounts();
+            MsgBox(this, "[" + name + "]成功！");
+        });
+    }
+
+    // The question that follows a lost answer says all that there is to say.
+    void askOutside(const std::function<void()>& step) {
+        try {
+            return step();
+        } catch (const Failure& failure) {
+            if (!isInDoubt(failure) || payment_.openRequest().isEmpty())
+                throw;
+        }
+        AskAboutRequest(this, payment_);
     }
 
     void finish() {
@@ -238,6 +256,18 @@ private:
 };
 
 } // namespace
+
+bool AskAboutRequest(QWidget* owner, SalePayment& payment) {
+    const QString request = payment.openRequest();
+    if (request.isEmpty())
+        return true;
+    const auto answer =
+        AskOneOfThree(owner, "本单发起过" + request + "，但没有收到支付结果，请核对顾客是否已经付款！",
+                      "已付款(&Y)", "未付款(&N)", "以后再查(&L)");
+    if (answer == QMessageBox::Yes || answer == QMessageBox::No)
+        payment.answerRequest(answer == QMessageBox::Yes);
+    return payment.openRequest().isEmpty();
+}
 
 bool AssignSalePayment(QWidget* owner, SalePayment& payment,
                        const std::function<void(double received)>& showReceived) {

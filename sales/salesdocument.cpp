@@ -177,21 +177,6 @@ void SalesDocument::priceLine(const Row& line, double markup) {
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
 }
 
-// A customer at the counter doesn't wait for a bridge that is out of order.
-std::optional<BridgeBatch> SalesDocument::askPlatform(const QString& code, const QString& dataType) {
-    using namespace std::chrono_literals;
-    if (!options.atCounter)
-        return GoodsDocument::askPlatform(code, dataType);
-    if (!bridgeRests_.hasExpired())
-        return {};
-    try {
-        return BridgeGetBatchInfo(code, dataType, 1s);
-    } catch (const BridgeSilent&) {
-        bridgeRests_.setRemainingTime(1min);
-        return {};
-    }
-}
-
 void SalesDocument::removeLine(const Row& line) {
     if (options.atCounter && line && !line.isEmpty("YPBM") && !hasOtherRight("POS_DeleteYP"))
         return;

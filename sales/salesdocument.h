@@ -3,8 +3,6 @@
 #include "documents/paymentlines.h"
 #include "sales/customerdocument.h"
 
-#include <QDeadlineTimer>
-
 // What tells the windows that sell and take back from one another.
 struct SalesOptions {
     bool atCounter = false;       // one customer after the other, each paid for at once
@@ -51,7 +49,7 @@ protected:
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
-    std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType) override;
+    bool customerWaits() const override { return options.atCounter; }
     void checkHeader() override;
     void completeHeader() override;
 
@@ -77,5 +75,4 @@ private:
     double pointsEarned(double paidWithoutPoints) const;
 
     QString lastDepartment_;
-    QDeadlineTimer bridgeRests_{0}; // after it didn't answer
 };

@@ -105,6 +105,7 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
     showLongWorkByItself();
     TFormDM context(folder);
     lookUpHost = ResolveServerAddress;
+    lastHost = LastServerAddress;
     if (qEnvironmentVariableIsSet("LEDGERWELL_DEMO") && accountSets().isEmpty())
         makeFirstAccountSet();
     {

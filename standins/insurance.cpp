@@ -3,13 +3,14 @@
 // kept in calls.txt, the settlements in settled.txt; a trade is uncertain while open.txt is there.
 #include "standins/standin.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
 
 namespace {
 
-std::string output, reason;
+std::string output, reason, trade;
 
 int answer(const std::string& call, const char** message) {
     std::ofstream(inFolder("calls.txt"), std::ios::app) << call << '\n';
@@ -33,19 +34,24 @@ std::string valueOf(const std::string& request, const std::string& name) {
     return request.substr(begin, request.find('<', begin) - begin);
 }
 
+std::string linesOf(const char* file) {
+    const std::string content = contentOf(file);
+    return std::to_string(std::count(content.begin(), content.end(), '\n'));
+}
+
 // The settlements of the period, each on a line and then their total, or only that.
 void writeList(const std::string& request, bool inDetail) {
     std::ofstream list(valueOf(request, "outputfile"));
     std::istringstream settled(contentOf("settled.txt"));
-    int count = 0;
+    int count = 0, number = 1;
     double totals = 0, byCards = 0, total, byCard;
-    for (std::string day, time; settled >> total >> byCard >> day >> time;) {
+    for (std::string day, time; settled >> total >> byCard >> day >> time; ++number) {
         if (day < valueOf(request, "begindate") || day > valueOf(request, "enddate"))
             continue;
         ++count, totals += total, byCards += byCard;
         if (inDetail)
-            list << "800001\t420100001\t\xd5\xc5\xc8\xfd\t11\tV1\t" << total << "\t0\t0\t0\t" << byCard
-                 << '\t' << total - byCard << '\t' << day << ' ' << time << "\r\n";
+            list << "800001\t420100001\t\xd5\xc5\xc8\xfd\t11\tV" << number << '\t' << total << "\t0\t0\t0\t"
+                 << byCard << '\t' << total - byCard << '\t' << day << ' ' << time << "\r\n";
     }
     if (inDetail)
         list << '\t' << count << "\t\t\t\t" << totals << "\t0\t0\t0\t" << byCards << '\t' << totals - byCards
@@ -71,7 +77,8 @@ std::string settlementReply(const std::string& request) {
     const double total = std::atof(request.c_str() + request.find("<hisfyze>") + 9);
     const double byCard = std::round(total * 70) / 100;
     std::ofstream(inFolder("settled.txt"), std::ios::app) << total << ' ' << byCard << ' ' << now() << '\n';
-    std::string reply = element("akc190", "V1") + element("yka103", "S1");
+    const std::string number = linesOf("settled.txt");
+    std::string reply = element("akc190", "V" + number) + element("yka103", "S" + number);
     for (const char* name : {"ykb302", "ykb305", "ykb308", "ykb102", "ykb105", "ykb108", "ykb111", "ykb001"})
         reply += element(name, "0");
     return reply + element("ykb904", std::to_string(byCard)) +
@@ -91,17 +98,16 @@ EXPORT int yh_interface_destroy() {
 EXPORT int yh_interface_call(const char* function, const char* input, const char** sequence,
                              const char** validation, const char** reply, const char** message) {
     const std::string name = function, request = input;
-    output = contentOf(name + ".xml");
-    if (output.empty())
-        output = "<?xml version=\"1.0\" encoding=\"GBK\"?>" + element("output", name == "03" ? cardReply()
-                                                                                : name == "48"
-                                                                                    ? settlementReply(request)
-                                                                                    : "");
-    *sequence = "B1";
-    *validation = "C1";
-    *reply = output.c_str();
     if (answer(name + " " + request, message) != 0)
         return -1;
+    const std::string usual = name == "03" ? cardReply() : name == "48" ? settlementReply(request) : "";
+    output = contentOf(name + ".xml");
+    if (output.empty())
+        output = "<?xml version=\"1.0\" encoding=\"GBK\"?>" + element("output", usual);
+    trade = name == "48" ? "T" + linesOf("settled.txt") : "B1";
+    *sequence = trade.c_str();
+    *validation = "C1";
+    *reply = output.c_str();
     if (name == "46" || name == "Q99A")
         writeList(request, name == "46");
     else if (name != "03" && name != "48") // a settlement is taken back

@@ -1,8 +1,10 @@
 #include "core/data/database.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/doubt.h"
 #include "core/data/hostlookup.h"
 #include "core/data/pulse.h"
+#include "core/data/serverwatch.h"
 
 #include <QScopeGuard>
 #include <QSqlError>
@@ -54,13 +56,20 @@ DatabaseFailure::Kind kindOf(Database::Engine engine, const QSqlError& error) {
                                       : DatabaseFailure::Other;
 }
 
-[[noreturn]] void fail(Database::Engine engine, const QSqlError& error) {
+const QString commitText = QStringLiteral("commit");
+
+// With `stores`, the statement ended with the storing of something: a line that broke leaves that in doubt.
+[[noreturn]] void fail(Database::Engine engine, const QSqlError& error, bool stores) {
     const DatabaseFailure::Kind kind = kindOf(engine, error);
     const QString reason = error.databaseText().isEmpty() ? error.driverText() : error.databaseText();
     switch (kind) {
     case DatabaseFailure::Busy:
         throw DatabaseFailure(kind, QStringLiteral("数据正被其他用户使用，请稍后再试！"));
     case DatabaseFailure::ConnectionLost:
+        if (stores)
+            throw LostCommit(
+                QStringLiteral("与数据库的连接已断开！\n不能确定是否已经保存，请在重新连接后核对！\n") +
+                reason);
         throw DatabaseFailure(kind, QStringLiteral("与数据库的连接已断开！\n") + reason);
     case DatabaseFailure::Unwritable:
         throw DatabaseFailure(kind,
@@ -105,11 +114,20 @@ std::optional<Column> described(const QSqlField& field, const QString& table, Da
     return {};
 }
 
-QString addressOf(const QString& host) try {
-    return lookUpHost && !host.isEmpty() ? lookUpHost(host) : host;
-} catch (const Failure& failure) {
-    throw DatabaseFailure(DatabaseFailure::ConnectionLost,
-                          QStringLiteral("数据库链接失败！\n") + failure.text());
+// Where the server may stand: by the lookup and, as that may be out of order, where it answered last.
+QStringList addressesOf(const QString& host) {
+    if (!lookUpHost || host.isEmpty())
+        return {host};
+    const QString last = lastHost ? lastHost(host, {}) : QString();
+    try {
+        const QString present = lookUpHost(host);
+        return last.isEmpty() || last == present ? QStringList{present} : QStringList{present, last};
+    } catch (const Failure& failure) {
+        if (last.isEmpty())
+            throw DatabaseFailure(DatabaseFailure::ConnectionLost,
+                                  QStringLiteral("数据库链接失败！\n") + failure.text());
+        return {last};
+    }
 }
 
 bool isFraction(const QVariant& value) {
@@ -172,7 +190,7 @@ std::unique_ptr<Database> Database::openServer(const ServerAddress& address) {
     connection.setUserName(address.user);
     connection.setPassword(address.password);
     // A pulled cable is noticed in seconds, not in the hours that TCP would wait.
-    connection.setConnectOptions(QStringLiteral("connect_timeout=8;tcp_user_timeout=8000;keepalives_idle=5;"
+    connection.setConnectOptions(QStringLiteral("connect_timeout=5;tcp_user_timeout=8000;keepalives_idle=5;"
                                                 "keepalives_interval=2;keepalives_count=3"));
     database->open();
     return database;
@@ -182,8 +200,14 @@ void Database::open() {
     // The name stays for the next time: a line often breaks because its address has changed.
     const QString host = connection_.hostName();
     const QScopeGuard keepName([&] { connection_.setHostName(host); });
-    connection_.setHostName(addressOf(host));
-    if (!connection_.open())
+    const QStringList addresses = addressesOf(host);
+    const bool isOpen = std::ranges::any_of(addresses, [&](const QString& address) {
+        connection_.setHostName(address);
+        return connection_.open();
+    });
+    if (isOpen && lastHost && connection_.hostName() != host)
+        lastHost(host, connection_.hostName());
+    if (!isOpen)
         throw DatabaseFailure(DatabaseFailure::ConnectionLost,
                               QStringLiteral("连接数据库失败！\n") +
                                   connection_.lastError().databaseText().simplified());
@@ -223,17 +247,19 @@ void Database::mendLine() {
 
 void Database::runDirect(const QString& sql) {
     mendLine();
+    const WatchedStatement watched(connection_);
     QSqlQuery query(connection_);
     if (query.exec(sql))
         return;
     lineLost_ = kindOf(engine_, query.lastError()) == DatabaseFailure::ConnectionLost;
-    fail(engine_, query.lastError());
+    fail(engine_, query.lastError(), sql == commitText);
 }
 
 QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
     pulse();
     for (bool again : {true, false}) {
         mendLine();
+        const WatchedStatement watched(connection_);
         std::shared_ptr<QSqlQuery>& query = prepared_[sql];
         bool done = bool(query);
         if (!query) {
@@ -258,14 +284,16 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
         failed_ = inTransaction_;
         lineLost_ = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
         // Reading may simply be repeated on a new line; anything else could then happen twice.
-        if (!lineLost_ || inTransaction_ || !again || !sql.startsWith(u"select", Qt::CaseInsensitive))
-            fail(engine_, error);
+        const bool isReading = sql.startsWith(u"select", Qt::CaseInsensitive);
+        if (!lineLost_ || inTransaction_ || !again || !isReading)
+            fail(engine_, error, !inTransaction_ && !isReading);
     }
     Q_UNREACHABLE();
 }
 
 Dataset Database::select(const QString& sql, const QVariantList& values, const QString& table) {
     QSqlQuery& query = run(sql, values);
+    const WatchedStatement watched(connection_); // its rows come one by one
     const QSqlRecord record = query.record();
     Dataset result;
     std::vector<bool> undecided(record.count());
@@ -428,7 +456,7 @@ void Transaction::commit() {
     // PostgreSQL would answer the commit of a failed transaction with a silent rollback.
     if (database_.failed_)
         throw Failure(QStringLiteral("数据没有保存：事务中有语句执行失败！"));
-    database_.runDirect(QStringLiteral("commit"));
+    database_.runDirect(commitText);
     end();
 }
 

@@ -3,7 +3,6 @@
 #include "core/data/failure.h"
 #include "core/device/port.h"
 #include "core/device/printer.h"
-#include "core/rules/context.h"
 
 #include <QRegularExpression>
 
@@ -34,11 +33,7 @@ void OpenCashDrawer(const CashDrawer& drawer) {
         throw Failure("没有设置钱箱的端口！");
     const QByteArray bytes = kickBytes(drawer.kick);
     if (connection == "指令" || connection == "驱动")
-        SendToPrinter({}, {}, bytes);
+        SendToPrinter(drawer.receiptPort, drawer.receiptPrinter, bytes);
     else
         DevicePort(connection, drawer.baudRate.isEmpty() ? 9600 : drawer.baudRate.toInt()).write(bytes);
-}
-
-void OpenCashDrawer() {
-    OpenCashDrawer({FormDM->QXFS, FormDM->QXBTL, FormDM->QXSTR});
 }

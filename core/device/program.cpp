@@ -5,8 +5,12 @@
 #include <QEventLoop>
 #include <QProcess>
 
-void RunAndWait(const QString& program, const QStringList& arguments) {
+#include <fcntl.h>
+
+void RunAndWait(const QString& program, const QStringList& arguments, int inheritedFile) {
     QProcess process;
+    if (inheritedFile >= 0)
+        process.setChildProcessModifier([=] { fcntl(inheritedFile, F_SETFD, 0); });
     process.setStandardInputFile(QProcess::nullDevice());
     process.setStandardOutputFile(QProcess::nullDevice());
     process.setStandardErrorFile(QProcess::nullDevice());

@@ -6,3 +6,5 @@
 // name, and every name while [Public] IpServiceUrl is empty, is the address. A lookup that fails is a
 // Failure.
 QString ResolveServerAddress(const QString& server);
+// Where such a server answered last, "" when nobody knows. With an address, remembers it.
+QString LastServerAddress(const QString& server, const QString& answered);

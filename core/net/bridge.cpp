@@ -13,6 +13,8 @@ BridgeReply post(const QString& url, const QJsonObject& request, std::chrono::mi
     QByteArray answer;
     try {
         answer = httpPost(header, QJsonDocument(request).toJson(), timeout);
+    } catch (const LostAnswer&) {
+        throw BridgeAnswerLost();
     } catch (const Failure&) {
         throw BridgeSilent();
     }
@@ -65,7 +67,7 @@ QString BridgeBaseUrl(QString hostText) {
 }
 
 BridgeReply BridgeUpload(const QString& baseUrl, const QJsonObject& request) {
-    return post(baseUrl + "/Upload", request, std::chrono::seconds(15));
+    return post(baseUrl + "/Upload", request, std::chrono::seconds(30));
 }
 
 BridgeReply BridgeDownload(const QString& baseUrl, const QJsonObject& request,

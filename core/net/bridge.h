@@ -1,6 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 
 #include <QJsonArray>
 #include <QJsonObject>
@@ -13,6 +13,8 @@
 struct BridgeSilent : Failure {
     BridgeSilent() : Failure("网络不通或<<中国药品电子监管网数据交换平台>>未启动！") {}
 };
+// An upload may have arrived all the same.
+struct BridgeAnswerLost : BridgeSilent, InDoubt {};
 
 // A day as services write it: "2026-05-17", "20260517" and "2026/05/17 00:00:00" all occur.
 QDate serviceDay(QString text);

@@ -1,6 +1,6 @@
 #include "core/net/http.h"
 
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 
 #include <QEventLoop>
 #include <QNetworkAccessManager>
@@ -25,6 +25,7 @@ struct Exchange {
     std::optional<QByteArray> body; // sent by POST
     QByteArray answer = {};
     QString error = {};
+    bool hasArrived = false; // perhaps, though nothing came back
     int redirects = 0;
 
     void run(std::chrono::milliseconds timeout);
@@ -48,14 +49,17 @@ bool Exchange::ask(QEventLoop& loop) {
     QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
     if (!reply->isFinished())
         loop.exec();
-    if (!reply->isFinished())
-        error = QString("服务器[%1]没有应答！").arg(reply->request().url().host());
-    else if (reply->error() != QNetworkReply::NoError)
-        error = trouble(*reply);
-    else if (reply->attribute(QNetworkRequest::RedirectionTargetAttribute).isValid())
+    if (!reply->isFinished() || reply->error() != QNetworkReply::NoError) {
+        error = reply->isFinished() ? trouble(*reply)
+                                    : QString("服务器[%1]没有应答！").arg(reply->request().url().host());
+        hasArrived = body && reply->error() != QNetworkReply::ConnectionRefusedError &&
+                     reply->error() != QNetworkReply::HostNotFoundError &&
+                     reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() < 400;
+    } else if (reply->attribute(QNetworkRequest::RedirectionTargetAttribute).isValid()) {
         return follow(*reply);
-    else
+    } else {
         answer = reply->readAll();
+    }
     return false;
 }
 
@@ -81,6 +85,8 @@ QByteArray answerOf(Exchange exchange, std::chrono::milliseconds timeout) {
     const std::unique_ptr<QThread> thread(QThread::create([&] { exchange.run(timeout); }));
     thread->start();
     thread->wait();
+    if (exchange.hasArrived)
+        throw LostAnswer(exchange.error);
     if (!exchange.error.isEmpty())
         throw Failure(exchange.error);
     return exchange.answer;

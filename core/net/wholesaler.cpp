@@ -23,12 +23,15 @@ QByteArray objectOf(const Members& members) {
     return "{\n" + lines.join(",\n") + "\n}";
 }
 
-QByteArray UpstreamCall(const QString& method, const Members& request) {
+QByteArray UpstreamCall(const QString& method, const Members& request,
+                        std::chrono::seconds timeout = std::chrono::seconds(5)) {
     QNetworkRequest header(QUrl(BuildUpstreamServiceUrl() + "webService/" + method));
     header.setHeader(QNetworkRequest::ContentTypeHeader, "application/json; charset=utf-8");
     QByteArray answer;
     try {
-        answer = httpPost(header, objectOf(request), std::chrono::seconds(5));
+        answer = httpPost(header, objectOf(request), timeout);
+    } catch (const LostAnswer&) {
+        throw UpstreamAnswerLost();
     } catch (const Failure&) { // told below, as an empty answer is
     }
     if (answer.trimmed().isEmpty())
@@ -142,10 +145,34 @@ QList<RowView> UpstreamSendOrder(const RowView& header, const Dataset& lines) {
                         {"is_zx", json("否")},
                         {"dwbh", json(DeptCustomerNumber(header.text("BMBM")))},
                         {"rows", "[" + rows.join(",\n") + "]"}};
-    const QJsonObject reply = QJsonDocument::fromJson(UpstreamCall("ExecSave", order)).object();
-    if (!reply.contains("message") || !reply.contains("code"))
-        throw nonsense();
-    if (reply["code"].toVariant().toInt() != 1)
-        throw Failure(reply["message"].toString());
+    Database& database = *FormDM->MainConnection;
+    const auto forget = [&] { database.execute("delete from DHD_TJ where ID = ?", {header.value("ID")}); };
+    forget();
+    database.execute("insert into DHD_TJ (ID, SJ, ZT) values (?, ?, 'F')",
+                     {header.value("ID"), database.now()});
+    try {
+        const QJsonObject reply =
+            QJsonDocument::fromJson(UpstreamCall("ExecSave", order, std::chrono::seconds(30))).object();
+        if (!reply.contains("message") || !reply.contains("code"))
+            throw UpstreamAnswerLost();
+        if (reply["code"].toVariant().toInt() != 1)
+            throw Failure(reply["message"].toString());
+    } catch (const UpstreamAnswerLost&) {
+        throw LostAnswer("没有收到上游企业的应答，订货信息可能已经提交，请先与上游企业核对！");
+    } catch (const Failure&) {
+        forget();
+        throw;
+    }
+    database.execute("update DHD_TJ set ZT = 'T' where ID = ?", {header.value("ID")});
     return unknown;
+}
+
+QString UpstreamHasOrder(const QString& order) {
+    const Dataset sent =
+        FormDM->MainConnection->select("select SJ, ZT from DHD_TJ where ID = ?", {order}, "DHD_TJ");
+    if (sent.isEmpty())
+        return {};
+    const QString when = sent.at(0).moment("SJ").toString("yyyy-MM-dd HH:mm");
+    return sent.at(0).flag("ZT") ? "该单已于" + when + "提交，您确信要再次提交吗？"
+                                 : "该单于" + when + "提交过，上游企业可能已经收到，您确信要再次提交吗？";
 }

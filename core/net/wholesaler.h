@@ -1,6 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 #include "core/rules/periods.h"
 
 #include <QJsonArray>
@@ -11,6 +11,8 @@
 struct UpstreamSilent : Failure {
     UpstreamSilent() : Failure("网络不通") {}
 };
+// What was sent may have arrived all the same.
+struct UpstreamAnswerLost : UpstreamSilent {};
 
 // From the workstation's [SK] ServerAddr; "" without one.
 QString BuildUpstreamServiceUrl();
@@ -34,5 +36,7 @@ QJsonArray UpstreamGetBills(const QString& department, const Period& period);
 QJsonArray UpstreamGetBillLines(const QString& number);
 // -1 for a drug that it doesn't know.
 double UpstreamDrugStock(const QString& drug);
+// What to ask before an order is sent once more, "" for one that he hasn't got.
+QString UpstreamHasOrder(const QString& order);
 // Answers the lines that were left out because it doesn't know their drugs. Its refusal is a Failure.
 QList<RowView> UpstreamSendOrder(const RowView& header, const Dataset& lines);

@@ -141,14 +141,16 @@ bool PrintFormats::isForA4(const QString& name) const {
 }
 
 int PrintFormats::usualRows(const QString& name) const {
-    return !hasPageSubtotals(code_) ? 0 : isForA4(name) ? 40 : PrintFormat().rows;
+    if (!hasPageSubtotals(code_))
+        return 0;
+    return text(name).contains(u"size: 241mm 140mm") ? PrintFormat().rows : 40;
 }
 
 QStringList PrintFormats::names() const {
     QStringList names = QDir(path({})).entryList({"*.html", "*.svg", "*.mbf"}, QDir::Files);
     QStringList brought = QDir(":/templates/" + code_).entryList(QDir::Files) << common_.file;
-    if (kind_ == u"DJ" && common_.file.endsWith(u".html"))
-        brought << fullName_ + "打印格式A4.html";
+    if (kind_ == u"DJ" && !documentTemplate(code_).isEmpty())
+        brought << fullName_ + "打印格式1.html" << fullName_ + "打印格式A4.html";
     for (const QString& name : std::as_const(brought))
         if (!name.isEmpty() && !names.contains(name))
             names.append(name);

@@ -5,6 +5,7 @@
 #include "core/print/pages.h"
 
 #include <QBuffer>
+#include <QFontMetrics>
 #include <QSvgRenderer>
 #include <QXmlStreamReader>
 
@@ -21,30 +22,87 @@ double millimetres(const QString& length) {
                                                                              : 1);
 }
 
-// The bars stretch over the whole box, square codes stay square.
-void writeBarcode(QXmlStreamWriter& writer, const Barcode& code, const QRectF& box) {
-    const double x = box.width() / qMax(1, code.size.width());
-    const double y =
-        code.size.height() == 1 ? box.height() : qMin(x, box.height() / qMax(1, code.size.height()));
+// Label printers have 8 dots to the millimetre. A module takes whole dots, and bars begin on one: else some
+// get a dot more than others, and scanners fail. Printers blacken each dot that is touched, so a bar is drawn
+// a little narrower than its dots. The bars take the height of the box; square codes stay square.
+void writeBarcode(QXmlStreamWriter& writer, const Barcode& code, const QRectF& box, double unitsPerMm) {
+    const double dot = unitsPerMm / 8;
+    const bool isSquare = code.size.height() > 1;
+    const double room = box.width() / qMax(1, code.size.width());
+    double module = isSquare ? qMin(room, box.height() / code.size.height()) : room;
+    if (module >= 2 * dot)
+        module = std::floor(module / dot + 0.001) * dot;
+    const double x =
+        std::round((box.x() + (isSquare ? 0 : box.width() - module * code.size.width()) / 2) / dot) * dot;
+    const double y = std::round(box.y() / dot) * dot, spread = qMin(dot, module) * 0.4;
     QString path;
     for (const QRect& bar : code.bars)
         path += QStringLiteral("M%1 %2h%3v%4h-%3z")
-                    .arg(box.x() + bar.x() * (code.size.height() == 1 ? x : y))
-                    .arg(box.y() + bar.y() * y)
-                    .arg(bar.width() * (code.size.height() == 1 ? x : y))
-                    .arg(bar.height() * y);
+                    .arg(x + bar.x() * module + spread / 2)
+                    .arg(y + (isSquare ? bar.y() * module + spread / 2 : 0))
+                    .arg(bar.width() * module - spread)
+                    .arg(isSquare ? bar.height() * module - spread : box.height());
     writer.writeEmptyElement("path");
     writer.writeAttribute("d", path);
     writer.writeAttribute("fill", "#000");
 }
 
-// Puts the bars and the pictures themselves in the place of their names.
-QByteArray withPictures(const QString& svg, const Report& report) {
+// A <text> with a data-width goes no further: its letters get smaller, down to half, and then it takes two
+// lines.
+void writeText(QXmlStreamWriter& writer, QXmlStreamReader& reader) {
+    QXmlStreamAttributes attributes = reader.attributes();
+    const QString text = reader.readElementText(QXmlStreamReader::IncludeChildElements);
+    const auto number = [&](const char* name) { return attributes.value(name).toDouble(); };
+    QFont font(attributes.value("font-family").toString());
+    font.setPixelSize(100);
+    font.setBold(attributes.value("font-weight") == u"bold");
+    const QFontMetricsF metrics(font);
+    const double size = number("font-size"), most = number("data-width") * 100 / size;
+    const auto fit = [&](const QString& line) {
+        return qMin(1.0, most / qMax(1.0, metrics.horizontalAdvance(line)));
+    };
+
+    QStringList lines{text};
+    double scale = fit(text);
+    if (scale < 0.5) {
+        qsizetype half = text.size() / 2;
+        while (half < text.size() &&
+               metrics.horizontalAdvance(text.left(half)) < metrics.horizontalAdvance(text) / 2)
+            ++half;
+        lines = {text.left(half), text.mid(half)};
+        scale = qMin(0.5, qMin(fit(lines[0]), fit(lines[1])));
+    }
+    for (int i = 0; i < lines.size(); ++i) {
+        writer.writeStartElement("text");
+        for (const QXmlStreamAttribute& attribute : std::as_const(attributes))
+            if (attribute.name() != u"font-size" && attribute.name() != u"y")
+                writer.writeAttribute(attribute);
+        writer.writeAttribute("font-size", QString::number(size * scale));
+        writer.writeAttribute("y", QString::number(number("y") - (lines.size() - 1 - i) * size * scale));
+        writer.writeCharacters(lines[i]);
+        writer.writeEndElement();
+    }
+}
+
+// Puts the bars and the pictures themselves in the place of their names, and long texts into their room.
+QByteArray prepared(const QString& svg, const Report& report) {
     QByteArray result;
     QXmlStreamReader reader(svg);
     QXmlStreamWriter writer(&result);
+    double unitsPerMm = 96 / 25.4;
     while (!reader.atEnd()) {
         reader.readNext();
+        if (reader.isStartElement() && reader.name() == u"svg") {
+            const QStringList view = reader.attributes().value("viewBox").toString().split(' ');
+            if (const double width = millimetres(reader.attributes().value("width").toString());
+                view.size() == 4 && width > 0)
+                unitsPerMm = view[2].toDouble() / width;
+        }
+        if (reader.isStartElement() && reader.name() == u"text" &&
+            reader.attributes().hasAttribute("data-width")) {
+            writeText(writer, reader);
+            continue;
+        }
         if (!reader.isStartElement() || reader.name() != u"image") {
             if (reader.tokenType() != QXmlStreamReader::Invalid &&
                 reader.tokenType() != QXmlStreamReader::DTD)
@@ -59,7 +117,7 @@ QByteArray withPictures(const QString& svg, const Report& report) {
         const auto number = [&](const char* name) { return attributes.value(name).toDouble(); };
         const QRectF box(number("x"), number("y"), number("width"), number("height"));
         if (const auto code = barcodeOf(source)) {
-            writeBarcode(writer, *code, box);
+            writeBarcode(writer, *code, box, unitsPerMm);
         } else {
             QByteArray png;
             QBuffer buffer(&png);
@@ -109,7 +167,7 @@ public:
         }
         PageValues values = valuesOf(0);
         // Faults are told now, not in the middle of a print.
-        withPictures(mustache_.fill(values, unknownNames), report_);
+        prepared(mustache_.fill(values, unknownNames), report_);
     }
 
     int count() const override {
@@ -124,7 +182,7 @@ public:
         const int end = qMin((page + 1) * perSheet, qMax(1, int(report_.lines.count())));
         for (int i = page * perSheet; i < end; ++i) {
             QStringList unknown;
-            QSvgRenderer renderer(withPictures(mustache_.fill(valuesOf(i), unknown), report_));
+            QSvgRenderer renderer(prepared(mustache_.fill(valuesOf(i), unknown), report_));
             const int place = i % perSheet;
             renderer.render(&painter, QRectF(place % columns_ * (label_.width() + gap_) * unitsPerMm,
                                              place / columns_ * (label_.height() + gap_) * unitsPerMm,

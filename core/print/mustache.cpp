@@ -22,8 +22,11 @@ Failure fault(const QString& reason) {
     return Failure("打印格式有错误：" + reason);
 }
 
-// Before the parser sees the text, for it takes stack for each level. Finds the tags just as the parser does.
-std::string withSoundSections(const QByteArray& text) {
+constexpr char sectionMark = '?';
+
+// Before the parser sees the text, for it takes stack for each level. Finds the tags just as the parser does,
+// and marks the names of sections, which the parser asks for like those of values.
+std::string withSoundSections(QByteArray text) {
     constexpr int deepest = 32;
     QByteArrayList open;
     for (qsizetype at = 0; (at = text.indexOf("{{", at)) >= 0;) {
@@ -41,6 +44,10 @@ std::string withSoundSections(const QByteArray& text) {
             open.removeLast();
         else if (tag.startsWith('#') || tag.startsWith('^'))
             open << tag.left(1) + tag.mid(1).trimmed();
+        if (tag.startsWith('/') || tag.startsWith('#') || tag.startsWith('^')) {
+            text.replace(begin, end - begin, tag.left(1) + sectionMark + tag.mid(1).trimmed());
+            at = text.indexOf(close, begin) + close.size();
+        }
         if (open.size() > deepest)
             throw fault(QString("嵌套不能超过%1层！").arg(deepest));
         if (open.count("#SQL_MX") > 1)
@@ -67,7 +74,8 @@ public:
     void pop() override { rows_.pop_back(); }
 
     const data* get(const std::string& utf8) const override {
-        const QString name = QString::fromStdString(utf8);
+        const bool isSection = utf8[0] == sectionMark;
+        const QString name = QString::fromStdString(utf8.substr(isSection));
         if (name == u"SQL_MX")
             return &lines_;
         if (name == u"LastPage")
@@ -77,7 +85,8 @@ public:
         const auto text = values_.text(name, rows_.empty() ? RowView() : rows_.back());
         if (!text && !unknown_.contains(name))
             unknown_.append(name);
-        return &(found_ = text && !text->isEmpty() ? data(escaped(*text)) : data(false));
+        const bool counts = text && !(isSection ? isNothing(*text) : text->isEmpty());
+        return &(found_ = counts ? data(escaped(*text)) : data(false));
     }
 
     const data* get_partial(const std::string&) const override { return nullptr; }
@@ -91,6 +100,12 @@ private:
 };
 
 } // namespace
+
+bool isNothing(const QString& printed) {
+    bool isNumber = false;
+    const double number = printed.toDouble(&isNumber);
+    return printed.isEmpty() || (isNumber && number == 0);
+}
 
 Mustache::Mustache(const QString& text)
     : parsed_(new Parsed{kainjow::mustache::mustache(withSoundSections(text.toUtf8()))}) {

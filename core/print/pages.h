@@ -21,6 +21,7 @@ public:
     virtual void paint(QPainter& painter, int page) const = 0;
 
     QStringList unknownNames; // in the template
+    QString name;             // of the print job, and of a saved file
 };
 
 // Lays the report out with the template's engine: .html, .svg or .mbf. Any other is a Failure.
@@ -36,7 +37,13 @@ QImage pictureOf(const QString& source, const Report& report);
 // A print server that doesn't answer would hold the program for minutes; this is a Failure within seconds. To
 // be called before printers are looked for.
 void awaitPrinters();
-void printPages(const Pages& pages, QPrinter& printer);
-// To the workstation's printer, without a question. A Failure when there is none.
-void printPages(const Pages& pages, int copies);
+// Returns once the print service has taken the job; else a Failure with its reason. A paper that the user has
+// chosen for the printer holds: the pages get smaller rather than cut.
+enum class PaperOf { Pages, Printer };
+void printPages(const Pages& pages, QPrinter& printer, PaperOf paper = PaperOf::Pages);
+
+// The printer that somebody chose on this workstation for paper of this size, else the system's default one;
+// "" when there is none or it prints receipts only.
+QString printerFor(const Pages& pages);
+void rememberPrinter(const Pages& pages, const QString& printer);
 void savePdf(const Pages& pages, const QString& file);

@@ -158,18 +158,26 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
         QObject::connect(added, &QAction::triggered, &dialog, [attempt, action] { attempt(action); });
     };
     add("Print", "document-print", "打印[&P]", QKeySequence("Ctrl+P"), [&] {
-        awaitPrinters();
+        const QString usual = printerFor(pages);
         QPrinter printer(QPrinter::HighResolution);
+        if (!usual.isEmpty())
+            printer.setPrinterName(usual);
         printer.setPageLayout(pages.layout());
         printer.setCopyCount(copies);
+        const QPageSize offered = printer.pageLayout().pageSize();
         QPrintDialog choice(&printer, &dialog);
         choice.setMinMax(1, pages.count());
-        if (choice.exec() == QDialog::Accepted)
-            printPages(pages, printer);
+        if (choice.exec() != QDialog::Accepted)
+            return;
+        const bool isOther = printer.pageLayout().pageSize() != offered;
+        printPages(pages, printer, isOther ? PaperOf::Printer : PaperOf::Pages);
+        if (printer.outputFileName().isEmpty())
+            rememberPrinter(pages, printer.printerName());
     });
     add("Pdf", "document-export", "存为PDF[&F]", {}, [&] {
-        const QString file = QFileDialog::getSaveFileName(&dialog, QStringLiteral("另存为"), title + ".pdf",
-                                                          QStringLiteral("PDF 文件 (*.pdf)"));
+        const QString file = QFileDialog::getSaveFileName(
+            &dialog, QStringLiteral("另存为"), (pages.name.isEmpty() ? title : pages.name) + ".pdf",
+            QStringLiteral("PDF 文件 (*.pdf)"));
         if (!file.isEmpty())
             savePdf(pages, file.endsWith(".pdf", Qt::CaseInsensitive) ? file : file + ".pdf");
     });

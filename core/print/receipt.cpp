@@ -1,54 +1,88 @@
 #include "core/print/receipt.h"
 
 #include "core/data/failure.h"
+#include "core/device/cashdrawer.h"
 #include "core/device/printer.h"
 #include "core/print/formats.h"
+#include "core/print/mustache.h"
 #include "core/print/pages.h"
+#include "core/rules/context.h"
 
 #include <QPainter>
 #include <QStringEncoder>
 
 namespace {
 
-QByteArray gbk(const QString& text) {
+QByteArray encoded(const QString& text, bool* complete) {
     QStringEncoder encoder("GBK");
     if (!encoder.isValid())
         throw Failure(QStringLiteral("系统缺少 GBK 编码！"));
-    return encoder.encode(text);
+    const QByteArray bytes = encoder.encode(text);
+    *complete = !encoder.hasError();
+    return bytes;
+}
+
+// A character that the printer hasn't becomes the nearest one ("µ", "½"), or nothing ("®").
+QByteArray gbk(const QString& text) {
+    bool complete = false;
+    QByteArray bytes = encoded(text, &complete);
+    if (complete)
+        return bytes;
+    bytes.clear();
+    for (const QChar c : text.normalized(QString::NormalizationForm_KC).replace(QChar(0x2044), u'/'))
+        if (const QByteArray part = encoded(c, &complete); complete)
+            bytes += part;
+    return bytes;
 }
 
 int columnsOf(const QString& text) {
     return int(gbk(text).size());
 }
 
-QString fitted(QString text, QChar side, int width, bool isNumber) {
-    while (!isNumber && columnsOf(text) > width)
-        text.chop(text.size() > 1 && text.back().isLowSurrogate() ? 2 : 1);
-    const int room = qMax(0, width - columnsOf(text));
-    const int before = side == u'>' ? room : side == u'^' ? room / 2 : 0;
-    return QString(before, ' ') + text + QString(room - before, ' ');
-}
+// Lines whose parts stand in columns. What doesn't find its place free begins a new line there: nothing is
+// cut, and no number runs into the next.
+class ColumnedLines {
+public:
+    // A field keeps a blank between itself and the field before.
+    void add(const QString& text, int column, bool isField) {
+        if (const int used = columnsOf(lines_.last()); used > 0 && column < used + (isField && afterField_))
+            lines_ << QString();
+        lines_.last() += QString(column - columnsOf(lines_.last()), ' ') + text;
+        afterField_ = isField;
+    }
+    const QStringList& lines() const { return lines_; }
 
-QString filled(const QString& line, const PageValues& values, const RowView& row) {
+private:
+    QStringList lines_{QString()};
+    bool afterField_ = false;
+};
+
+QStringList filled(const QString& line, const PageValues& values, const RowView& row) {
     static const QRegularExpression field(R"(\{\{\s*([^}:]+?)\s*(?::\s*([<>^])?(\d+)\s*)?\}\})");
-    QString result;
+    ColumnedLines result;
+    int column = 0;
     qsizetype end = 0;
+    const auto addLiteral = [&](const QString& text) {
+        if (!text.trimmed().isEmpty())
+            result.add(text, column, false);
+        column += columnsOf(text);
+    };
     for (const auto& match : field.globalMatch(line)) {
-        result += line.mid(end, match.capturedStart() - end);
+        addLiteral(line.mid(end, match.capturedStart() - end));
         end = match.capturedEnd();
         QString text = values.text(match.captured(1), row).value_or(QString());
         // Printers take control characters for commands, down to opening the cash drawer.
         std::replace_if(
             text.begin(), text.end(), [](QChar c) { return c.category() == QChar::Other_Control; }, u' ');
-        if (match.hasCaptured(3)) {
-            bool isNumber = false;
-            text.toDouble(&isNumber);
-            const QString side = match.captured(2);
-            text = fitted(text, side.isEmpty() ? u'<' : side[0], match.captured(3).toInt(), isNumber);
-        }
-        result += text;
+        const int length = columnsOf(text), width = match.hasCaptured(3) ? match.captured(3).toInt() : length;
+        const QString side = match.captured(2);
+        const int before = side == u">" ? width - length : side == u"^" ? (width - length) / 2 : 0;
+        if (!text.isEmpty())
+            result.add(text, qMax(0, column + before), match.hasCaptured(3));
+        column += width;
     }
-    return result + line.mid(end);
+    addLiteral(line.mid(end));
+    return result.lines();
 }
 
 // Blanks at both ends of a value belong to the line, so this isn't read as a settings file.
@@ -106,6 +140,12 @@ private:
 
 } // namespace
 
+void OpenCashDrawer() {
+    const QHash<QString, QString> receipts = settingsOf(GetDocumentPrintFormat("XSD_POS").text);
+    OpenCashDrawer({FormDM->QXFS, FormDM->QXBTL, FormDM->QXSTR, receipts.value("public/port").trimmed(),
+                    receipts.value("public/printer").trimmed()});
+}
+
 Receipt receiptOf(const QString& layout, const Report& report) {
     const QHash<QString, QString> settings = settingsOf(layout);
     const auto setting = [&](const char* name) {
@@ -122,13 +162,12 @@ Receipt receiptOf(const QString& layout, const Report& report) {
     const auto add = [&](const QString& section, QChar letter, const RowView& row) {
         const int count = settings.value(section + "/count").trimmed().toInt();
         for (int i = 1; i <= count; ++i) {
-            // A line that begins with {{#amount}} is left out while that amount is 0.
+            // A line that begins with {{#name}} is left out while that is empty or 0.
             static const QRegularExpression onlyWith(R"(^\{\{#([^}]+)\}\})");
             const QString line = settings.value(section + '/' + letter + QString::number(i));
             const auto needed = onlyWith.match(line);
-            if (!needed.hasMatch() ||
-                values.text(needed.captured(1), row).value_or(QString()).toDouble() != 0)
-                receipt.lines.append(filled(line.mid(needed.capturedLength()), values, row));
+            if (!needed.hasMatch() || !isNothing(values.text(needed.captured(1), row).value_or(QString())))
+                receipt.lines += filled(line.mid(needed.capturedLength()), values, row);
         }
     };
     add("title", 't', {});

@@ -20,8 +20,10 @@ struct Receipt {
 //   [Title], [Data], [Footer]: Count and T1…, D1…, F1…; the data lines stand once for each line of the
 //   document.
 // A field {{name:<20}} takes 20 columns (a Chinese character takes two), "<" left, ">" right, "^" centred;
-// texts are cut to it, numbers never.
+// what is longer goes on in the next line.
 Receipt receiptOf(const QString& layout, const Report& report);
 
 // Prints the copies that the format asks for.
 void PrintReceipt(const PrintFormat& format, const Report& report);
+// The drawer that this workstation has.
+void OpenCashDrawer();

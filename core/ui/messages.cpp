@@ -1,10 +1,11 @@
 #include "core/ui/messages.h"
 
 #include "core/data/column.h"
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
+#include "core/ui/question.h"
 
 #include <QAbstractButton>
 #include <QKeyEvent>
@@ -28,6 +29,21 @@ private:
     bool scanning_ = false;
 };
 
+QMessageBox::StandardButton show(QMessageBox& box, QMessageBox::StandardButton preset,
+                                 const QList<std::pair<QMessageBox::StandardButton, QString>>& names) {
+    const NormalCursor cursor;
+    box.setTextFormat(Qt::PlainText);
+    for (const auto& [which, name] : names)
+        if (QAbstractButton* button = box.button(which))
+            button->setText(name);
+    ScanGuard guard;
+    for (QAbstractButton* button : box.buttons())
+        button->installEventFilter(&guard);
+    if (preset != QMessageBox::NoButton)
+        box.setDefaultButton(preset);
+    return QMessageBox::StandardButton(box.exec());
+}
+
 } // namespace
 
 std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardButtons)> messageBoxHook;
@@ -37,25 +53,22 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
                                    QMessageBox::StandardButton preset) {
     if (messageBoxHook)
         return messageBoxHook(text, buttons);
-
-    const NormalCursor cursor;
     QMessageBox box(icon, caption, text, buttons, owner);
-    box.setTextFormat(Qt::PlainText);
-    const std::pair<QMessageBox::StandardButton, const char*> names[] = {
-        {QMessageBox::Ok, "确定"},
-        {QMessageBox::Cancel, "取消"},
-        {QMessageBox::Yes, "是(&Y)"},
-        {QMessageBox::No, "否(&N)"},
-    };
-    for (const auto& [which, name] : names)
-        if (QAbstractButton* button = box.button(which))
-            button->setText(QString::fromUtf8(name));
-    ScanGuard guard;
-    for (QAbstractButton* button : box.buttons())
-        button->installEventFilter(&guard);
-    if (preset != QMessageBox::NoButton)
-        box.setDefaultButton(preset);
-    return QMessageBox::StandardButton(box.exec());
+    return show(box, preset,
+                {{QMessageBox::Ok, "确定"},
+                 {QMessageBox::Cancel, "取消"},
+                 {QMessageBox::Yes, "是(&Y)"},
+                 {QMessageBox::No, "否(&N)"}});
+}
+
+QMessageBox::StandardButton AskOneOfThree(QWidget* owner, const QString& question, const QString& yes,
+                                          const QString& no, const QString& cancel) {
+    const QMessageBox::StandardButtons buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel;
+    if (messageBoxHook)
+        return messageBoxHook(question, buttons);
+    QMessageBox box(QMessageBox::Question, "提示：", question, buttons, owner);
+    return show(box, QMessageBox::Cancel,
+                {{QMessageBox::Yes, yes}, {QMessageBox::No, no}, {QMessageBox::Cancel, cancel}});
 }
 
 void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason, const QString& caption) {
@@ -69,16 +82,18 @@ bool Confirm(QWidget* owner, const QString& question, bool presetYes) {
 
 bool attempt(QWidget* owner, const QString& prefix, const std::function<void()>& action) {
     QString reason;
+    bool hasFailed = true;
     try {
         action();
         return true;
     } catch (const Failure& failure) {
         reason = failure.text();
+        hasFailed = !isInDoubt(failure);
     } catch (const std::exception& error) {
         reason = QString::fromUtf8(error.what());
     }
     // Outside of the handler: what the action held (cursor, transaction) is released before the user reads.
-    if (prefix.isEmpty())
+    if (prefix.isEmpty() || !hasFailed)
         MsgBox(owner, reason);
     else
         MsgBoxReason(owner, prefix, reason);

@@ -267,7 +267,15 @@ void GoodsDocument::takePlatformBatch(const QString& code, const QString& dataTy
 }
 
 std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const QString& dataType) {
-    return BridgeGetBatchInfo(code, dataType);
+    const std::chrono::seconds patience(customerWaits() ? 1 : 5);
+    try {
+        return platform_.ask([&] { return BridgeGetBatchInfo(code, dataType, patience); });
+    } catch (const Resting&) {
+    } catch (const BridgeSilent&) {
+        if (!customerWaits())
+            throw;
+    }
+    return {};
 }
 
 // --- batches

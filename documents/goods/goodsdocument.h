@@ -1,10 +1,12 @@
 #pragma once
+#include "core/data/rest.h"
 #include "documents/departmentdocument.h"
 #include "documents/goods/batches.h"
 #include "documents/goods/lineplaces.h"
 #include "documents/goods/stockposting.h"
 
 struct BridgeBatch;
+struct BridgeSilent;
 
 // How a drug got into the document: it decides what is looked for and which line takes the drug.
 enum class DrugEntry {
@@ -105,7 +107,9 @@ protected:
     OutgoingPack findOutgoingPack(const QString& code, const QString& dataType, Asker& asker);
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
-    virtual std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
+    // Nothing while it is out of order, which is told once: the user types the batches then.
+    std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
+    virtual bool customerWaits() const { return false; } // and no box is to hold him up
 
     // --- batches
     struct BatchChoice {
@@ -145,4 +149,6 @@ protected:
 
 private:
     bool isCode(const QString& text) const;
+
+    Rests<BridgeSilent> platform_;
 };

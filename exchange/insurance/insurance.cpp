@@ -1,6 +1,6 @@
 #include "exchange/insurance/insurance.h"
 
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "exchange/insurance/component.h"
@@ -117,6 +117,26 @@ QString saleLine(const RowView& header, const RowView& line) {
            "</row>";
 }
 
+void readSettlement(const Reply& reply, const Row& settlement) {
+    const auto sum = [&](std::initializer_list<const char*> parts) {
+        double total = 0;
+        for (const char* part : parts)
+            total += reply.number(part);
+        return total;
+    };
+    const std::initializer_list<std::pair<const char*, QVariant>> values{
+        {"VisitNumber", reply.text("akc190")},
+        {"SettlementNumber", reply.text("yka103")},
+        {"JBTC", sum({"ykb302", "ykb305", "ykb308"})},
+        {"DETC", sum({"ykb102", "ykb105", "ykb108", "ykb111"})},
+        {"TCZF", reply.number("ykb001")},
+        {"GRZF", reply.number("ykb904")},
+        {"ZFZF", reply.number("ykb902")},
+        {"GRZHYE", reply.number("akc087")}};
+    for (const auto& [field, value] : values)
+        settlement.set(field, value);
+}
+
 } // namespace
 
 void InsuranceAvailable() {
@@ -150,7 +170,8 @@ InsuredMember InsuranceReadCard() {
     return {member, card.personNumber};
 }
 
-void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row& settlement) {
+void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row& settlement,
+                         const std::function<void()>& keep) {
     QString rows;
     for (int i = 0; i < lines.count(); ++i)
         rows += saleLine(header, lines.at(i));
@@ -166,29 +187,22 @@ void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row&
                                    {"ykc141", textOf(header, "JBRMC")},
                                    {"aae036", momentOf(header, "RQ")},
                                    {"yab003", component().subCentre()}});
-    const Reply reply(component().call("48", request(head + "<dataset>" + rows + "</dataset>")).output);
-    const auto sum = [&](std::initializer_list<const char*> parts) {
-        double total = 0;
-        for (const char* part : parts)
-            total += reply.number(part);
-        return total;
-    };
-    const std::initializer_list<std::pair<const char*, QVariant>> values{
-        {"VisitNumber", reply.text("akc190")},
-        {"SettlementNumber", reply.text("yka103")},
-        {"JBTC", sum({"ykb302", "ykb305", "ykb308"})},
-        {"DETC", sum({"ykb102", "ykb105", "ykb108", "ykb111"})},
-        {"TCZF", reply.number("ykb001")},
-        {"GRZF", reply.number("ykb904")},
-        {"ZFZF", reply.number("ykb902")},
-        {"GRZHYE", reply.number("akc087")},
-        {"PersonCode", insuranceCard.personCode},
-        {"PersonName", insuranceCard.personName},
-        {"PersonNumber", insuranceCard.personNumber},
-        {"PersonType", insuranceCard.personType},
-        {"PersonUnit", insuranceCard.personUnit}};
-    for (const auto& [field, value] : values)
+    for (const auto& [field, value] : {std::pair("PersonCode", insuranceCard.personCode),
+                                       std::pair("PersonName", insuranceCard.personName),
+                                       std::pair("PersonNumber", insuranceCard.personNumber),
+                                       std::pair("PersonType", insuranceCard.personType),
+                                       std::pair("PersonUnit", insuranceCard.personUnit)})
         settlement.set(field, value);
+    component().open();
+    keep();
+    const auto answer = component().call("48", request(head + "<dataset>" + rows + "</dataset>"));
+    settlement.set("BusinessSequence", answer.sequence);
+    settlement.set("BusinessValidate", answer.validation);
+    try {
+        readSettlement(Reply(answer.output), settlement);
+    } catch (const Failure& failure) {
+        throw LostAnswer(failure.text() + "\n医保卡可能已经扣款，请与医保中心核对！");
+    }
     insuranceCard.accountBalance = settlement.number("GRZHYE");
 }
 

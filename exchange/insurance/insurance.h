@@ -23,8 +23,9 @@ struct InsuredMember {
 InsuredMember InsuranceReadCard();
 
 // Settles a sale for the card that was read, and puts who is insured and who pays what into a row of YB_JSXX.
-// The sale must be stored before, or its settlement could be forgotten.
-void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row& settlement);
+// `keep` stores the sale once that row names the insured, or the settlement could be forgotten.
+void InsuranceSettleSale(const RowView& header, const Dataset& lines, const Row& settlement,
+                         const std::function<void()>& keep);
 
 // Takes back what a row of YB_JSXX says, for a return. The trade stays open until the return is stored and
 // confirms it, or isn't and cancels it.

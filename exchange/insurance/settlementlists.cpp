@@ -97,12 +97,24 @@ Dataset detailRows(const ReportRequest& asked) {
     return rows;
 }
 
-QString FindReturnValidation(const QString& sequence) {
-    return FormDM->MainConnection
-        ->value("select J.BusinessValidate from YB_JSXX J join XTD_ZB Z on Z.ID = J.DJID "
-                "where J.DJLX = 'XTD' and J.BusinessSequence = ? and Z.SH = 'T'",
-                {sequence})
-        .toString();
+void endTrade(const QString& sequence) {
+    Database& database = *FormDM->MainConnection;
+    const Dataset known = database.select(
+        "select J.DJID, J.BusinessValidate, coalesce(S.SH, R.SH, 'F') as SH, S.ID from YB_JSXX J"
+        " left join XSD_ZB S on J.DJLX = 'XSD' and S.ID = J.DJID"
+        " left join XTD_ZB R on J.DJLX = 'XTD' and R.ID = J.DJID"
+        " where J.BusinessSequence = ? order by SH desc",
+        {sequence});
+    if (!known.isEmpty() && known.at(0).text("SH") == "T")
+        return InsuranceConfirmTrade({sequence, known.at(0).text("BusinessValidate")});
+    if (!known.isEmpty() && !known.at(0).isEmpty("ID"))
+        throw Failure("属于还没有落单的单据[" + known.at(0).text("DJID") + "]，请先落单！");
+    // A sale may count on a settlement without knowing its trade: the answer was lost.
+    const QString unsure =
+        database.value("select DJID from YB_JSXX where DJLX = 'XSD' and SettlementNumber = ''").toString();
+    if (known.isEmpty() && !unsure.isEmpty())
+        throw Failure("可能属于单据[" + unsure + "]，请与医保中心核对！");
+    InsuranceCancelTrade(sequence);
 }
 
 } // namespace
@@ -124,6 +136,31 @@ ReportDefinition insuranceDetail() {
             .rows = detailRows};
 }
 
+bool findSettlement(const RowView& sale, const Row& settlement) {
+    const QString person = settlement.text("PersonCode");
+    const auto [from, to] =
+        periodTexts({sale.date("RQ"), std::max(sale.date("RQ"), FormDM->BusinessDate)}, false);
+    const Dataset settled = readList(QueryDetailToFile(from, to, person), detailColumns);
+    for (int i = settled.count() - 1; i >= 0; --i) {
+        const RowView line = settled.at(i);
+        const QString visit = line.text("JZBH");
+        if (visit.isEmpty() || line.text("GRBH") != person ||
+            snapped(line.number("ZFY") - sale.number("ZHJ")) != 0 ||
+            FormDM->MainConnection
+                ->value("select 1 from YB_JSXX where DJLX = 'XSD' and VisitNumber = ?", {visit})
+                .isValid())
+            continue;
+        settlement.set("VisitNumber", visit);
+        settlement.set("JBTC", line.value("JBYLZF"));
+        settlement.set("DETC", line.value("DEYLZF"));
+        settlement.set("TCZF", line.number("JBYLZF") + line.number("DEYLZF"));
+        settlement.set("GRZF", line.value("GRZHZF"));
+        settlement.set("ZFZF", line.value("GRXJZF"));
+        return true;
+    }
+    return false;
+}
+
 Dataset uncertainTrades() {
     Dataset rows({text("BusinessSequence", "交易流水号"), text("SettlementNumber", "结算编号")});
     for (const UncertainTrade& trade : GetUncertainTrades()) {
@@ -138,11 +175,9 @@ QStringList settleUncertainTrades(const Dataset& trades) {
     InsuranceAvailable();
     QStringList refused;
     for (int i = trades.count() - 1; i >= 0; --i) {
-        const QString sequence = trades.at(i).text("BusinessSequence"),
-                      validation = FindReturnValidation(sequence);
+        const QString sequence = trades.at(i).text("BusinessSequence");
         try {
-            validation.isEmpty() ? InsuranceCancelTrade(sequence)
-                                 : InsuranceConfirmTrade({sequence, validation});
+            endTrade(sequence);
         } catch (const Failure& failure) {
             refused << sequence + "：" + failure.text();
         }

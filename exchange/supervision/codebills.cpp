@@ -1,5 +1,6 @@
 #include "exchange/supervision/codebills.h"
 
+#include "core/data/doubt.h"
 #include "core/excel/excelwriter.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
@@ -182,6 +183,15 @@ QByteArray dropFileOf(const CodeBill& bill, const StoredBill& stored) {
     return ("<?xml version=\"1.0\" encoding=\"" + bill.encoding + "\"?>\n" + text.trimmed() + "\n").toUtf8();
 }
 
+// 1 once uploaded, 2 when nobody knows. One by one: the document may have got others meanwhile.
+void setUploadState(const CodeBill& bill, const Dataset& codes, int state) {
+    database().write([&](Transaction&) {
+        for (int i = 0; i < codes.count(); ++i)
+            database().execute("update JG_JGDTB set Upload = ? where DJLX = ? and DJID = ? and CODE = ?",
+                               {state, bill.kind, codes.at(i).text("DJID"), codes.at(i).text("CODE")});
+    });
+}
+
 } // namespace
 
 Dataset billsToUpload(const Period& period, const QString& department, const QString& kind) {
@@ -197,10 +207,12 @@ Dataset billsToUpload(const Period& period, const QString& department, const QSt
         const bool isTransfer = bill.document == "DBD";
         selects
             << QString(
-                   "select Z.SH, Z.RQ, '%1' as DJLX, '%2' as DJMC, Z.ID as DJID, %3 as BMMC, %4 as DWMC, "
+                   "select case when exists (select 1 from JG_JGDTB J where J.DJLX = '%1' and J.DJID = Z.ID "
+                   "and J.Upload = 2) then 'F' else 'T' end as SH, Z.RQ, '%1' as DJLX, '%2' as DJMC, Z.ID as "
+                   "DJID, %3 as BMMC, %4 as DWMC, "
                    "Z.ZDR, "
                    "Z.SHR, Z.BZ from %5_ZB Z where Z.SH = 'T' and %6 and exists (select 1 from JG_JGDTB J "
-                   "where J.DJLX = '%1' and J.DJID = Z.ID and coalesce(J.Upload, 0) = 0)")
+                   "where J.DJLX = '%1' and J.DJID = Z.ID and coalesce(J.Upload, 0) <> 1)")
                    .arg(bill.kind, bill.caption, isTransfer ? "Z.DCBMMC" : "Z.BMMC",
                         bill.uploads ? "Z.DWMC" : "''", bill.document, where.sql);
         values << where.values;
@@ -213,16 +225,22 @@ void UploadBillJson(const CodeBill& bill, const QString& number, const QString& 
     const StoredBill stored(bill, number);
     Dataset sent = stored.codes;
     sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9; });
-    if (!sent.isEmpty())
-        if (const BridgeReply reply = BridgeUpload(baseUrl, uploadOf(bill, stored, sent));
-            !UploadAccepted(reply.code))
-            throw BillRefusal(reply.message.toString());
-    // One by one: the document may have got others meanwhile.
-    database().write([&](Transaction&) {
-        for (int i = 0; i < stored.codes.count(); ++i)
-            database().execute("update JG_JGDTB set Upload = 1 where DJLX = ? and DJID = ? and CODE = ?",
-                               {bill.kind, number, stored.codes.at(i).text("CODE")});
-    });
+    if (!sent.isEmpty()) {
+        try {
+            const BridgeReply reply = BridgeUpload(baseUrl, uploadOf(bill, stored, sent));
+            if (!UploadAccepted(reply.code))
+                throw BillRefusal(reply.message.toString());
+        } catch (const BridgeAnswerLost&) {
+            setUploadState(bill, stored.codes, 2);
+            throw LostAnswer(bill.caption + "[" + number +
+                             "]可能已经上传，但没有收到应答。\n请在平台上核对，再重新上传或标记为已上传！");
+        }
+    }
+    setUploadState(bill, stored.codes, 1);
+}
+
+void markUploaded(const CodeBill& bill, const QString& number) {
+    setUploadState(bill, StoredBill(bill, number).codes, 1);
 }
 
 void WriteBillXml(const CodeBill& bill, const QString& number, const QString& folder) {

@@ -23,14 +23,15 @@ struct CodeBill {
 const QList<CodeBill>& codeBills();
 const CodeBill* codeBill(const QString& kind);
 
-// The audited ones with codes that aren't uploaded yet, all ticked in SH. "" is any kind, "%" any department
-// of the user's.
+// The audited ones with codes that aren't uploaded yet. Those are ticked in SH, but for the ones whose upload
+// was never answered. "" is any kind, "%" any department of the user's.
 Dataset billsToUpload(const Period& period, const QString& department, const QString& kind);
 
 // Why one document wasn't handed over; the others go on.
 struct BillRefusal : Failure {
     using Failure::Failure;
 };
+void markUploaded(const CodeBill& bill, const QString& number);
 // Marks its codes once the bridge has accepted them. One that is no longer audited is passed over.
 void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl);
 void WriteBillXml(const CodeBill& bill, const QString& number, const QString& folder);

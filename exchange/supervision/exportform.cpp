@@ -60,6 +60,7 @@ CommandBar* TFormGSP_Export::makeCommands() {
     });
     upload_ = commands->add("btAutoUpload", "cloud-upload", "自动上传[&A]", [this] { upload(); });
     commands->add("btHandUpload", "document-send", "手动上传[&H]", [this] { writeDropFiles(); });
+    commands->add("btMark", "dialog-ok-apply", "标记为已上传[&M]", [this] { markBills(); });
     commands->add("btExport", "document-export", "导出[&O]", [this] { exportBills(); });
     commands
         ->add("btDelete", "edit-delete", "删除三个月前已上传监管码[&D]",
@@ -207,6 +208,17 @@ void TFormGSP_Export::upload() {
     search();
     if (reachedEnd)
         MsgBox(this, "上传完成！", "提示：", QMessageBox::Information);
+}
+
+// The platform has them already, though its answer came too late or never.
+void TFormGSP_Export::markBills() {
+    requireBills();
+    if (!Confirm(this, "选中的单据以后不再上传，您确信平台已经有这些单据吗？"))
+        return;
+    for (int i = 0; i < bills_.count(); ++i)
+        if (const RowView row = bills_.at(i); row.flag("SH"))
+            markUploaded(*codeBill(row.text("DJLX")), row.text("DJID"));
+    search();
 }
 
 void TFormGSP_Export::writeDropFiles() {

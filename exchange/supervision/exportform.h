@@ -29,6 +29,7 @@ private:
     // What is refused of one document goes into the list of errors. False when the user stopped it.
     bool forEachBill(const QString& doing, const std::function<void(const CodeBill&, const RowView&)>& work);
     void upload();
+    void markBills();
     void writeDropFiles();
     void exportBills();
     void createClient();

@@ -134,7 +134,10 @@ private:
         if (queue_.hasBarCodes())
             addCommand("tbGenerate", "view-barcode", "生成[&G]", {}, [this] { generate(); });
         addCommand("tbPrint", "document-print", "打印[&P]", {}, [this] {
-            if (save(true) && printReport(this, GetDocumentPrintFormat(kind_.code), report()))
+            const double count = queue_.rows.sum("SL");
+            if (save(true) &&
+                (count < 300 || Confirm(this, QString("一共%1张，您确信要打印吗？").arg(count))) &&
+                printReport(this, GetDocumentPrintFormat(kind_.code), report()))
                 inform(this, "打印完成！");
         });
         addCommand("tbPrintFormat", "configure", queue_.hasBarCodes() ? "格式[&M]" : "格式[&G]", {},

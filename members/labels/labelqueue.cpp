@@ -9,6 +9,12 @@ namespace {
 
 constexpr int mostLabels = 100000;
 
+// Loose herbs: the stock counts grams, and the jar has one label.
+bool isWeighed(const RowView& drug) {
+    static const QStringList weights = {"克", "千克", "公斤", "斤", "两", "钱", "g", "kg"};
+    return weights.contains(drug.text("JLDW").trimmed(), Qt::CaseInsensitive);
+}
+
 // "" or the refusal.
 QString writeBarCode(Database& database, const RowView& row, const QString& barCode) {
     const QString drug = row.text("YPBM");
@@ -57,7 +63,7 @@ void LabelQueue::describe(const Row& row, const QString& drug) const {
     if (found.isEmpty())
         throw Failure("无符合条件的药品！");
     row.copyFrom(found.at(0));
-    if (hasBarCodes())
+    if (hasBarCodes() && !isWeighed(row))
         row.set("SL",
                 std::max(1, int(FormDM->MainConnection
                                     ->value("select sum(KYSL) from KC_KCDTB where BMBM = ? and YPBM = ?",
@@ -70,7 +76,7 @@ void LabelQueue::add(const Dataset& found) {
     for (int i = 0; i < found.count(); ++i) {
         const Row row = longer.append();
         row.copyFrom(found.at(i));
-        row.set("SL", found.at(i).integer("SL"));
+        row.set("SL", isWeighed(found.at(i)) ? 1 : std::max(0, found.at(i).integer("SL")));
         row.set("XH", longer.count());
     }
     rows = longer;

@@ -275,7 +275,13 @@ private:
             numbers << recipients_->item(i)->text();
         useGateway(this, [&](const SmsGateway& gateway) {
             gateway.send(numbers, text(), later_->isChecked() ? time_->text() : QString(),
-                         [this](const QString& outcome) { inform(this, outcome); });
+                         [this](const QString& outcome, int accepted) {
+                             // Pressed again after a break, the others get theirs.
+                             while (accepted-- > 0)
+                                 delete recipients_->takeItem(0);
+                             countRecipients();
+                             inform(this, outcome);
+                         });
         });
     }
 

@@ -91,7 +91,7 @@ QStringList SmsGateway::CallSMSGateway(const char* path, const Fields& fields, c
 }
 
 void SmsGateway::send(const QStringList& numbers, const QString& text, const QString& time,
-                      const std::function<void(const QString&)>& tell) const {
+                      const std::function<void(const QString&, int)>& tell) const {
     Fields fields{{kind_.content, text}};
     if (!time.isEmpty())
         fields.append({"sendtime", time});
@@ -102,8 +102,9 @@ void SmsGateway::send(const QStringList& numbers, const QString& text, const QSt
         const QStringList reply =
             CallSMSGateway(kind_.sendPath, fields, QByteArray("&") + kind_.numbers + '=' + batch.join(','));
         if (reply[0] != kind_.accepted)
-            return tell("不好意思，" + (kind_.isCoded ? reasonOf(reply[0]) : reply.value(1)));
-        tell(QString("恭喜你第%1次成功发送%2条短信！").arg(done / kind_.batch + 1).arg(batch.size()));
+            return tell("不好意思，" + (kind_.isCoded ? reasonOf(reply[0]) : reply.value(1)), 0);
+        tell(QString("恭喜你第%1次成功发送%2条短信！").arg(done / kind_.batch + 1).arg(batch.size()),
+             int(batch.size()));
     }
 }
 

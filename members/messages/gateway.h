@@ -11,9 +11,10 @@ public:
     explicit SmsGateway(std::chrono::milliseconds timeout = std::chrono::seconds(10));
     bool hasAccount() const { return !id_.isEmpty(); }
 
-    // Tells how each batch went; one that is refused is the last. Without a time the messages go at once.
+    // Tells how each batch went, and how many numbers it took; one that is refused takes none and is the
+    // last. Without a time the messages go at once.
     void send(const QStringList& numbers, const QString& text, const QString& time,
-              const std::function<void(const QString&)>& tell) const;
+              const std::function<void(const QString& outcome, int accepted)>& tell) const;
     QString sentCount() const;
     QString balance() const;
     QString changePassword(const QString& password) const;

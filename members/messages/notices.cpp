@@ -1,5 +1,6 @@
 #include "members/messages/notices.h"
 
+#include "core/data/rest.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
@@ -43,7 +44,7 @@ void send(QWidget* owner, const Notice& notice, const RowView& document,
           const std::function<Variables(const RowView& member)>& variables) {
     if (notice.way <= 0 || notice.text.isEmpty())
         return;
-    attempt(owner, "提交数据失败！", [&] {
+    attempt(owner, "短信没有发出！", [&] {
         const Dataset found = keyedRows(*FormDM->MainConnection, "BM_WLDW", {{document.value("DWBM")}});
         const QString mobile =
             found.isEmpty() || found.at(0).integer("DWLX") != 3 ? QString() : found.at(0).text("SJ");
@@ -53,12 +54,19 @@ void send(QWidget* owner, const Notice& notice, const RowView& document,
         QString text = notice.text;
         for (const auto& [name, value] : variables(found.at(0)))
             text.replace("[" + name + "]", value);
-        useGateway(
-            owner,
-            [&](const SmsGateway& gateway) {
-                gateway.send({mobile}, text, {}, [owner](const QString& outcome) { inform(owner, outcome); });
-            },
-            patience);
+        if (!SmsGateway().hasAccount())
+            ShowSMSSettings(owner);
+        const SmsGateway gateway(patience);
+        if (!gateway.hasAccount())
+            return;
+        static Rests<> service;
+        try {
+            service.ask([&] {
+                gateway.send({mobile}, text, {},
+                             [owner](const QString& outcome, int) { inform(owner, outcome); });
+            });
+        } catch (const Resting&) { // he knows
+        }
     });
 }
 
@@ -82,10 +90,9 @@ void SendConsumeNotice(QWidget* owner, const RowView& sale, const QString& card)
     });
 }
 
-void useGateway(QWidget* owner, const std::function<void(const SmsGateway&)>& use,
-                std::chrono::seconds timeout) {
+void useGateway(QWidget* owner, const std::function<void(const SmsGateway&)>& use) {
     if (!SmsGateway().hasAccount())
         ShowSMSSettings(owner);
-    if (const SmsGateway gateway(timeout); gateway.hasAccount())
+    if (const SmsGateway gateway; gateway.hasAccount())
         attempt(owner, "提交数据失败！", [&] { use(gateway); });
 }

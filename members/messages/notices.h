@@ -10,6 +10,5 @@ void SendTopUpNotice(QWidget* owner, const RowView& topUp);
 void SendConsumeNotice(QWidget* owner, const RowView& sale, const QString& card);
 
 // Asks for the account first when there is none, and tells a request that fails.
-void useGateway(QWidget* owner, const std::function<void(const SmsGateway&)>& use,
-                std::chrono::seconds timeout = std::chrono::seconds(10));
+void useGateway(QWidget* owner, const std::function<void(const SmsGateway&)>& use);
 void ShowSMSSettings(QWidget* owner); // TFormSendSMS_Option

@@ -79,6 +79,9 @@ void TFormCG_DHD::addWholesalerCommands() {
 }
 
 void TFormCG_DHD::send() {
+    const QString again = UpstreamHasOrder(order().number());
+    if (!again.isEmpty() && !Confirm(this, again))
+        return;
     QString leftOut;
     const bool isSent = attempt(this, "提交失败！", [&] {
         const WaitCursor wait;

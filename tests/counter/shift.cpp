@@ -5,6 +5,7 @@
 #include "core/ui/messages.h"
 #include "counter/checkout.h"
 #include "counter/handoverform.h"
+#include "counter/heldsales.h"
 #include "counter/shiftlists.h"
 #include "reportframe/reportform.h"
 #include "sales/salepayment.h"
@@ -187,12 +188,11 @@ TEST_P(Shifts, HeldSalesGoWithAllThatIsTheirsUnlessTheyArePaid) {
     };
     const QString posted = sell(1), held = hold(), paid = hold(), insured = hold(), cutOff = hold(),
                   another = hold();
-    QDir(FormDM->DataFolder).mkpath("Ali_Wx_Pay");
-    writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayIn.xml",
-              "<WxPayIn><out_trade_no>" + cutOff.toUtf8() + "</out_trade_no></WxPayIn>");
+    run->execute("update XSD_ZB set QQLX = 6, QQJE = 2 where ID = ?", {cutOff});
     run->execute("update XSD_JS set LX = 6 where ID = ?", {paid});
     run->execute("insert into YB_JSXX (DJLX, DJID) values ('XSD', ?)", {insured});
     run->execute("update XSD_ZB set ZDR = '别人' where ID = ?", {another});
+    EXPECT_TRUE(unfinishedPayments().startsWith("有3张挂单的付款没有完成"));
     EXPECT_EQ(deleteHeldSales(), 3);
     for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS"}) {
         const Dataset left =

@@ -144,11 +144,20 @@ TEST_P(Counter, MoneyFromAPhoneIsFoundAgain) {
     enter("6901");
     const QString number = text("Edit_ID");
     press(Qt::Key_F10);
+    const QString method = run->value("select BM from BM_JSFS where LX = 6").toString();
+    const auto request = [&] {
+        run->execute("update XSD_ZB set QQLX = 6, QQJE = 10 where ID = ?", {number});
+        run->execute("delete from XSD_JS where ID = ?", {number});
+        run->execute("insert into XSD_JS (ID, XH, BM, LX) values (?, 1, ?, 6)", {number, method});
+    };
+    request();
+    form->showDocument(number);
+    EXPECT_TRUE(lastSaid().contains("请核对顾客是否已经付款")) << "on every till";
+    EXPECT_EQ(stored("WJS", number).toDouble(), 12);
+    request();
     QDir(FormDM->DataFolder).mkdir("Ali_Wx_Pay");
     writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayIn.xml",
               "<In><out_trade_no>" + number.toUtf8() + "</out_trade_no><total_fee>10</total_fee></In>");
-    form->showDocument(number);
-    EXPECT_TRUE(lastSaid().contains("请核对顾客是否已经付款"));
     writeFile(FormDM->DataFolder + "/Ali_Wx_Pay/WxPayOut.xml", "<Out><retCode>0</retCode></Out>");
     form->showDocument(number);
     EXPECT_EQ(lastSaid(), "");

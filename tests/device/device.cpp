@@ -2,6 +2,7 @@
 #include "core/device/port.h"
 #include "core/device/printer.h"
 #include "tests/support/refusal.h"
+#include "tests/support/standins.h"
 
 #include <QElapsedTimer>
 #include <QTemporaryDir>
@@ -17,11 +18,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-
-QByteArray contentOf(const QString& path) {
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 // A serial line with the test at its other end.
 struct SerialLine {
@@ -63,18 +59,29 @@ TEST(CashDrawer, OpensThroughAPortAndThroughTheSystemsPrinter) {
     // The system's print command, replaced by one that keeps what it gets.
     const QByteArray usualPath = qgetenv("PATH");
     qputenv("PATH", folder.path().toUtf8() + ':' + usualPath);
-    QFile command(folder.filePath("lp"));
-    ASSERT_TRUE(command.open(QIODevice::WriteOnly));
-    command.write(
-        "#!/bin/sh\ncd " + folder.path().toUtf8() +
-        "\necho \"$@\" > arguments\ncat > bytes\n[ \"$5\" != missing ] || { echo gone >&2; exit 1; }\n");
-    command.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    command.close();
-    OpenCashDrawer({"驱动", "", "01:chr(27)+'p'+chr(7)"});
+    const auto replace = [&](const QString& command, const QByteArray& script) {
+        writeFile(folder.filePath(command), "#!/bin/sh\ncd " + folder.path().toUtf8() + "\n" + script);
+        QFile::setPermissions(folder.filePath(command),
+                              QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    };
+    replace("lp",
+            "echo \"$@\" > arguments\ncat > bytes\n[ \"$5\" != missing ] || { echo gone >&2; exit 1; }\n");
+    replace("lpstat", "cat state\n");
+    writeFile(folder.filePath("state"), "no system default destination\n");
+    const CashDrawer drawer{"驱动", "", "01:chr(27)+'p'+chr(7)"};
+    EXPECT_EQ(refusalOf([&] { OpenCashDrawer(drawer); }), "没有默认打印机，请在操作系统中设置！");
+    writeFile(folder.filePath("state"), "system default destination: Office\n"
+                                        "printer Office is idle.  enabled since Sat\n"
+                                        "printer Empty disabled since Sat -\n\tout of paper\n"
+                                        "Full not accepting requests since Sat -\n\tRejecting Jobs\n");
+    OpenCashDrawer(drawer);
     EXPECT_EQ(contentOf(folder.filePath("bytes")), "\x1bp\7");
-    SendToPrinter("", "XP-58 小票", "abc");
+    EXPECT_EQ(contentOf(folder.filePath("arguments")), "-s -o raw -d Office\n");
+    OpenCashDrawer({"驱动", "", "01:chr(27)+'p'+chr(7)", "", "XP-58 小票"});
     EXPECT_EQ(contentOf(folder.filePath("arguments")), "-s -o raw -d XP-58 小票\n");
     EXPECT_TRUE(refusalOf([] { SendToPrinter("", "missing", "abc"); }).contains("gone"));
+    EXPECT_TRUE(refusalOf([] { SendToPrinter("", "Empty", "abc"); }).contains("out of paper"));
+    EXPECT_TRUE(refusalOf([] { SendToPrinter("", "Full", "abc"); }).contains("不接收任务"));
     qputenv("PATH", usualPath);
 }
 

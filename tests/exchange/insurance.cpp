@@ -1,4 +1,5 @@
 #include "exchange/insurance/insurance.h"
+#include "exchange/insurance/settlementlists.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
@@ -47,7 +48,12 @@ TEST_F(Insurance, ASaleIsSentAndItsSettlementRead) {
     InsuranceReadCard();
     Dataset settlements = Dataset::ofTable("YB_JSXX");
     const Row settlement = settlements.append();
-    InsuranceSettleSale(header, lines, settlement);
+    QString known;
+    InsuranceSettleSale(header, lines, settlement, [&] {
+        known = settlement.text("PersonName");
+        EXPECT_FALSE(calls().contains("\n48 ")) << "it is kept before anybody is asked";
+    });
+    EXPECT_EQ(known, "张三");
     EXPECT_EQ(settlement.number("GRZF"), 21);
     EXPECT_EQ(settlement.number("ZFZF"), 9);
     EXPECT_EQ(settlement.text("PersonName") + settlement.text("SettlementNumber"), "张三S1");
@@ -82,6 +88,22 @@ TEST_F(Insurance, TheCardFindsItsMember) {
     run.execute("insert into HY_CARD (CARD, KHBM) values ('800001', '3001')");
     member = InsuranceReadCard();
     EXPECT_EQ(member.code + "/" + member.cardNumber, "3001/800001");
+}
+
+TEST_F(Insurance, ASettlementWhoseAnswerIsLostIsFoundInTheListOfTheCentre) {
+    InsuranceReadCard();
+    header.set("RQ", FormDM->BusinessDate);
+    Dataset settlements = Dataset::ofTable("YB_JSXX");
+    const Row settlement = settlements.append();
+    answer("48.xml", "<output><akc190>V1</akc1");
+    EXPECT_TRUE(refusalOf([&] {
+                    InsuranceSettleSale(header, lines, settlement, [] {});
+                }).contains("请与医保中心核对"));
+    EXPECT_EQ(settlement.text("BusinessSequence"), "T1");
+    EXPECT_TRUE(findSettlement(header, settlement));
+    EXPECT_EQ(settlement.number("GRZF"), 21);
+    run.execute("insert into YB_JSXX (DJLX, DJID, VisitNumber) values ('XSD', '1', 'V1')");
+    EXPECT_FALSE(findSettlement(header, settlement)) << "it is another sale's";
 }
 
 TEST_F(Insurance, ADamagedReplyChangesNothing) {

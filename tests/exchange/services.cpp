@@ -219,6 +219,12 @@ TEST_P(Services, InsuranceListsAreReadAndUncertainTradesSettled) {
     const Dataset trades = uncertainTrades();
     EXPECT_TRUE(settleUncertainTrades(trades).isEmpty());
     EXPECT_TRUE(contentOf(FormDM->DataFolder + "/calls.txt").endsWith("cancel T2\nconfirm T1 V1\n"));
+    // Settlements of sales, one posted and one on hold: the pharmacy doesn't lose their money.
+    run->execute("update YB_JSXX set DJLX = 'XSD'");
+    run->execute("insert into XSD_ZB (ID, SH) values ('1', 'T'), ('2', 'F')");
+    EXPECT_TRUE(settleUncertainTrades(trades).join('\n').contains("还没有落单的单据[2]"));
+    EXPECT_TRUE(
+        contentOf(FormDM->DataFolder + "/calls.txt").endsWith("cancel T2\nconfirm T1 V1\nconfirm T1 V1\n"));
     writeFile(FormDM->DataFolder + "/refusal.txt", "no");
     EXPECT_EQ(settleUncertainTrades(trades).size(), 2) << "one refusal doesn't stop the others";
 }

@@ -21,7 +21,7 @@ protected:
     QStringList send(int count) {
         QStringList told;
         SmsGateway(std::chrono::milliseconds(count > 1 ? 10000 : 300))
-            .send(QStringList(count, "139&1"), "你好 a+b", {}, [&](const QString& text) { told << text; });
+            .send(QStringList(count, "139&1"), "你好 a+b", {}, [&](const QString& text, int) { told << text; });
         return told;
     }
     QString kept() { return contentOf(server.folder().filePath("sms.txt")); }

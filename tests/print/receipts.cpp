@@ -38,9 +38,33 @@ TEST_F(Receipts, FieldsKeepTheirColumns) {
 
     const Receipt receipt = receiptOf(layout, report);
     EXPECT_EQ(receipt.port, "COM3");
-    EXPECT_EQ(receipt.lines, QStringList({"    康民    |", "五个汉字|  10.00", "  12.50", "A药 p   |  10.00",
-                                          "  12.50", "2"}))
-        << "texts are cut to their columns, numbers never";
+    EXPECT_EQ(receipt.lines, QStringList({"    康民    |", "五个汉字长", "        |  10.00", "12.50",
+                                          "A药 p   |  10.00", "12.50", "2"}))
+        << "what is longer goes on in the next line";
+}
+
+TEST_F(Receipts, NothingIsCutAndNoNumberRunsIntoTheNext) {
+    Report report = sampleReport("XSD_POS");
+    const Row line = report.lines.at(0);
+    while (report.lines.count() > 1)
+        report.lines.remove(report.lines.at(1));
+    const auto printed = [&](const QString& batch, double quantity, double amount) {
+        line.set("SCPH", batch);
+        line.set("SL", quantity);
+        line.set("HJ", amount);
+        return receiptOf("[Data]\nCount=1\nD1={{SCPH:<10}}{{SL:>8}}{{HJ:>8}}\n", report).lines;
+    };
+    EXPECT_EQ(printed("A20401", 2, 5), QStringList{"A20401        2.00    5.00"});
+    EXPECT_EQ(printed("20261225A00123", 2, 5), QStringList({"20261225A00123", "              2.00    5.00"}));
+    EXPECT_EQ(printed("A20401", 2, 10067.99),
+              QStringList({"A20401        2.00", "                  10067.99"}));
+    EXPECT_EQ(printed("A20401", 2, 1234567.5),
+              QStringList({"A20401        2.00", "                1234567.50"}));
+}
+
+TEST_F(Receipts, CharactersThatThePrinterHasNotBecomeTheNearestOnes) {
+    const Receipt receipt{{}, {}, {"维生素® 100µg ½"}};
+    EXPECT_EQ(receipt.bytes(), "\x1b@\xce\xac\xc9\xfa\xcb\xd8 100\xa6\xccg 1/2\r\n");
 }
 
 TEST_F(Receipts, ThePrinterGetsGbkAsOftenAsAsked) {
@@ -58,9 +82,9 @@ TEST_F(Receipts, ThePrinterGetsGbkAsOftenAsAsked) {
 // The layouts that the program brings: no line is wider than the paper.
 TEST_F(Receipts, TheProgramsOwnLayoutsFitThePaper) {
     run.execute("update GG_XTBL set DWMC='康民大药房', DZ='人民路18号', DH='0571-88886666'");
-    for (const char* code : {"XSD_POS", "XTD_POS", "JBD"}) {
+    for (const char* code : {"XSD_POS", "XTD_POS", "JBD", "CZD", "DFD"}) {
         const PrintFormats formats("DJ", code);
-        for (const QString& name : formats.names()) {
+        for (const QString& name : formats.names().filter(".mbf")) {
             const int width = name.contains("80") ? 48 : 32;
             for (const QString& line : receiptOf(formats.text(name), sampleReport(code)).lines) {
                 int columns = 0;

@@ -1,3 +1,4 @@
+#include "core/data/doubt.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -106,26 +107,42 @@ struct Payment : DocumentTest {
         sale->head().set("ZJE", due);
     }
     SalePayment payment() {
-        return SalePayment(*sale, {.payByPhone =
-                                       [this](int kind, Dataset& lines, const std::function<void()>& save) {
-                                           save();
-                                           stored << storedLines();
-                                           if (!refusal.isEmpty())
-                                               throw Failure(refusal);
-                                           const double open = sale->head().number("YJS") - lines.sum("SK");
-                                           lines.find({{"LX", kind}}).set("SK", open);
-                                           save();
-                                           return true;
-                                       },
-                                   .settleInsurance =
-                                       [this](const Row& answer) {
-                                           stored << storedLines();
-                                           answer.set("SettlementNumber", "J1");
-                                           answer.set("TCZF", 50);
-                                           answer.set("GRZF", 20);
-                                           answer.set("ZFZF", 30);
-                                           return true;
-                                       }});
+        PaymentServices services;
+        services.payByPhone = [this](int, double, const PaymentServices::Keep& keep) {
+            keep(PaymentServices::Open);
+            stored << storedRequest();
+            if (isLost)
+                throw LostAnswer("?");
+            keep(refusal.isEmpty() ? PaymentServices::Paid : PaymentServices::Refused);
+            if (!refusal.isEmpty())
+                throw Failure(refusal);
+            return true;
+        };
+        services.settleInsurance = [this](const Row& answer, const std::function<void()>& keep) {
+            answer.set("PersonCode", "P1");
+            keep();
+            stored << storedRequest();
+            if (isLost)
+                throw LostAnswer("?");
+            if (!refusal.isEmpty())
+                throw Failure(refusal);
+            answer.set("SettlementNumber", "J1");
+            settled(answer);
+        };
+        services.findSettlement = [this](const Row& answer) {
+            settled(answer);
+            return isSettled;
+        };
+        return SalePayment(*sale, services);
+    }
+    static void settled(const Row& answer) {
+        answer.set("TCZF", 50);
+        answer.set("GRZF", 20);
+        answer.set("ZFZF", 30);
+    }
+    // As every other till sees it.
+    QString storedRequest() {
+        return run->value("select coalesce(QQJE, 0) from XSD_ZB where ID = ?", {sale->number()}).toString();
     }
     QString paid() const { return shown(sale->settlement); }
     QString storedLines() const {
@@ -156,8 +173,9 @@ struct Payment : DocumentTest {
     }
 
     std::optional<Sale> sale;
-    QStringList stored; // the lines when somebody else was about to take money
+    QStringList stored; // the requests when somebody else was about to take money
     QString refusal;
+    bool isLost = false, isSettled = false;
 };
 INSTANTIATE_ON_BOTH(Payment);
 
@@ -266,7 +284,8 @@ TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     EXPECT_EQ(refusalOf([&] { payment.payByPhone(WeChatPay); }), "余额不足");
     refusal.clear();
     EXPECT_TRUE(payment.payByPhone(Alipay));
-    EXPECT_EQ(stored, QStringList({"", ""})) << "typed amounts may still change";
+    EXPECT_EQ(stored, QStringList({"70", "70"}));
+    EXPECT_EQ(storedRequest(), "0");
     EXPECT_EQ(storedLines(), "1 支付宝支付 70");
     EXPECT_EQ(run->value("select WJS from XSD_ZB where ID = ?", {sale->number()}).toDouble(), 30);
     payment.reset();
@@ -287,8 +306,8 @@ TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
 
 TEST_P(Payment, TheInsuranceSettlesOnce) {
     SalePayment payment = this->payment();
-    EXPECT_TRUE(payment.settleInsurance());
-    EXPECT_EQ(stored, QStringList("")) << "under its final number";
+    payment.settleInsurance();
+    EXPECT_EQ(stored, QStringList("100"));
     EXPECT_EQ(storedLines(), "1 医保卡 70");
     EXPECT_EQ(payment.open(), 0) << "the cash line has the person's own share";
     sale->open(sale->number());
@@ -296,6 +315,43 @@ TEST_P(Payment, TheInsuranceSettlesOnce) {
     EXPECT_EQ(refusalOf([&] { later.settleInsurance(); }), "已支付成功，不能重复支付！");
     EXPECT_NE(type(later, PaidBy::InsuranceCard, 1), "");
     EXPECT_EQ(later.open(), 30);
+}
+
+// The answer is lost; another till takes the sale up.
+TEST_P(Payment, NobodyPaysTwiceForARequestWithoutAnAnswer) {
+    using namespace PaidBy;
+    for (const Kind kind : {WeChatPay, InsuranceCard})
+        for (const bool hasPaid : {true, false}) {
+            begin();
+            isLost = true;
+            SalePayment first = payment();
+            const auto ask = [&](SalePayment& payment) {
+                return refusalOf(
+                    [&] { kind == WeChatPay ? void(payment.payByPhone(kind)) : payment.settleInsurance(); });
+            };
+            EXPECT_EQ(ask(first), "?");
+            isLost = false;
+
+            sale->open(sale->number());
+            SalePayment later = payment();
+            EXPECT_TRUE(later.openRequest().contains("100元"));
+            for (const QString& refusal : {ask(later), refusalOf([&] { later.finish(); }),
+                                           refusalOf([&] { later.payByPhone(Alipay); })})
+                EXPECT_TRUE(refusal.contains("请先核对顾客是否已经付款")) << refusal.toStdString();
+            EXPECT_TRUE(refusalOf([&] { sale->remove(); }).contains("不能删除"));
+
+            if (kind == InsuranceCard && hasPaid) {
+                isSettled = false;
+                EXPECT_TRUE(refusalOf([&] { later.answerRequest(true); }).contains("请与医保中心核对"));
+                isSettled = true;
+            }
+            later.answerRequest(hasPaid);
+            EXPECT_EQ(later.openRequest(), "");
+            EXPECT_EQ(later.received(), !hasPaid ? 0 : kind == WeChatPay ? 100 : 70);
+            if (hasPaid)
+                EXPECT_TRUE(sale->settlement.at(0).text("PH").contains(FormDM->UserName));
+            EXPECT_EQ(ask(later), hasPaid ? "已支付成功，不能重复支付！" : "");
+        }
 }
 
 // Keys go to whatever has the focus.
