@@ -178,14 +178,13 @@ void TFormXS_XSD_POS::finishSale() {
 bool TFormXS_XSD_POS::takePayment() {
     say("总计", sale().head().number("YJS"));
     SalePayment payment(sale(), paymentServices());
-    if (!AssignSalePayment(this, payment,
-                           [this](double received) {
-                               // The total stays until he has given something.
-                               if (received == 0)
-                                   showCustomer(CustomerDisplay::Total, sale().head().number("YJS"));
-                               else
-                                   showCustomer(CustomerDisplay::Received, received);
-                           }))
+    if (!AssignSalePayment(this, payment, [this](double received) {
+            // The total stays until he has given something.
+            if (received == 0)
+                showCustomer(CustomerDisplay::Total, sale().head().number("YJS"));
+            else
+                showCustomer(CustomerDisplay::Received, received);
+        }))
         return false;
     const RowView header = sale().head();
     showCustomer(CustomerDisplay::Change, header.number("ZL"));
@@ -229,19 +228,22 @@ void TFormXS_XSD_POS::afterPosting() {
     const RowView header = sale().head();
     showLastSale(header);
     QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
-    const auto use = [this](Rests<>& device, const std::function<void()>& step) {
-        return attempt(this, &device == &drawer_ ? "弹出钱箱失败！" : "打印失败！", [&] {
-            try {
-                device.ask(step);
-            } catch (const Resting&) { // the cashier knows
-            }
-        });
+    // Answers why the device failed, "" also while it rests: the cashier knows.
+    const auto use = [](Rests<>& device, const std::function<void()>& step) -> QString {
+        try {
+            device.ask(step);
+        } catch (const Resting&) {
+        } catch (const Failure& failure) {
+            return failure.text();
+        }
+        return {};
     };
-    if (ini.flag("POS", "QX", false))
-        use(drawer_, [] { OpenCashDrawer(); });
-    if (ini.flag("POS", "DY", false))
-        while (!use(printer_, [this] { printNow(); }) && Confirm(this, "小票没有打印，要再次打印吗？"))
-            printer_ = {};
+    QString reason;
+    if (ini.flag("POS", "QX", false) && !(reason = use(drawer_, [] { OpenCashDrawer(); })).isEmpty())
+        MsgBoxReason(this, "弹出钱箱失败！", reason);
+    while (ini.flag("POS", "DY", false) && !(reason = use(printer_, [this] { printNow(); })).isEmpty() &&
+           Confirm(this, "打印失败！原因：" + reason + "\n\n要再次打印吗？"))
+        printer_ = {};
     SendConsumeNotice(this, header, sale().memberCard);
     showCustomer(CustomerDisplay::Clear, 0);
     shownDue_ = 0;

@@ -11,6 +11,7 @@
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QPrinterInfo>
 #include <QScreen>
 #include <QScrollBar>
 #include <QToolBar>
@@ -18,8 +19,19 @@
 #include <QWheelEvent>
 
 namespace {
+
 constexpr int space = 14; // around the pages
+
+// The dialog gives the printer's usual paper to pages of a size that it doesn't know, whether or not its user
+// has looked at the properties.
+bool hasChosenPaper(const QPrintDialog& dialog, const QPrinter& printer) {
+    const bool sawProperties = std::ranges::any_of(dialog.findChildren<QDialog*>(), [](const QDialog* child) {
+        return child->result() == QDialog::Accepted;
+    });
+    return sawProperties && printer.pageLayout().pageSize() != QPrinterInfo(printer).defaultPageSize();
 }
+
+} // namespace
 
 PagesView::PagesView(QWidget* parent) : QAbstractScrollArea(parent) {
     viewport()->setBackgroundRole(QPalette::Dark);
@@ -164,13 +176,11 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
             printer.setPrinterName(usual);
         printer.setPageLayout(pages.layout());
         printer.setCopyCount(copies);
-        const QPageSize offered = printer.pageLayout().pageSize();
         QPrintDialog choice(&printer, &dialog);
         choice.setMinMax(1, pages.count());
         if (choice.exec() != QDialog::Accepted)
             return;
-        const bool isOther = printer.pageLayout().pageSize() != offered;
-        printPages(pages, printer, isOther ? PaperOf::Printer : PaperOf::Pages);
+        printPages(pages, printer, hasChosenPaper(choice, printer) ? PaperOf::Printer : PaperOf::Pages);
         if (printer.outputFileName().isEmpty())
             rememberPrinter(pages, printer.printerName());
     });
