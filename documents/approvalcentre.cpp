@@ -16,14 +16,14 @@ QString waitingIn(const WindowEntry& entry) {
     if (!documentRefusal(table.name, "See").isEmpty())
         return {};
     const bool isTransfer = table.column(u"DCBMBM"); // its partner is the department that gets the goods
-    const QString amount = entry.review.atCost && FormDM->HideCost() ? "nullif(ZJE, ZJE)"
-                           : table.column(u"ZHJ")                    ? "ZHJ"
-                                                                     : "ZJE";
+    const auto shown = [&](const QString& name) {
+        return maySee(*table.column(name)) ? name : QString("nullif(%1, %1)").arg(name);
+    };
     return QString(
                "select '%1' as WINDOWKEY, '%2' as LX, ID, RQ, %3 as DWMC, %4 as BMMC, JBRMC, ZSL, %5 as ZHJ, "
                "ZDR, BZ from %6 where SH = 'F'")
-               .arg(entry.key, table.title.chopped(2), isTransfer ? "DRBMMC" : "DWMC",
-                    isTransfer ? "DCBMMC" : "BMMC", amount, table.name) +
+               .arg(entry.key, table.title.chopped(2), isTransfer ? "DRBMMC" : shown("DWMC"),
+                    isTransfer ? "DCBMMC" : "BMMC", shown(table.column(u"ZHJ") ? "ZHJ" : "ZJE"), table.name) +
            DeptRightCondition(isTransfer ? "DCBMBM" : "BMBM", " and ");
 }
 
@@ -52,16 +52,17 @@ ApprovalCentre::ApprovalCentre(QWidget* parent) : QWidget(parent) {
     commands->add("tbReview", "document-edit", "审批[&O]", [this] { review(); });
     commands->add("tbRefresh", "view-refresh", "刷新[&H]", [this] { refresh(); });
     commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
-    grid_ = new DataGrid(&waiting_, {{.field = "LX", .caption = "单据类型", .width = 110},
-                                     {.field = "ID", .caption = "单据编号", .width = 140},
-                                     {.field = "RQ", .caption = "单据日期", .width = 100},
-                                     {.field = "BMMC", .caption = "部门", .width = 140},
-                                     {.field = "DWMC", .caption = "往来单位/调入部门", .width = 220},
-                                     {.field = "JBRMC", .caption = "经办人", .width = 80},
-                                     {.field = "ZSL", .caption = "总数量", .width = 80},
-                                     {.field = "ZHJ", .caption = "总合计", .width = 90},
-                                     {.field = "ZDR", .caption = "制单人", .width = 80},
-                                     {.field = "BZ", .caption = "备注", .width = 200}});
+    grid_ = new DataGrid(&waiting_,
+                         {{.field = "LX", .caption = "单据类型", .width = 110},
+                          {.field = "ID", .caption = "单据编号", .width = 140},
+                          {.field = "RQ", .caption = "单据日期", .width = 100},
+                          {.field = "BMMC", .caption = "部门", .width = 140},
+                          {.field = "DWMC", .caption = "往来单位/调入部门", .width = 220, .right = "*"},
+                          {.field = "JBRMC", .caption = "经办人", .width = 80},
+                          {.field = "ZSL", .caption = "总数量", .width = 80},
+                          {.field = "ZHJ", .caption = "总合计", .width = 90, .right = "*"},
+                          {.field = "ZDR", .caption = "制单人", .width = 80},
+                          {.field = "BZ", .caption = "备注", .width = 200}});
     grid_->setObjectName("DBGridEh1");
     grid_->setFooter("LX", {});
     grid_->activated = [this](Row, const QString&) { review(); };

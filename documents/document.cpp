@@ -52,9 +52,20 @@ void copyChanged(const RowView& row, const QStringList& fields, const Row& store
             stored.set(field, row.value(field));
 }
 
+// As in lists: a transfer is everybody's who has one of its two departments.
+void requireDepartment(const RowView& header) {
+    QStringList departments;
+    for (const char* field : {"BMBM", "DCBMBM", "DRBMBM"})
+        if (header.has(field) && !header.isEmpty(field))
+            departments << header.text(field);
+    if (!departments.isEmpty() && std::ranges::none_of(departments, hasDepartment))
+        throw Failure("对不起，您没有该单据所属部门的权限！\n\n请在[系统维护->权限设置->部门]中设置！");
+}
+
 } // namespace
 
-Document::Document(Kind kind) : kind(kind), header(Dataset::ofTable(documentKind(kind.code).header)) {
+Document::Document(Kind kind)
+    : kind(kind), header(namingPartners(Dataset::ofTable(documentKind(kind.code).header))) {
     if (!kind.lines)
         return;
     lines = Dataset::ofTable(header.table().chopped(2) + "MX");
@@ -81,7 +92,10 @@ QList<Dataset*> Document::datasets() {
 }
 
 QString Document::rightRefusal(const QString& action) const {
-    return kind.needsRights ? documentRefusal(kind.code, action) : QString();
+    const QString refusal = kind.needsRights ? documentRefusal(kind.code, action) : QString();
+    const QString further = documentKind(kind.code).further;
+    const bool changes = !QStringList{"See", "Export", "Print"}.contains(action);
+    return refusal.isEmpty() && changes && !further.isEmpty() ? otherRefusal(further) : refusal;
 }
 
 // --- which document
@@ -103,8 +117,11 @@ void Document::open(const QString& number) {
         begin(number);
         return;
     }
-    if (kind.needsRights && found.at(0).text("ZDR") != FormDM->UserName)
-        refuse(otherRefusal("SEE_ALL_DJ"));
+    if (kind.needsRights) {
+        if (found.at(0).text("ZDR") != FormDM->UserName)
+            refuse(otherRefusal("SEE_ALL_DJ"));
+        requireDepartment(found.at(0));
+    }
     load(found);
 }
 
@@ -113,7 +130,7 @@ void Document::load(const Dataset& stored) {
     for (const Part& part : std::as_const(parts_))
         part.rows->open(*FormDM->MainConnection, part.rows->table(), part.where(), part.values(number),
                         part.order);
-    header = stored;
+    header = namingPartners(stored);
     opened();
 }
 
@@ -167,6 +184,7 @@ bool Document::enter(const Row& line, const QString& field, const QString& text,
 }
 
 bool Document::enterRead(const QString& field, const QString& text, Asker& asker) {
+    refuse(changeRefusal(head().column(field)));
     const Entry entry = enterField(field, text, asker);
     if (!entry)
         return false;
@@ -176,6 +194,7 @@ bool Document::enterRead(const QString& field, const QString& text, Asker& asker
 }
 
 bool Document::enterRead(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    refuse(changeRefusal(line.column(field)));
     refuse(signRefusal(line, line.column(field), text.toDouble()));
     // With blanks around it, a batch number would look like another one without being it.
     const Entry entry = enterCell(line, field, text.trimmed(), asker);
@@ -311,8 +330,10 @@ void Document::renumber(const QString& number) {
 }
 
 void Document::save(SaveMode mode) {
-    if (!isOpen())
+    const QString refusal = rightRefusal("Add");
+    if (!isOpen() || (mode == SaveMode::BeforeOutput && !refusal.isEmpty()))
         return;
+    refuse(refusal);
     learnOutcome();
     if (!isAudited()) {
         check(mode);

@@ -370,11 +370,10 @@ void DocumentForm::focusOn(const CheckFailure& failure) {
 
 void DocumentForm::refresh() {
     const bool editable = canEdit();
-    const Document::Fields stillOpen =
-        document_->isAudited() && !inReview_ ? document_->kind.openWhenAudited : Document::Fields();
+    const bool staysOpen = document_->isAudited() && !inReview_ && document_->rightRefusal("Add").isEmpty();
+    const Document::Fields stillOpen = staysOpen ? document_->kind.openWhenAudited : Document::Fields();
     header_->setEditable(editable, stillOpen.header);
     footer_->setEditable(editable, stillOpen.header);
-    header_->setReadOnly("RQ", FormDM->DocDateLocked());
     if (grid_)
         grid_->setReadOnly(!editable, stillOpen.lines);
     if (audit_)
@@ -484,7 +483,8 @@ void DocumentForm::browse(bool back) {
 // --- what is done with it
 
 bool DocumentForm::lacksRight(const QString& action) {
-    return document_->kind.needsRights && LacksDocumentRight(this, document_->kind.code, action);
+    const QString refusal = document_->rightRefusal(action);
+    return WarnIf(this, !refusal.isEmpty(), refusal);
 }
 
 void DocumentForm::save() {
@@ -554,8 +554,10 @@ QString DocumentForm::exportTitle() {
 
 // It may have been made since the document was opened.
 void DocumentForm::showVoucher() {
-    const QString stored = "select PZH from " + document_->header.table() + " where ID = ?";
-    ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString());
+    const Dataset& header = document_->header;
+    const QString stored = "select PZH from " + header.table() + " where ID = ?";
+    ShowVoucher(this, FormDM->MainConnection->value(stored, {document_->number()}).toString(),
+                header.column(header.has("ZCB") ? "ZCB" : "ZJE").see);
 }
 
 Report DocumentForm::report() {

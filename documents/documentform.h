@@ -70,6 +70,7 @@ public:
     bool mayDropDocument() override;
     void pressAudit() override;
     void pressUnaudit() override;
+    Report report(); // what a print format is filled from
     // For the approval centre, which shows a document to whoever looks it over: he audits it, and can change
     // nothing but his findings. `word` is what he does, "复核".
     virtual void review(const QString& number, const QString& word);
@@ -94,7 +95,11 @@ protected:
     virtual QString exportTitle();
     virtual Asker& asker() { return asker_; }
 
-    bool canEdit() const { return document_->isOpen() && !document_->isAudited() && !inReview_; }
+    // Who may add no documents is shown them; he may audit them as they are.
+    bool canEdit() const {
+        return document_->isOpen() && !document_->isAudited() && !inReview_ &&
+               document_->rightRefusal("Add").isEmpty();
+    }
     bool mayAudit() const;
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
@@ -104,7 +109,6 @@ protected:
     // afterwards.
     void edit(const std::function<void()>& action);
     void print();
-    Report report();
     void focusAudit(); // the step that is left, unless it is done
 
     const DocumentLayout& described() const { return layout_; }

@@ -35,14 +35,16 @@ public:
 
         QList<Choice> amounts;
         for (const Column& column : rows.columns())
-            if (column.type == FieldType::Decimal &&
+            if (column.type == FieldType::Decimal && maySee(column) &&
                 !(FormDM->HideCost() && isCostColumn(column.name, costColumns)))
                 amounts << Choice{column.name, QString(column.caption).remove('|')};
         kind_ = new ChoiceRow(choicesOf(kinds));
         kind_->setObjectName("rg1");
         amount_ = new ChoiceRow(amounts, Qt::Vertical);
         amount_->setObjectName("rg2");
-        amount_->setValue(is.value);
+        const bool isOffered =
+            std::ranges::any_of(amounts, [&](const Choice& amount) { return amount.value == is.value; });
+        amount_->setValue(isOffered ? is.value : amounts.value(0).value);
         for (ChoiceRow* choice : {kind_, amount_})
             connect(choice, &ChoiceRow::valueChanged, this, &TFormChart::draw);
 

@@ -5,6 +5,7 @@
 #include "core/print/printing.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
@@ -90,10 +91,40 @@ Dataset tableWithFooter(const DataGrid& grid) {
     return table;
 }
 
+QString rightToSee(const GridColumn& is, const Column& column) {
+    return is.right.isEmpty() ? column.see : is.right == "*" ? QString() : is.right;
+}
+
+// What the description says about a column's right holds for print formats and charts, too.
+Dataset withRights(const Dataset& rows, const QList<GridColumn>& columns) {
+    QList<Column> described = rows.columns();
+    bool differs = false;
+    for (const GridColumn& is : columns)
+        if (const int i = rows.indexOf(is.field); i >= 0) {
+            const QString right = rightToSee(is, described[i]);
+            differs |= right != described[i].see;
+            described[i].see = right;
+        }
+    if (!differs)
+        return rows;
+    Dataset result(described, rows.table());
+    result.addStored(rows);
+    return result;
+}
+
+ReportDefinition withoutHiddenRankings(ReportDefinition report) {
+    const Dataset rows = emptyRows(report.columns);
+    report.rankings.removeIf([&](const Choice& ranking) {
+        return !maySee(rows.column(ranking.value)) ||
+               (FormDM->HideCost() && isCostColumn(ranking.value, report.costColumns));
+    });
+    return report;
+}
+
 } // namespace
 
 ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
-    : QWidget(parent), is_(std::move(definition)),
+    : QWidget(parent), is_(withoutHiddenRankings(std::move(definition))),
       rows_(is_.firstRows ? is_.firstRows() : emptyRows(is_.columns)) {
     setObjectName(is_.name);
     setWindowTitle(is_.caption);
@@ -502,7 +533,7 @@ Dataset ReportForm::readRows(ReportRequest asked) {
         if (!bar->step(shown - before))
             throw Failure("汇总已取消！");
     };
-    return is_.rows(asked);
+    return withRights(is_.rows(asked), is_.columns);
 }
 
 void ReportForm::showFurtherColumns() {
@@ -723,6 +754,7 @@ Dataset emptyRows(const QList<GridColumn>& columns, const QHash<QString, FieldTy
             column.type = FieldType::Int;
         if (!is.caption.isEmpty())
             column.caption = is.caption;
+        column.see = rightToSee(is, column);
         rows.addColumn(column);
     }
     rows.addColumn({.name = "Sort", .type = FieldType::Int, .defaultValue = "1"});

@@ -1,6 +1,7 @@
 #include "reports/issuesandreturns.h"
 
 #include "core/data/failure.h"
+#include "core/rules/rights.h"
 #include "core/ui/periodbar.h"
 #include "masterdata/lookup/places.h"
 #include "reports/sumsheet.h"
@@ -10,6 +11,7 @@ namespace {
 struct Grouping {
     QString name, code, label = {};
     QString join = {};
+    QString right = {}; // to see those that it names
 };
 const QString categories = " join BM_YPLB L on L.BM = Y.LB";
 const QList<Grouping> groupings = {
@@ -17,8 +19,8 @@ const QList<Grouping> groupings = {
     {"仓库", "M.CKBM", "M.CKMC"},
     {"日期", dayOfDocument},
     {"年月", monthOfDocument},
-    {"供货商", "Z.DWBM", "Z.DWMC"},
-    {"客户", "Z.DWBM", "Z.DWMC"},
+    {"供货商", "Z.DWBM", "Z.DWMC", {}, "SEE_GHS"},
+    {"客户", "Z.DWBM", "Z.DWMC", {}, "HY_SEE"},
     {"经办人", "Z.JBRBM", "Z.JBRMC"},
     {"类别", "L.BM", "L.MC", categories},
     {"药品类别", "L.BM", "L.MC", categories},
@@ -100,6 +102,13 @@ QList<GridColumn> gridColumns(const IssuesAndReturns& is) {
     return columns;
 }
 
+QStringList offered(QStringList names) {
+    for (const Grouping& grouping : groupings)
+        if (!grouping.right.isEmpty() && !hasOtherRight(grouping.right))
+            names.removeAll(grouping.name);
+    return names;
+}
+
 // The titles say what the rows are grouped by.
 void showGrouping(DataGrid& grid, const ReportRequest& asked) {
     const Grouping& grouping = groupingOf(asked);
@@ -130,7 +139,7 @@ ReportDefinition documentReport(const IssuesAndReturns& is) {
         report.activated = showsDrugPictures;
         return report;
     }
-    ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(is.groupings));
+    ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(offered(is.groupings)));
     grouping.box.name = "ComboBox1";
     grouping.preset = usualGrouping;
     report.filters = {{departmentFilter(), grouping}};

@@ -49,7 +49,7 @@ ReportDefinition purchasePrices() {
             .columns = {{.field = "ID", .caption = "单据号码", .width = 140},
                         {.field = "RQ", .caption = "单据日期", .width = 95},
                         {.field = "BMMC", .caption = "部门", .width = 90},
-                        {.field = "DWMC", .caption = "供货商", .width = 210},
+                        {.field = "DWMC", .caption = "供货商", .width = 210, .right = "SEE_GHS"},
                         {.field = "SCPH", .caption = "生产批号"},
                         {.field = "YXQZ", .caption = "有效期至"},
                         quantityColumn("SL", "数量"),

@@ -87,6 +87,8 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
     for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW", "SL", "DJ",
                               "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})
         report.columns << GridColumn{.field = field};
+    for (GridColumn& column : report.columns) // those who send and receive goods know their price
+        column.right = "*";
     report.ownLayout = true;
     report.countField = "ID";
     report.sums = {"SL", "JE"};

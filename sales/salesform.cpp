@@ -74,10 +74,6 @@ QList<GridColumn> salesColumns() {
         {.field = "CKMC", .visible = false},
         {.field = "HWBH"},
     };
-    static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ", "DZ"};
-    if (!hasOtherRight("SJTZ"))
-        for (GridColumn& column : columns)
-            column.editable = column.editable && !prices.contains(column.field);
     return columns;
 }
 

@@ -1,6 +1,7 @@
 #include "settlement/windows.h"
 
 #include "core/rules/documentkinds.h"
+#include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "documents/received.h"
 #include "settlement/accountforms.h"
@@ -9,6 +10,8 @@
 #include "settlement/writeoffform.h"
 
 static void showTransfer(QWidget* owner, const QString& number) {
+    if (LacksMenuRight(owner, "JS_ZZD", "转帐单"))
+        return;
     TFormJS_ZZD form;
     showInDialog(owner, form, number);
 }

@@ -116,7 +116,6 @@ void TFormJS_HXD::addDepartmentChoice() {
 
 void TFormJS_HXD::refresh() {
     DepartmentForm::refresh();
-    headerForm()->setReadOnly("RQ", false);
     for (QPushButton* tool : std::as_const(tools_))
         tool->setEnabled(canEdit());
     showList(1);

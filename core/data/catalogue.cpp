@@ -94,8 +94,13 @@ Catalogue::Catalogue() {
         tables_[byName_.value(line[0].toLower())].columns << column;
         const QString name = column.name.toLower();
         if (!usual_.contains(name))
-            (usual_[name] = column).limits.clear(); // each table has its own
-        else if (usual_[name].type != column.type && !(usual_[name].isText() && column.isText()))
+            usual_.insert(name, column);
+        Column& usual = usual_[name];
+        usual.limits.clear(); // each table has its own
+        usual.change.clear();
+        if (usual.see != column.see) // it means different things: whoever uses it says who may see it
+            usual.see.clear();
+        if (usual.type != column.type && !(usual.isText() && column.isText()))
             ambiguous << name;
     }
     for (const QString& name : ambiguous)

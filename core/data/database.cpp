@@ -3,9 +3,11 @@
 #include "core/data/catalogue.h"
 #include "core/data/doubt.h"
 #include "core/data/hostlookup.h"
+#include "core/data/origins.h"
 #include "core/data/pulse.h"
 #include "core/data/serverwatch.h"
 
+#include <QCache>
 #include <QScopeGuard>
 #include <QSqlError>
 #include <QSqlField>
@@ -101,13 +103,23 @@ FieldType typeOf(const QVariant& value) {
     }
 }
 
+// The rights without which each column of a query is hidden.
+QStringList rightsToSee(const QString& sql, const QSqlRecord& columns) {
+    thread_local QCache<QString, QStringList> known(1000); // many are asked again and again
+    QStringList* rights = known.object(sql);
+    if (!rights) {
+        rights = new QStringList;
+        const Origins origins(sql);
+        for (int i = 0; i < columns.count(); ++i)
+            *rights << origins.rightsToSee(columns.fieldName(i));
+        known.insert(sql, rights);
+    }
+    return *rights;
+}
+
 // Nothing for a computed column of SQLite: its first value tells the type.
-std::optional<Column> described(const QSqlField& field, const QString& table, Database::Engine engine) {
-    const Catalogue& catalogue = Catalogue::instance();
-    const Column* known = table.isEmpty() ? nullptr : catalogue.column(table, field.name());
-    if (!known)
-        known = catalogue.usual(field.name());
-    if (known)
+std::optional<Column> described(const QSqlField& field, Database::Engine engine) {
+    if (const Column* known = Catalogue::instance().usual(field.name()))
         return *known;
     if (engine == Database::Engine::Postgres)
         return Column{field.name(), typeOf(QVariant(field.metaType()))};
@@ -298,9 +310,17 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
     Dataset result;
     std::vector<bool> undecided(record.count());
     for (int i = 0; i < record.count(); ++i) {
-        const std::optional<Column> column = described(record.field(i), table, engine_);
+        const QString name = record.fieldName(i);
+        if (const Column* own = Catalogue::instance().column(table, name)) {
+            result.addColumn(*own);
+            continue;
+        }
+        std::optional<Column> column = described(record.field(i), engine_);
         undecided[i] = !column;
-        result.addColumn(column.value_or(Column{record.fieldName(i)}));
+        if (!column)
+            column = Column{name};
+        column->see = rightsToSee(sql, record)[i];
+        result.addColumn(*column);
     }
     if (result.columns().size() != record.count())
         throw Failure(QStringLiteral("查询中有重名的列：") + sql);

@@ -6,6 +6,7 @@
 #include "core/print/linestable.h"
 #include "core/print/preview.h"
 #include "core/print/printing.h"
+#include "core/rules/rights.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -265,7 +266,7 @@ void TFormPrintFormat_ALL::listFields() {
             return;
         QTreeWidgetItem* parent = group(caption);
         for (const Column& column : columns)
-            if (column.type != FieldType::Blob)
+            if (column.type != FieldType::Blob && maySee(column))
                 add(parent, column.caption.isEmpty() ? column.name : column.caption, prefix + column.name);
     };
     QTreeWidgetItem* common = group(QStringLiteral("常用"));

@@ -22,6 +22,27 @@ bool sameName(const QString& one, QAnyStringView other) {
     return QAnyStringView::compare(one, other, Qt::CaseInsensitive) == 0;
 }
 
+bool isHeader(const Report& report, const QString& table) {
+    return sameName(table, u"SQL_ZB") || sameName(table, report.header.table());
+}
+
+bool isLines(const Report& report, const QString& table) {
+    return sameName(table, u"SQL_MX") || sameName(table, report.lines.table());
+}
+
+// Where the value of a name comes from; one without a name for what isn't stored.
+Column columnOf(const Report& report, const QString& name) {
+    const QString table = name.section(u'.', 0, -2), field = name.section(u'.', -1);
+    if (table.isEmpty())
+        return report.lines.has(field) ? report.lines.column(field) : report.header.column(field);
+    if (isHeader(report, table))
+        return report.header.column(field);
+    if (isLines(report, table) || sameName(table, u"SUM"))
+        return report.lines.column(field);
+    const Column* column = Catalogue::instance().column(table, field);
+    return column ? *column : Column();
+}
+
 std::optional<QVariant> lookUp(const Report& report, const QString& table, const QString& field,
                                const RowView& line) {
     const Column* column = Catalogue::instance().column(table, field);
@@ -59,11 +80,10 @@ std::optional<QVariant> GetDocumentReportValue(const Report& report, const QStri
                                                const RowView& line) {
     if (const auto dot = name.indexOf('.'); dot > 0) {
         const QString table = name.left(dot), field = name.mid(dot + 1);
-        const bool isHeader = sameName(table, u"SQL_ZB") || sameName(table, report.header.table());
-        const bool isLines = sameName(table, u"SQL_MX") || sameName(table, report.lines.table());
-        if (isHeader || isLines) {
-            const RowView row = isHeader ? report.headerRow() : line;
-            const Dataset& dataset = isHeader ? report.header : report.lines;
+        const bool ofHeader = isHeader(report, table);
+        if (ofHeader || isLines(report, table)) {
+            const RowView row = ofHeader ? report.headerRow() : line;
+            const Dataset& dataset = ofHeader ? report.header : report.lines;
             if (!dataset.has(field))
                 return {};
             return row ? row.value(field) : QVariant();
@@ -113,13 +133,15 @@ double PageValues::pageSum() const {
     return snapped(sum);
 }
 
-bool PageValues::isHidden(const QString& field) const {
+bool PageValues::isHidden(const QString& name) const {
     static const QStringList secret{"MM", "AdminPassword", "Fingerprint"};
-    if (secret.contains(field, Qt::CaseInsensitive) || report_.leftOut.contains(field, Qt::CaseInsensitive))
+    const QString field = name.section(u'.', -1);
+    if (secret.contains(field, Qt::CaseInsensitive) || report_.leftOut.contains(field, Qt::CaseInsensitive) ||
+        !maySee(columnOf(report_, name)))
         return true;
     if (!hidesCost_)
         return false;
-    const auto isCost = [&](const QString& name) { return isCostColumn(name, report_.costColumns); };
+    const auto isCost = [&](const QString& of) { return isCostColumn(of, report_.costColumns); };
     return isCost(field) || (field.startsWith('Z', Qt::CaseInsensitive) && isCost(field.mid(1))); // its total
 }
 
@@ -128,7 +150,7 @@ std::optional<QString> PageValues::text(const QString& name, RowView line) const
         line = label;
     const QString field = name.mid(name.lastIndexOf('.') + 1);
     const bool isAmount = sameName(name, u"CurrentXJ") || sameName(name, u"DXJE") || sameName(name, u"XXJE");
-    if (isHidden(isAmount ? report_.summed() : field))
+    if (isHidden(isAmount ? report_.summed() : name))
         return QString();
     if (sameName(name, u"PAGE"))
         return QString::number(page);

@@ -96,7 +96,7 @@ void TablePages::chooseColumns() {
     const bool all = print_.columns.isEmpty(), hideCost = FormDM->HideCost();
     for (const Column& column : all ? rows_.columns() : print_.columns)
         if (rows_.has(column.name) && column.type != FieldType::Blob && !(all && column.caption.isEmpty()) &&
-            !(hideCost && isCostColumn(column.name)))
+            maySee(rows_.column(column.name)) && !(hideCost && isCostColumn(column.name)))
             columns_.append(column);
 }
 

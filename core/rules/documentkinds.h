@@ -8,6 +8,7 @@ struct DocumentKind {
     QString header;     // header table
     QString numberCode; // sequence that its numbers come from
     QString title;
+    QString further = {}; // an other right, without which it is neither begun nor audited
 };
 
 // Fails for a kind that isn't one.

@@ -1,5 +1,6 @@
 #include "core/rules/rights.h"
 
+#include "core/data/dataset.h"
 #include "core/rules/context.h"
 
 bool holdsRight(const QString& rights, const QString& key) {
@@ -28,6 +29,39 @@ bool isCostColumn(const QString& column, const QString& costColumns) {
     return usual.contains(key, Qt::CaseInsensitive) || costColumns.contains(key, Qt::CaseInsensitive);
 }
 
+// The first of these rights that the user lacks.
+static QString missing(const QString& keys) {
+    for (const QString& key : keys.split(u',', Qt::SkipEmptyParts))
+        if (!hasOtherRight(key))
+            return key;
+    return {};
+}
+
+bool maySee(const Column& column) {
+    return missing(column.see).isEmpty();
+}
+
+bool mayChange(const Column& column) {
+    return maySee(column) && missing(column.change).isEmpty();
+}
+
+QString changeRefusal(const Column& column) {
+    const QString key = missing(column.see + u',' + column.change);
+    return key.isEmpty() ? QString() : otherRefusal(key);
+}
+
+Dataset namingPartners(const Dataset& rows) {
+    QList<Column> columns = rows.columns();
+    for (Column& column : columns)
+        if (column.see.contains("SEE_GHS") || column.see.contains("HY_SEE"))
+            column.see.clear();
+    Dataset result(columns, rows.table());
+    result.addStored(rows);
+    if (!result.isEmpty())
+        result.setCurrent(result.at(0));
+    return result;
+}
+
 QString otherRefusal(const QString& key) {
     if (hasOtherRight(key))
         return {};
@@ -51,6 +85,10 @@ QString documentRefusal(const QString& code, const QString& action) {
         return {};
     return QString("对不起，您没有该单据的[%1]！\n\n请在[系统维护->权限设置->单据]中设置！")
         .arg(names[index]);
+}
+
+bool hasDepartment(const QString& code) {
+    return FormDM->IsAdministrator() || holdsRight(FormDM->DeptRights, code);
 }
 
 QString DeptRightCondition(const QString& column, const QString& connective) {

@@ -1,5 +1,7 @@
 #pragma once
-#include <QString>
+#include "core/data/column.h"
+
+class Dataset;
 
 // Keys stand in single quotes in the user's rights: 'QT_XS' is not found in a text that holds only 'QT_XSMX'.
 bool holdsRight(const QString& rights, const QString& key);
@@ -8,6 +10,12 @@ bool holdsRight(const QString& rights, const QString& key);
 bool hasOtherRight(const QString& key);
 // Whether a column holds cost: the usual ones do, and those that a document names, written "[DJ][JE]".
 bool isCostColumn(const QString& column, const QString& costColumns = {});
+// Asked by what shows, prints, exports, imports or enters any column, so that no window has to.
+bool maySee(const Column& column);
+bool mayChange(const Column& column);
+QString changeRefusal(const Column& column); // "" when he may
+// Lists leave suppliers and members out for who may not see them. Documents and registers name their own.
+Dataset namingPartners(const Dataset& rows);
 
 // These answer "" when the user may, else the refusal to show.
 QString menuRefusal(const QString& key, const QString& title);
@@ -16,5 +24,6 @@ QString otherRefusal(const QString& key);
 // Actions: "See", "Add", "Delete", "Export", "Print", "OK", "Not OK". The code is cut at its first "_".
 QString documentRefusal(const QString& code, const QString& action);
 
+bool hasDepartment(const QString& code);
 // A condition on a department column that holds the user to his departments: "", or the connective with it.
 QString DeptRightCondition(const QString& column, const QString& connective);

@@ -135,7 +135,7 @@ int DataGrid::indexOf(const QString& field) const {
 }
 
 bool isForbidden(const GridColumn& column) {
-    return (column.cost && FormDM->HideCost()) || (!column.right.isEmpty() && !hasOtherRight(column.right));
+    return column.cost && FormDM->HideCost();
 }
 
 // Completes what the window said with what the dataset and the account set know.
@@ -148,7 +148,9 @@ void DataGrid::resolveColumns() {
         if (column.data.name.isEmpty())
             column.data.name = is.field;
         column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
-        column.hidden = !is.visible || isForbidden(is);
+        if (!is.right.isEmpty())
+            column.data.see = is.right == "*" ? QString() : is.right;
+        column.hidden = !is.visible || isForbidden(is) || !maySee(column.data);
 
         const QString caption = !is.caption.isEmpty()            ? is.caption
                                 : !column.data.caption.isEmpty() ? column.data.caption
@@ -452,7 +454,8 @@ void DataGrid::changeEvent(QEvent* event) {
 
 bool DataGrid::canEdit(int column) const {
     return column >= 0 && column < columns_.size() && columns_[column].is.editable &&
-           (!readOnly_ || stillOpen_.contains(columns_[column].is.field)) && !columns_[column].hidden;
+           (!readOnly_ || stillOpen_.contains(columns_[column].is.field)) && !columns_[column].hidden &&
+           mayChange(columns_[column].data);
 }
 
 bool DataGrid::anyEditable() const {

@@ -1,6 +1,7 @@
 #include "core/ui/fieldform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/forms.h"
@@ -61,6 +62,8 @@ FieldForm::FieldForm(Dataset* rows, const QList<QList<FieldBox>>& lines, QWidget
     for (int line = 0; line < lines.size(); ++line) {
         int place = 0;
         for (const FieldBox& is : lines[line]) {
+            if (!maySee(rows_->column(is.field)))
+                continue;
             Box box{
                 .is = is, .data = rows_->column(is.field), .caption = is.caption, .loaded = {}, .shown = {}};
             if (box.data.name.isEmpty())
@@ -276,8 +279,9 @@ void FieldForm::updateLocks() {
     for (Box& box : boxes_) {
         if (box.is.widget)
             continue;
-        const bool any = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current();
-        const bool open = any && !box.is.readOnly && !box.is.onlyPicked;
+        const bool any = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current() &&
+                         !box.is.readOnly && mayChange(box.data);
+        const bool open = any && !box.is.onlyPicked;
         if (box.open == open)
             continue;
         box.open = open;
@@ -293,7 +297,7 @@ void FieldForm::updateLocks() {
             paintLocked(box.control, !open);
         }
         if (box.button)
-            box.button->setEnabled(any && !box.is.readOnly);
+            box.button->setEnabled(any);
     }
 }
 

@@ -49,7 +49,10 @@ public:
         const QList<GridColumn> columns = grid->columns();
         for (int i = 0; i < columns.size(); ++i) {
             const GridColumn& column = columns[i];
-            if (isForbidden(column))
+            Column shown = grid->dataset()->column(column.field);
+            if (!column.right.isEmpty())
+                shown.see = column.right == "*" ? QString() : column.right;
+            if (isForbidden(column) || !maySee(shown))
                 continue;
             const Row row = rows_.append();
             row.set("CZYBM", FormDM->UserCode);

@@ -12,6 +12,7 @@ Dataset shownTable(const DataGrid& grid) {
             continue;
         Column is = rows.column(column.field);
         is.caption = grid.caption(column.field);
+        is.see.clear(); // the grid has asked
         if (column.kind == CellKind::Pick) {
             is.type = FieldType::Text;
             names << column.field;

@@ -24,7 +24,8 @@ struct ReferenceRequest {
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
 
 void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString& kind); // TFormCX_JSLC
-void ShowVoucher(QWidget* owner, const QString& voucherNumber);                         // TFormCX_JZPZ
+// Who may not see the amounts of the document may not see those of its voucher.
+void ShowVoucher(QWidget* owner, const QString& voucherNumber, const QString& amountsRight); // TFormCX_JZPZ
 
 // Spreads the amount paid now over several settlement methods. Changes header and settlement rows; false
 // leaves them as they were.

@@ -133,7 +133,9 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
 
 // --- vouchers
 
-void ShowVoucher(QWidget* owner, const QString& voucherNumber) {
+void ShowVoucher(QWidget* owner, const QString& voucherNumber, const QString& amountsRight) {
+    if (LacksDocumentRight(owner, "JZPZ", "See"))
+        return;
     Dataset vouchers, lines;
     vouchers.open(database(), "JZPZ_ZB", "PZH = ?", {voucherNumber}, "RQ, ID");
     if (voucherNumber.isEmpty() || vouchers.isEmpty()) {
@@ -163,8 +165,8 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber) {
     bottom->setColumns({{.field = "ZY", .width = 200},
                         {.field = "KMBM", .width = 100},
                         {.field = "KMQC", .width = 260},
-                        {.field = "JFJE", .width = 110},
-                        {.field = "DFJE", .width = 110}});
+                        {.field = "JFJE", .width = 110, .right = amountsRight},
+                        {.field = "DFJE", .width = 110, .right = amountsRight}});
     bottom->setFooter("ZY", {"JFJE", "DFJE"});
     auto* close = new QPushButton("关闭[&C]");
     QObject::connect(close, &QPushButton::clicked, &dialog, &QDialog::reject);

@@ -1,8 +1,11 @@
 #include "core/rules/context.h"
 #include "core/ui/listing.h"
+#include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 
 void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString& kind) {
+    if (LacksDocumentRight(owner, "JZPZ", "See"))
+        return;
     const QString number = header.text("ID");
     Dataset rows = FormDM->MainConnection->select(
         "select * from (select Z.RQ as RQ, '收款单' as DJMC, Z.ID as ID, M.XJS, Z.JBRMC, Z.BZ from SKD_ZB "
@@ -24,14 +27,16 @@ void ShowSettlementHistory(QWidget* owner, const RowView& header, const QString&
     const Row total = rows.append();
     total.set("DJMC", "合  计");
     total.set("XJS", sum);
-    showListing(owner, {.name = "TFormCX_JSLC",
-                        .caption = "结算历程",
-                        .columns = {{.field = "RQ", .caption = "日期", .width = 85},
-                                    {.field = "DJMC", .caption = "类型", .width = 80},
-                                    {.field = "ID", .caption = "单据编号", .width = 150},
-                                    {.field = "XJS", .caption = "金额", .width = 90},
-                                    {.field = "JBRMC", .caption = "经办人", .width = 80},
-                                    {.field = "BZ", .width = 240}},
-                        .rows = [rows](const Period&) { return rows; },
-                        .hasPeriod = false});
+    showListing(
+        owner,
+        {.name = "TFormCX_JSLC",
+         .caption = "结算历程",
+         .columns = {{.field = "RQ", .caption = "日期", .width = 85},
+                     {.field = "DJMC", .caption = "类型", .width = 80},
+                     {.field = "ID", .caption = "单据编号", .width = 150},
+                     {.field = "XJS", .caption = "金额", .width = 90, .right = header.column("WJS").see},
+                     {.field = "JBRMC", .caption = "经办人", .width = 80},
+                     {.field = "BZ", .width = 240}},
+         .rows = [rows](const Period&) { return rows; },
+         .hasPeriod = false});
 }

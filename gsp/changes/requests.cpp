@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/database.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/entry.h"
 #include "documents/document.h"
 #include "gsp/approvals/approval.h"
@@ -10,9 +11,11 @@
 #include <QRegularExpression>
 
 const QList<ChangeTarget> changeTargets = {
-    {"药品资料", "BM_YP", "BM"},   {"首营品种", "GSP_FirstMedicine", "YPBM"},
-    {"往来单位", "BM_WLDW", "BM"}, {"首营企业", "GSP_FirstEnterprise", "DWBM"},
-    {"业务数据", {}, {}},
+    {"药品资料", "BM_YP", "BM", "ZL_YP"},
+    {"首营品种", "GSP_FirstMedicine", "YPBM", "GSP_FirstMedicine"},
+    {"往来单位", "BM_WLDW", "BM", "ZL_WLDW"},
+    {"首营企业", "GSP_FirstEnterprise", "DWBM", "GSP_FirstEnterPrise"},
+    {"业务数据", {}, {}, {}},
 };
 
 namespace {
@@ -68,6 +71,14 @@ QVariant newContent(const Column& column, const QString& typed) {
     return text;
 }
 
+// Whoever agrees must be allowed to make the change himself.
+void requireRightTo(const ChangeTarget& target, const Column& column, const RowView& record) {
+    refuse(menuRefusal(target.menu, target.kind));
+    refuse(changeRefusal(column));
+    if (record.has("DWLX") && record.integer("DWLX") == 3)
+        refuse(otherRefusal("HY_BJ"));
+}
+
 void carryOut(Transaction& transaction, const RowView& request) {
     const ChangeTarget target = targetOf(request);
     if (target.table.isEmpty())
@@ -77,6 +88,7 @@ void carryOut(Transaction& transaction, const RowView& request) {
     changed.open(transaction.database(), target.table, target.key + " = ?", {request.text("BM")});
     if (changed.isEmpty())
         throw Failure(QString("[%1]中没有编码为[%2]的记录！").arg(target.kind, request.text("BM")));
+    requireRightTo(target, column, changed.at(0));
     changed.at(0).set(column.name, newContent(column, request.text("XNR").trimmed()));
     changed.apply(transaction);
 }

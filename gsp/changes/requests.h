@@ -6,6 +6,7 @@
 struct ChangeTarget {
     QString kind;       // LX
     QString table, key; // none for documents, which the approver changes by hand
+    QString menu;       // right to the window that keeps the records
     bool isDrug() const { return table == "BM_YP" || key == "YPBM"; }
 };
 extern const QList<ChangeTarget> changeTargets;

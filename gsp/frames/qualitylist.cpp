@@ -264,7 +264,8 @@ Dataset QualityList::read(const Condition& where) const {
         sql = kind_.other.select;
     if (!where.sql.isEmpty())
         sql += " where " + where.sql;
-    return FormDM->MainConnection->select(sql + " order by " + kind_.order, where.values, kind_.table);
+    return namingPartners(
+        FormDM->MainConnection->select(sql + " order by " + kind_.order, where.values, kind_.table));
 }
 
 void QualityList::search() {

@@ -1,5 +1,6 @@
 #include "core/excel/excelreader.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
@@ -294,7 +295,9 @@ private:
 
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
                const CompleteRow& complete) {
-    TFormImportData dialog(owner, definition, fields, rows, complete);
+    QList<ImportField> allowed = fields;
+    allowed.removeIf([&](const ImportField& field) { return !mayChange(rows.column(field.field)); });
+    TFormImportData dialog(owner, definition, allowed, rows, complete);
     runDialog(dialog);
     return dialog.imported;
 }

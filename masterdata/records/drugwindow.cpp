@@ -217,6 +217,8 @@ QString addDrug(QWidget* owner, const QString& search) {
 }
 
 void showAssembly(QWidget* owner, const QString& drug) {
+    if (LacksMenuRight(owner, "ZL_YP", "药品资料"))
+        return;
     DrugRecord record;
     record.open(drug);
     QList<RecordPage> pages = drugPages();

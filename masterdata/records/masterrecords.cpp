@@ -205,6 +205,12 @@ void PartnerRecord::copied() {
     head().set("DJRQ", FormDM->BusinessDate);
 }
 
+// Members have windows of their own, which ask who may change them.
+void PartnerRecord::check() const {
+    if (head().integer("DWLX") == 3)
+        throw CheckFailure("会员只能在[会员管理]中登记！", "LB");
+}
+
 void PartnerRecord::changed(const QString& field) {
     Record::changed(field);
     if (field != "LB")

@@ -35,6 +35,7 @@ public:
 protected:
     void fillNew(const QString& category) override; // a category, or the kind of partner alone
     void copied() override;
+    void check() const override;
 };
 
 class StaffRecord : public Record {

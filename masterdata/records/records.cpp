@@ -1,6 +1,7 @@
 #include "masterdata/records/records.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/texts.h"
 
 Record::Record(Kind kind) : kind(std::move(kind)), rows(Dataset::ofTable(this->kind.table)) {
@@ -66,6 +67,8 @@ void Record::proposeCode() {
 }
 
 QVariant Record::enter(const QString& field, const QString& text) {
+    if (const QString refusal = changeRefusal(rows.column(field)); !refusal.isEmpty())
+        throw Failure(refusal);
     if (field != "BM")
         return text;
     const QString code = text.trimmed();

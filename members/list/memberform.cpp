@@ -147,7 +147,7 @@ private:
                    memberButton("tbCZ", "充值[&C]", "HY_CZ", topUpMember),
                    memberButton("tbDF", "兑分[&D]", "HY_DXJF", redeemForMember),
                    namedButton("tbCard_List", "清单[&L]", [this] {
-                       if (!LacksRight(this, "HY_FK"))
+                       if (!LacksRight(this, "HY_SEE") && !LacksRight(this, "HY_FK"))
                            showCardList(this, conditions_);
                    })});
         QWidget* below = rowOf({pager_, nullptr, sums_, birthday_, days_, new QLabel("天)")});

@@ -88,7 +88,6 @@ public:
 protected:
     void refresh() override {
         DepartmentForm::refresh();
-        headerForm()->setReadOnly("RQ", false); // it books no money, so anybody may date it
         const QString department = static_cast<Redemption&>(document()).department();
         if (std::exchange(giftsOf_, department) == department)
             return;

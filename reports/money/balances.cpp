@@ -3,6 +3,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/commandbar.h"
+#include "core/ui/messages.h"
 #include "core/ui/pager.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/searchrow.h"
@@ -98,6 +99,13 @@ void complete(ReportForm& form, const std::shared_ptr<Paging>& paging) {
     form.run();
 }
 
+// Members with their addresses leave the program only with those who may print them elsewhere, too.
+bool lacksRight(ReportForm& form, const QString& action) {
+    const QString type = form.asked().value("DWLX");
+    const bool hasMembers = type == "3" || (type == "%" && hasOtherRight("HY_SEE"));
+    return action != "See" && hasMembers && LacksRight(&form, "HY_DY_DC");
+}
+
 void analyse(ReportForm& form, const RowView& partner) {
     const bool wasOpen = form.window()->findChild<ReportForm*>("TFormJS106");
     if (ReportForm* analysis = openReport(&form, "JS106")) {
@@ -140,6 +148,7 @@ ReportDefinition partnerBalances() {
             .filters = {{type, debt}},
             .changed = [](ReportForm& form, const QString&) { form.run(); },
             .opened = [paging](ReportForm& form) { complete(form, paging); },
+            .lacksRight = lacksRight,
             .columns = {{.field = "BM", .caption = "编码"},
                         {.field = "MC", .caption = "名称", .width = 200},
                         {.field = "DZ", .caption = "地址", .width = 160},

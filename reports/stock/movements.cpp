@@ -1,6 +1,8 @@
 #include "reports/stock/movements.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 
 #include <algorithm>
@@ -81,11 +83,13 @@ Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Peri
     Condition where = conditionOf(kind, asked, days);
     where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
     where += asked.value("SCPH") == noBatch ? Condition{"M.SCPH = ''", {}} : sameAs(asked, "SCPH", "M.SCPH");
+    const bool hidesPartner =
+        kind.summary.contains("DWMC") && !maySee(*Catalogue::instance().column(kind.code + "_ZB", u"DWMC"));
     return FormDM->MainConnection->selectMany(
         QString("select cast(Z.RQ as text) as MOMENT, Z.ID, Z.ZY || %1 as ZY, M.SCPH, %2 as SL, %3 as DJ, "
                 "%4 as JE, %5 as JBRMC from %6 where %7")
-            .arg(kind.summary, kind.quantity, kind.price, kind.amount, kind.handler, kind.tables(),
-                 where.sql),
+            .arg(hidesPartner ? "''" : kind.summary, kind.quantity, kind.price, kind.amount, kind.handler,
+                 kind.tables(), where.sql),
         where.values, "RKD_ZB");
 }
 

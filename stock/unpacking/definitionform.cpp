@@ -89,6 +89,8 @@ private:
 } // namespace
 
 void showUnpackingDefinition(QWidget* owner, const QString& drug) {
+    if (LacksMenuRight(owner, "ZL_YP", "药品资料"))
+        return;
     const Dataset found = keyedRows(*FormDM->MainConnection, "BM_YP", {{drug}});
     if (found.isEmpty())
         return;

@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/messages.h"
 #include "stock/forms.h"
 #include "stock/storehouseform.h"
@@ -95,7 +96,8 @@ protected:
                                                               .single = true}))
                 unpacking().enterPackage(code, DrugSearch::Code, asker());
         } else if (const auto batch =
-                       ChooseBatch(this, department, storehouse, unpacking().head().text("YPBM"), "CLD")) {
+                       ChooseBatch(this, department, storehouse, unpacking().head().text("YPBM"), "CLD",
+                                   !unpacking().isQuick() || hasOtherRight("POS_SEE_KCSL"))) {
             unpacking().enterPackageBatch(batch->batch, batch->storehouse);
         }
     }

@@ -61,6 +61,52 @@ TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
               "该单已被其他用户审核、取消审核或删除，请重新打开！");
 }
 
+TEST_P(DocumentCore, WhoeverOpensItNeedsTheRights) {
+    Document order(this->order()), transfer({.code = "DBD"});
+    order.startNew();
+    order.head().set("BMBM", "01");
+    order.enter(order.lines.current(), "YPBM", "A1", asker);
+    transfer.startNew();
+    transfer.head().set("DCBMBM", "01");
+    transfer.head().set("DRBMBM", "02");
+    order.store();
+    transfer.store();
+
+    const struct {
+        const char *documents, *department, *others;
+        const char *orderRefusal, *transferRefusal, *saveRefusal, *priceRefusal;
+    } cases[] = {
+        {"'DHD1''DBD1'", "'01'", "'SEE_ALL_DJ'", "", "", "新增权", "查看成本"},
+        {"'DHD1''DHD2''DBD1'", "'01'", "'SEE_ALL_DJ''SEE_CB'", "", "", "", ""},
+        {"'DHD1''DHD2''DBD1'", "'02'", "'SEE_ALL_DJ'", "所属部门", "", "", ""},
+        {"'DHD1''DHD2''DBD1'", "'03'", "'SEE_ALL_DJ'", "所属部门", "所属部门", "", ""},
+        {"'DHD1''DHD2''DBD1'", "'01'", "", "所有操作员单据", "所有操作员单据", "", ""},
+    };
+    // "" where nothing may be refused, else a part of the refusal.
+    const auto expect = [](const char* part, const std::function<void()>& action) {
+        const QString said = refusalOf(action);
+        EXPECT_TRUE(*part ? said.contains(part) : said.isEmpty()) << part << " / " << qPrintable(said);
+    };
+    int code = 10;
+    for (const auto& is : cases) {
+        run->becomeEmployee(QString::number(++code), {}, is.documents, is.department, is.others);
+        const QString number = order.number(), otherNumber = transfer.number();
+        Document seen(this->order()), moved({.code = "DBD"});
+        expect(is.transferRefusal, [&] { moved.open(otherNumber); });
+        expect(is.orderRefusal, [&] { seen.open(number); });
+        if (!seen.isOpen())
+            continue;
+        expect(is.priceRefusal, [&] { seen.enter(seen.lines.at(0), "DJ", "1", asker); });
+        seen.enter(seen.lines.at(0), "SL", "999", asker);
+        expect(is.saveRefusal, [&] { seen.save(SaveMode::Button); });
+    }
+    EXPECT_EQ(run->value("select SL from DHD_MX").toInt(), 999) << "by the one who may";
+
+    run->becomeEmployee("20", {}, "'CZD1''CZD2''CZD6'", "'01'");
+    Document topUp({.code = "CZD"});
+    EXPECT_TRUE(refusalOf([&] { topUp.startNew(); }).contains("会员充值"));
+}
+
 TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {
     auto* form = new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr);
     show(form);

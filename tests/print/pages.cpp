@@ -4,6 +4,7 @@
 #include "core/print/layouts.h"
 #include "core/print/tableprint.h"
 #include "core/rules/login.h"
+#include "core/rules/rights.h"
 #include "tests/print/painted.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
@@ -162,8 +163,8 @@ TEST_F(PagesTest, PicturesComeFromTheReportAndTheFolderOfTemplates) {
 }
 
 TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
-    run.execute("insert into BM_WLDW (BM, MC, DZ) values ('G1', '甲公司', '一号路')");
-    run.execute("insert into BM_YP (BM, MC, JJ) values ('Y1', '阿莫西林', 3)");
+    run.execute("insert into BM_WLDW (BM, MC, DZ, JWBS) values ('G1', '甲公司', '一号路', '高血压')");
+    run.execute("insert into BM_YP (BM, MC, JJ, GHSMC) values ('Y1', '阿莫西林', 3, '甲公司')");
     run.becomeEmployee("0001"); // may not see costs
     run.execute("update BM_YG set MM='geheim' where BM='0001'");
     FormDM->CompanyName = "康民";
@@ -171,7 +172,7 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     Report report;
     report.title = "入库单";
     report.amount = 12.05;
-    report.header = Dataset::ofTable("RKD_ZB");
+    report.header = namingPartners(Dataset::ofTable("RKD_ZB"));
     const Row header = report.header.append();
     header.set("DWBM", "G1");
     header.set("JBRBM", "0001");
@@ -181,6 +182,7 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     report.lines.append().set("YPBM", "Y1");
     report.costColumns = "[DJ][JE]";
     header.set("ZJE", 5);
+    header.set("YJS", 5);
     report.lines.at(0).set("JE", 5);
     report.sumField = "SL";
     report.value = [](const QString& name, const RowView&) {
@@ -197,6 +199,10 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
         {"BM_WLDW.DZ", "一号路"},
         {"SQL_ZB.ZHJ", ""},
         {"SQL_ZB.ZJE", ""},
+        {"SQL_ZB.YJS", ""},
+        {"SUM.JE", ""},
+        {"BM_YP.GHSMC", ""},
+        {"BM_WLDW.JWBS", ""},
         {"BM_YG.MM", ""},
         {"GG_XTBL.AdminPassword", ""},
         {"HYKH", "K9"},
