@@ -1,11 +1,17 @@
 #include "documents/departmentdocument.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 
 DepartmentDocument::DepartmentDocument(Kind kind, const QString& departmentField)
     : Document(std::move(kind)), departmentField_(departmentField) {}
+
+// The user works for his own department and for those that he has the right to.
+static bool holdsDepartment(const QString& code) {
+    return FormDM->IsAdministrator() || code == FormDM->UserDeptCode || holdsRight(FormDM->DeptRights, code);
+}
 
 const QString& DepartmentDocument::stockDepartment() const {
     if (const QString now = department(); now != owner_.of)
@@ -15,6 +21,8 @@ const QString& DepartmentDocument::stockDepartment() const {
 
 void DepartmentDocument::opened() {
     owner_ = {};
+    followed_ = department();
+    chosen_ = isNew() ? FormDM->UserDeptCode : followed_;
 }
 
 void DepartmentDocument::takeCopy(Database& database, const DocumentCopy& copy) {
@@ -24,6 +32,11 @@ void DepartmentDocument::takeCopy(Database& database, const DocumentCopy& copy) 
 }
 
 Document::Entry DepartmentDocument::enterField(const QString& field, const QString& text, Asker& asker) {
+    if (field == departmentField_) {
+        if (text != department() && text != "%" && !holdsDepartment(text))
+            throw Failure("对不起，您没有该部门的操作权限！\n\n请在[系统维护->权限设置->部门]中设置！");
+        chosen_ = text;
+    }
     if (field != "DWBM")
         return text;
     return enterPartner(text, true, asker) ? Entry(head().text("DWBM")) : Entry();
@@ -48,27 +61,61 @@ void DepartmentDocument::takePartner(const RowView& partner) {
     auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
     head().set("DWBM", of("BM"));
     head().set("DWMC", of("MC"));
-    if (const QString his = of("LLBM").isEmpty() ? FormDM->UserDeptCode : of("LLBM"); his != department())
-        setDepartment(his);
-    setHandler(of("LLR").isEmpty() ? FormDM->UserCode : of("LLR"));
+    const QString his = of("LLBM");
+    const bool isOpen = department().isEmpty() || !hasLines(); // goods and prices are those of the department
+    if (isOpen)
+        setDepartment(!his.isEmpty() && holdsDepartment(his) ? his : chosen_);
+    if (!of("LLR").isEmpty() && (his.isEmpty() || his == department()))
+        setHandler(of("LLR"));
+    else if (isOpen || head().isEmpty("JBRBM"))
+        setHandler(FormDM->UserCode);
+}
+
+// Of those that the program finds, none has anything from the department.
+bool DepartmentDocument::hasLines() const {
+    for (int i = 0; i < lines.count() && takesTypedLines(); ++i)
+        if (!lines.at(i).isEmpty(kind.lines->key))
+            return true;
+    return false;
 }
 
 void DepartmentDocument::fieldChanged(const QString& field) {
     if (field == departmentField_)
-        departmentChanged();
+        followDepartment();
     else if (field == "JBRBM")
         setHandler(head().text("JBRBM"));
     Document::fieldChanged(field);
 }
 
-void DepartmentDocument::setDepartment(const QString& department) {
+static bool mayHandle(const QString& department) {
+    if (holdsDepartment(department))
+        return true;
+    const Dataset sections = FormDM->MainConnection->select(
+        "select BM from BM_BM where FL = ? and LX = '科室'", {department}, "BM_BM");
+    for (int i = 0; i < sections.count(); ++i)
+        if (holdsDepartment(sections.at(i).text("BM")))
+            return true;
+    return false;
+}
+
+bool DepartmentDocument::setDepartment(const QString& department) {
+    if (!mayHandle(department))
+        return false;
     head().set(departmentField_, department);
+    followDepartment();
+    return true;
+}
+
+void DepartmentDocument::followDepartment() {
+    if (std::exchange(followed_, department()) == department())
+        return;
     departmentChanged();
+    renewLines();
 }
 
 void DepartmentDocument::departmentChanged() {
     head().set(departmentField_.chopped(2) + "MC", LookupName("BM_BM", department()));
-    setHandler({});
+    setHandler(choosesHandler() ? QString() : FormDM->UserCode);
 }
 
 void DepartmentDocument::setHandler(const QString& employee) {

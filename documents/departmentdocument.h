@@ -21,16 +21,27 @@ protected:
     void opened() override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
 
+    // The one way to another department, whoever asks for it. False when the user has no right to it, nor to
+    // one of its sections, whose staff handle its stock.
+    bool setDepartment(const QString& department);
     // The header has another department, whose staff doesn't know the handler so far.
     virtual void departmentChanged();
-    // Into the header, with the department and the employee who deal with him. None: the text meant nobody.
+    virtual bool choosesHandler() const { return true; } // else it is the user himself
+    // Lines take from the present department what they had from the one before.
+    virtual void renewLines() {}
+    // Into the header. Before there are lines, the department that deals with him is proposed, if the user
+    // has the right to it. None: the text meant nobody.
     virtual void takePartner(const RowView& partner);
-    void setDepartment(const QString& department);
     void setHandler(const QString& employee);
     void handleMyself(); // the user, in his own department
 
 private:
+    void followDepartment();
+    bool hasLines() const;
+
     const QString departmentField_;
+    QString followed_; // the department that everything else on the document fits
+    QString chosen_;   // the department without a partner's: the user's own until he chooses another one
     struct Owner {
         QString of, code;
     };

@@ -5,6 +5,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lookup/availablestock.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
@@ -67,6 +68,14 @@ void Sale::takePaymentTerm(const RowView& customer) {
 void Sale::readDepartment() {
     SalesDocument::readDepartment();
     readPromotions();
+}
+
+// What other promotions gave goes; those of the new department give anew.
+void Sale::renewLines() {
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (isPricedByPromotion(lines.at(i)) || !lines.at(i).isEmpty("SSYP"))
+            lines.remove(lines.at(i));
+    SalesDocument::renewLines();
 }
 
 void Sale::readPromotions() {
@@ -230,7 +239,8 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     beginLine(line, drug);
     takeStock(line, offeredBatches(line, {.batch = pack.batch, .saleable = true}, asker));
     if (options.atCounter)
-        line.set("KCSL", drug.number("SL"));
+        line.set("KCSL",
+                 drug.has("SL") ? drug.number("SL") : availableStock(drug.text("BM"), stockDepartment()));
     priceLine(line, markup_);
     if (!pack.code.isEmpty())
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");

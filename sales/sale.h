@@ -32,6 +32,7 @@ protected:
     void takePaymentTerm(const RowView& customer) override;
     void applyPriceLevel() override;
     void readDepartment() override;
+    void renewLines() override;
     double pointsMultiple() const override;
     DrugSearch drugSearch() const override;
     bool admits(const RowView& drug, Asker& asker) override;

@@ -42,7 +42,7 @@ SalesDocument::SalesDocument(const QString& code, const QString& findings)
            .totals = tradeTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"}, {"ZML", "XSML", "总毛利"}},
            .hasVoucher = true,
            .settledByOthers = true},
-          {.quantity = "XS", .codes = code, .findings = findings}),
+          {.quantity = "XS", .codes = code, .findings = findings, .fromStock = code == "XSD"}),
       PaymentLines(*this, {}), insurance(Dataset::ofTable("YB_JSXX")) {
     addPart(insurance, {}, code);
 }
@@ -69,7 +69,8 @@ void SalesDocument::fillNewHeader(const Row& header) {
     }
     const RowView method = this->method(); // the payment decides how it is settled
     header.set("JSFSMC", method ? method.text("MC") : QString());
-    setDepartment(lastDepartment_.isEmpty() ? FormDM->UserDeptCode : lastDepartment_);
+    if (lastDepartment_.isEmpty() || !setDepartment(lastDepartment_))
+        setDepartment(FormDM->UserDeptCode);
     if (options.choosesSalesman)
         return;
     const Dataset staff = LoadEmployeeList(header.text("BMBM"), "销售岗");
@@ -89,6 +90,10 @@ void SalesDocument::opened() {
 void SalesDocument::departmentChanged() {
     GoodsDocument::departmentChanged();
     lastDepartment_ = head().text("BMBM");
+}
+
+bool SalesDocument::choosesHandler() const {
+    return !options.atCounter || options.choosesSalesman || hasOtherRight("POS_ChangeYYY");
 }
 
 void SalesDocument::fieldChanged(const QString& field) {

@@ -45,6 +45,7 @@ protected:
     void fillNewLine(const Row& line) override;
     void opened() override;
     void departmentChanged() override;
+    bool choosesHandler() const override;
     void takePartner(const RowView& customer) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     bool mayTypePrice() const override;

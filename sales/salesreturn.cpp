@@ -44,6 +44,13 @@ void SalesReturn::takePaymentTerm(const RowView&) {
 
 // --- lines
 
+// What was copied keeps the price that it was sold at.
+void SalesReturn::renewLines() {
+    SalesDocument::renewLines();
+    if (copiedSale_.isEmpty())
+        repriceLines();
+}
+
 void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     if (const Row repeated = repeatedLine(drug.text("BM"), entry)) {
         lines.setCurrent(repeated);
@@ -101,15 +108,13 @@ Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
 void SalesReturn::copySale(const QString& number) {
     requireFilled(head(), "BMBM", "部门");
     Database& database = *FormDM->MainConnection;
-    const Dataset found = database.select("select DWBM, DWMC, BMBM, JBRBM, ZHJ, TJE from XSD_ZB where ID = ?",
-                                          {number}, "XSD_ZB");
+    const Dataset found =
+        database.select("select DWBM, DWMC, BMBM, ZHJ, TJE from XSD_ZB where ID = ?", {number}, "XSD_ZB");
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
     const RowView sale = found.at(0);
     copiedSale_ = number;
     head().copyFrom(sale, {"DWBM", "DWMC"});
-    setDepartment(sale.text("BMBM"));
-    setHandler(sale.text("JBRBM"));
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
 

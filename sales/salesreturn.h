@@ -20,6 +20,7 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     void takePaymentTerm(const RowView& customer) override;
+    void renewLines() override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;

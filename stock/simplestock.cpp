@@ -18,7 +18,7 @@ SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
                           .lines = drugLines(),
                           .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}},
                           .hasVoucher = !kind.isLoan()},
-                         {}),
+                         {.fromStock = kind.leavesStock}),
       is(kind) {}
 
 // --- header

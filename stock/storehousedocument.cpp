@@ -34,8 +34,16 @@ void StorehouseDocument::nameStorehouse(const QString& field, const QString& dep
 
 void StorehouseDocument::fieldChanged(const QString& field) {
     GoodsDocument::fieldChanged(field);
-    if (field == storehouseField_)
-        nameStorehouse(field, stockDepartment());
+    if (field != storehouseField_)
+        return;
+    nameStorehouse(field, stockDepartment());
+    renewLines();
+}
+
+// Until a storehouse is chosen, the lines wait as they are.
+void StorehouseDocument::renewLines() {
+    if (!storehouse().isEmpty())
+        GoodsDocument::renewLines();
 }
 
 void StorehouseDocument::requireHeaderForDrugs() const {

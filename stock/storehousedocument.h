@@ -14,6 +14,7 @@ protected:
     StorehouseDocument(Kind kind, Goods goods);
 
     void departmentChanged() override;
+    void renewLines() override;
     // The storehouse in this field stays if the department has it; its only one is taken by itself.
     void fitStorehouse(const QString& field, const QString& department);
     void nameStorehouse(const QString& field, const QString& department);

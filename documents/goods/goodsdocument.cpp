@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "documents/lockedrows.h"
+#include "documents/nobodyasked.h"
 #include "masterdata/lookup/supervision.h"
 
 DrugSearch::By searchBy(DrugEntry entry) {
@@ -48,10 +49,54 @@ void GoodsDocument::opened() {
 void GoodsDocument::departmentChanged() {
     DepartmentDocument::departmentChanged();
     readDepartment();
-    if (lines.has("CKBM"))
-        places_.moveAll(lines);
     for (int i = 0; i < codes.count(); ++i)
         codes.at(i).set("BMBM", department());
+}
+
+// As if each drug had been entered here. A chosen batch stays where there is some of it, a scanned pack
+// anyway.
+void GoodsDocument::renewLines() {
+    if (!goods.fromStock) {
+        if (lines.has("CKBM"))
+            places_.moveAll(lines);
+        return;
+    }
+    struct Entered {
+        Row line;
+        QString quantity, batch;
+    };
+    QList<Entered> entered;
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        entered << Entered{line, line.text(goods.quantity), keepsBatch(line) ? line.text("SCPH") : QString()};
+        if (line.has("SCPH"))
+            line.set("SCPH", {}); // or it would count as taken from the new stock
+    }
+    const Dataset drugs = drugsOf(lines);
+    NobodyAsked nobody;
+    QString refusal; // the first one; all else follows all the same
+    const auto attempt = [&refusal](const std::function<void()>& step) {
+        try {
+            step();
+        } catch (const Failure& failure) {
+            refusal = refusal.isEmpty() ? failure.text() : refusal;
+        }
+    };
+    const Row current = lines.current();
+    for (const auto& [line, quantity, batch] : std::as_const(entered)) {
+        const RowView drug = drugs.find({{"BM", line.text("YPBM")}});
+        if (!drug)
+            continue;
+        lines.setCurrent(line);
+        attempt([&] { takeDrug(drug, DrugEntry::Picked, nobody); });
+        const bool isPack = line.has("UID") && !line.isEmpty("UID");
+        if (!batch.isEmpty() && (isPack || !stockOfBatch(line, batch).isEmpty()))
+            attempt([&] { enterRead(line, "SCPH", batch, nobody); });
+        attempt([&] { enterRead(line, goods.quantity, quantity, nobody); });
+    }
+    if (current)
+        lines.setCurrent(current);
+    refuse(refusal);
 }
 
 void GoodsDocument::readDepartment() {

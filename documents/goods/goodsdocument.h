@@ -33,6 +33,7 @@ public:
         bool readsCodes = false;     // keeps none, but finds a drug by one
         bool offersNewDrugs = false; // one that isn't found can be added on the spot
         bool postsUnmanaged = false; // also drugs that no stock is kept of move a stock row
+        bool fromStock = false;      // batch, cost or price of its lines are those of the department
     };
 
     const Goods goods;
@@ -68,6 +69,7 @@ protected:
 
     void opened() override;
     void departmentChanged() override;
+    void renewLines() override;
     void fillNewLine(const Row& line) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void checkLine(const RowView& line, SaveMode mode) override; // the findings

@@ -3,6 +3,8 @@
 #include "core/rules/context.h"
 #include "documents/lockedrows.h"
 #include "ledger/books/voucherrules.h"
+#include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 
 #include <algorithm>
 #include <map>
@@ -45,6 +47,7 @@ private:
     RowView accountOfMethod(const RowView& settlement) const;
     Row addLine(Side side, double amount, const QString& department = "BMBM");
     const Account& account(const QString& name);
+    const CodeName& stockKeeper(const QString& department);
 
     const VoucherRule& rule_;
     const QString title_;
@@ -53,6 +56,7 @@ private:
     Rows settlementOf_, detailsOf_;
     QHash<QString, Account> accounts_; // by name
     QHash<QString, Account> paidTo_;   // by code
+    QHash<QString, CodeName> keepers_; // by department
 
     RowView document_; // the one that is being booked
     double debit_ = 0, credit_ = 0;
@@ -190,11 +194,11 @@ void VoucherMaker::addPayment(Side side, const RowView& settlement) {
 void VoucherMaker::addByDepartment(Side side, const VoucherLine& line) {
     Account posted = requiredAccount(line.account);
     posted.auxiliary = "BM";
-    std::map<std::pair<QString, QString>, double> sums;
+    std::map<QString, double> sums;
     for (const RowView& row : detailsOf_.value(document_.text("ID")))
-        sums[{row.text("BMBM"), row.text("BMMC")}] += row.number(line.amount);
+        sums[stockKeeper(row.text("BMBM")).code] += row.number(line.amount);
     for (const auto& [department, sum] : sums)
-        setAccount(addLine(side, sum), posted, {department.first, department.second});
+        setAccount(addLine(side, sum), posted, stockKeeper(department));
 }
 
 void VoucherMaker::addNamed(Side side, double amount, const VoucherLine& line) {
@@ -211,9 +215,19 @@ void VoucherMaker::addNamed(Side side, double amount, const VoucherLine& line) {
         item = {document_.text("DWBM"), document_.text("DWMC")};
     } else if (line.to == PostTo::Department) {
         posted.auxiliary = "BM";
-        item = {document_.text(department), document_.text(line.prefix + "BMMC")};
+        item = stockKeeper(document_.text(department));
     }
     setAccount(row, posted, item);
+}
+
+// A section sells from the stock of its department.
+const CodeName& VoucherMaker::stockKeeper(const QString& department) {
+    CodeName& keeper = keepers_[department];
+    if (keeper.code.isEmpty()) {
+        keeper.code = OwningDeptCode(department);
+        keeper.name = LookupName("BM_BM", keeper.code);
+    }
+    return keeper;
 }
 
 const Account& VoucherMaker::account(const QString& name) {

@@ -19,7 +19,7 @@ SalesOrder::SalesOrder()
              .hasVoucher = true,
              .settledByOthers = true,
              .openWhenAudited = {{"BZ"}, {}}},
-            Goods{}) {}
+            Goods{.fromStock = true}) {}
 
 // --- header
 

@@ -100,6 +100,11 @@ void Assembly::expand() {
         throw Failure("该药品无组装信息！");
 }
 
+void Assembly::renewLines() {
+    if (!storehouse().isEmpty() && !head().isEmpty("YPBM"))
+        expand();
+}
+
 void Assembly::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     const Row line = lineFor(entry);
     describe(line, drug);

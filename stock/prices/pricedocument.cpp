@@ -5,6 +5,7 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 #include "stock/rowsbykey.h"
 
 const PriceKind adjustmentKind{"TJD", "调价单", "调价人", false},
@@ -37,7 +38,8 @@ void PriceDocument::opened() {
 }
 
 void PriceDocument::fillNewHeader(const Row& header) {
-    handleMyself();
+    setDepartment(OwningDeptCode(FormDM->UserDeptCode)); // sections have no prices of their own
+    setHandler(FormDM->UserCode);
     if (is.isPromotion) {
         header.set("SSSJ1", from_);
         header.set("SSSJ2", until_);

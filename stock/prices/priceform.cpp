@@ -16,7 +16,8 @@ const QList<Choice> scopes = {{"0", "调整药品资料售价"}, {"1", "调整�
 DocumentLayout priceLayout(const PriceKind& kind) {
     DocumentLayout layout{.name = "TFormKC_" + kind.code, .caption = kind.caption};
     FieldBox department = departmentBox();
-    department.choices = choicesOf(LoadDepartmentList({.all = kind.isPromotion}), "BM", "MZ");
+    department.choices =
+        choicesOf(LoadDepartmentList({.withSections = false, .all = kind.isPromotion}), "BM", "MZ");
     for (Choice& choice : department.choices)
         if (choice.value == "%")
             choice.text = "全部";

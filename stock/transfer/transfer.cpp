@@ -25,13 +25,14 @@ Transfer::Transfer()
                                      {"ZCB", "DBCB", "总成本"},
                                      {"ZCE", "DBCE", "总差额"}},
                           .hasVoucher = true},
-                         {.department = "DCBMBM", .codes = "DCD", .findings = "FH"}),
+                         {.department = "DCBMBM", .codes = "DCD", .findings = "FH", .fromStock = true}),
       level_(FormDM->DefaultIni.text("DBD", "SYJG", atCost)) {}
 
 // --- header
 
+// Goods that stay in their department earn nothing.
 QString Transfer::priceColumn() const {
-    return PriceColumn(level(), "CBJJ");
+    return staysInDepartment_ ? "CBJJ" : PriceColumn(level(), "CBJJ");
 }
 
 QString Transfer::targetDepartment() const {
@@ -45,6 +46,18 @@ QString Transfer::state() const {
 void Transfer::opened() {
     StorehouseDocument::opened();
     booksTarget_ = false;
+    staysInDepartment_ = !isNew() && targetDepartment() == stockDepartment();
+}
+
+void Transfer::departmentChanged() {
+    StorehouseDocument::departmentChanged();
+    compareDepartments();
+}
+
+void Transfer::compareDepartments() {
+    const bool stays = targetDepartment() == stockDepartment();
+    if (std::exchange(staysInDepartment_, stays) != stays)
+        reprice();
 }
 
 void Transfer::fillNewHeader(const Row& header) {
@@ -76,6 +89,7 @@ void Transfer::targetChanged() {
     if (!found.isEmpty() && !found.at(0).isEmpty("DBJ") && hasOtherRight("YJDB"))
         head().set("SYJG", level_ = found.at(0).text("DBJ"));
     fitStorehouse("DRCKBM", targetDepartment());
+    compareDepartments();
 }
 
 void Transfer::reprice() {

@@ -30,6 +30,7 @@ public:
 
 protected:
     void opened() override;
+    void departmentChanged() override;
     void fillNewHeader(const Row& header) override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
@@ -47,6 +48,7 @@ protected:
 
 private:
     void targetChanged();
+    void compareDepartments();
     void reprice();
     void placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
     void takeShare(const Row& line, const BatchShare& share);
@@ -55,6 +57,7 @@ private:
     void addLines(const Dataset& rows, Asker& asker,
                   const std::function<void(const Row&, const RowView&)>& fill);
 
+    bool staysInDepartment_ = false;
     QString level_; // a new transfer begins with the last one's
     // Of the posting that is under way.
     bool booksTarget_ = false;

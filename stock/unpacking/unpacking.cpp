@@ -2,6 +2,8 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+#include "documents/nobodyasked.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 
@@ -62,6 +64,18 @@ void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
     takePackages(batches.at(0));
     head().set("DJ", costOr(head().number("DJ"), drug.text("BM")));
     generateLines();
+}
+
+void Unpacking::renewLines() {
+    if (storehouse().isEmpty() || head().isEmpty("YPBM"))
+        return;
+    const QVariant quantity = head().value("SL");
+    const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{head().text("YPBM")}});
+    NobodyAsked nobody;
+    if (!drug.isEmpty())
+        takeDrug(drug.at(0), DrugEntry::Picked, nobody);
+    head().set("SL", quantity);
+    shareCost();
 }
 
 void Unpacking::takePackages(const RowView& stock) {

@@ -18,6 +18,7 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
+    void renewLines() override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
