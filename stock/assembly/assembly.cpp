@@ -53,6 +53,14 @@ void Assembly::fieldChanged(const QString& field) {
         recalculateTotals();
     else if (field == "YXQZ")
         CompleteExpiryDates(head(), field);
+    endWithParts();
+}
+
+// A kit lives no longer than what is in it.
+void Assembly::endWithParts() {
+    for (int i = 0; i < lines.count() && head().date("YXQZ").isValid(); ++i)
+        if (const QDate part = lines.at(i).date("YXQZ"); part.isValid() && part < head().date("YXQZ"))
+            head().set("YXQZ", part);
 }
 
 void Assembly::recalculateTotals() {
@@ -61,6 +69,7 @@ void Assembly::recalculateTotals() {
     head().set("JE", refusal.isEmpty() ? cost : 0);
     if (quantity != 0)
         head().set("DJ", RoundDecimals(FormDM->PriceDecimals, head().number("JE") / quantity));
+    endWithParts();
     refuse(refusal);
 }
 

@@ -23,6 +23,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    void endWithParts();
     void expand();
     Dataset batchesByNumber(const RowView& line) const;
 };

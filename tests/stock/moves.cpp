@@ -108,10 +108,12 @@ TEST_P(Moves, AKitCostsItsComponentsAndTheFee) {
     assembly.startNew();
     assembly.enter("YPBM", "A2", asker);
     assembly.enter("SL", "2", asker);
+    EXPECT_EQ(assembly.head().date("YXQZ"), FormDM->BusinessDate.addDays(30));
+    assembly.enter("YXQZ", FormDM->BusinessDate.addDays(900).toString(Qt::ISODate), asker);
     ASSERT_EQ(audit(assembly), "");
     const RowView kit = stock("A2", FormDM->BusinessDate.toString("yyyyMMdd"));
     EXPECT_EQ(kit.number("CBJJ"), 8.5);
-    EXPECT_EQ(kit.date("YXQZ"), FormDM->BusinessDate.addDays(30));
+    EXPECT_EQ(kit.date("YXQZ"), FormDM->BusinessDate.addDays(400)) << "as the first of its parts";
     EXPECT_EQ(sum("KCJE"), 41);
     ASSERT_EQ(unaudit(assembly), "");
     EXPECT_EQ(sum("KCJE"), 40);
