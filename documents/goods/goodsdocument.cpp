@@ -54,7 +54,7 @@ void GoodsDocument::departmentChanged() {
 }
 
 // As if each drug had been entered here. A chosen batch stays where there is some of it, a scanned pack
-// anyway.
+// anyway; what was copied keeps its price.
 void GoodsDocument::renewLines() {
     if (!goods.fromStock) {
         if (lines.has("CKBM"))
@@ -69,8 +69,10 @@ void GoodsDocument::renewLines() {
     for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
         entered << Entered{line, line.text(goods.quantity), keepsBatch(line) ? line.text("SCPH") : QString()};
-        if (line.has("SCPH"))
-            line.set("SCPH", {}); // or it would count as taken from the new stock
+        for (const char* field :
+             {"SCPH", "CKBM", "CKMC", "HWBH"}) // or it would count as taken from this stock
+            if (line.has(field))
+                line.set(field, {});
     }
     const Dataset drugs = drugsOf(lines);
     NobodyAsked nobody;
@@ -88,11 +90,17 @@ void GoodsDocument::renewLines() {
         if (!drug)
             continue;
         lines.setCurrent(line);
-        attempt([&] { takeDrug(drug, DrugEntry::Picked, nobody); });
-        const bool isPack = line.has("UID") && !line.isEmpty("UID");
+        const auto hasAny = [line = RowView(line)](const char* field) {
+            return line.has(field) && !line.isEmpty(field);
+        };
+        if (!hasAny("LYID"))
+            attempt([&] { takeDrug(drug, DrugEntry::Picked, nobody); });
+        const bool isPack = hasAny("UID");
         if (!batch.isEmpty() && (isPack || !stockOfBatch(line, batch).isEmpty()))
             attempt([&] { enterRead(line, "SCPH", batch, nobody); });
         attempt([&] { enterRead(line, goods.quantity, quantity, nobody); });
+        if (line.has("CKBM"))
+            places_.complete(line);
     }
     if (current)
         lines.setCurrent(current);
