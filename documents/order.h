@@ -32,8 +32,6 @@ protected:
 
     void checkAdvance(const QString& caption) const {
         const double advance = this->head().number("YJS");
-        if (advance < 0)
-            throw CheckFailure("[" + caption + "]不能小于零！", "YJS");
         if (advance > std::max(0.0, this->head().number("ZHJ")))
             throw CheckFailure("[" + caption + "]不能大于[总合计]！", "YJS");
     }

@@ -85,11 +85,6 @@ void ListForm::keyPressEvent(QKeyEvent* event) {
         QWidget::keyPressEvent(event);
 }
 
-void requireNotNegative(const Column& column, const QString& text) {
-    if (column.isNumber() && text.toDouble() < 0)
-        throw Failure("[" + column.caption + "]不能小于零！");
-}
-
 GridColumn markColumn(const QString& field) {
     return {.field = field, .caption = "选择", .editable = true, .kind = CellKind::Check};
 }

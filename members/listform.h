@@ -29,8 +29,6 @@ protected:
     QVBoxLayout* const column; // begins with the commands
 };
 
-void requireNotNegative(const Column& column, const QString& text); // for entry rules
-
 // Rows that the user ticks.
 GridColumn markColumn(const QString& field = "XZ_FLAG");
 void markAll(Dataset& rows, bool marked, const QString& field = "XZ_FLAG");

@@ -10,10 +10,6 @@ OptionsRowForm::OptionsRowForm(const QString& name, const QString& caption,
     : ListForm(name, caption, nullptr) {
     options.open(*FormDM->MainConnection, "GG_XTBL");
     boxes = new FieldForm(&options, lines);
-    boxes->entryRule = [](Row row, const QString& field, const QString& text) -> EntryResult {
-        requireNotNegative(row.column(field), text);
-        return text;
-    };
     addCommand("btSave", "document-save", "保存[&S]", {}, [this] {
         saveBy([this] {
             complete(options.at(0));

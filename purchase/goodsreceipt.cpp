@@ -113,7 +113,7 @@ void GoodsReceipt::checkHeader() {
 
 void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
     using enum LinePart;
-    if (line.integer("YXQX") > 0 && mode == SaveMode::BeforeAudit) {
+    if (mode == SaveMode::BeforeAudit) {
         requireParts(lines, line, {Expiry});
         if (isPastExpiry(line))
             throw CheckFailure("当前行的药品已过期！！", "YXQZ", lines.positionOf(line));

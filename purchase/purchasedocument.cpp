@@ -211,10 +211,7 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
         line.set("CKMC", storehouse.name);
     }
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
-    if (line.number("SL") > 0 && !hasPackages)
-        CalcLinePackages("SL", line);
-    else if (line.number("SL") == 0 && hasPackages)
-        CalcLinePackages("SS", line);
+    CalcLinePackages(line.number("SL") == 0 && hasPackages ? "SS" : "SL", line);
     quantityChanged(line);
     completeLine(line, {});
     priceImported(line, drug);

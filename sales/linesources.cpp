@@ -29,8 +29,8 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
     leaveOutOfPromotions(line);
     const bool byPackages = line.number("XS") == 0 && line.number("JS") + line.number("SS") > 0;
     CalcSalesLinePackages(byPackages ? "SS" : "XS", line, rules_, doses());
-    if (line.number("XS") < 0 || line.number("DJ") < 0 || line.number("JE") < 0)
-        throw Failure("数量、单价和金额不能小于零！");
+    if (line.number("XS") < 0)
+        throw Failure("[数量]不能小于零！");
     line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
     if (line.number("ZK") == 0)
         line.set("ZK", line.flag("DZ") ? discount_ : 100);

@@ -534,13 +534,13 @@ void Sale::checkHeader() {
 
 void Sale::checkLine(const RowView& line, SaveMode mode) {
     const bool inStock = line.text("CB") != "N";
-    const bool dated = line.integer("YXQX") > 0 && (options.atCounter || mode != SaveMode::Button);
+    const bool leaves = options.atCounter || mode != SaveMode::Button;
     const bool lacksCode = line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired;
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
-    if (dated && line.isEmpty("YXQZ"))
+    if (leaves && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
         throw missingInLine(line, "YXQZ", "有效期至");
-    if (dated && isPastExpiry(line))
+    if (leaves && isPastExpiry(line))
         throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
     if (options.atCounter && lacksCode)
         throw missingInLine(line, "XS", "电子监管码");

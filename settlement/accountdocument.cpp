@@ -120,8 +120,6 @@ void AccountDocument::checkHeader() {
             requireChangeable();
     if (header.number("WJS") < 0)
         throw CheckFailure("[" + header.column("XJS").caption + "]不能大于[" + is.total + "]！", "XJS");
-    if (header.number("XJS") < 0 && header.number("ZJE") >= 0)
-        throw CheckFailure("[" + header.column("XJS").caption + "]不能小于零！", "XJS");
 }
 
 void AccountDocument::checkLine(const RowView& line, SaveMode) {

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
 
 const PaymentKind receiptKind{
     "SKD",
@@ -162,12 +163,26 @@ QString PaymentDocument::summaryDetail(const RowView&) const {
 
 // --- posting
 
+// Paid back is at most what is left of it.
+static void requireAdvance(const Booking& booking, const RowView& header, const QString& balance) {
+    if (!booking.isAudit() || booking.isReceived || header.number("ZJE") >= 0)
+        return;
+    const Dataset partner = lockedRows(booking.transaction, "BM_WLDW", {{header.value("DWBM")}});
+    const double left = partner.isEmpty() ? 0 : partner.at(0).number(balance);
+    if (snapped(left + header.number("ZJE")) < 0)
+        throw CheckFailure("退回的金额不能大于该单位的[" + partner.column(balance).caption.section('|', -1) +
+                               "](" + FormatNumber(2, left, true) + ")！",
+                           "ZJE");
+}
+
 void PaymentDocument::book(const Booking& booking) {
-    if (isAdvance())
-        bookBalances(booking, head(), {{balanceField(is.advance), head().number("ZJE")}});
-    else
-        postSettlement(booking, head(), lines,
-                       [this](const RowView& line) { return balanceOf(line.text("DJLX"), balances_); });
+    if (!isAdvance())
+        return postSettlement(booking, head(), lines, [this](const RowView& line) {
+            return balanceOf(line.text("DJLX"), balances_);
+        });
+    const QString balance = balanceField(is.advance);
+    requireAdvance(booking, head(), balance);
+    bookBalances(booking, head(), {{balance, head().number("ZJE")}});
 }
 
 void PaymentDocument::rewind(const DocumentCopy& copy) const {

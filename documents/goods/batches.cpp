@@ -17,8 +17,7 @@ Dataset availableBatches(Database& database, const QString& department, const QS
 }
 
 bool isExpired(const RowView& stock) {
-    return stock.integer("YXQX") > 0 && stock.date("YXQZ").isValid() &&
-           stock.date("YXQZ") < FormDM->BusinessDate;
+    return stock.date("YXQZ").isValid() && stock.date("YXQZ") < FormDM->BusinessDate;
 }
 
 RowView batchOfLine(const Dataset& batches, const RowView& line) {

@@ -1,5 +1,6 @@
 #include "documents/goods/goodsdocument.h"
 
+#include "core/data/limits.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
@@ -247,6 +248,8 @@ void GoodsDocument::completeImported(const Row& line, Asker& asker) {
         if (line.value(column.name) == blank.value(column.name))
             line.set(column.name, described.value(column.name));
     takeImported(line, drug);
+    for (const Column& column : lines.columns())
+        refuse(signRefusal(line, column, line.number(column.name)));
 }
 
 // --- the bar-code box
@@ -433,7 +436,7 @@ bool GoodsDocument::wasBooked(const RowView& line) {
 
 bool GoodsDocument::isPastExpiry(const RowView& line) const {
     const QDate day = wasBooked(line) ? head().date("RQ") : FormDM->BusinessDate;
-    return line.integer("YXQX") > 0 && line.date("YXQZ").isValid() && line.date("YXQZ") < day;
+    return line.date("YXQZ").isValid() && line.date("YXQZ") < day;
 }
 
 // --- checks and posting

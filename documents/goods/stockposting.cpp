@@ -170,7 +170,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
         const Row row = stock.of(move);
-        const double cost = row.number("CBJJ");
+        const double cost = row.number("CBJJ"), worth = row.number("KCJE");
         if (const QDate other = contradictedExpiry(row, move); other.isValid())
             questions << StockQuestion{
                 QString(
@@ -179,8 +179,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
                 move.line};
         moveRow(row, move, action);
         const QDate expiry = row.date("YXQZ");
-        if (move.warnDays > 0 && row.integer("YXQX") > 0 && expiry.isValid() &&
-            move.documentDate > expiry.addDays(-move.warnDays)) {
+        if (move.warnDays > 0 && expiry.isValid() && move.documentDate > expiry.addDays(-move.warnDays)) {
             const qint64 ahead = move.documentDate.daysTo(expiry);
             const bool dayHasBegun = ahead > 0 && move.documentTime > QTime(0, 0);
             const qint64 days = std::abs(ahead) - dayHasBegun + 1;
@@ -189,6 +188,11 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         }
         if (move.loss == StockMove::Loss::Asked && move.price < cost)
             questions << StockQuestion{"当前行药品的售价低于成本均价" + move.question, move.line};
+        // Costs are rounded, so some cents may be missing in the end.
+        if (worth >= 0 && row.number("KCSL") > 0 &&
+            row.number("KCJE") < -0.01 * std::max(1.0, std::abs(move.onHand)))
+            questions << StockQuestion{
+                "当前行的金额超过该批次药品的库存金额(" + shortest(worth) + ")，您确信要继续吗？", move.line};
     }
     return questions;
 }

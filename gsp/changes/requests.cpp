@@ -63,10 +63,8 @@ QVariant newContent(const Column& column, const QString& typed) {
     const QString text = readEntry(column, FormDM->DecimalsOf(column.name), column.caption,
                                    expiry.match(column.name).hasMatch() ? storedExpiry(typed) : typed);
     const QStringList flags{"T", "F"};
-    const bool isMarkUp = column.name.startsWith("FD");
     if ((column.isText() && column.width > 0 && text.size() > column.width) ||
-        (flags.contains(column.defaultValue) && !flags.contains(text)) ||
-        (column.isNumber() && !isMarkUp && text.toDouble() < 0))
+        (flags.contains(column.defaultValue) && !flags.contains(text)))
         throw unfit;
     return text;
 }

@@ -128,8 +128,6 @@ void BatchGrid::addRow() {
 }
 
 EntryResult BatchGrid::enter(const Row& row, const QString& field, const QString& text) {
-    if ((field == "SL" || field == "KCSL") && text.toDouble() < 0)
-        throw Failure("[数量]不能小于零！");
     if (field == "SCPH") {
         needDrug(row);
         BatchRows(rows_, department()).takeBatch(row, text);

@@ -27,11 +27,6 @@ const QualityRecordKind rejectionReport = {
     .drug = {{"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "GJQY", "JLDW"}, "SL"},
     .steps = {{"验收人", "验收岗"}, {"业务部门负责人", "销售岗"}, {"质管部门负责人", "质管岗"}},
     .begin = [](const Row& report) { report.set("RQ1", FormDM->BusinessDate); },
-    .check =
-        [](const RowView& report) {
-            if (report.number("SL") < 0)
-                throw CheckFailure("[数量]不能小于零！", "SL");
-        },
 };
 
 const QualityListKind rejections = {

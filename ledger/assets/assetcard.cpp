@@ -99,8 +99,6 @@ void AssetCard::enter(const QString& field, const QVariant& value) {
     const QString caption = field == "LifeSpan" ? lifeCaption() : column.caption;
     if (!mayChange(field))
         throw Failure("[" + caption + "]不能修改！");
-    if (column.isNumber() && value.toDouble() < 0)
-        throw Failure("[" + caption + "]不能为负数！");
     card.current().set(field, value);
     if (field == "TypeCode")
         category_ = value.toString();

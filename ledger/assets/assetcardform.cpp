@@ -158,11 +158,6 @@ QWidget* TFormFA_Change::makeAttachments() {
                                        {"Remark", 180}})
         columns << GridColumn{.field = field, .width = width, .editable = true};
     attachments_ = new DataGrid(&asset_.attachments, columns);
-    attachments_->entryRule = [](const Row& row, const QString& field, const QString& text) -> EntryResult {
-        if (row.column(field).isNumber() && text.toDouble() < 0)
-            throw Failure("[" + row.column(field).caption + "]不能为负数！");
-        return text;
-    };
     auto* commands = new CommandBar(this);
     commands->add("btAddLine", "list-add", "添加行[&A]", [this] {
         asset_.attachments.setCurrent(asset_.appendAttachment());

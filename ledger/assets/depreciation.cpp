@@ -161,8 +161,6 @@ void Depreciation::discardUnlessAudited(const QString& voucher) {
 void Depreciation::enterWork(const Row& row, const QVariant& work) {
     if (row.flag("Audit"))
         throw Failure(records + "已审核，不能修改！");
-    if (work.toDouble() < 0)
-        throw Failure("[本期工作量]不能为负数！");
     addUp(row, work, row.number("LastWork"), row.number("LastDepValue"));
 }
 

@@ -75,13 +75,6 @@ void TaxBrackets::fillNew(const Row& row) const {
     row.set("JS", greatest + 1);
 }
 
-QString TaxBrackets::fault(const RowView& row) const {
-    for (const char* field : {"SX", "XX", "SL", "SSKCS"})
-        if (row.number(field) < 0)
-            return "当前行[" + rows.column(field).caption + "]不能为负数！";
-    return SetupRows::fault(row);
-}
-
 double TaxBrackets::taxOf(double taxable) const {
     for (int i = 0; taxable > 0 && i < rows.count(); ++i) {
         const RowView bracket = rows.at(i);

@@ -21,5 +21,4 @@ public:
 
 protected:
     void fillNew(const Row& row) const override;
-    QString fault(const RowView& row) const override;
 };

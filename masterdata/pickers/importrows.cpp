@@ -72,6 +72,9 @@ std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int fir
                     throw Failure(QString("[%1]没有填写！").arg(field.caption));
                 if (value.isEmpty())
                     continue;
+                // A workbook computes with more decimals than a cell here takes.
+                if (rows.column(field.field).type == FieldType::Decimal)
+                    value = FormatNumber(FormDM->DecimalsOf(field.field), value.toDouble(), true);
                 row.set(field.field, value);
             }
             if (complete)

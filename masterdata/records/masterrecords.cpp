@@ -144,9 +144,6 @@ void DrugRecord::check() const {
     const auto isEntered = [&](const QString& field) {
         return drug.isNew() || drug.value(field) != drug.stored(field);
     };
-    for (const char* price : {"JJ", "LSJ", "HYJ", "PFJ", "ZDJ", "P1", "P2", "P3", "P4", "P5"})
-        if (isEntered(price) && drug.number(price) < 0)
-            throw CheckFailure("[" + drug.column(price).caption + "]不能小于零！", price);
     for (const auto& [field, texts] : closedLists.asKeyValueRange())
         if (isEntered(field) && !drug.isEmpty(field) && !texts.contains(drug.text(field)))
             throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);

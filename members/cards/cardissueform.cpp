@@ -121,11 +121,6 @@ private:
               {"SB_FLAG", "双倍积分", FieldKind::Check},
               {"SJ_FLAG", "根据累计积分的多少自动升级", FieldKind::Check}},
              {{.field = "JWBS", .caption = "既往病史：", .span = 3}}});
-        boxes_->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
-            if (field == "SYZK")
-                requireDiscount(text.toDouble());
-            return text;
-        };
         boxes_->changed = [this](const QString& field) {
             issue_.changed(field);
             showMember();

@@ -9,19 +9,10 @@
 
 namespace {
 
-// None of their numbers means anything below zero.
 class TermRows : public CodeRows {
 public:
     using CodeRows::CodeRows;
     void changed(const Row&, const QString&) override {} // they have no initials
-
-protected:
-    QString fault(const RowView& row) const override {
-        for (const Column& column : rows.columns())
-            if (column.isNumber() && row.number(column.name) < 0)
-                return "[" + column.caption.section('|', -1) + "]不能小于零！";
-        return row.isEmpty("BM") ? "当前行[编码]还没有填呢！" : QString();
-    }
 };
 
 GridColumn typed(const char* field, int width = 90) {

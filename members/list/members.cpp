@@ -41,11 +41,6 @@ void requireUnnamed(const QString& code) {
 
 } // namespace
 
-void requireDiscount(double percent) {
-    if (percent < 0)
-        throw Failure("[适用折扣]不能小于零！");
-}
-
 void fillNewMember(const Row& member, const QString& level) {
     member.set("DWLX", 3);
     member.set("XYTS", 360);
@@ -120,7 +115,6 @@ Row MemberRows::append(const QString& category) {
 std::function<void(const Row&)> MemberRows::completion(const QString& category) {
     return [category, codes = NewCodes("BM_WLDW", "BM", rows),
             readings = PinyinReadings()](const Row& row) mutable {
-        requireDiscount(row.number("SYZK"));
         if (row.isEmpty("LB"))
             row.set("LB", category);
         row.set("DWLX", 3);
@@ -134,8 +128,6 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
 }
 
 QVariant MemberRows::enter(const Row& row, const QString& field, const QString& text) {
-    if (field == "SYZK")
-        requireDiscount(text.toDouble());
     if (field != "BM")
         return text;
     const QString code = text.trimmed();

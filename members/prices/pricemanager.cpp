@@ -34,10 +34,6 @@ public:
                 percentageBoxes());
         for (const auto& [price, caption] : captionedPrices)
             grid->changeColumn(price, [](GridColumn& shown) { shown.editable = true; });
-        grid->entryRule = [](Row row, const QString& field, const QString& text) -> EntryResult {
-            requireNotNegative(row.column(field), text);
-            return text;
-        };
         focusByKey(Qt::Key_F1, departments);
         focusByKey(Qt::Key_F2, search);
         load();

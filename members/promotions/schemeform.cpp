@@ -68,7 +68,6 @@ private:
     FieldForm* page(const QList<QList<FieldBox>>& lines) {
         auto* form = new FieldForm(&rows().rows, lines);
         form->entryRule = [this](Row row, const QString& field, const QString& text) -> EntryResult {
-            requireNotNegative(row.column(field), text);
             return field != "ZPBM"                     ? EntryResult(text)
                    : enterGift(text, DrugSearch::Text) ? EntryResult(row.value(field))
                                                        : refused;

@@ -90,8 +90,6 @@ Document::Entry Redemption::enterField(const QString& field, const QString& text
     if (field == "DXJF") {
         const QVariant left =
             FormDM->MainConnection->value("select SYJF from BM_WLDW where BM = ?", {head().text("DWBM")});
-        if (text.toDouble() < 0)
-            throw CheckFailure("[兑现积分]不能小于零！", field);
         if (text.toDouble() > std::max(0.0, snapped(left.toDouble())))
             throw CheckFailure(tooManyPoints, field);
     }

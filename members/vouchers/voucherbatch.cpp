@@ -35,8 +35,6 @@ void VoucherBatch::open(const QString& batch) {
 QVariant VoucherBatch::enter(const QString& field, const QString& text) {
     if (field == "PH" && RecordExists("DJQ_ZB", "PH", text))
         throw Failure(batchTaken);
-    if (field == "MZ" && text.toDouble() < 0)
-        throw Failure("[代金券面值]不能小于零！");
     if (field == "SL") {
         if (text.toDouble() < 0 || text.toDouble() > mostVouchers)
             throw Failure(QString("[发行数量]必须在1到%1之间！").arg(mostVouchers));

@@ -57,14 +57,11 @@ void Arrival::lineCopied(const Row& line, const Source&, const RowView& original
 
 void Arrival::checkLine(const RowView& line, SaveMode) {
     const int position = lines.positionOf(line);
-    const bool dated = line.integer("YXQX") > 0;
     // Of several faults the last one is reported.
     if (isAcceptance() && line.number("HGSL") > line.number("SL"))
         throw CheckFailure("当前行的验收合格数量大于到货数量！！", "SL", position);
-    if (isAcceptance() && line.number("HGSL") < std::min(0.0, line.number("SL")))
-        throw CheckFailure("当前行的[验收合格数量]不能小于零！", "SL", position);
     requireParts(lines, line, {LinePart::Expiry});
-    if (dated && isAcceptance() && isPastExpiry(line))
+    if (isAcceptance() && isPastExpiry(line))
         throw CheckFailure("当前行的药品已过期！！", "YXQZ", position);
     requireParts(lines, line, {LinePart::Batch});
     if (line.text("CB") != "N")

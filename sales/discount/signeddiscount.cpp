@@ -21,10 +21,6 @@ void signDiscount(Sale& sale, const CodeName& signer) {
         throw CheckFailure("对不起，您没有[" +
                            database.value("select MC from GG_QX where ZJF = 'SJTZ'").toString() +
                            "]！\n\n请在[系统维护->权限设置->其它]中设置！");
-    for (int i = 0; i < sale.lines.count(); ++i)
-        if (const RowView line = sale.lines.at(i);
-            line.number("DJ") < 0 && line.stored("DJ").toDouble() >= 0 && !line.flag("ZP"))
-            throw CheckFailure("[单价]不能小于零！", "DJ", i);
     if (const double paid = sale.paidElsewhere(); paid > 0 && snapped(sale.head().number("YJS") - paid) < 0)
         throw CheckFailure("该单已有手机或医保付款，应收金额不能低于已付金额(" + FormatNumber(2, paid) +
                            ")！");

@@ -121,8 +121,6 @@ Document::Entry Stocktaking::enterCell(const Row& line, const QString& field, co
                                        Asker& asker) {
     if (field == "SPSL" || field == "SCPH")
         requireDrug(line);
-    if ((field == "SPSL" || field == "DJ") && text.toDouble() < 0)
-        throw Failure("[" + line.column(field).caption + "]不能为负数！");
     if (field != "SCPH")
         return StorehouseDocument::enterCell(line, field, text, asker);
     if (line.text("CB") != "A")

@@ -64,13 +64,6 @@ bool PriceDocument::isForDepartment() const {
     return is.isPromotion ? department() != "%" : head().text("LX") == "1";
 }
 
-Document::Entry PriceDocument::enterCell(const Row& line, const QString& field, const QString& text,
-                                         Asker& asker) {
-    if (sellingPrices.contains(field) && text.toDouble() < 0)
-        throw Failure("售价不能为负数！");
-    return GoodsDocument::enterCell(line, field, text, asker);
-}
-
 void PriceDocument::takePrices(const Row& line, const RowView& drug) const {
     line.set("JJ", drug.value("JJ"));
     for (const QString& price : sellingPrices) {

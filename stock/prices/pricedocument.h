@@ -24,7 +24,6 @@ public:
 protected:
     void opened() override;
     void fillNewHeader(const Row& header) override;
-    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     void checkHeader() override;
 

@@ -40,7 +40,7 @@ TEST_P(Assets, ACardSpreadsWhatIsLeftOverItsLife) {
     add("A");
     EXPECT_EQ(shown("select PerValue, PerRate, NetRate from FA_Info"), "158.33 2.08 4");
     const std::pair<Fields, QString> refused[] = {
-        {{{"OrgValue", -1}}, "[原值]不能为负数！"},
+        {{{"OrgValue", -1}}, "[原值]不能小于零！"},
         {{{"AccDepSubCode", ""}, {"OrgValue", 0}}, "还没有填写[固累计折旧科目]呢！"},
         {{{"DepMode", byWork}, {"LifeSpan", 0}}, "还没有填写[从入账日期起预计使用工作量]呢！"},
         {{{"DepMode", notDepreciated}, {"LifeSpan", 0}}, ""},

@@ -96,7 +96,7 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
         EXPECT_EQ(brackets.taxOf(taxable), tax) << taxable;
     EXPECT_EQ(brackets.append().integer("JS"), 3);
     brackets.rows.at(0).set("SL", -3);
-    EXPECT_EQ(refusalOf([&] { brackets.save(); }), "当前行[税率]不能为负数！");
+    EXPECT_EQ(refusalOf([&] { brackets.save(); }), "[税率]不能小于零！");
 }
 
 TEST_P(Staff, ASignIsJudgedByItsShiftAndTakenOnce) {

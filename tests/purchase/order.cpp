@@ -34,8 +34,7 @@ TEST_P(Purchasing, AnAdvanceIsBookedAndGivenBack) {
     const Row line = begin(order, "A1", "3");
     type(order, line, "JS", "2");
     EXPECT_EQ(line.number("WDSL"), 20);
-    order.enter("YJS", "-1", asker);
-    EXPECT_EQ(audit(order), "[预付]不能小于零！");
+    EXPECT_EQ(refusalOf([&] { order.enter("YJS", "-1", asker); }), "[应结算]不能小于零！");
     order.enter("YJS", "160.01", asker);
     EXPECT_EQ(audit(order), "[预付]不能大于[总合计]！");
     order.enter("YJS", "160", asker);

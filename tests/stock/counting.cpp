@@ -41,7 +41,7 @@ TEST_P(Counting, ABatchIsCountedOnceHoweverTheLinesAreSorted) {
     asker.wanted = "B1";
     for (int i = 0; i < 2; ++i)
         count.enterScan("6901", asker);
-    EXPECT_THROW(type(count, count.lines.at(0), "SPSL", "-1"), Failure);
+    EXPECT_THROW(count.enter(count.lines.at(0), "SPSL", "-1", asker), Failure);
     type(count, count.lines.at(0), "SPSL", "8");
     EXPECT_TRUE(audit(count).contains("[帐面数量]发生变化")) << "the other line says 10";
     type(count, count.lines.at(1), "SCPH", "B2");
