@@ -85,7 +85,7 @@ void ChoiceBox::paintEvent(QPaintEvent* event) {
     QStyleOptionComboBox option;
     initStyleOption(&option);
     // Lists indent their names by level; the closed box has no use for that.
-    option.currentText = (currentIndex() < 0 ? value_ : currentText()).simplified();
+    option.currentText = (currentIndex() < 0 ? value_ + ' ' + placeholderText() : currentText()).simplified();
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);
 }

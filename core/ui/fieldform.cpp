@@ -245,6 +245,10 @@ void FieldForm::show(Box& box) {
 
 void FieldForm::showName(Box& box) {
     const RowView row = std::as_const(*rows_).current();
+    if (auto* combo = qobject_cast<ChoiceBox*>(box.control); combo && box.is.field.endsWith("BM")) {
+        const QString name = box.is.field.chopped(2) + "MC"; // also of what isn't on offer to this user
+        combo->setPlaceholderText(row && row.has(name) ? row.text(name) : QString());
+    }
     if (!box.name)
         return;
     box.name->setText(row && row.has(box.is.nameField) ? row.text(box.is.nameField) : QString());
