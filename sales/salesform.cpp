@@ -239,7 +239,7 @@ void SalesForm::lineButton(const Row& line, const QString& field) {
 QStringList SalesForm::pickDrugs() {
     return ChooseStockDrugs(this, {.department = sales().stockDepartment(),
                                    .priceColumn = sales().priceColumn(),
-                                   .documentKind = sales().kind.code});
+                                   .documentKind = code()});
 }
 
 void SalesForm::enterCodes(const Row& line) {

@@ -56,7 +56,7 @@ std::optional<QVariant> lookUp(const Report& report, const QString& table, const
             continue;
         const RowView header = report.headerRow();
         const RowView& row = line && line.has(entry.field) ? line : header;
-        if (!row || row.isEmpty(entry.field))
+        if (!row || row.isEmpty(entry.field) || !maySee(row.column(entry.field)))
             return QVariant();
         return database.value("select " + column->name + " from " + entry.table + " where " + entry.key +
                                   "=?",

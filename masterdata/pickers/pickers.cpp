@@ -135,7 +135,8 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
             price = PriceColumn(name);
 
     PickerList list = drugList("TFormChoiceYP_KC", "药品选择");
-    list.columns.insert(3, {.field = "KYSL", .caption = "可用数量", .width = 70});
+    const QString right = choice.documentKind.endsWith("_POS") ? "POS_SEE_KCSL" : ""; // customers look on
+    list.columns.insert(3, {.field = "KYSL", .caption = "可用数量", .width = 70, .right = right});
     if (!price.isEmpty())
         list.columns.insert(4, {.field = price, .width = 70});
     list.several = !choice.single;
@@ -144,7 +145,7 @@ QStringList ChooseStockDrugs(QWidget* owner, const StockDrugChoice& choice) {
         // What isn't there can be ordered, and what is reserved can be sold.
         const bool isOrder = choice.documentKind == "XDD";
         const QString inStock =
-            choice.documentKind == "XSD" ? " having max(KYSL) > 0" : " having sum(KYSL) > 0";
+            choice.documentKind.startsWith("XSD") ? " having max(KYSL) > 0" : " having sum(KYSL) > 0";
         QVariantList values = {choice.department};
         if (!choice.storehouse.isEmpty())
             values << choice.storehouse;

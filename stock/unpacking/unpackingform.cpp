@@ -90,10 +90,11 @@ protected:
                       storehouse = unpacking().searchedStorehouse();
         if (field == "YPBM") {
             unpacking().requireHeaderForDrugs();
-            for (const QString& code : ChooseStockDrugs(this, {.department = department,
-                                                              .storehouse = storehouse,
-                                                              .documentKind = "CLD",
-                                                              .single = true}))
+            for (const QString& code :
+                 ChooseStockDrugs(this, {.department = department,
+                                        .storehouse = storehouse,
+                                        .documentKind = unpacking().isQuick() ? "CLD_POS" : "CLD",
+                                        .single = true}))
                 unpacking().enterPackage(code, DrugSearch::Code, asker());
         } else if (const auto batch =
                        ChooseBatch(this, department, storehouse, unpacking().head().text("YPBM"), "CLD",

@@ -7,6 +7,7 @@
 #include "gsp/frames/qualitylist.h"
 #include "reportframe/reportform.h"
 #include "shell/mainform.h"
+#include "tests/shell/marks.h"
 #include "tests/shell/program.h"
 #include "tests/support/areas.h"
 #include "tests/support/run.h"
@@ -140,15 +141,15 @@ void showNewestDocument(QWidget& window, const WindowEntry& entry) {
 }
 
 // But those that leave, reach a printer or another program, or take away what later windows need.
-void pressButtons(QWidget& window) {
+void pressButtons(QWidget& window, const std::function<void(QWidget&)>& look) {
     static const QRegularExpression spared("退\\s*出|^取消$|确定|关闭|打\\s*印|阅览|停用|新增");
     const QWidget* ownDialog = QApplication::activeModalWidget();
-    const auto closeWhatOpened = [ownDialog] {
+    const auto closeWhatOpened = [ownDialog, &look] {
         QWidget* opened = QApplication::activePopupWidget();
         opened = opened ? opened : QApplication::activeModalWidget();
         if (!opened || opened == ownDialog)
             return;
-        expectDistinctAltKeys(*opened);
+        look(*opened);
         auto* dialog = qobject_cast<QDialog*>(opened);
         dialog ? dialog->done(QDialog::Rejected) : void(opened->close());
     };
@@ -226,11 +227,53 @@ TEST_P(EveryWindow, SurvivesItsButtons) {
         visit(main, entry, [&](QWidget& window) {
             showNewestDocument(window, entry);
             search(window, yearUpTo(FormDM->BusinessDate));
-            pressButtons(window);
+            pressButtons(window, expectDistinctAltKeys);
         });
         EXPECT_EQ(std::exchange(complaints, {}).filter(QRegularExpression("[a-z]{2} [a-z]{2}")).join('\n'),
                   "");
     }
+}
+
+// What everybody may see, as marksIn() names it.
+const QRegularExpression seenByAll(QStringList{
+    "^\\S+ \\S+ (print SQL_ZB\\.)?(DWMC|ZY): ", // a document names its partner,
+    "^\\S+ \\S+ print BM_WLDW\\.MC: ",
+    "^CG_DHD QFileDialog ",
+    "^(GSP_|\\S+ TFormXS_CF_).*[商员]甲", // a register and a prescription do,
+    "^ZW_MXZ \\S+ DBGridEh1\\.ZY: ",      // and the books quote the document
+    "^(CG001|CG101|XS_ZX|JS106|JS108) ",  // sums over many drugs, and what is owed
+    "^XS_TC .*TC_HJ: ",
+}
+                                       .join("|"));
+
+// Costs, suppliers and members are marked in all tables; then somebody who may see none of them looks into
+// every window, presses its buttons, and reads what it would print.
+TEST_P(EveryWindow, ShowsNothingThatItsUserMayNotSee) {
+    makeDemonstration();
+    markSecrets();
+    run->becomeEmployee("0099", allMenus(), allDocuments(), "'01','0101','02'", rightsThatShowNothing());
+    TFormMain main;
+    main.show();
+    QStringList seen;
+    for (const WindowEntry& entry : windowEntries()) {
+        if (!entry.create && !entry.run)
+            continue;
+        const auto look = [&](QWidget& window) { seen += marksIn(window, entry.key); };
+        visit(main, entry, [&](QWidget& window) {
+            attempt(nullptr, {}, [&] { // he isn't offered every supplier
+                if (preparations.contains(entry.key))
+                    preparations[entry.key](window);
+            });
+            showNewestDocument(window, entry);
+            search(window, yearUpTo(FormDM->BusinessDate));
+            look(window);
+            pressButtons(window, look);
+            look(window);
+        });
+    }
+    seen.removeIf([](const QString& mark) { return mark.contains(seenByAll); });
+    seen.removeDuplicates();
+    EXPECT_EQ(seen.join('\n'), "");
 }
 
 } // namespace
