@@ -1,6 +1,7 @@
 #include "counter/insurancerefund.h"
 
 #include "core/rules/context.h"
+#include "documents/lockedrows.h"
 
 namespace {
 
@@ -16,9 +17,15 @@ void tellFailure(Asker& asker, const QString& consequence, const std::function<v
 } // namespace
 
 InsuranceRefund::InsuranceRefund(SalesReturn& goods, Asker& asker)
-    : goods_(goods), asker_(asker),
-      settled_(FormDM->MainConnection->select("select * from YB_JSXX where DJLX = 'XSD' and DJID = ?",
-                                              {goods.copiedSale()}, "YB_JSXX")) {}
+    : goods_(goods), asker_(asker), settled_(Dataset::ofTable("YB_JSXX")) {
+    for (const QString& sale : goods.sourcesOf("XSD")) {
+        const Dataset found = keyedRows(*FormDM->MainConnection, "YB_JSXX", {{"XSD", sale}});
+        if (!found.isEmpty() && !settled_.isEmpty())
+            throw Failure("一张退货单只能退一张医保结算的销售单！");
+        if (!found.isEmpty())
+            settled_ = found;
+    }
+}
 
 InsuranceRefund::~InsuranceRefund() {
     if (trade_.sequence.isEmpty())

@@ -19,6 +19,6 @@ public:
 private:
     SalesReturn& goods_;
     Asker& asker_;
-    const Dataset settled_; // of the sale
+    Dataset settled_; // of the sale that it had settled
     InsuranceTrade trade_;
 };

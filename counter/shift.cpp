@@ -213,7 +213,8 @@ int deleteHeldSales() {
                 ++kept;
                 continue;
             }
-            database.execute("delete from JG_JGDTB where DJLX = 'XSD' and DJID = ?", {number});
+            for (const QString table : {"JG_JGDTB", "GG_DJLY"})
+                database.execute("delete from " + table + " where DJLX = 'XSD' and DJID = ?", {number});
             for (const QString table : {"XSD_JS", "XSD_MX", "XSD_ZB"})
                 database.execute("delete from " + table + " where ID = ?", {number});
         }

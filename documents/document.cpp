@@ -12,6 +12,7 @@
 #include "core/ui/entry.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "documents/sources.h"
 
 Failure changedElsewhere() {
     return Failure("该单已被其他用户修改，请重新打开！");
@@ -70,6 +71,10 @@ Document::Document(Kind kind)
         return;
     lines = Dataset::ofTable(header.table().chopped(2) + "MX");
     addPart(lines, kind.lines->order);
+    if (!lines.has("LYID"))
+        return;
+    sources = Dataset::ofTable("GG_DJLY");
+    addPart(sources, "LYID", kind.code);
 }
 
 void Document::addPart(Dataset& rows, const QString& order, const QString& owner) {
@@ -274,6 +279,7 @@ void Document::tidyLines(SaveMode mode) {
 void Document::removeLine(const Row& line) {
     if (isAudited() || !line || kind.lines->source == Lines::Fixed)
         return;
+    untie(line);
     lines.remove(line);
     recalculateTotals();
 }
@@ -281,6 +287,42 @@ void Document::removeLine(const Row& line) {
 void Document::goToLine(int position) {
     if (position >= 0 && position < lines.count())
         lines.setCurrent(lines.at(position));
+}
+
+// --- copies
+
+void Document::tie(const Row& line, const QString& sourceKind, const QString& number, int position) {
+    untie(line);
+    line.set("LYLX", sourceKind);
+    line.set("LYID", number);
+    line.set("LYXH", position);
+    addSource(sources, kind.code, this->number(), sourceKind, number);
+    markSources(head(), kind.code, sources);
+}
+
+void Document::tie(const Row& line, const QString& sourceKind, const RowView& original) {
+    tie(line, sourceKind, original.text("ID"), original.integer("XH"));
+}
+
+void Document::untie(const Row& line) {
+    if (!line.has("LYID") || line.isEmpty("LYID"))
+        return;
+    const Dataset::Key lineKey{{"LYLX", line.value("LYLX")}, {"LYID", line.value("LYID")}};
+    for (const char* field : {"LYLX", "LYID", "LYXH"})
+        line.set(field, QVariant());
+    if (lines.find(lineKey))
+        return;
+    if (const Row source = sources.find(lineKey))
+        sources.remove(source);
+    markSources(head(), kind.code, sources);
+}
+
+QStringList Document::sourcesOf(const QString& sourceKind) const {
+    QStringList numbers;
+    for (int i = 0; i < sources.count(); ++i)
+        if (sources.at(i).text("LYLX") == sourceKind)
+            numbers << sources.at(i).text("LYID");
+    return numbers;
 }
 
 // --- checks
@@ -296,6 +338,8 @@ void Document::check(SaveMode mode) {
         checkLine(lines.at(i), mode);
         requireMeasured(lines.at(i), lines.columns(), i);
     }
+    if (mode == SaveMode::BeforeAudit)
+        requireSources(*FormDM->MainConnection, sources);
     completeHeader();
 }
 
@@ -452,6 +496,7 @@ void Document::checkStored(Database& database, const Dataset& storedHeader, Post
     checkBeforeVoucher(storedHeader.at(0));
     if (kind.hasVoucher && !storedHeader.at(0).isEmpty("PZH"))
         throw CheckFailure("该单已记帐，取消审核前，请先反记帐(编制)！", {});
+    refuse(referenceRefusal(database, kind.code, number()));
     checkUnaudit(database, storedHeader.at(0));
 }
 
@@ -508,10 +553,13 @@ void Document::write(Posting posting) {
             if (!isNew()) {
                 checkStored(transaction.database(), stored, posting);
                 applyParts(transaction);
-                requireStored(transaction, posting);
+                requireStored(transaction);
             }
+            claimSources(transaction, posting, sources);
             book({transaction, posting,
                   !audit && forgetReception(transaction.database(), header.table(), number())});
+            if (!audit)
+                forgetOldMark(transaction.database(), kind.code, head());
             head().set("SHR", FormDM->UserName);
             head().set("SH", audit ? "T" : "F");
             applyParts(transaction);
@@ -541,10 +589,26 @@ bool Document::learnedNow() {
     }
 }
 
-// What is posted must be what is stored: another window may have saved this document since.
-void Document::requireStored(Transaction& transaction, Posting posting) const {
-    if (!lines.sameRows(storedLines(transaction.database())) ||
-        (posting == Posting::Audit && !header.sameRows(lockedHeader(transaction))))
+// Fields of an audited document that others move.
+static void takeSettled(Dataset& shown, const Dataset& stored, const QStringList& openWhenAudited) {
+    static const QStringList settled = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
+                                        "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY"};
+    for (int i = 0; i < shown.count() && shown.count() == stored.count(); ++i)
+        for (const QString& field : settled + openWhenAudited)
+            if (shown.has(field))
+                shown.at(i).set(field, stored.at(i).value(field));
+    shown.acceptChanges();
+}
+
+// What is posted must be what is stored: another window may have saved this document since. An unaudit takes
+// back what others have left of it.
+void Document::requireStored(Transaction& transaction) {
+    const Dataset stored = lockedHeader(transaction), rows = storedLines(transaction.database());
+    if (isAudited()) {
+        takeSettled(header, stored, kind.openWhenAudited.header);
+        takeSettled(lines, rows, kind.openWhenAudited.lines);
+    }
+    if (!lines.sameRows(rows) || !header.sameRows(stored))
         throw changedElsewhere();
 }
 
@@ -584,4 +648,6 @@ void Document::takeCopy(Database&, const DocumentCopy& copy) {
     head().copyFrom(copy.header);
     for (const Row& line : copy.lines)
         lines.append().copyFrom(line);
+    if (lines.has("LYID"))
+        takeSources(sources, kind.code, head(), lines);
 }

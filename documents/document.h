@@ -53,6 +53,7 @@ public:
 
     const Kind kind;
     Dataset header, lines;
+    Dataset sources; // what it was copied from, where its lines keep that
 
     Row head() { return header.current(); }
     RowView head() const { return header.current(); }
@@ -95,6 +96,15 @@ public:
     void tidyLines(SaveMode mode = SaveMode::Button); // leaves out empty ones and numbers the others
     virtual void removeLine(const Row& line);
     virtual void recalculateTotals();
+
+    // --- copies
+
+    // The line is a copy of another document's: that one is a source of this document until its last line has
+    // gone.
+    void tie(const Row& line, const QString& sourceKind, const QString& number, int position = 0);
+    void tie(const Row& line, const QString& sourceKind, const RowView& original);
+    void untie(const Row& line);
+    QStringList sourcesOf(const QString& sourceKind) const; // their numbers
 
     // --- saving and posting
 
@@ -194,7 +204,7 @@ private:
     bool hasChangedOpenFields() const;
     void storeOpenFields();
     void checkStored(Database& database, const Dataset& storedHeader, Posting posting) const;
-    void requireStored(Transaction& transaction, Posting posting) const;
+    void requireStored(Transaction& transaction);
     bool learnedNow();
 
     QList<Part> parts_;

@@ -7,18 +7,7 @@
 // with them, and that stays open (WJS) from the audit on until a later document settles it.
 template <class Side> class Order : public Side, public PaymentLines {
 public:
-    // Deliveries and payments may have moved its figures, and moved them back, since it was opened.
-    bool ask(Posting posting, Asker&) override {
-        if (posting == Posting::Audit)
-            return true;
-        const auto advance = [this] { return this->head().text("DWBM") + this->head().text("YJS"); };
-        const QString shown = advance();
-        this->save(SaveMode::BeforeOutput);
-        this->reload();
-        if (!this->isOpen() || shown != advance())
-            throw changedElsewhere();
-        return true;
-    }
+    bool ask(Posting, Asker&) override { return true; }
 
     void rewind(const DocumentCopy& copy) const override {
         copy.header.set("EJS", 0);

@@ -4,6 +4,7 @@
 #include "core/rules/documentkinds.h"
 #include "documents/goods/goodsdocument.h"
 #include "documents/lockedrows.h"
+#include "documents/sources.h"
 
 #include <map>
 
@@ -83,6 +84,7 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
         try {
             document_->takeCopy(booking_.database(), copy);
             document_->book(rest);
+            keepSources(booking_.transaction, document_->sources);
         } catch (const DatabaseFailure& failure) {
             throw DatabaseFailure(failure.kind, "单据[" + copy.header.text("ID") + "]：" + failure.text());
         } catch (const Failure& failure) {

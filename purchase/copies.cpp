@@ -2,8 +2,9 @@
 // network.
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
-#include "core/rules/documentkinds.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/supervision.h"
 #include "purchase/purchasedocument.h"
 
@@ -58,12 +59,11 @@ Dataset firstOf(const QString& table, const QString& column, const QString& valu
 
 void PurchaseDocument::addAll(const std::function<void()>& add) {
     requireFilled(head(), "BMBM", "部门");
-    const Dataset linesBefore = lines, codesBefore = codes;
+    const std::tuple before(lines, codes, sources);
     try {
         add();
     } catch (const Failure&) {
-        lines = linesBefore;
-        codes = codesBefore;
+        std::tie(lines, codes, sources) = before;
         throw;
     }
     goToLine(0);
@@ -84,7 +84,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
     addAll([&] {
         for (int i = 0; i < originals.count(); ++i) {
             const RowView original = originals.at(i), drug = drugs.find({{"BM", original.text("YPBM")}});
-            if (!drug)
+            if (!drug || (!terms.buys && leftToReturn(original) <= 0))
                 continue;
             const Row line = lineFor(DrugEntry::Scanned);
             describe(line, drug);
@@ -94,21 +94,17 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
             // Of an order line that was delivered in excess nothing is left, not less than nothing.
             const double quantity = original.number(source.quantity);
             setQuantity(line, source.quantity == "WDSL" ? std::max(0.0, quantity) : quantity);
+            if (!source.isPattern)
+                tie(line, source.code, original);
             lineCopied(line, source, original);
             completeLine(line, found.at(0));
         }
     });
-    sourceCopied(source, found.at(0));
+    if (!terms.step.isEmpty()) // orders and returns stay with their own supplier
+        showSupplier(found.at(0));
 }
 
-void PurchaseDocument::sourceCopied(const Source& source, const RowView& header) {
-    if (terms.step.isEmpty()) // orders and returns stay with their own supplier
-        return;
-    showSupplier(header);
-    hasSource_ |= source.once && terms.sourceNames.contains(documentKind(source.code).title);
-}
-
-QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent) {
+QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QString& bill) {
     QString unknown;
     addAll([&] {
         for (const QJsonValue& value : sent) {
@@ -125,6 +121,7 @@ QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent) {
             line.set("ZK", 100);
             line.set(rules_.purchasePriceField, element.number("dj"));
             refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
+            tie(line, wholesalerBill, bill);
             lineCopied(line, {}, {});
             completeLine(line, {});
         }
@@ -136,7 +133,8 @@ void PurchaseDocument::pricePack(const Row& line, const RowView& drug) {
     priceAtDiscount(line, expectedPrice(drug));
 }
 
-QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QString& enterprise) {
+QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QString& enterprise,
+                                           const QString& bill) {
     QString unknown, last;         // the drug and batch of the line before
     QHash<QString, Dataset> drugs; // by the product that a code begins with
     addAll([&] {
@@ -160,6 +158,7 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
                 beginLine(line, drug);
                 pack.giveBatch(line, "produceBatchNo", "produceDate", "validEndDate");
                 pricePack(line, drug);
+                tie(line, networkBill, bill);
                 lineCopied(line, {}, {});
                 completeLine(line, {});
             }

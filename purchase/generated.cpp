@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "documents/sources.h"
 
 namespace {
 
@@ -29,8 +30,8 @@ void clear(const Row& row, std::initializer_list<const char*> fields) {
             row.set(field, QVariant());
 }
 
-void generate(Transaction& transaction, const QString& kind, const RowView& receipt,
-              const Dataset& received) {
+QString generate(Transaction& transaction, const QString& kind, const RowView& receipt,
+                 const Dataset& received) {
     const bool isOrder = kind == "DHD";
     Dataset headers = Dataset::ofTable(kind + "_ZB"), lines = Dataset::ofTable(kind + "_MX");
     const Row header = headers.append();
@@ -39,7 +40,7 @@ void generate(Transaction& transaction, const QString& kind, const RowView& rece
     clear(header, {"SHTX_JL", "YSGJ_JL", "DHYP_JL"});
     header.set("ID", freeNumber(transaction, kind, receipt.text("ID")));
     header.set("ID_RKD", receipt.value("ID"));
-    header.set("YY", "T"); // or the same goods would be offered for a second receipt
+    header.set("YY", "T");
     header.set("ZDR", FormDM->UserName);
     header.set("JBRBM", FormDM->UserCode);
     header.set("JBRMC", FormDM->UserName);
@@ -66,34 +67,36 @@ void generate(Transaction& transaction, const QString& kind, const RowView& rece
     }
     headers.apply(transaction);
     lines.apply(transaction);
+    return header.text("ID");
 }
 
 } // namespace
 
-void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines) {
-    Database& database = booking.database();
-    for (const QString& kind : kinds) {
-        if (booking.isAudit() && !FormDM->DefaultIni.flag("GSP", "Generate" + kind, false))
-            continue;
-        const Dataset made =
-            database.select("select ID, SH from " + kind + "_ZB where ID_RKD = ?" + database.forUpdate(),
-                            {receipt.text("ID")});
-        if (booking.isAudit() && made.isEmpty())
-            generate(booking.transaction, kind, receipt, lines);
-        for (int i = 0; i < made.count() && !booking.isAudit(); ++i)
-            if (kind == "DHD" || !made.at(i).flag("SH"))
-                for (const char* part : {"_MX", "_ZB", "_JS"})
-                    if (Catalogue::instance().table(kind + part))
-                        database.execute("delete from " + kind + part + " where ID = ?",
-                                         {made.at(i).text("ID")});
-    }
+static void drop(Database& database, const QString& kind, const RowView& made) {
+    if (made.has("PZH") && !made.isEmpty("PZH"))
+        throw CheckFailure("该单生成的采购订货单(" + made.text("ID") + ")已记帐，不能取消审核！");
+    for (const char* part : {"_MX", "_ZB", "_JS"})
+        if (Catalogue::instance().table(kind + part))
+            database.execute("delete from " + kind + part + " where ID = ?", {made.text("ID")});
 }
 
-void requireGeneratedOrderUnused(Database& database, const QString& receipt) {
-    const QVariant used = database.value(
-        "select ID from DHD_ZB Z where ID_RKD = ? and (PZH <> '' or coalesce(YJS, 0) <> 0 or exists "
-        "(select 1 from RKD_ZB R where R.ID_DHD = Z.ID and R.ID <> Z.ID_RKD)) limit 1",
-        {receipt});
-    if (used.isValid())
-        throw CheckFailure("该单生成的采购订货单(" + used.toString() + ")已记帐或已被引用，不能取消审核！");
+void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines,
+                            Dataset& sources) {
+    for (const QString& kind : kinds) {
+        const bool isWanted = FormDM->DefaultIni.flag("GSP", "Generate" + kind, false);
+        if (booking.isAudit() && (!isWanted || !sourcesBehind(booking.database(), sources, kind).isEmpty()))
+            continue;
+        Dataset made;
+        made.open(booking.database(), kind + "_ZB", "ID_RKD = ?" + booking.database().forUpdate(),
+                  {receipt.text("ID")});
+        if (booking.isAudit() && made.isEmpty())
+            addSource(sources, "RKD", receipt.text("ID"), kind,
+                      generate(booking.transaction, kind, receipt, lines))
+                .set("SH", "T");
+        for (int i = 0; i < made.count() && !booking.isAudit(); ++i)
+            if (kind == "DHD" || !made.at(i).flag("SH")) {
+                drop(booking.database(), kind, made.at(i));
+                sources.remove(sources.find({{"LYLX", kind}, {"LYID", made.at(i).value("ID")}}));
+            }
+    }
 }

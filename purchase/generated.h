@@ -6,6 +6,6 @@
 
 // The audit makes those that the workstation asks for. The unaudit deletes them, unless somebody has received
 // or inspected by them meanwhile.
-void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines);
-// Refuses the unaudit while something rests on the generated order.
-void requireGeneratedOrderUnused(Database& database, const QString& receipt);
+// They are `sources` of the receipt then; what it really came from isn't made again.
+void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines,
+                            Dataset& sources);

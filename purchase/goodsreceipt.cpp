@@ -4,6 +4,8 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "purchase/generated.h"
@@ -22,7 +24,7 @@ GoodsReceipt::GoodsReceipt()
                         .settledByOthers = true},
                        {.codes = "RKD", .offersNewDrugs = true},
                        {.handler = "入库人",
-                        .sources = {{"DHD", "WDSL", true}, {"YSD", "HGSL", true}, {"RKD", "SL"}},
+                        .sources = {{"DHD", "WDSL", true}, {"YSD", "HGSL", true}, {"RKD", "SL", false, true}},
                         .needsSupplier = true,
                         .step = "入库",
                         .stepBefore = "验收",
@@ -82,12 +84,6 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 
 // --- copies
 
-void GoodsReceipt::sourceCopied(const Source& source, const RowView& header) {
-    PurchaseDocument::sourceCopied(source, header);
-    if (source.code != "YSD")
-        head().set("ID_DHD", source.code == "DHD" ? header.text("ID") : QString());
-}
-
 void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowView& original) {
     sellingPricesEdited_ = true;
     for (const QString& price : sellingPrices) // an empty one would become the drug's with the audit
@@ -125,11 +121,6 @@ void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
 
 // --- posting
 
-void GoodsReceipt::checkUnaudit(Database& database, const RowView& storedHeader) const {
-    PurchaseDocument::checkUnaudit(database, storedHeader);
-    requireGeneratedOrderUnused(database, number());
-}
-
 QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
     const RowView header = head();
     StockMove move = incomingMove(stockDepartment(), line);
@@ -144,11 +135,14 @@ void GoodsReceipt::book(const Booking& booking) {
     if (booking.isAudit() && !booking.isReceived) // an unaudit leaves the prices as they were learnt
         learnPrices(booking);
     PurchaseDocument::book(booking);
-    deliverOrder(booking);
+    const QStringList orders = sourcesBehind(booking.database(), sources, "DHD");
+    deliverOrdered(booking, purchaseOrdered, orders, lines);
+    if (booking.isAudit())
+        head().set("ID_DHD", orders.value(0));
     if (const double open = head().number("WJS"); open != 0)
         bookBalances(booking, head(), {{"YINFYE", open}}, "供货商");
     if (!booking.isReceived)
-        bookGeneratedDocuments(booking, head(), lines);
+        bookGeneratedDocuments(booking, head(), lines, sources);
 }
 
 void GoodsReceipt::learnPrices(const Booking& booking) const {
@@ -202,18 +196,9 @@ void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
             drug.set(selling, RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
 }
 
-void GoodsReceipt::deliverOrder(const Booking& booking) const {
-    const QString order = head().text("ID_DHD");
-    if (order.isEmpty())
-        return;
-    Dataset ordered = lockedLines(booking.transaction, "DHD_MX", order);
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const Row line = ordered.find({{"YPBM", lines.at(i).text("YPBM")}});
-        if (!line || lines.at(i).text("CB") == "N")
-            continue;
-        const double quantity = booking.sign() * lines.at(i).number("SL");
-        line.set("YDSL", line.number("YDSL") + quantity);
-        line.set("WDSL", line.number("WDSL") - quantity);
-    }
-    ordered.apply(booking.transaction);
+bool GoodsReceipt::ask(Posting posting, Asker& asker) {
+    Database& database = *FormDM->MainConnection;
+    return (posting == Posting::Unaudit ||
+            acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines)) &&
+           PurchaseDocument::ask(posting, asker);
 }

@@ -10,6 +10,7 @@ public:
     bool pricesByDepartment = false; // selling prices are those of the department
 
     void cellChanged(const Row& line, const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
 protected:
@@ -20,18 +21,15 @@ protected:
     void describe(const Row& line, const RowView& drug) const override;
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }
     void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
-    void sourceCopied(const Source& source, const RowView& header) override;
     void lineCopied(const Row& line, const Source& source, const RowView& original) override;
     void pricePack(const Row& line, const RowView& drug) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
-    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
     void learnPrices(const Booking& booking) const;
     void updateDrug(const Row& drug, const RowView& line) const;
-    void deliverOrder(const Booking& booking) const;
 
     bool sellingPricesEdited_ = false;
 };

@@ -1,6 +1,7 @@
 #include "purchase/purchasedocument.h"
 
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
@@ -31,7 +32,6 @@ void PurchaseDocument::fillNewHeader(const Row& header) {
 
 void PurchaseDocument::opened() {
     GoodsDocument::opened();
-    hasSource_ = false;
     showSupplier(head());
 }
 
@@ -93,10 +93,21 @@ void PurchaseDocument::checkHeader() {
 
 // --- drugs
 
+void PurchaseDocument::requireStepBefore(const QString& drug) const {
+    if (!FormDM->GspCheck || terms.step.isEmpty())
+        return;
+    for (int i = 0; i < lines.count(); ++i)
+        for (const Source& source : terms.sources)
+            if (const RowView line = lines.at(i); line.text("LYLX") == source.code &&
+                                                  (drug.isEmpty() || line.text("YPBM") == drug) &&
+                                                  terms.sourceNames.contains(documentKind(source.code).title))
+                return;
+    throw Failure(QString("根据GSP要求，必须先%1才能%2！\n正确的操作方法是：点击[参考]，选择相应的%3。")
+                      .arg(terms.stepBefore, terms.step, terms.sourceNames));
+}
+
 void PurchaseDocument::requireHeaderForDrugs() const {
-    if (FormDM->GspCheck && !terms.step.isEmpty() && !hasSource_)
-        throw Failure(QString("根据GSP要求，必须先%1才能%2！\n正确的操作方法是：点击[参考]，选择相应的%3。")
-                          .arg(terms.stepBefore, terms.step, terms.sourceNames));
+    requireStepBefore({});
     if (terms.buys)
         requireFilled(head(), "DWBM", "供货商");
     requireFilled(head(), "BMBM", "部门");
@@ -105,6 +116,7 @@ void PurchaseDocument::requireHeaderForDrugs() const {
 bool PurchaseDocument::admits(const RowView& drug, Asker&) {
     if (!terms.buys)
         return true;
+    requireStepBefore(drug.text("BM"));
     const QString scope = drug.text("JYFL");
     if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
         throw Failure("该药品不属于本企业的经营范围！");

@@ -12,15 +12,15 @@ public:
     struct Source {
         QString code;
         QString quantity;
-        bool once = false; // offered until it was copied
+        bool once = false;      // offered until it was copied
+        bool isPattern = false; // only saves typing: nothing ties the copy to it
     };
     struct Terms {
         QString handler; // "入库人"
         QList<Source> sources;
         bool buys = true;           // supplier and drugs must be approved and within their scopes
         bool needsSupplier = false; // a default one that doesn't exist gives way to the first
-        // Where the quality rules hold, drugs are entered only after a source that is offered once was
-        // copied.
+        // Where the quality rules hold, only drugs are entered that came from such a source.
         QString step = {}, stepBefore = {}, sourceNames = {};
     };
 
@@ -38,8 +38,8 @@ public:
     // that fails leaves the lines as they were.
     void copyDocument(const Source& source, const QString& number);
     // These answer what no drug was found for, as a text for the user.
-    QString copyWholesalerLines(const QJsonArray& sent);
-    QString copyNetworkCodes(const QJsonArray& packs, const QString& enterprise);
+    QString copyWholesalerLines(const QJsonArray& sent, const QString& bill);
+    QString copyNetworkCodes(const QJsonArray& packs, const QString& enterprise, const QString& bill);
 
 protected:
     PurchaseDocument(Kind kind, Goods goods, Terms terms);
@@ -60,7 +60,6 @@ protected:
     virtual void completeLine(const Row& /*line*/, const RowView& /*source*/) {}
     virtual void quantityChanged(const Row&) {}
     // How a copy goes on where the kinds differ.
-    virtual void sourceCopied(const Source& source, const RowView& header);
     virtual void lineCopied(const Row& /*line*/, const Source&, const RowView& /*original*/) {}
     virtual void pricePack(const Row& line, const RowView& drug);
 
@@ -74,9 +73,9 @@ protected:
 
 private:
     double discount() const { return header.has("ZDZK") ? head().number("ZDZK") : 100; }
-    void showSupplier(const RowView& named); // by DWBM and DWMC, and nothing that follows from him
+    void requireStepBefore(const QString& drug) const; // empty: any
+    void showSupplier(const RowView& named);           // by DWBM and DWMC, and nothing that follows from him
     void priceImported(const Row& line, const RowView& drug);
 
     QString supplierScope_;
-    bool hasSource_ = false;
 };

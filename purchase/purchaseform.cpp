@@ -191,7 +191,7 @@ void PurchaseForm::copyFromWholesaler() {
     const QString number = chooseWholesalerBill(this, purchase().stockDepartment());
     if (number.isEmpty())
         return;
-    if (const QString unknown = purchase().copyWholesalerLines(UpstreamGetBillLines(number));
+    if (const QString unknown = purchase().copyWholesalerLines(UpstreamGetBillLines(number), number);
         !unknown.isEmpty())
         ShowLongMessage(this, "提示：", "未在[药品资料]中找到以下商品对应的药品信息：", unknown);
 }
@@ -205,7 +205,7 @@ void PurchaseForm::copyFromNetwork() {
     if (!bill)
         return;
     if (const QString unknown = purchase().copyNetworkCodes(
-            BridgeGetBillCodes(bill->type, bill->id, bill->enterprise), bill->enterprise);
+            BridgeGetBillCodes(bill->type, bill->id, bill->enterprise), bill->enterprise, bill->id);
         !unknown.isEmpty())
         ShowLongMessage(this, "提示：", "未在[药品资料]中找到以下电子监管码对应的药品信息：", unknown);
 }

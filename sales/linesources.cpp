@@ -12,12 +12,30 @@ static void leaveOutOfPromotions(const Row& line) {
     line.set("KB", "F");
 }
 
+// A slip belongs to one customer, and an order is delivered to whom it is for.
+void Sale::takeCustomerOf(const QString& order, Asker& asker) {
+    const Dataset found = keyedRows(*FormDM->MainConnection, "XDD_ZB", {{order}});
+    if (found.isEmpty())
+        throw Failure("该单已被其他用户删除！");
+    const QString customer = found.at(0).text("DWBM");
+    if (customer == head().text("DWBM"))
+        return;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("YPBM"))
+            throw Failure("该订货单的客户是[" + found.at(0).text("DWMC") + "]，不能加入其他客户的单据！");
+    if (!enterPartner(customer, false, asker))
+        throw Failure("已取消！");
+}
+
 void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     const bool isOrder = code == "XDD";
-    head().set("ID_DHD", isOrder ? number : QString());
+    if (isOrder)
+        takeCustomerOf(number, asker);
     const char* quantity = isOrder ? "WFSL" : "SL";
     const auto fill = [&](const Row& line, const RowView& original) {
         leaveOutOfPromotions(line);
+        if (isOrder)
+            tie(line, code, original);
         line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
         placeQuantity(line, original.number(quantity), saleableBatches(line));
     };
@@ -64,16 +82,14 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     if (lines.sum("SL") == 0 && head().isEmpty("ID_CFD"))
         nameBuyer(*buyer);
 
-    const std::tuple before(header, lines, codes, settlement);
+    const std::tuple before(header, lines, codes, settlement, sources);
     try {
         nameBuyer(*buyer);
         replaceLines(prescribed, drugs, prescription.number("BL"));
     } catch (const Failure&) {
-        std::tie(header, lines, codes, settlement) = before;
+        std::tie(header, lines, codes, settlement, sources) = before;
         throw;
     }
-    head().set("ID_CFD", prescription.text("ID"));
-    head().set("ID_DHD", ""); // nothing is left of an order's lines
     markup_ = prescription.number("BL");
 }
 
@@ -94,7 +110,7 @@ void Sale::replaceLines(const Dataset& prescribed, const Dataset& drugs, double 
         const RowView wanted = prescribed.at(i), drug = drugs.find({{"BM", wanted.text("YPBM")}});
         if (!drug)
             throw Failure(wanted.text("YPMC") + "：[药品资料]中没有该药品！");
-        addPrescribed(drug, wanted.number("SL"), markup);
+        addPrescribed(drug, wanted, markup);
     }
     for (int i = 0; i < lines.count(); ++i)
         refuse(purchaseLimitRefusal(lines.at(i)));
@@ -103,7 +119,7 @@ void Sale::replaceLines(const Dataset& prescribed, const Dataset& drugs, double 
     recalculateTotals();
 }
 
-void Sale::addPrescribed(const RowView& drug, double quantity, double markup) {
+void Sale::addPrescribed(const RowView& drug, const RowView& prescribed, double markup) {
     requireInScope(drug);
     const Row line = appendLine();
     beginLine(line, drug);
@@ -119,5 +135,6 @@ void Sale::addPrescribed(const RowView& drug, double quantity, double markup) {
     batches.setFilter([](const RowView& stock) {
         return stock.number("KYSL") > 0 && stock.integer("ZT") != 1 && !isExpired(stock);
     });
-    placeQuantity(line, quantity, batches);
+    tie(line, "CFD", prescribed);
+    placeQuantity(line, prescribed.number("SL"), batches);
 }

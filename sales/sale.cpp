@@ -5,6 +5,8 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/availablestock.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
@@ -39,6 +41,8 @@ void Sale::opened() {
 }
 
 bool Sale::accepts(const RowView& customer, Asker& asker) {
+    if (!sourcesOf("XDD").isEmpty() && customer.text("BM") != head().text("DWBM"))
+        throw Failure("该单引用了[" + head().text("DWMC") + "]的销售订货单，不能更换客户！");
     const int type = customer.integer("DWLX");
     if (type == 4)
         return true;
@@ -241,11 +245,20 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     if (options.atCounter)
         line.set("KCSL",
                  drug.has("SL") ? drug.number("SL") : availableStock(drug.text("BM"), stockDepartment()));
-    priceLine(line, markup_);
+    priceLine(line, head().isEmpty("ID_CFD") ? 0 : markup_);
     if (!pack.code.isEmpty())
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
     warnOfIncompatible(lines, line, asker);
     lineChanged(line);
+}
+
+bool Sale::isPrescribed(const QString& drug) const {
+    for (const QString& prescription : sourcesOf("CFD"))
+        if (FormDM->MainConnection
+                ->value("select 1 from CFD_MX where ID = ? and YPBM = ? limit 1", {prescription, drug})
+                .isValid())
+            return true;
+    return false;
 }
 
 // Whether this customer may have the drug. Some are only sold to people known by name.
@@ -256,7 +269,7 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
         asker.inform("此药为单轨制处方药，必须凭处方销售！");
     else if (type == "双轨制处方药")
         asker.inform("此药为双轨制处方药，请凭处方或在执业药师指导下使用！");
-    else if (type == "处方药" && FormDM->PrescriptionRequired && head().isEmpty("ID_CFD"))
+    else if (type == "处方药" && FormDM->PrescriptionRequired && !isPrescribed(drug.text("BM")))
         throw Failure((options.atCounter ? "该药" : "[" + drug.text("MC") + "]") +
                       "为处方药,必须凭处方才可调配、购买和使用！");
     if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
@@ -561,6 +574,11 @@ void Sale::completeHeader() {
 
 // --- posting
 
+bool Sale::ask(Posting posting, Asker& asker) {
+    return (posting == Posting::Unaudit || acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines)) &&
+           SalesDocument::ask(posting, asker);
+}
+
 QString Sale::actionName(Posting posting) const {
     return options.atCounter ? "落单" : SalesDocument::actionName(posting);
 }
@@ -590,19 +608,17 @@ void Sale::book(const Booking& booking) {
     if (booking.isAudit() && head().number("QQJE") != 0)
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
     SalesDocument::book(booking);
-    const QString order = head().text("ID_DHD");
-    if (!order.isEmpty() && !deliverSalesOrder(booking, order, lines) && !booking.isReceived)
-        head().set("ID_DHD", "");
+    deliverSalesOrders(booking, sourcesOf("XDD"), lines);
     postToCustomer(booking, "YINSYE", MemberSale::Post);
     if (booking.isReceived)
         return;
     useVouchers(booking);
-    if (!booking.isAudit())
-        dropGeneratedPrescription(booking.database(), head());
-    else if (generatesPrescription())
-        GeneratePrescriptionDoc(booking.transaction, head(), lines);
-    else if (!head().isEmpty("ID_CFD"))
-        booking.database().execute("update CFD_ZB set YY = 'T' where ID = ?", {head().text("ID_CFD")});
+    if (booking.isAudit() && generatesPrescription())
+        addSource(sources, kind.code, number(), "CFD",
+                  GeneratePrescriptionDoc(booking.transaction, head(), lines))
+            .set("SH", "T");
+    else if (!booking.isAudit() && dropGeneratedPrescription(booking.database(), head()))
+        sources.remove(sources.find({{"LYLX", "CFD"}}));
 }
 
 bool Sale::generatesPrescription() const {

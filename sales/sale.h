@@ -13,6 +13,7 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
     // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
@@ -81,11 +82,14 @@ private:
     void receivedChanged();
     bool isPaidElsewhere() const;
 
+    void takeCustomerOf(const QString& order, Asker& asker);
+
     // --- prescriptions
     std::optional<Buyer> buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const;
     void replaceLines(const Dataset& prescribed, const Dataset& drugs, double markup);
-    void addPrescribed(const RowView& drug, double quantity, double markup);
+    void addPrescribed(const RowView& drug, const RowView& prescribed, double markup);
     bool generatesPrescription() const;
+    bool isPrescribed(const QString& drug) const; // by a prescription of this sale
 
     // --- promotions
     void readPromotions();

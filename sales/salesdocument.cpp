@@ -112,10 +112,12 @@ void SalesDocument::fieldChanged(const QString& field) {
             refuse(CalcLineFromTrackedPrice("ZK_XS", line, rules_));
         });
     } else if (field == "FS") {
-        forPricedLines([&](const Row& line) {
-            refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-            CalcSalesLinePackages("XS", line, rules_, doses());
-        });
+        forPricedLines(
+            [&](const Row& line) {
+                refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+                CalcSalesLinePackages("XS", line, rules_, doses());
+            },
+            true);
     }
 }
 
@@ -146,10 +148,13 @@ void SalesDocument::fillNewLine(const Row& line) {
         passLine(line);
 }
 
-void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step) {
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).isEmpty("YPBM") && !isPricedByPromotion(lines.at(i)))
-            step(lines.at(i));
+void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step, bool alsoCopied) {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const bool isCopied = !line.isEmpty("LYID") && line.text("LYLX") != "CFD";
+        if (!line.isEmpty("YPBM") && !isPricedByPromotion(line) && (alsoCopied || !isCopied))
+            step(line);
+    }
     allLinesChanged();
 }
 

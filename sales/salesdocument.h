@@ -72,7 +72,8 @@ protected:
     void requireFilledForSale(const QString& salesman);
 
 private:
-    void forPricedLines(const std::function<void(const Row& line)>& step);
+    // Copied lines keep their prices.
+    void forPricedLines(const std::function<void(const Row& line)>& step, bool alsoCopied = false);
     double pointsEarned(double paidWithoutPoints) const;
 
     QString lastDepartment_;

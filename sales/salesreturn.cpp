@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
@@ -19,23 +20,32 @@ void SalesReturn::fillNewHeader(const Row& header) {
 
 void SalesReturn::opened() {
     SalesDocument::opened();
-    copiedSale_.clear();
-    copied_ = {};
+    sales_.forget();
+    sales_.read(sourcesOf("XSD"));
+    writeDownTyped_ = snapped(head().number("TJE") - sales_.writeDown(lines)) != 0;
 }
 
 void SalesReturn::fieldChanged(const QString& field) {
-    if (field == "TJE")
-        copied_ = {};
+    writeDownTyped_ |= field == "TJE";
     SalesDocument::fieldChanged(field);
 }
 
-// What was never paid isn't paid back: a part of the sale bears its share of the write-down.
 void SalesReturn::openAmountChanged() {
-    if (copied_.writeDown != 0 && copied_.total > 0) {
-        const double share = std::clamp(head().number("ZHJ") / copied_.total, 0.0, 1.0);
-        head().set("TJE", RoundMoney(copied_.writeDown * share));
-    }
+    if (!writeDownTyped_ && !sales_.headers.isEmpty())
+        head().set("TJE", sales_.writeDown(lines));
     PaymentLines::openAmountChanged();
+}
+
+double SalesReturn::unpaid() const {
+    double open = sales_.headers.sum("WJS");
+    for (int i = 0; i < sales_.headers.count(); ++i) // earlier returns were set against it
+        open -=
+            FormDM->MainConnection
+                ->value("select sum(Z.WJS) from XTD_ZB Z join GG_DJLY L on L.DJLX = 'XTD' and L.DJID = Z.ID "
+                        "where L.LYLX = 'XSD' and L.LYID = ? and Z.SH = 'T'",
+                        {sales_.headers.at(i).value("ID")})
+                .toDouble();
+    return std::clamp(snapped(open), 0.0, std::max(0.0, head().number("YJS")));
 }
 
 void SalesReturn::takePaymentTerm(const RowView&) {
@@ -44,11 +54,40 @@ void SalesReturn::takePaymentTerm(const RowView&) {
 
 // --- lines
 
-// What was copied keeps the price that it was sold at.
 void SalesReturn::renewLines() {
     SalesDocument::renewLines();
-    if (copiedSale_.isEmpty())
-        repriceLines();
+    repriceLines();
+}
+
+void SalesReturn::recalculateTotals() {
+    sales_.read(sourcesOf("XSD"));
+    shareMoneyOff();
+    SalesDocument::recalculateTotals();
+}
+
+// What a promotion took off a drug comes back with it, in proportion.
+void SalesReturn::shareMoneyOff() {
+    const auto quantityOf = [](const Dataset& lines, const char* sale, const RowView& sold) {
+        double quantity = 0;
+        for (int i = 0; i < lines.count(); ++i)
+            if (lines.at(i).text(sale) == sold.text("ID") && lines.at(i).text("YPBM") == sold.text("YPBM"))
+                quantity += lines.at(i).number("SL");
+        return quantity;
+    };
+    for (int i = lines.count() - 1; i >= 0; --i) {
+        const Row line = lines.at(i);
+        const RowView sold = sales_.lineOf(line);
+        if (!sold || sold.number("SL") != 0 || sold.number("JE") >= 0)
+            continue;
+        const double all = quantityOf(sales_.lines, "ID", sold), back = quantityOf(lines, "LYID", sold);
+        if (back <= 0) {
+            untie(line);
+            lines.remove(line);
+            continue;
+        }
+        for (const char* amount : {"JE", "SE", "HJ"})
+            line.set(amount, RoundMoney(sold.number(amount) * (all > 0 ? std::min(1.0, back / all) : 1)));
+    }
 }
 
 void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
@@ -108,22 +147,22 @@ Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
 void SalesReturn::copySale(const QString& number) {
     requireFilled(head(), "BMBM", "部门");
     Database& database = *FormDM->MainConnection;
-    const Dataset found =
-        database.select("select DWBM, DWMC, BMBM, ZHJ, TJE from XSD_ZB where ID = ?", {number}, "XSD_ZB");
+    const Dataset found = keyedRows(database, "XSD_ZB", {{number}});
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
     const RowView sale = found.at(0);
-    copiedSale_ = number;
+    if (sourcesOf("XSD").contains(number))
+        throw Failure("该销售出库单已引用！");
     head().copyFrom(sale, {"DWBM", "DWMC"});
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
 
-    copied_.total += sale.number("ZHJ");
-    copied_.writeDown += sale.number("TJE");
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
     const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
     for (int i = 0; i < sold.count(); ++i)
-        copyLine(sold.at(i), sameDepartment);
+        if (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0)
+            copyLine(sold.at(i), sameDepartment);
+    writeDownTyped_ = false;
     if (!lines.isEmpty())
         lines.setCurrent(lines.at(0));
     recalculateTotals();
@@ -135,8 +174,14 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
                   {"YPBM", "YPTM",  "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "SCPH", "SCRQ",  "YXQX",
                    "YXQZ", "JLDW",  "MJSL", "JFGZ", "XS",   "SL",   "JS",   "SS",   "YJ",   "YJ_HS", "ZK",
                    "DJ",   "DJ_HS", "JE",   "RT",   "SE",   "HJ",   "CBJJ", "ZP",   "DZ",   "JF",    "CB"});
-    line.set("XS", sold.number("SL") / doses()); // the return may have other doses
-    if (!options.atCounter)                      // there, nobody has the time to scan the packs again
+    tie(line, "XSD", sold);
+    const double left = leftToReturn(sold);
+    line.set("XS", left / doses()); // the return may have other doses
+    if (left != sold.number("SL")) {
+        refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+        CalcSalesLinePackages("XS", line, rules_, doses());
+    }
+    if (!options.atCounter) // there, nobody has the time to scan the packs again
         line.set("JG", sold.value("JG"));
     if (!places_.hasStorehouse() && sameDepartment)
         line.copyFrom(sold, {"CKBM", "CKMC"});
@@ -144,6 +189,10 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
 }
 
 // --- checks and posting
+
+void SalesReturn::checkBeforePayment() const {
+    requireReturnable(*FormDM->MainConnection, "XSD", lines);
+}
 
 void SalesReturn::checkHeader() {
     const Row header = head();
@@ -189,5 +238,6 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
 
 void SalesReturn::book(const Booking& booking) {
     SalesDocument::book(booking);
+    bookReturned(booking, "XSD", lines);
     postToCustomer(booking, "YINFYE", MemberSale::Reverse);
 }

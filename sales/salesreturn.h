@@ -1,4 +1,5 @@
 #pragma once
+#include "documents/openquantities.h"
 #include "sales/salesdocument.h"
 
 // Drugs that a customer brings back. They go on the shelf again at what they cost, and he gets his money or
@@ -11,10 +12,11 @@ public:
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     void book(const Booking& booking) override;
 
-    // Brings back all that a sale had. Nothing ties the return to it but the insurance, which gives back what
-    // it paid for that sale.
+    void recalculateTotals() override;
+
+    // Brings back all that is left of a sale.
     void copySale(const QString& number);
-    const QString& copiedSale() const { return copiedSale_; }
+    double unpaid() const; // of the copied sales: nobody gets money back that he hasn't paid
 
 protected:
     void fillNewHeader(const Row& header) override;
@@ -28,6 +30,7 @@ protected:
     void openAmountChanged() override;
 
     void checkHeader() override;
+    void checkBeforePayment() const override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
@@ -35,9 +38,8 @@ private:
     Row repeatedLine(const QString& drug, DrugEntry entry);
     void takeBatch(const Row& line, const RowView& stock);
     void copyLine(const RowView& sold, bool sameDepartment);
+    void shareMoneyOff();
 
-    QString copiedSale_;
-    struct {
-        double total = 0, writeDown = 0;
-    } copied_; // of the copied sales, until somebody types another write-down
+    Originals sales_{"XSD"};
+    bool writeDownTyped_ = false;
 };

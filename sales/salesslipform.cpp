@@ -59,9 +59,7 @@ void TFormXS_XSD::copyFrom(const QString& code, const QString& title) {
                                                           .department = sale().stockDepartment(),
                                                           .partner = sale().head().text("DWBM"),
                                                           .columns = referenceColumns()});
-    if (number.isEmpty())
-        sale().head().set("ID_DHD", "");
-    else
+    if (!number.isEmpty())
         sale().copyLines(code, number, asker());
 }
 

@@ -144,10 +144,7 @@ bool AccountDocument::ask(Posting posting, Asker&) {
 void AccountDocument::book(const Booking& booking) {
     if (!is.open || head().isEmpty("DWBM"))
         return;
-    const double open = booking.isAudit()
-                            ? head().number("WJS")
-                            : keyedRows(booking.database(), header.table(), {{number()}}).sum("WJS");
-    if (snapped(open) != 0)
+    if (const double open = snapped(head().number("WJS")); open != 0)
         bookBalances(booking, head(), {{balanceField(*is.open), open}});
 }
 

@@ -188,11 +188,13 @@ void Catalogue::create(Database& database, const std::function<void()>& fill) co
 void Catalogue::upgrade(Database& database) const {
     database.write([&](Transaction&) {
         const QStringList existing = database.tableNames();
+        QStringList made;
         for (const TableInfo& table : tables_) {
             if (!liesInAccountSets(table))
                 continue;
             if (!existing.contains(table.name, Qt::CaseInsensitive)) {
                 createTable(database, table);
+                made << table.name;
                 continue;
             }
             const QStringList columns = database.columnNames(table.name);
@@ -201,6 +203,9 @@ void Catalogue::upgrade(Database& database) const {
                     database.execute(QStringLiteral("alter table %1 add column %2")
                                          .arg(table.name, definition(database, column, false)));
         }
+        for (const QStringList& fill : lines(resource("fills.tsv")))
+            if (made.contains(fill[0]))
+                database.execute(fill[1]);
         addRows(database, true);
         addIndexes(database);
         describe(database);

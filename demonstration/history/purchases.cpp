@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
+#include "documents/sources.h"
 #include "purchase/arrivals/arrival.h"
 #include "purchase/orders/purchaseorder.h"
 #include "purchase/returns/purchasereturn.h"
@@ -66,7 +67,7 @@ void recordDelivery(const QString& drug) {
                            {"YSGJ", isCold ? "冷藏车" : "厢式货车"}});
         note.head().set("QYSJ", QDateTime(day, QTime(6, 0)));
         note.head().set("DHSJ", QDateTime(day, QTime(7, 20)));
-        note.copyDocument({"RKD", "SL"}, receipt);
+        note.copyDocument({"RKD", "SL", false, true}, receipt);
         for (int i = 0; i < note.lines.count() && isCold; ++i)
             enterCells(note, note.lines.at(i), {{"QYWD", 4}, {"DHWD", 5.5}});
         audit(note);
@@ -74,9 +75,9 @@ void recordDelivery(const QString& drug) {
         enterHeader(acceptance, {{"BMBM", "01"}, {"JBRBM", pharmacist}});
         acceptance.copyDocument(acceptanceKind.terms.sources.last(), note.number());
         audit(acceptance);
-        for (const Document* copied : {&note, &acceptance})
-            database.execute("update " + copied->header.table() + " set YY = 'T' where ID = ?",
-                             {copied->number()});
+        database.write([&](Transaction& transaction) {
+            replaceSource(transaction, "RKD", receipt, "YSD", acceptance.number());
+        });
     });
 }
 

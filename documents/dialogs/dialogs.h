@@ -18,7 +18,7 @@ struct ReferenceRequest {
     QString department;  // its documents; empty: those the user may see
     QString partner;     // empty: no box to hold the list to him
     QStringList columns; // shown of each document
-    int mode = 0;        // 4 offers only documents not copied before, and marks the chosen one
+    int mode = 0;        // 4 can leave out documents that others were copied from
     bool atCost = false; // only some users see the totals
 };
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ

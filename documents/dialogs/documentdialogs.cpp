@@ -8,6 +8,7 @@
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/sources.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
@@ -32,9 +33,9 @@ public:
     ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
         : partner_(request.partner),
           departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
-          period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
+          table_(table.name), period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
           unused_(new QCheckBox("仅显示未引用单据")) {
-        const bool canMark = request.mode == 4, hasPartner = !partner_.isEmpty();
+        const bool offersUnused = request.mode == 4, hasPartner = !partner_.isEmpty();
         department_->setObjectName("ComboBox_BM");
         department_->setMinimumWidth(160);
         department_->setChoices(choicesOf(LoadDepartmentList({.all = true})));
@@ -42,7 +43,7 @@ public:
         held_->setObjectName("CheckBox1");
         held_->setChecked(hasPartner && FormDM->DefaultIni.flag("Public", "LIMIT_WLDW", false));
         unused_->setObjectName("CheckBox2");
-        unused_->setChecked(canMark);
+        unused_->setChecked(offersUnused);
 
         auto* row = new QHBoxLayout(this);
         row->setContentsMargins({});
@@ -51,7 +52,7 @@ public:
             row->addWidget(part);
         row->addStretch();
         held_->setVisible(hasPartner && request.mode != 2);
-        unused_->setVisible(canMark);
+        unused_->setVisible(offersUnused);
     }
 
     void onChange(const std::function<void()>& run) {
@@ -74,14 +75,13 @@ public:
             all.sql += " and DWBM = ?";
             all.values << partner_;
         }
-        if (marksChosen())
-            all.sql += " and YY <> 'T'";
+        if (unused_->isChecked())
+            all.sql += " and " + isUnnamed(table_.chopped(3));
         return all;
     }
-    bool marksChosen() const { return unused_->isChecked(); }
 
 private:
-    const QString partner_, departmentColumn_;
+    const QString partner_, departmentColumn_, table_;
     PeriodBar* period_;
     ChoiceBox* department_;
     QCheckBox *held_, *unused_;
@@ -126,8 +126,6 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
         MsgBox(owner, "该单还没有审核通过！");
         return {};
     }
-    if (filters->marksChosen())
-        database().execute("update " + table->name + " set YY = 'T' where ID = ?", {number});
     return number;
 }
 

@@ -211,7 +211,10 @@ void GoodsDocument::describe(const Row& line, const RowView& drug) const {
 
 Row GoodsDocument::lineFor(DrugEntry entry) {
     const Row line = lines.current();
-    return line && (replacesCurrent(entry) || line.isEmpty("YPBM")) ? line : appendLine();
+    if (!line || !(replacesCurrent(entry) || line.isEmpty("YPBM")))
+        return appendLine();
+    untie(line);
+    return line;
 }
 
 Row GoodsDocument::addLineOf(const RowView& drug, Asker& asker) {

@@ -10,7 +10,8 @@ PurchaseOrder::PurchaseOrder()
              .hasVoucher = true,
              .settledByOthers = true,
              .openWhenAudited = {{"BZ", "ZZ"}, {"KCSL"}}},
-            Goods{.offersNewDrugs = true}, Terms{.handler = "采购人", .sources = {{"DHD", "SL"}}}),
+            Goods{.offersNewDrugs = true},
+            Terms{.handler = "采购人", .sources = {{"DHD", "SL", false, true}}}),
       delivery_(FormDM->BusinessDate.addDays(30)) {}
 
 void PurchaseOrder::fillNewHeader(const Row& header) {
@@ -69,14 +70,6 @@ void PurchaseOrder::markWholesalerStock() {
 void PurchaseOrder::checkHeader() {
     PurchaseDocument::checkHeader();
     checkAdvance("预付");
-}
-
-void PurchaseOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
-    Order::checkUnaudit(database, storedHeader);
-    if (const QVariant receipt =
-            database.value("select ID from RKD_ZB where ID_DHD = ? order by ID limit 1", {number()});
-        receipt.isValid())
-        throw CheckFailure("该单已被采购入库单(" + receipt.toString() + ")引用，不能取消审核！");
 }
 
 // One that a receipt has generated is delivered from the start.

@@ -31,7 +31,6 @@ protected:
         line.copyFrom(original, {"JE", "SE", "HJ"});
     }
     void checkHeader() override;
-    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
 
 private:
     QDate delivery_; // new orders begin with the one shown last

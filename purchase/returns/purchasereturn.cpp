@@ -27,6 +27,25 @@ void PurchaseReturn::takePartner(const RowView& supplier) {
     head().set("SKQX", supplier.value("XYTS"));
 }
 
+void PurchaseReturn::opened() {
+    PurchaseDocument::opened();
+    receipts_.forget();
+    receipts_.read(sourcesOf("RKD"));
+    writeDownTyped_ = snapped(head().number("TJE") - receipts_.writeDown(lines)) != 0;
+}
+
+void PurchaseReturn::fieldChanged(const QString& field) {
+    writeDownTyped_ |= field == "TJE";
+    PurchaseDocument::fieldChanged(field);
+}
+
+void PurchaseReturn::openAmountChanged() {
+    receipts_.read(sourcesOf("RKD"));
+    if (!writeDownTyped_ && !receipts_.headers.isEmpty())
+        head().set("TJE", receipts_.writeDown(lines));
+    PaymentLines::openAmountChanged();
+}
+
 // --- lines. Expired and stopped batches are on offer: they are what goes back.
 
 DrugSearch PurchaseReturn::drugSearch() const {
@@ -107,6 +126,8 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
 // Amounts stay as they were received, and the goods lie where they were put.
 void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& original) {
     line.copyFrom(original, {"JS", "SS", "JE", "SE", "HJ", "JG"});
+    if (const double left = leftToReturn(original); left != original.number("SL"))
+        setQuantity(line, left);
     if (!places_.hasStorehouse() && places_.find(original.text("CKBM")))
         line.copyFrom(original, {"CKBM", "CKMC"});
 }
@@ -137,8 +158,15 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
     return {move};
 }
 
+bool PurchaseReturn::ask(Posting posting, Asker& asker) {
+    if (posting == Posting::Audit)
+        requireReturnable(*FormDM->MainConnection, "RKD", lines);
+    return PurchaseDocument::ask(posting, asker);
+}
+
 void PurchaseReturn::book(const Booking& booking) {
     PurchaseDocument::book(booking);
+    bookReturned(booking, "RKD", lines);
     if (const double open = head().number("WJS"); open != 0)
         bookBalances(booking, head(), {{"YINSYE", open}}, "供货商");
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "documents/openquantities.h"
 #include "documents/paymentlines.h"
 #include "purchase/purchasedocument.h"
 
@@ -9,9 +10,12 @@ public:
 
     // Takes a batch that the user chose from a list.
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
+    void fieldChanged(const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
 protected:
+    void opened() override;
     void fillNewHeader(const Row& header) override;
     void takePartner(const RowView& supplier) override;
     DrugSearch drugSearch() const override;
@@ -24,6 +28,7 @@ protected:
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }
     void lineCopied(const Row& line, const Source& source, const RowView& original) override;
     void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
+    void openAmountChanged() override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;
@@ -32,4 +37,7 @@ private:
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
     void priceAtCost(const Row& line, const RowView& stock);
+
+    Originals receipts_{"RKD"};
+    bool writeDownTyped_ = false;
 };

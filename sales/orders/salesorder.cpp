@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/places.h"
 
@@ -170,12 +171,6 @@ void SalesOrder::checkHeader() {
         throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
 }
 
-void SalesOrder::checkUnaudit(Database& database, const RowView& storedHeader) const {
-    Order::checkUnaudit(database, storedHeader);
-    if (database.value("select 1 from XDD_MX where ID = ? and YFSL > 0 limit 1", {number()}).isValid())
-        throw CheckFailure("该单已有发货记录，不能取消审核！");
-}
-
 QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
     StockMove move{stockDepartment(), "", "预定", line.text("YPBM"), number()};
     move.reserved = line.number("SL");
@@ -198,7 +193,7 @@ static void countEarlierDeliveries(const Booking& booking, const QString& order)
         "select M.YPBM, M.SL from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'",
         {order}, "XSD_MX");
     if (!sold.isEmpty())
-        deliverSalesOrder(booking, order, sold);
+        deliverSalesOrders(booking, {order}, sold);
 }
 
 void SalesOrder::book(const Booking& booking) {
@@ -210,50 +205,33 @@ void SalesOrder::book(const Booking& booking) {
 
 // --- delivery
 
-// Lines are filled in their order and the last takes an excess; they are emptied the other way round.
-static void deliver(QList<Row> lines, double quantity, const Booking& booking) {
-    if (!booking.isAudit())
-        std::ranges::reverse(lines);
-    for (const Row& line : std::as_const(lines)) {
-        const double room = std::max(0.0, line.number(booking.isAudit() ? "WFSL" : "YFSL"));
-        const double share =
-            booking.isAudit() && line == lines.constLast() ? quantity : std::min(quantity, room);
-        line.set("YFSL", line.number("YFSL") + booking.sign() * share);
-        line.set("WFSL", line.number("WFSL") - booking.sign() * share);
-        quantity = snapped(quantity - share);
-    }
-}
-
-// The order's header is locked first, as its own posting does: deliveries and an unaudit take turns.
-bool deliverSalesOrder(const Booking& booking, const QString& order, const Dataset& sold) {
-    const Dataset header = lockedRows(booking.transaction, "XDD_ZB", {{order}});
-    if (header.isEmpty() || !header.at(0).flag("SH"))
-        return false;
-    QMap<QString, double> quantities;
-    for (int i = 0; i < sold.count(); ++i)
-        quantities[sold.at(i).text("YPBM")] += sold.at(i).number("SL");
-    const QString department = OwningDeptCode(booking.database(), header.at(0).text("BMBM"));
+// What is reserved is what is open.
+void deliverSalesOrders(const Booking& booking, const QStringList& orders, const Dataset& sold) {
+    Database& database = booking.database();
+    QStringList audited;
     QList<QVariantList> keys;
-    for (const QString& drug : quantities.keys())
-        keys << QVariantList{department, "", drug, order};
+    for (const QString& order : orders) {
+        const Dataset header = lockedRows(booking.transaction, "XDD_ZB", {{order}});
+        if (header.isEmpty() || !header.at(0).flag("SH"))
+            continue;
+        audited << order;
+        const QString department = OwningDeptCode(database, header.at(0).text("BMBM"));
+        for (int i = 0; i < sold.count(); ++i)
+            keys << QVariantList{department, "", sold.at(i).value("YPBM"), order};
+    }
+    if (audited.isEmpty())
+        return;
     Dataset reserved = lockedRows(booking.transaction, "KC_KCDTB", keys);
-    Dataset ordered = lockedLines(booking.transaction, "XDD_MX", order);
-    ordered.sort("XH");
-    for (const auto [drug, quantity] : quantities.asKeyValueRange()) {
-        QList<Row> lines;
-        for (int i = 0; i < ordered.count(); ++i)
-            if (ordered.at(i).text("YPBM") == drug)
-                lines << ordered.at(i);
-        deliver(lines, std::max(0.0, quantity), booking);
+    const Dataset ordered = deliverOrdered(booking, salesOrdered, audited, sold);
+    for (int i = 0; i < reserved.count(); ++i) {
+        const Row stock = reserved.at(i);
         double open = 0;
-        for (const Row& line : std::as_const(lines))
-            open += std::max(0.0, line.number("WFSL"));
-        if (const Row stock = reserved.find({{"YPBM", drug}})) {
-            stock.set("YDSL", open);
-            stock.set("KYSL", 0 - open);
-        }
+        for (int j = 0; j < ordered.count(); ++j)
+            if (ordered.at(j).text("ID") == stock.text("SCPH") &&
+                ordered.at(j).text("YPBM") == stock.text("YPBM"))
+                open += ordered.at(j).number("WFSL");
+        stock.set("YDSL", open);
+        stock.set("KYSL", 0 - open);
     }
     reserved.apply(booking.transaction);
-    ordered.apply(booking.transaction);
-    return true;
 }

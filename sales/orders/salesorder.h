@@ -30,7 +30,6 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void checkHeader() override;
-    void checkUnaudit(Database& database, const RowView& storedHeader) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
@@ -40,5 +39,5 @@ private:
     void takePriceLevel();
 };
 
-// Counts the lines of a slip as delivered, or takes that back. False when the order isn't an audited one.
-bool deliverSalesOrder(const Booking& booking, const QString& order, const Dataset& sold);
+// Counts the lines of a slip as delivered, or takes that back. Orders that aren't audited are passed over.
+void deliverSalesOrders(const Booking& booking, const QStringList& orders, const Dataset& sold);

@@ -9,6 +9,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/lists.h"
 #include "sales/prescriptions/optionsform.h"
 #include "sales/prescriptions/registerform.h"
@@ -233,8 +234,13 @@ private:
     // Another till may have used it since the list was read.
     void choose() {
         const QString number = rows_.current().text("ID");
-        if (FormDM->MainConnection->value("select YY from CFD_ZB where ID = ?", {number}) == "T" &&
-            !Confirm(this, "该处方已被引用过，您确信要继续引用吗?"))
+        Database& database = *FormDM->MainConnection;
+        Dataset wanted = Dataset::ofTable("GG_DJLY");
+        addSource(wanted, "XSD", {}, "CFD", number);
+        const bool served = attempt(this, {}, [&] { requireSources(database, wanted); });
+        const QString waiting = "select 1 from GG_DJLY where LYLX = 'CFD' and LYID = ? limit 1";
+        if (!served || (database.value(waiting, {number}).isValid() &&
+                        !Confirm(this, "该处方已被引用过，您确信要继续引用吗?")))
             return;
         chosen = number;
         close();

@@ -4,6 +4,7 @@
 #include "core/rules/numbering.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/sources.h"
 #include "sales/prescriptions/heading.h"
 #include "sales/prescriptions/states.h"
 
@@ -48,7 +49,7 @@ Dataset generationTemplate(Database& database) {
     return usual;
 }
 
-void GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Dataset& lines) {
+QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Dataset& lines) {
     const Dataset usual = generationTemplate(transaction.database());
     const QString number = claimNumber(transaction, sale.text("ID"));
     Dataset header = lockedRows(transaction, "CFD_ZB", {{number}});
@@ -72,16 +73,18 @@ void GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Da
     prescribed.apply(transaction);
     sale.set("ID_CFD", number);
     sale.set("NR", contentText(lines));
+    return number;
 }
 
-void dropGeneratedPrescription(Database& database, const Row& sale) {
+bool dropGeneratedPrescription(Database& database, const Row& sale) {
     const QString number = sale.text("ID_CFD");
     if (number.isEmpty() || !database.execute("delete from CFD_ZB where ID = ? and ID_XSD = ? and SFZT = '1'",
                                               {number, sale.text("ID")}))
-        return;
+        return false;
     database.execute("delete from CFD_MX where ID = ?", {number});
     sale.set("ID_CFD", "");
     sale.set("NR", "");
+    return true;
 }
 
 Dataset salesNeedingPrescriptions(const Period& period, const QString& department, bool onlyWithout) {
@@ -114,9 +117,10 @@ void registerPrescription(const Row& sale, const QString& prescription) {
         stored.at(0).set("ID_CFD", prescription);
         stored.at(0).set("NR", contentText(linesOfSale(sale.text("ID"))));
         stored.apply(transaction);
-        if (!transaction.database().execute("update CFD_ZB set YY = 'T' where ID = ? and SFZT = '4'",
-                                            {prescription}))
+        const Dataset passed = lockedRows(transaction, "CFD_ZB", {{prescription}});
+        if (passed.isEmpty() || stateOf(passed.at(0)) != ReviewState::Passed)
             throw stateHasChanged();
+        replaceSource(transaction, "XSD", sale.text("ID"), "CFD", prescription);
     });
     sale.set("ID_CFD", prescription);
 }

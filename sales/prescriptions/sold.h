@@ -11,9 +11,9 @@ bool hasPrescriptionDrugs(const Dataset& saleLines);
 
 // What they take their source and type from; a Failure when this workstation has none.
 Dataset generationTemplate(Database& database);
-void GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Dataset& lines);
+QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Dataset& lines);
 // When the sale is unaudited, unless its prescription has gone to a pharmacist meanwhile.
-void dropGeneratedPrescription(Database& database, const Row& sale);
+bool dropGeneratedPrescription(Database& database, const Row& sale);
 
 // --- prescriptions that are handed in after the sale
 

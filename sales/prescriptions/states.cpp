@@ -105,6 +105,7 @@ void deletePrescription(const RowView& shown) {
             throw stateHasChanged();
         // No sale, not even a held one, may go on naming a number that another patient can be given.
         for (const char* sql : {"update XSD_ZB set ID_CFD = '', NR = '' where ID_CFD = ?",
+                                "delete from GG_DJLY where LYLX = 'CFD' and LYID = ?",
                                 "delete from CFD_MX where ID = ?", "delete from CFD_ZB where ID = ?"})
             transaction.database().execute(sql, {shown.text("ID")});
     });

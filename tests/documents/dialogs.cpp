@@ -90,11 +90,11 @@ TEST_P(DocumentDialogs, SettlementIsSplitOverMethods) {
 
 TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
     const QString today = FormDM->BusinessDate.toString(Qt::ISODate) + " 23:10:00";
-    const char* orders[][4] = {
-        {"A1", "01", "T", "F"}, {"A2", "01", "T", "T"}, {"A3", "01", "F", "F"}, {"B1", "02", "T", "F"}};
-    for (const auto& [number, department, audited, used] : orders)
-        run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH, YY) values (?, ?, ?, ?, ?)",
-                     {number, today, department, audited, used});
+    const char* orders[][3] = {{"A1", "01", "T"}, {"A2", "01", "T"}, {"A3", "01", "F"}, {"B1", "02", "T"}};
+    for (const auto& [number, department, audited] : orders)
+        run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH) values (?, ?, ?, ?)",
+                     {number, today, department, audited});
+    run->execute("insert into GG_DJLY (DJLX, DJID, LYLX, LYID) values ('RKD', 'R1', 'DHD', 'A2')");
     run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH) values ('A0', '2020-01-01 00:00:00', '01', 'T')");
     run->execute("insert into BM_BM (BM, MC, QY_FLAG) values ('02', '分店', 'T')");
 
@@ -119,10 +119,8 @@ TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
     // A typed number finds a document whatever the filters say, but it must be audited.
     dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"A3"}); };
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "");
-    EXPECT_EQ(run->value("select YY from DHD_ZB where ID = 'A3'").toString(), "F");
     run->execute("update DHD_ZB set SH = 'T', BMBM = '03' where ID = 'A3'");
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "A3");
-    EXPECT_EQ(run->value("select YY from DHD_ZB where ID = 'A3'").toString(), "T");
 }
 
 TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {

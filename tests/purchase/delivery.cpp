@@ -112,10 +112,10 @@ TEST_P(Delivery, AWholesalersDocumentIsTakenWholeOrNotAtAll) {
     add(receipt, "M1", "5");
     for (const QJsonObject& bad :
          {with("sxrq", "soon"), with("shl", "many"), with("dj", QJsonValue::Undefined)}) {
-        EXPECT_NE(refusalOf([&] { receipt.copyWholesalerLines({good, bad}); }), "");
+        EXPECT_NE(refusalOf([&] { receipt.copyWholesalerLines({good, bad}, "W1"); }), "");
         EXPECT_EQ(receipt.lines.count(), 1);
     }
-    EXPECT_EQ(receipt.copyWholesalerLines({with("spid", "S9"), good, with("spid", "")}),
+    EXPECT_EQ(receipt.copyWholesalerLines({with("spid", "S9"), good, with("spid", "")}, "W1"),
               "商品内码：S9\n商品内码：\n");
     ASSERT_EQ(receipt.lines.count(), 2);
     EXPECT_EQ(receipt.head().number("ZJE"), 5 + 10);
@@ -136,7 +136,7 @@ TEST_P(Delivery, NetworkCodesMakeALineForEachBatch) {
     const QString unknown = receipt.copyNetworkCodes(
         {pack(product + "1", "B1"), pack(product + "2", "B1"), pack(product + "2", "B1"),
          pack("80000000000000000001", "X"), pack(product + "3", "B2")},
-        "");
+        "", "U1");
     EXPECT_TRUE(unknown.contains("80000000000000000001"));
     ASSERT_EQ(receipt.lines.count(), 2);
     EXPECT_EQ(receipt.lines.at(0).number("SL"), 2);

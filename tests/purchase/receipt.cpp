@@ -1,3 +1,4 @@
+#include "documents/sources.h"
 #include "purchase/goodsreceipt.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -225,12 +226,13 @@ TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
 }
 
 TEST_P(Receipt, TheOrderLearnsWhatArrived) {
+    run->execute("insert into DHD_ZB (ID, SH) values ('order', 'T')");
     for (int i = 1; i <= 2; ++i)
         run->execute("insert into DHD_MX (ID, XH, YPBM, SL, YDSL, WDSL) values ('order', ?, ?, 10, 0, 10)",
                      {i, i == 1 ? "A2" : "A1"});
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 6, 8);
-    receipt.head().set("ID_DHD", "order");
+    addSource(receipt.sources, "RKD", receipt.number(), "DHD", "order");
     const QString left = "select sum(WDSL) from DHD_MX where YPBM = 'A1' and YDSL = ?";
     ASSERT_EQ(audit(receipt), "");
     EXPECT_EQ(run->value(left, {6}).toDouble(), 4);

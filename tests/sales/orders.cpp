@@ -1,3 +1,4 @@
+#include "documents/sources.h"
 #include "sales/discount/signeddiscount.h"
 #include "sales/orders/salesorder.h"
 #include "sales/replenishment/replenishment.h"
@@ -48,10 +49,10 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
 
     Sale first, second;
     fill(first, {4});
-    first.head().set("ID_DHD", order.number());
+    addSource(first.sources, "XSD", first.number(), "XDD", order.number());
     ASSERT_EQ(audit(first), "");
     EXPECT_EQ(state(order), "3 -3: 3 1");
-    EXPECT_EQ(unaudit(order), "该单已有发货记录，不能取消审核！");
+    EXPECT_EQ(unaudit(order), "该单已被销售出库单(" + first.number() + ")引用，不能取消审核！");
 
     fill(second, {});
     second.copyLines("XDD", order.number(), asker);
@@ -68,9 +69,7 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     EXPECT_EQ(state(order), "0 0: 0 0");
     EXPECT_EQ(advance(), 0);
 
-    ASSERT_EQ(audit(second), "");
-    EXPECT_EQ(second.head().text("ID_DHD"), "");
-    EXPECT_EQ(state(order), "0 0: 0 0");
+    EXPECT_EQ(audit(second), "销售订货单(" + order.number() + ")已不存在或未审核！");
 }
 
 TEST_P(Orders, WhatIsLackingIsReplenished) {

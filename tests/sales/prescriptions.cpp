@@ -450,7 +450,8 @@ TEST_P(Prescriptions, TheReviewListLeadsThroughARemoteReview) {
 
 TEST_P(Prescriptions, ThePickerOffersPassedOnesAndAsksAboutUsedOnes) {
     const QString number = passed(), open = registered();
-    run->execute("update CFD_ZB set YY = 'T', DH = '555' where ID = ?", {number});
+    run->execute("update CFD_ZB set DH = '555' where ID = ?", {number});
+    run->execute("insert into GG_DJLY (DJLX, DJID, LYLX, LYID) values ('XSD', 'held', 'CFD', ?)", {number});
     run->becomeEmployee("0007", {}, {}, "'01'");
     FormDM->UserDeptCode = "01";
     dialogHook = [&](QDialog& dialog) {
@@ -463,6 +464,9 @@ TEST_P(Prescriptions, ThePickerOffersPassedOnesAndAsksAboutUsedOnes) {
     EXPECT_EQ(said, (QStringList{"该处方非您本人录入，不能删除！", "该处方已被引用过，您确信要继续引用吗?"}));
     answer = QMessageBox::No;
     EXPECT_EQ(ChoosePrescription(nullptr, {}), "");
+    answer = QMessageBox::Yes;
+    run->execute("update GG_DJLY set SH = 'T'");
+    EXPECT_EQ(ChoosePrescription(nullptr, {}), "") << "another sale was finished with it";
 }
 
 TEST_P(Prescriptions, APictureIsShownStampedOnceItHasPassed) {

@@ -171,8 +171,28 @@ void compareOrders(Comparison& books) {
             delivered << Term{
                 {"Z.ID", "M.YPBM"}, "M.SL", auditedLines(order, "M.CB <> 'N' and Z.ID_RKD <> ''")};
         books.expect("delivered of " + order, ordered(done), delivered);
-        books.expect("undelivered of " + order, ordered(open), {ordered("M.SL"), minus(ordered(done))});
+        const QString left =
+            QString("case when M.SL > coalesce(%1, 0) then M.SL - coalesce(%1, 0) end").arg(done);
+        books.expect("undelivered of " + order, ordered(open), {ordered(left)});
     }
+}
+
+void compareSources(Comparison& books) {
+    for (const auto& [original, back] : {std::pair("XSD", "XTD"), {"RKD", "THD"}})
+        books.expect(QString("returned of ") + original,
+                     {{"M.ID", "M.XH"}, "M.YTSL", QString("%1_MX M").arg(original)},
+                     {{{"M.LYID", "M.LYXH"}, "M.SL", auditedLines(back, "M.LYXH > 0")}});
+    books.expect(
+        "documents that served twice",
+        {{"LYLX", "LYID"},
+         "1",
+         "GG_DJLY A where SH = 'T' and LYLX in ('SHD', 'YSD', 'CFD') and exists (select 1 from GG_DJLY B "
+         "where B.LYLX = A.LYLX and B.LYID = A.LYID and B.SH = 'T' and B.DJID <> A.DJID)"},
+        {});
+    for (const QString kind : {"RKD", "SHD", "YSD", "THD", "XSD", "XTD"})
+        books.expect(
+            "sources of " + kind, {{"L.DJID"}, "1", "GG_DJLY L where L.SH = 'T' and L.DJLX = '" + kind + "'"},
+            {{{"Z.ID"}, "1", "GG_DJLY L, " + audited(kind, "L.DJID = Z.ID and L.DJLX = '" + kind + "'")}});
 }
 
 // --- what is owed
@@ -323,6 +343,7 @@ QStringList disagreements(Database& database, Points points) {
     compareParts(books);
     compareStock(books);
     compareOrders(books);
+    compareSources(books);
     compareOpenItems(books);
     comparePartners(books);
     compareMembers(books, points);

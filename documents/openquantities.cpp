@@ -1,0 +1,149 @@
+#include "documents/openquantities.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
+
+namespace {
+
+QMap<QString, double> quantitiesOf(const Dataset& lines) {
+    QMap<QString, double> quantities;
+    for (int i = 0; i < lines.count(); ++i)
+        quantities[lines.at(i).text("YPBM")] += lines.at(i).number("SL");
+    return quantities;
+}
+
+QList<Row> linesOf(Dataset& ordered, const QString& drug) {
+    QList<Row> lines;
+    for (int i = 0; i < ordered.count(); ++i)
+        if (ordered.at(i).text("YPBM") == drug)
+            lines << ordered.at(i);
+    return lines;
+}
+
+// Lines are filled in their order and the last takes an excess; they are emptied the other way round.
+void deliver(QList<Row> lines, double quantity, const Ordered& ordered, bool takesBack) {
+    if (takesBack)
+        std::ranges::reverse(lines);
+    for (const Row& line : std::as_const(lines)) {
+        const double size = line.number("SL"), done = line.number(ordered.done);
+        const double room = std::max(0.0, takesBack ? done : size - done);
+        const double share = !takesBack && line == lines.constLast() ? quantity : std::min(quantity, room);
+        const double now = snapped(done + (takesBack ? -share : share));
+        line.set(ordered.done, now);
+        line.set(ordered.open, std::max(0.0, snapped(size - now)));
+        quantity = snapped(quantity - share);
+    }
+}
+
+QList<QVariantList> originalKeys(const QString& original, const Dataset& returned) {
+    QList<QVariantList> keys;
+    for (int i = 0; i < returned.count(); ++i)
+        if (const RowView line = returned.at(i); line.text("LYLX") == original)
+            keys << QVariantList{line.value("LYID"), line.value("LYXH")};
+    return keys;
+}
+
+void moveReturned(Dataset& originals, const Dataset& returned, int sign, bool isGuarded) {
+    for (int i = 0; i < returned.count(); ++i) {
+        const RowView line = returned.at(i);
+        const Row original = originals.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
+        if (!original || line.isEmpty("LYID"))
+            continue;
+        const double left = leftToReturn(original), quantity = line.number("SL");
+        if (isGuarded && quantity > 0 && quantity > left)
+            throw LineRefusal("[" + line.text("YPMC") + "]的退货数量(" + ShortestNumber(quantity) +
+                                  ")大于可退数量(" + ShortestNumber(left) + ")！",
+                              i);
+        original.set("YTSL", snapped(original.number("YTSL") + sign * quantity));
+    }
+}
+
+} // namespace
+
+Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QStringList& orders,
+                       const Dataset& delivered) {
+    Dataset lines = Dataset::ofTable(ordered.lines);
+    for (const QString& order : orders) {
+        Dataset own = lockedLines(booking.transaction, ordered.lines, order);
+        own.sort("XH");
+        lines.addStored(own);
+    }
+    for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange())
+        deliver(linesOf(lines, drug), std::max(0.0, quantity), ordered, !booking.isAudit());
+    lines.apply(booking.transaction);
+    return lines;
+}
+
+bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered) {
+    if (orders.isEmpty())
+        return true;
+    Dataset lines = Dataset::ofTable(ordered.lines);
+    for (const QString& order : orders) {
+        Dataset own;
+        own.open(*FormDM->MainConnection, ordered.lines, "ID = ?", {order});
+        lines.addStored(own);
+    }
+    QStringList excesses;
+    for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange()) {
+        const QList<Row> own = linesOf(lines, drug);
+        double open = 0;
+        for (const Row& line : own)
+            open += line.number(ordered.open);
+        if (!own.isEmpty() && quantity > snapped(open))
+            excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) +
+                            ")大于订货单未交数量(" + ShortestNumber(open) + ")";
+    }
+    return excesses.isEmpty() || asker.confirm(excesses.join("\n") + "，您确信要继续吗？");
+}
+
+double leftToReturn(const RowView& original) {
+    return snapped(original.number("SL") - original.number("YTSL"));
+}
+
+void requireReturnable(Database& database, const QString& original, const Dataset& returned) {
+    Dataset originals = keyedRows(database, original + "_MX", originalKeys(original, returned));
+    moveReturned(originals, returned, 1, true);
+}
+
+void bookReturned(const Booking& booking, const QString& original, const Dataset& returned) {
+    const QList<QVariantList> keys = originalKeys(original, returned);
+    if (keys.isEmpty())
+        return;
+    Dataset originals = lockedRows(booking.transaction, original + "_MX", keys);
+    moveReturned(originals, returned, booking.sign(), booking.isAudit() && !booking.isReceived);
+    originals.apply(booking.transaction);
+}
+
+void Originals::read(const QStringList& numbers) {
+    if (numbers_ == numbers)
+        return;
+    numbers_ = numbers;
+    headers = Dataset::ofTable(kind_ + "_ZB");
+    lines = Dataset::ofTable(kind_ + "_MX");
+    for (const QString& number : numbers) {
+        Database& database = *FormDM->MainConnection;
+        Dataset own;
+        own.open(database, lines.table(), "ID = ?", {number}, "XH");
+        lines.addStored(own);
+        headers.addStored(keyedRows(database, headers.table(), {{number}}));
+    }
+}
+
+RowView Originals::lineOf(const RowView& returned) const {
+    return lines.find({{"ID", returned.value("LYID")}, {"XH", returned.value("LYXH")}});
+}
+
+double Originals::writeDown(const Dataset& returned) const {
+    double sum = 0;
+    for (int i = 0; i < headers.count(); ++i) {
+        const RowView original = headers.at(i);
+        double back = 0;
+        for (int j = 0; j < returned.count(); ++j)
+            if (returned.at(j).text("LYID") == original.text("ID"))
+                back += returned.at(j).number("HJ");
+        if (original.number("ZHJ") > 0)
+            sum += original.number("TJE") * std::clamp(back / original.number("ZHJ"), 0.0, 1.0);
+    }
+    return RoundMoney(sum);
+}

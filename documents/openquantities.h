@@ -1,0 +1,42 @@
+#pragma once
+#include "documents/asker.h"
+#include "documents/booking.h"
+
+// Quantities that later documents use up, such as what was ordered or can be returned. Their lines are
+// locked, and what is done of them is kept beside them.
+
+struct Ordered {
+    QString lines;           // "DHD_MX"
+    const char *done, *open; // fields
+};
+inline const Ordered purchaseOrdered{"DHD_MX", "YDSL", "WDSL"}, salesOrdered{"XDD_MX", "YFSL", "WFSL"};
+
+// Counts what a document delivers of each drug against the lines of its orders, or takes that back. More than
+// was ordered leaves nothing open. Answers the orders' lines.
+Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QStringList& orders,
+                       const Dataset& delivered);
+// Asks before more is delivered than is open.
+bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& orders, const Dataset& delivered);
+
+// Lines that come back name those of `original` ("XSD") which they were copied from: never more than is left.
+void requireReturnable(Database& database, const QString& original, const Dataset& returned);
+void bookReturned(const Booking& booking, const QString& original, const Dataset& returned);
+double leftToReturn(const RowView& original);
+
+// The documents that a return was copied from.
+class Originals {
+public:
+    explicit Originals(const QString& kind) : kind_(kind) {}
+
+    Dataset headers, lines;
+
+    void forget() { numbers_.reset(); }
+    void read(const QStringList& numbers);
+    RowView lineOf(const RowView& returned) const;
+    // What was never paid isn't paid back: a part of them bears its share of what was written down.
+    double writeDown(const Dataset& returned) const;
+
+private:
+    const QString kind_;
+    std::optional<QStringList> numbers_;
+};

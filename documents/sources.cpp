@@ -1,0 +1,191 @@
+#include "documents/sources.h"
+
+#include "core/rules/documentkinds.h"
+#include "documents/lockedrows.h"
+
+namespace {
+
+struct Mark {
+    QString kind;
+    const char *field, *source;
+};
+const Mark marks[] = {{"RKD", "ID_DHD", "DHD"}, {"XSD", "ID_DHD", "XDD"}, {"XSD", "ID_CFD", "CFD"}};
+
+// The others have quantities that stay open.
+bool servesOnce(const QString& kind) {
+    return QStringList{"SHD", "YSD", "CFD", wholesalerBill, networkBill}.contains(kind);
+}
+
+bool isBill(const QString& kind) {
+    return kind == wholesalerBill || kind == networkBill;
+}
+
+QString nameOf(const QString& kind, const QString& number) {
+    const QString title = kind.isEmpty() ? "其它单据"
+                          : isBill(kind) ? "上游企业出库单"
+                                         : documentKind(kind).title;
+    return title + (number.isEmpty() ? QString() : "(" + number + ")");
+}
+
+// Another audited document that names the source.
+RowView otherUser(Database& database, const RowView& source, Dataset& found) {
+    found = database.select(
+        "select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = 'T' and not "
+        "(DJLX = ? and DJID = ?) limit 1",
+        {source.value("LYLX"), source.value("LYID"), source.value("DJLX"), source.value("DJID")}, "GG_DJLY");
+    return found.isEmpty() ? RowView() : found.at(0);
+}
+
+// A prescription has no audit but a verdict, which was asked for when it was chosen.
+bool isValid(const Dataset& header) {
+    return !header.isEmpty() && (header.has("SFZT") || header.at(0).flag("SH"));
+}
+
+void requireUsable(const RowView& source, const RowView& user) {
+    const QString kind = source.text("LYLX");
+    if (user && servesOnce(kind))
+        throw Failure(nameOf(kind, source.text("LYID")) + "已被" +
+                      nameOf(user.text("DJLX"), user.text("DJID")) + "引用，不能再次引用！");
+}
+
+void requireValid(const RowView& source, const Dataset& header) {
+    if (!isValid(header))
+        throw Failure(nameOf(source.text("LYLX"), source.text("LYID")) + "已不存在或未审核！");
+}
+
+} // namespace
+
+Row addSource(Dataset& sources, const QString& kind, const QString& number, const QString& sourceKind,
+              const QString& source) {
+    if (const Row known = sources.find({{"LYLX", sourceKind}, {"LYID", source}}))
+        return known;
+    const Row row = sources.append();
+    row.set("DJLX", kind);
+    row.set("DJID", number);
+    row.set("LYLX", sourceKind);
+    row.set("LYID", source);
+    return row;
+}
+
+void markSources(const Row& header, const QString& kind, const Dataset& sources) {
+    for (const Mark& mark : marks)
+        if (mark.kind == kind) {
+            const RowView source = sources.find({{"LYLX", mark.source}});
+            header.set(mark.field, source ? source.text("LYID") : QString());
+        }
+}
+
+void takeSources(Dataset& sources, const QString& kind, const RowView& header, const Dataset& lines) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); !line.isEmpty("LYID"))
+            addSource(sources, kind, header.text("ID"), line.text("LYLX"), line.text("LYID"));
+    for (const Mark& mark : marks)
+        if (mark.kind == kind && !header.isEmpty(mark.field))
+            addSource(sources, kind, header.text("ID"), mark.source, header.text(mark.field));
+}
+
+void keepSources(Transaction& transaction, const Dataset& sources) {
+    QList<QVariantList> keys;
+    for (int i = 0; i < sources.count(); ++i) {
+        const RowView source = sources.at(i);
+        keys << QVariantList{source.value("DJLX"), source.value("DJID"), source.value("LYLX"),
+                             source.value("LYID")};
+    }
+    if (!keys.isEmpty())
+        lockedRows(transaction, "GG_DJLY", keys, [](const Row& row) {
+            row.set("SH", "T");
+        }).apply(transaction);
+}
+
+void requireSources(Database& database, const Dataset& sources) {
+    Dataset found;
+    for (int i = 0; i < sources.count(); ++i) {
+        const RowView source = sources.at(i);
+        if (const QString kind = source.text("LYLX"); !isBill(kind))
+            requireValid(source, keyedRows(database, documentKind(kind).header, {{source.value("LYID")}}));
+        requireUsable(source, otherUser(database, source, found));
+    }
+}
+
+void claimSources(Transaction& transaction, Posting posting, Dataset& sources) {
+    const bool audit = posting == Posting::Audit;
+    if (sources.isEmpty())
+        return;
+    Dataset found;
+    sources.sort("LYID"); // so that nobody waits in a circle
+    for (int i = 0; i < sources.count(); ++i) {
+        const Row source = sources.at(i);
+        const QString kind = source.text("LYLX");
+        // The bill of somebody else has no header here. A row that stands for it is locked instead.
+        Dataset header = isBill(kind)
+                             ? lockedRows(transaction, "GG_DJLY", {{"", "", kind, source.value("LYID")}},
+                                          [](const Row&) {})
+                             : lockedRows(transaction, documentKind(kind).header, {{source.value("LYID")}});
+        const RowView user = otherUser(transaction.database(), source, found);
+        if (audit) {
+            if (!isBill(kind))
+                requireValid(source, header);
+            requireUsable(source, user);
+        }
+        if (header.has("YY") && !header.isEmpty()) {
+            header.at(0).set("YY", audit || user ? "T" : "F");
+            header.apply(transaction);
+        }
+        source.set("SH", audit ? "T" : "F");
+    }
+}
+
+void replaceSource(Transaction& transaction, const QString& kind, const QString& number,
+                   const QString& sourceKind, const QString& source) {
+    Dataset sources;
+    sources.open(transaction.database(), "GG_DJLY", "DJLX = ? and DJID = ? and LYLX = ?",
+                 {kind, number, sourceKind});
+    claimSources(transaction, Posting::Unaudit, sources);
+    sources.removeAll();
+    addSource(sources, kind, number, sourceKind, source);
+    claimSources(transaction, Posting::Audit, sources);
+    sources.apply(transaction);
+}
+
+void forgetOldMark(Database& database, const QString& kind, const Row& header) {
+    if (!header.has("YY") || !header.flag("YY"))
+        return;
+    database.execute("delete from GG_DJLY where DJLX = '' and LYLX = ? and LYID = ?",
+                     {kind, header.value("ID")});
+    header.set("YY", "F");
+}
+
+QString referenceRefusal(Database& database, const QString& kind, const QString& number) {
+    const Dataset found =
+        database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = "
+                        "'T' and DJLX <> '' order by DJLX, DJID limit 1",
+                        {kind, number}, "GG_DJLY");
+    return found.isEmpty() ? QString()
+                           : "该单已被" + nameOf(found.at(0).text("DJLX"), found.at(0).text("DJID")) +
+                                 "引用，不能取消审核！";
+}
+
+QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind) {
+    QStringList numbers;
+    for (int i = 0; i < sources.count(); ++i) {
+        const RowView source = sources.at(i);
+        if (source.text("LYLX") == kind) {
+            numbers << source.text("LYID");
+            continue;
+        }
+        const Dataset found = database.select(
+            "with recursive B (LYLX, LYID) as (select LYLX, LYID from GG_DJLY where DJLX = ? and DJID = ? "
+            "union select L.LYLX, L.LYID from GG_DJLY L join B on L.DJLX = B.LYLX and L.DJID = B.LYID) "
+            "select LYID from B where LYLX = ? order by LYID",
+            {source.value("LYLX"), source.value("LYID"), kind}, "GG_DJLY");
+        for (int j = 0; j < found.count(); ++j)
+            numbers << found.at(j).text("LYID");
+    }
+    numbers.removeDuplicates();
+    return numbers;
+}
+
+QString isUnnamed(const QString& kind) {
+    return QString("not exists (select 1 from GG_DJLY L where L.LYLX = '%1' and L.LYID = %2.ID)")
+        .arg(kind, documentKind(kind).header);
+}

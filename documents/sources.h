@@ -1,0 +1,36 @@
+#pragma once
+#include "documents/booking.h"
+
+// What documents were copied from lies in GG_DJLY, a row for each source that a document names. Headers
+// repeat it in YY, for reports and exchange files; nothing here reads that.
+
+// Bills of others, of which nothing else is kept.
+inline const QString wholesalerBill = "SK_CKD", networkBill = "UP_CKD";
+
+Row addSource(Dataset& sources, const QString& kind, const QString& number, const QString& sourceKind,
+              const QString& source);
+
+// Some headers repeat a source in a field of their own.
+void markSources(const Row& header, const QString& kind, const Dataset& sources);
+// Of a copy from another account set, which comes without these rows.
+void takeSources(Dataset& sources, const QString& kind, const RowView& header, const Dataset& lines);
+void keepSources(Transaction& transaction, const Dataset& sources);
+
+// For a look ahead: refuses sources that an audit would refuse.
+void requireSources(Database& database, const Dataset& sources);
+// Locks the sources of a document that is audited or unaudited. They must be audited, and what serves once
+// mustn't serve another audited document.
+void claimSources(Transaction& transaction, Posting posting, Dataset& sources);
+
+// An audited document gets a source, in place of one of the same kind.
+void replaceSource(Transaction& transaction, const QString& kind, const QString& number,
+                   const QString& sourceKind, const QString& source);
+// For a document that is unaudited: a mark that an earlier version set without saying for whom goes.
+void forgetOldMark(Database& database, const QString& kind, const Row& header);
+
+// "" unless an audited document names this one.
+QString referenceRefusal(Database& database, const QString& kind, const QString& number);
+// Those of one kind, also through what the sources were copied from themselves.
+QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind);
+// For the headers of a kind in a query.
+QString isUnnamed(const QString& kind);
