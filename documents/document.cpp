@@ -636,6 +636,9 @@ void Document::remove() {
 
 void Document::rewind(const DocumentCopy& copy) const {
     const Row& row = copy.header;
+    for (const Row& line : copy.lines)
+        if (line.has("YTSL"))
+            line.set("YTSL", QVariant());
     if (!kind.settledByOthers)
         return;
     row.set("EJS", row.number("XJS"));
