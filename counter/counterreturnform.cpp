@@ -71,5 +71,7 @@ void TFormXS_THD_POS::finishReturn() {
 bool TFormXS_THD_POS::splitRefund(InsuranceRefund& insurance) {
     return AssignSettlement(
         this, goods().head(), goods().settlement, goods().methods(),
-        {.upToDue = true, .insured = insurance.amount(), .accepted = [&] { insurance.open(); }});
+        {.upToDue = true, .unpaid = goods().unpaid(), .insured = insurance.amount(), .accepted = [&] {
+             insurance.open();
+         }});
 }

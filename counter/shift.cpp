@@ -202,9 +202,10 @@ int deleteHeldSales() {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         Database& database = transaction.database();
         // Whoever saves a payment locks the sale first: from here on none comes in.
-        const Dataset held = database.select("select ID from XSD_ZB where ZDR = ? and SH = 'F' order by ID" +
-                                                 database.forUpdate(),
-                                             {FormDM->UserName}, "XSD_ZB");
+        const Dataset held =
+            database.select("select ID from XSD_ZB where ZDR = ? and SH = 'F' and ID_JBD = '' order by ID" +
+                                database.forUpdate(),
+                            {FormDM->UserName}, "XSD_ZB");
         kept = 0;
         for (int i = 0; i < held.count(); ++i) {
             const QString number = held.at(i).text("ID");

@@ -607,6 +607,10 @@ void Document::requireStored(Transaction& transaction) {
     if (isAudited()) {
         takeSettled(header, stored, kind.openWhenAudited.header);
         takeSettled(lines, rows, kind.openWhenAudited.lines);
+        for (const Part& part : std::as_const(parts_))
+            if (part.rows != &lines)
+                part.rows->open(transaction.database(), part.rows->table(), part.where(),
+                                part.values(number()), part.order);
     }
     if (!lines.sameRows(rows) || !header.sameRows(stored))
         throw changedElsewhere();
@@ -622,6 +626,8 @@ void Document::remove() {
         const Dataset stored = lockedHeader(transaction);
         if (!stored.isEmpty() && stored.at(0).flag("SH"))
             throw Failure("该单已审核通过，不能删除！");
+        if (header.has("ID_JBD") && !stored.isEmpty() && !stored.at(0).isEmpty("ID_JBD"))
+            throw Failure("该单的收付款已交班，不能删除！");
         Database& database = transaction.database();
         beforeRemoval(database);
         for (const Part& part : std::as_const(parts_))

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
+#include "core/rules/rounding.h"
 #include "masterdata/lookup/lists.h"
 
 PaymentLines::PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid)
@@ -58,6 +59,25 @@ void PaymentLines::paidNowChanged() {
     if (!settlement.isEmpty())
         settlement.at(0).set("JSJE", document_.head().number(paid_));
     openAmountChanged();
+}
+
+void PaymentLines::keepHandedOver(const Booking& booking) {
+    const Row header = document_.head();
+    if (header.isEmpty("ID_JBD") || booking.isReceived)
+        return;
+    QMap<QString, double> ways;
+    for (int i = 0; i < settlement.count(); ++i)
+        if (const double amount = settlement.at(i).number("JSJE"); amount != 0)
+            ways[settlement.at(i).text("MC")] += amount;
+    QStringList paid;
+    for (const auto [way, amount] : ways.asKeyValueRange())
+        paid << way + ShortestNumber(snapped(amount));
+    const QString now = paid.isEmpty() ? "无" : paid.join("，");
+    if (!booking.isAudit())
+        header.set("JBJS", now);
+    else if (!header.isEmpty("JBJS") && header.text("JBJS") != now)
+        throw CheckFailure("该单的收付款已交班，各结算方式的金额不能改变(" + header.text("JBJS") +
+                           ")！其它更正请使用退货单。");
 }
 
 void PaymentLines::methodChanged() {

@@ -24,6 +24,8 @@ protected:
 
     virtual void methodChanged();
     void paidNowChanged();
+    // What was handed over at a shift stays as it was, way by way, whatever else is corrected.
+    void keepHandedOver(const Booking& booking);
     virtual void openAmountChanged(); // after the total or what is paid of it
 
 private:

@@ -27,12 +27,13 @@ QString nameOf(const QString& kind, const QString& number) {
     return title + (number.isEmpty() ? QString() : "(" + number + ")");
 }
 
-// Another audited document that names the source.
-RowView otherUser(Database& database, const RowView& source, Dataset& found) {
-    found = database.select(
-        "select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = 'T' and not "
-        "(DJLX = ? and DJID = ?) limit 1",
-        {source.value("LYLX"), source.value("LYID"), source.value("DJLX"), source.value("DJID")}, "GG_DJLY");
+// Another audited document that names the source. A document that isn't stored may still get another number.
+RowView otherUser(Database& database, const RowView& source, bool isStored, Dataset& found) {
+    found = database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = 'T' and not "
+                            "(DJLX = ? and DJID = ?) limit 1",
+                            {source.value("LYLX"), source.value("LYID"), source.value("DJLX"),
+                             isStored ? source.text("DJID") : ""},
+                            "GG_DJLY");
     return found.isEmpty() ? RowView() : found.at(0);
 }
 
@@ -103,7 +104,7 @@ void requireSources(Database& database, const Dataset& sources) {
         const RowView source = sources.at(i);
         if (const QString kind = source.text("LYLX"); !isBill(kind))
             requireValid(source, keyedRows(database, documentKind(kind).header, {{source.value("LYID")}}));
-        requireUsable(source, otherUser(database, source, found));
+        requireUsable(source, otherUser(database, source, !source.isNew(), found));
     }
 }
 
@@ -121,7 +122,7 @@ void claimSources(Transaction& transaction, Posting posting, Dataset& sources) {
                              ? lockedRows(transaction, "GG_DJLY", {{"", "", kind, source.value("LYID")}},
                                           [](const Row&) {})
                              : lockedRows(transaction, documentKind(kind).header, {{source.value("LYID")}});
-        const RowView user = otherUser(transaction.database(), source, found);
+        const RowView user = otherUser(transaction.database(), source, true, found);
         if (audit) {
             if (!isBill(kind))
                 requireValid(source, header);

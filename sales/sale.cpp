@@ -607,6 +607,7 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
 void Sale::book(const Booking& booking) {
     if (booking.isAudit() && head().number("QQJE") != 0)
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
+    keepHandedOver(booking);
     SalesDocument::book(booking);
     deliverSalesOrders(booking, sourcesOf("XDD"), lines);
     postToCustomer(booking, "YINSYE", MemberSale::Post);

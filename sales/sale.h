@@ -14,6 +14,7 @@ public:
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     bool ask(Posting posting, Asker& asker) override;
+    void checkBeforePayment() const override;
     void book(const Booking& booking) override;
 
     // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
@@ -50,7 +51,6 @@ protected:
     void methodChanged() override;
 
     void checkHeader() override;
-    void checkBeforePayment() const override;
     void completeHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QString actionName(Posting posting) const override;

@@ -303,6 +303,10 @@ double SalesDocument::pointsMultiple() const {
     return customer() && customer().flag("SB_FLAG") ? 2 : 1;
 }
 
+double SalesDocument::points(double paidWithoutPoints) const {
+    return pointsEarned(paidWithoutPoints) * pointsMultiple();
+}
+
 void SalesDocument::checkSettlement() {
     // At the counter the payment says how; where none was asked for, the header does. The books need to know.
     if (settlement.isEmpty() && head().number("XJS") != 0) {
@@ -336,10 +340,10 @@ void SalesDocument::checkSettlement() {
         }
     }
     const double earned =
-        isMember() ? pointsEarned(byPoints + (FormDM->VoucherEarnsPoints ? 0 : byVoucher)) : 0;
+        isMember() ? this->points(byPoints + (FormDM->VoucherEarnsPoints ? 0 : byVoucher)) : 0;
     head().set("CZJE", storedValue);
     head().set("DXJF", points);
-    head().set("BCJF", earned > 0 ? QVariant(earned * pointsMultiple()) : QVariant());
+    head().set("BCJF", earned > 0 ? QVariant(earned) : QVariant());
 }
 
 bool SalesDocument::ask(Posting posting, Asker& asker) {

@@ -36,6 +36,7 @@ public:
     void checkSettlement();
     bool authorize(Asker& asker); // by the member's card
     bool askAboutStock(Asker& asker);
+    virtual void checkBeforePayment() const {} // what the posting would refuse besides the stock
     bool ask(Posting posting, Asker& asker) override;
 
 protected:
@@ -57,7 +58,7 @@ protected:
     // --- what sales and returns do differently
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual double pointsMultiple() const;
-    virtual void checkBeforePayment() const {} // what the posting would refuse besides the stock
+    virtual double points(double paidWithoutPoints) const; // that a member gets, or gives back
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
     // A line's quantity or amounts have changed.

@@ -36,6 +36,25 @@ void SalesReturn::openAmountChanged() {
     PaymentLines::openAmountChanged();
 }
 
+// A sale's points go back as they came, whatever the day or the customer would earn now.
+double SalesReturn::points(double paidWithoutPoints) const {
+    double copied = 0, points = 0;
+    for (int i = 0; i < sales_.headers.count(); ++i) {
+        const RowView sale = sales_.headers.at(i);
+        double back = 0;
+        for (int j = 0; j < lines.count(); ++j)
+            if (lines.at(j).text("LYID") == sale.text("ID"))
+                back += lines.at(j).number("JE");
+        copied += back;
+        if (sale.number("ZJE") > 0)
+            points += sale.number("BCJF") * std::clamp(back / sale.number("ZJE"), 0.0, 1.0);
+    }
+    const double all = lines.sum("JE");
+    if (copied < all) // something came back besides
+        points += SalesDocument::points(paidWithoutPoints) * (all - copied) / all;
+    return RoundDecimals(FormDM->PointsDecimals, points);
+}
+
 double SalesReturn::unpaid() const {
     double open = sales_.headers.sum("WJS");
     for (int i = 0; i < sales_.headers.count(); ++i) // earlier returns were set against it
@@ -153,12 +172,21 @@ void SalesReturn::copySale(const QString& number) {
     const RowView sale = found.at(0);
     if (sourcesOf("XSD").contains(number))
         throw Failure("该销售出库单已引用！");
+    const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
+    double left = 0;
+    for (int i = 0; i < sold.count(); ++i)
+        left += std::max(0.0, leftToReturn(sold.at(i)));
+    if (left == 0)
+        throw Failure("该销售出库单已全部退货！");
     head().copyFrom(sale, {"DWBM", "DWMC"});
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
+    if (!options.atCounter && methods().find({{"BM", sale.value("JSFSBM")}})) { // as it was paid
+        head().set("JSFSBM", sale.value("JSFSBM"));
+        fieldChanged("JSFSBM");
+    }
 
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
-    const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
     for (int i = 0; i < sold.count(); ++i)
         if (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0)
             copyLine(sold.at(i), sameDepartment);
@@ -205,6 +233,9 @@ void SalesReturn::checkHeader() {
     SalesDocument::checkHeader();
     if (!options.atCounter && header.number("WJS") < 0)
         throw CheckFailure("[本次现付]不能大于[应付]！", "XJS");
+    if (const double open = options.atCounter ? 0 : unpaid(); open > 0 && header.number("WJS") < open)
+        throw CheckFailure("该销售单还有" + ShortestNumber(open) + "元未收款，[本次现付]不能大于已收的金额！",
+                           "XJS");
 }
 
 void SalesReturn::checkLine(const RowView& line, SaveMode mode) {
@@ -237,6 +268,7 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
 }
 
 void SalesReturn::book(const Booking& booking) {
+    keepHandedOver(booking);
     SalesDocument::book(booking);
     bookReturned(booking, "XSD", lines);
     postToCustomer(booking, "YINFYE", MemberSale::Reverse);

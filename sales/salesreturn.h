@@ -10,6 +10,7 @@ public:
 
     void fieldChanged(const QString& field) override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
+    void checkBeforePayment() const override;
     void book(const Booking& booking) override;
 
     void recalculateTotals() override;
@@ -28,9 +29,9 @@ protected:
     Entry enterBatch(const Row& line, const QString& batch) override;
     bool isPricedByPromotion(const RowView& line) const override { return line.flag("ZP"); }
     void openAmountChanged() override;
+    double points(double paidWithoutPoints) const override;
 
     void checkHeader() override;
-    void checkBeforePayment() const override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 

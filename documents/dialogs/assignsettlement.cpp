@@ -88,17 +88,21 @@ private:
             header_.set("EJS", sum);
             header_.set("WJS", unsettled());
         }
-        sum_->setText(limits_.hidesDue ? QString()
-                                       : QString("应结算 %1    未结算 %2")
-                                             .arg(FormatNumber(2, header_.number("YJS"), true),
-                                                  FormatNumber(2, unsettled(), true)));
+        sum_->setText(limits_.hidesDue
+                          ? QString()
+                          : QString("应结算 %1    未结算 %2")
+                                    .arg(FormatNumber(2, header_.number("YJS"), true),
+                                         FormatNumber(2, unsettled(), true)) +
+                                (limits_.unpaid > 0 ? "    客户未付 " + FormatNumber(2, limits_.unpaid, true)
+                                                    : QString()));
     }
 
     void finish() {
         if (!grid_->finishEntry())
             return;
-        if (limits_.upToDue && unsettled() < 0) {
-            MsgBox(this, "[结算金额]合计不能大于[应付]！");
+        if (limits_.upToDue && unsettled() < limits_.unpaid) {
+            MsgBox(this, limits_.unpaid > 0 ? "[结算金额]合计不能大于客户已付的金额！"
+                                            : "[结算金额]合计不能大于[应付]！");
             return;
         }
         if (limits_.accepted && !attempt(this, {}, limits_.accepted))

@@ -31,6 +31,7 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber, const QString& am
 // leaves them as they were.
 struct SettlementLimits {
     bool upToDue = false;  // the counter pays nobody back more than is due
+    double unpaid = 0;     // of that; nobody gets back what he hasn't paid
     double insured = 0;    // what the insurance gets back: fixed on the line of the insurance card
     bool hidesDue = false; // from a user who may not see cost
     std::function<void()> accepted = {}; // runs before the dialog closes; a Failure keeps it open

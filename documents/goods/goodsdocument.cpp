@@ -4,6 +4,7 @@
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
+#include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
 #include "masterdata/lookup/supervision.h"
@@ -478,6 +479,7 @@ QList<StockMove> GoodsDocument::allStockMoves(Posting posting) const {
 bool GoodsDocument::ask(Posting posting, Asker& asker) {
     QList<StockQuestion> questions;
     try {
+        requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);
         questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting));
     } catch (const LineRefusal& refusal) {
         requirePostable(posting); // the goods may be gone because another workstation has just posted this
@@ -495,6 +497,8 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
 void GoodsDocument::book(const Booking& booking) {
     if (!booking.stockHasMoved)
         postStock(booking, allStockMoves(booking.posting), actionName(booking.posting));
+    if (!booking.isReceived)
+        requirePacks(booking.database(), booking.posting, lines, codes, stockDepartment(), true);
     for (int i = 0; i < codes.count(); ++i)
         codes.at(i).set("SH", booking.isAudit() ? "T" : "F");
     for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)

@@ -224,7 +224,8 @@ Dataset billsToUpload(const Period& period, const QString& department, const QSt
 void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl) {
     const StoredBill stored(bill, number);
     Dataset sent = stored.codes;
-    sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9; });
+    // Another workstation may have sent them since the list was read.
+    sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9 && code.integer("Upload") != 1; });
     if (!sent.isEmpty()) {
         try {
             const BridgeReply reply = BridgeUpload(baseUrl, uploadOf(bill, stored, sent));

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/partners.h"
+#include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 
 namespace {
@@ -28,7 +29,11 @@ void MemberDocument::bookOnMember(const Booking& booking, const std::function<vo
         return;
     if (member.isEmpty())
         throw Failure("会员[" + head().text("DWMC") + "]已不存在！");
+    const double before = member.at(0).number("CARD_YE");
     change(member.at(0));
+    const double left = snapped(member.at(0).number("CARD_YE"));
+    if (!booking.isReceived && left < 0 && left < before)
+        throw Failure("会员[" + head().text("DWMC") + "]的卡中余额只有" + ShortestNumber(before) + "！");
     member.apply(booking.transaction);
 }
 
@@ -79,6 +84,7 @@ void TopUp::checkHeader() {
 }
 
 void TopUp::book(const Booking& booking) {
+    keepHandedOver(booking);
     bookOnMember(booking, [amount = booking.sign() * head().number("HJ")](const Row& member) {
         add(member, "CARD_CZ", amount);
         add(member, "CARD_YE", amount);

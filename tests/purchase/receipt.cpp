@@ -1,5 +1,6 @@
 #include "documents/sources.h"
 #include "purchase/goodsreceipt.h"
+#include "purchase/returns/purchasereturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -223,6 +224,35 @@ TEST_P(Receipt, SupervisionCodesStayWithTheirLine) {
     receipt.removeLine(receipt.lines.at(0));
     receipt.save(SaveMode::Button);
     EXPECT_EQ(run->value(stored, {"F"}).toInt(), 1);
+}
+
+TEST_P(Receipt, APackComesInOnceAndGoesOutOnce) {
+    run->execute("update BM_YP set ID = '8123456' where BM = 'A2'");
+    const QString pack = "81234560000000000001", older = "81234560000000000002";
+    const auto scan = [&](PurchaseDocument& document, const QString& code) {
+        document.startNew();
+        document.enterPartner("10002", false, asker);
+        document.enter("JSFSBM", "01", asker);
+        document.enterScan(code, asker);
+        type(document, document.lines.at(0), "SCPH", "B1");
+    };
+    GoodsReceipt receipt, again, others;
+    fill(others, "A2", "B1", 9, 5);
+    ASSERT_EQ(audit(others), "");
+    scan(receipt, pack);
+    scan(again, pack);
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_TRUE(audit(again).contains("已在库存中"));
+
+    PurchaseReturn back, twice, unknown;
+    scan(back, pack);
+    scan(twice, pack);
+    scan(unknown, older);
+    ASSERT_EQ(audit(back), "");
+    EXPECT_TRUE(audit(twice).contains("已出库"));
+    EXPECT_TRUE(unaudit(receipt).contains("已出库"));
+    EXPECT_EQ(audit(unknown), "") << "it came before codes were kept";
+    ASSERT_EQ(audit(again), "") << "the supplier sends it once more";
 }
 
 TEST_P(Receipt, TheOrderLearnsWhatArrived) {

@@ -71,10 +71,12 @@ struct Mix : DocumentTest {
     void takeBack() {
         SalesReturn back;
         back.startNew();
-        if (below(2) && !sold.isEmpty())
-            back.copySale(sold[below(int(sold.size()))]);
-        else
+        const bool copies = below(2) && !sold.isEmpty();
+        if (!copies)
             fill(back);
+        else if (const QString sale = sold[below(int(sold.size()))];
+                 !refusalOf([&] { back.copySale(sale); }).isEmpty()) // all of it has come back
+            return;
         for (int i = 0; i < back.lines.count(); ++i)
             if (const Row line = back.lines.at(i); line.text("CB") == "A" && line.isEmpty("SCPH")) {
                 type(back, line, "SCPH", line.text("YPBM") == "A1" ? "B1" : "C1");

@@ -124,4 +124,46 @@ TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
     EXPECT_EQ(moneyOff.number("JE"), -5.23) << "a customer's prices leave gift lines alone";
 }
 
+TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
+    run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enterScan("+5", asker);
+    const Row moneyOff = sale.appendCopy(sale.lines.at(0));
+    for (const char* none : {"XS", "SL", "JS", "SS", "SE"})
+        moneyOff.set(none, 0);
+    moneyOff.set("ZP", "T");
+    moneyOff.set("JE", -10);
+    moneyOff.set("HJ", -10);
+    sale.recalculateTotals();
+    sale.enter("TJE", "5", asker);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("YJS"), 5 * 12 - 10 - 5);
+    run->execute("update XSD_ZB set BCJF = 100"); // a day of double points
+
+    SalesReturn first, second;
+    first.startNew();
+    first.copySale(sale.number());
+    type(first, first.lines.at(0), "XS", "1");
+    EXPECT_EQ(first.head().number("YJS"), 12 - 2 - 1);
+    run->execute("update BM_YP set LSJ = 99");
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, SYZK, SYJG) values ('30002', '李四', 3, 50, '零售价')");
+    first.enterPartner("30002", false, asker);
+    EXPECT_EQ(first.head().number("YJS"), 12 - 2 - 1);
+    first.enterPartner("30001", false, asker);
+    first.save(SaveMode::Button);
+    first.open(first.number());
+    ASSERT_EQ(audit(first), "");
+    EXPECT_EQ(first.head().number("BCJF"), 20);
+
+    second.startNew();
+    second.copySale(sale.number());
+    EXPECT_EQ(second.lines.at(0).number("XS"), 4);
+    EXPECT_EQ(second.head().number("YJS"), 45 - 9);
+    second.removeLine(second.lines.at(0));
+    EXPECT_EQ(second.head().number("YJS"), 0) << "money off goes with its drug";
+}
+
 } // namespace

@@ -128,10 +128,11 @@ void orderGoods(Hands& hands) {
     audit(order);
 }
 
+const char openOrders[] = "select distinct Z.ID from DHD_ZB Z join DHD_MX M on M.ID = Z.ID where "
+                          "Z.SH = 'T' and M.WDSL > 0 order by Z.ID";
+
 void receiveOrdered(Hands& hands) {
-    const QString order =
-        hands.valueOf("select distinct Z.ID from DHD_ZB Z join DHD_MX M on M.ID = Z.ID where "
-                      "Z.SH = 'T' and M.WDSL > 0 order by Z.ID");
+    const QString order = hands.valueOf(openOrders);
     auto& receipt = startPurchase<GoodsReceipt>(hands);
     receipt.copyDocument({"DHD", "WDSL", true}, order);
     enterCells(receipt, receipt.lines.at(0), {{"SL", hands.any(1, 20)}});
@@ -157,7 +158,10 @@ void receiveGoods(Hands& hands) {
 
 void inspectDelivery(Hands& hands) {
     auto& note = startPurchase<Arrival>(hands, receivingNoteKind);
-    enterDrugs(hands, note, 30);
+    if (hands.oneIn(2))
+        note.copyDocument(receivingNoteKind.terms.sources.first(), hands.valueOf(openOrders));
+    else
+        enterDrugs(hands, note, 30);
     enterBatches(hands, note);
     audit(note);
     auto& acceptance = startPurchase<Arrival>(hands, acceptanceKind);
@@ -168,9 +172,23 @@ void inspectDelivery(Hands& hands) {
     audit(receipt);
 }
 
+// The same goods a second time: refused, unless the first receipt was taken back.
+void receiveAgain(Hands& hands) {
+    const QString acceptance = hands.valueOf("select ID from YSD_ZB where SH = 'T' order by ID");
+    auto& receipt = startPurchase<GoodsReceipt>(hands);
+    receipt.copyDocument({"YSD", "HGSL", true}, acceptance);
+    audit(receipt);
+}
+
 void returnToSupplier(Hands& hands) {
     auto& back = startPurchase<PurchaseReturn>(hands);
-    enterDrugs(hands, back, 6);
+    if (hands.oneIn(2)) {
+        const QString receipt = hands.valueOf("select ID from RKD_ZB where SH = 'T' order by ID");
+        back.copyDocument({"RKD", "SL"}, receipt);
+        enterCells(back, back.lines.at(0), {{"SL", hands.any(1, 3)}});
+    } else {
+        enterDrugs(hands, back, 6);
+    }
     payAtOnce(hands, back);
     audit(back);
 }
@@ -271,8 +289,10 @@ void takeSaleBack(Hands& hands) {
     const QString sale = hands.valueOf("select ID from XSD_ZB where SH = 'T' order by ID");
     auto& back = hands.start<SalesReturn>();
     back.copySale(sale);
+    if (hands.oneIn(2) && back.lines.at(0).number("SL") > 0)
+        enterCells(back, back.lines.at(0), {{"XS", 1}});
     enterHeader(back, {{"JSFSBM", back.isMember() && hands.oneIn(2) ? "03" : "01"}});
-    enterHeader(back, {{"XJS", hands.oneIn(3) ? 0 : back.head().number("YJS")}});
+    enterHeader(back, {{"XJS", hands.oneIn(3) ? 0 : back.head().number("YJS") - back.unpaid()}});
     audit(back);
 }
 
@@ -556,6 +576,7 @@ const QList<Business>& allBusiness() {
         {"RKD of an order", 6, receiveOrdered},
         {"RKD", 10, receiveGoods},
         {"SHD", 3, inspectDelivery},
+        {"RKD of a used YSD", 3, receiveAgain},
         {"THD", 6, returnToSupplier},
         {"XSD at the counter", 40, sellAtCounter},
         {"XSD", 14, sellBySlip},

@@ -1,0 +1,72 @@
+#include "documents/goods/packs.h"
+
+#include "masterdata/lookup/places.h"
+
+namespace {
+
+bool comesIn(const RowView& move) {
+    return move.integer("ZT") != 2;
+}
+
+// Where a pack has been, the earliest first. One that left before it was known had come in without its code.
+struct Pack {
+    int count = 0;
+    bool isKnown = false;
+    QHash<QString, int> places;
+
+    void move(const QString& department, bool in) {
+        if (!isKnown && !in)
+            add(department, 1);
+        isKnown = true;
+        add(department, in ? 1 : -1);
+    }
+
+private:
+    void add(const QString& department, int pieces) {
+        count += pieces;
+        places[department] += pieces;
+    }
+};
+
+QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock) {
+    QVariantList numbers;
+    for (int i = 0; i < codes.count(); ++i)
+        numbers << codes.at(i).value("CODE");
+    QHash<QString, Pack> packs;
+    QHash<QString, QString> owners;
+    for (const QVariantList& group : inGroups(numbers)) {
+        const Dataset moves = database.select(
+            "select CODE, ZT, BMBM from JG_JGDTB where SH = 'T' and CODE in " + marksFor(group.size()) +
+                " order by SJ, CODE" + (lock ? database.forUpdate() : QString()),
+            group, "JG_JGDTB");
+        for (int i = 0; i < moves.count(); ++i) {
+            const QString department = moves.at(i).text("BMBM");
+            if (!owners.contains(department))
+                owners[department] = OwningDeptCode(database, department);
+            packs[moves.at(i).text("CODE")].move(owners[department], comesIn(moves.at(i)));
+        }
+    }
+    return packs;
+}
+
+} // namespace
+
+void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
+                  const QString& department, bool lock) {
+    if (codes.isEmpty())
+        return;
+    const QHash<QString, Pack> packs = packsOf(database, codes, lock);
+    for (int i = 0; i < codes.count(); ++i) {
+        const RowView code = codes.at(i);
+        const Pack pack = packs.value(code.text("CODE"));
+        const bool in = comesIn(code) == (posting == Posting::Audit);
+        const QString fault = !pack.isKnown            ? QString()
+                              : in && pack.count > 0   ? "已在库存中，不能再次入库！"
+                              : !in && pack.count <= 0 ? "已出库，不能再次出库！"
+                              : !in && pack.places.value(department) <= 0 ? "不在本部门的库存中！"
+                                                                          : QString();
+        if (!fault.isEmpty())
+            throw LineRefusal("电子监管码[" + code.text("CODE") + "]的药品" + fault,
+                              lines.positionOf(lines.find({{"UID", code.value("UID")}})));
+    }
+}

@@ -1,0 +1,7 @@
+#pragma once
+#include "documents/booking.h"
+
+// A pack with a supervision code is a quantity of one: it comes in when it isn't there, and leaves the
+// department where it lies. Refuses a posting of these codes otherwise. With a lock, nobody else moves them.
+void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
+                  const QString& department, bool lock);
