@@ -36,6 +36,24 @@ Offer batchNumbers(State state) {
     };
 }
 
+// A batch may lie in several storehouses and have come from several suppliers: the notice is about all of it.
+void describeBatch(const Row& notice, const Dataset& found) {
+    double quantity = 0;
+    QStringList suppliers;
+    for (int i = 0; i < found.count(); ++i) {
+        const RowView stock = found.at(i);
+        if (stock.text("SCPH").compare(notice.text("SCPH"), Qt::CaseInsensitive) != 0)
+            continue;
+        quantity += stock.number("SL");
+        if (const QString supplier = stock.text("GHQY"); !supplier.isEmpty() && !suppliers.contains(supplier))
+            suppliers << supplier;
+    }
+    for (const char* field : {"SCRQ", "YXQZ"})
+        notice.set(field, found.isEmpty() ? QVariant() : found.at(0).value(field));
+    notice.set("GHQY", suppliers.join("、").left(notice.column("GHQY").width));
+    notice.set("SL", found.isEmpty() ? QVariant() : quantity);
+}
+
 // The first batch is proposed with the drug and with the department; another one is chosen or typed.
 auto batchFollows(State state) {
     return [state](const Row& notice, const QString& field) {
@@ -44,11 +62,9 @@ auto batchFollows(State state) {
             return;
         const Dataset found =
             proposes ? batchesIn(notice, state) : batches(notice, "SCPH = ?", notice.text("SCPH"));
-        const QStringList details = {"SCRQ", "YXQZ", "GHQY", "SL"};
         if (proposes)
             notice.set("SCPH", found.isEmpty() ? QVariant() : found.at(0).value("SCPH"));
-        for (const QString& detail : details)
-            notice.set(detail, found.isEmpty() ? QVariant() : found.at(0).value(detail));
+        describeBatch(notice, found);
     };
 }
 

@@ -322,7 +322,7 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
     run->execute("insert into BM_YP (BM, MC, JP, CB_FLAG) values ('A1', '阿莫西林', 'AMXL', 'A')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, DWMC, KCSL, KYSL, YXQZ) values "
                  "('01', '0101', 'A1', 'B1', '华东医药', 4, 4, '2030-01-01'), "
-                 "('01', '0102', 'A1', 'B1', '华东医药', 2, 2, '2030-01-01'), "
+                 "('01', '0102', 'A1', 'B1', '康健医药', 2, 2, '2030-01-01'), "
                  "('01', '0101', 'A1', 'B2', '华东医药', 9, 9, '2031-01-01')");
     const auto stopped = [&] { return run->value("select sum(KYSL) from KC_KCDTB where ZT = 1").toInt(); };
     QString number;
@@ -333,7 +333,9 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
         type(dialog, "TSYY", "抽检不合格");
         click(dialog, "btOK");
         EXPECT_EQ(said.takeLast(), "审核通过成功！");
-        EXPECT_EQ(static_cast<QualityForm&>(dialog).record().text("GHQY"), "华东医药");
+        const RowView notice = static_cast<QualityForm&>(dialog).record();
+        EXPECT_EQ(notice.text("GHQY"), "华东医药、康健医药");
+        EXPECT_EQ(notice.number("SL"), 6);
         EXPECT_FALSE(dialog.findChild<QPushButton*>("btSave")->isEnabled());
     };
     QualityList stops(saleStops);
