@@ -583,6 +583,13 @@ QString Sale::actionName(Posting posting) const {
     return options.atCounter ? "落单" : SalesDocument::actionName(posting);
 }
 
+// A typed amount makes a price of its own; one that follows from the price is only rounded.
+static double soldAt(const RowView& line) {
+    const double price = line.number("DJ"), quantity = line.number("SL"), amount = line.number("JE");
+    const bool isLower = quantity > 0 && amount < RoundDecimals(FormDM->AmountDecimals, price * quantity);
+    return isLower ? std::min(price, RoundDecimals(FormDM->PriceDecimals, amount / quantity)) : price;
+}
+
 QList<StockMove> Sale::stockMoves(const RowView& line) const {
     StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
@@ -596,7 +603,7 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     move.question = options.atCounter ? "，您确信要落单吗？" : "，您确信要销售吗？";
     if (line.flag("ZP"))
         return {move};
-    move.price = line.number("DJ");
+    move.price = soldAt(line);
     move.lowestPrice = line.number("DJ_ZDJ");
     move.loss = !hasOtherRight("CanLowPrice") ? StockMove::Loss::Refused
                 : FormDM->WarnBelowCost       ? StockMove::Loss::Asked

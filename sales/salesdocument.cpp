@@ -205,6 +205,10 @@ Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, 
                                          Asker& asker) {
     if (field == "ZK" && !line.flag("DZ"))
         throw Failure("该药品不允许打折！");
+    // Goods come back there by a return alone.
+    if (options.atCounter && ((field == "XS" && text.toDouble() <= 0) ||
+                              ((field == "JS" || field == "SS") && text.toDouble() < 0)))
+        throw Failure("[" + line.column(field).caption + "]必须大于零！");
     if (field == "SCPH") {
         requireDrug(line);
         return line.text("CB") == "A" ? enterBatch(line, text) : Entry();

@@ -177,6 +177,11 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
     EXPECT_EQ(asker.questions, QStringList{"当前行药品的售价低于成本均价，您确信要落单吗？"});
     sale.lines.at(0).set("DJ_ZDJ", 12.5);
     EXPECT_EQ(refusalOf([&] { sale.ask(Posting::Audit, asker); }), "当前行药品的售价低于最低售价(12.5)！");
+    sale.lines.at(0).set("DJ_ZDJ", 1.5);
+    type(sale, sale.lines.at(0), "JE", "1");
+    EXPECT_EQ(refusalOf([&] { sale.ask(Posting::Audit, asker); }), "当前行药品的售价低于最低售价(1.5)！");
+    for (const char* nothing : {"0", "-1"})
+        EXPECT_EQ(refusalOf([&] { type(sale, sale.lines.at(0), "XS", nothing); }), "[数量]必须大于零！");
 }
 
 TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
