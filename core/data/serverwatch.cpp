@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto moment = 3s;
+constexpr auto moment = 5s;
 const char* const patience = "3"; // seconds, for the question whether it answers
 
 // Of the library that Qt's driver has loaded.

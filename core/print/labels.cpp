@@ -22,11 +22,11 @@ double millimetres(const QString& length) {
                                                                              : 1);
 }
 
-// Label printers have 8 dots to the millimetre. A module takes whole dots, and bars begin on one: else some
-// get a dot more than others, and scanners fail. Printers blacken each dot that is touched, so a bar is drawn
-// a little narrower than its dots. The bars take the height of the box; square codes stay square.
+// Label printers have 203 dots to the inch. A module takes whole dots: else some bars get a dot more than
+// others, and scanners fail. Since a printer blackens each dot that is touched, a bar is drawn one dot
+// narrower. The bars take the height of the box; square codes stay square.
 void writeBarcode(QXmlStreamWriter& writer, const Barcode& code, const QRectF& box, double unitsPerMm) {
-    const double dot = unitsPerMm / 8;
+    const double dot = unitsPerMm * 25.4 / 203;
     const bool isSquare = code.size.height() > 1;
     const double room = box.width() / qMax(1, code.size.width());
     double module = isSquare ? qMin(room, box.height() / code.size.height()) : room;
@@ -34,7 +34,7 @@ void writeBarcode(QXmlStreamWriter& writer, const Barcode& code, const QRectF& b
         module = std::floor(module / dot + 0.001) * dot;
     const double x =
         std::round((box.x() + (isSquare ? 0 : box.width() - module * code.size.width()) / 2) / dot) * dot;
-    const double y = std::round(box.y() / dot) * dot, spread = qMin(dot, module) * 0.4;
+    const double y = std::round(box.y() / dot) * dot, spread = qMin(dot, module * 0.5);
     QString path;
     for (const QRect& bar : code.bars)
         path += QStringLiteral("M%1 %2h%3v%4h-%3z")

@@ -4,11 +4,13 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "counter/countersaleform.h"
+#include "counter/shift.h"
 #include "standins/net/server.h"
 #include "tests/faults/unreliableline.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/refusal.h"
 
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -115,24 +117,54 @@ TEST_P(LostServer, AStatementThatMetABrokenLineIsNotRepeatedButTheNextOneArrives
     EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
 }
 
+TEST_P(LostServer, OneThatKeepsTheLineButSaysNothingIsGivenUpWithinSeconds) {
+    QElapsedTimer clock;
+    clock.start();
+    line.fallSilent();
+    EXPECT_THROW(run->value("select 1"), DatabaseFailure);
+    EXPECT_LT(clock.elapsed(), 40000);
+    line.mend();
+    EXPECT_EQ(run->value("select 1").toInt(), 1);
+}
+
+TEST_P(LostServer, AHandoverIsMadeOnceWhateverBecomesOfItsAnswer) {
+    enter("6903");
+    finish();
+    run->execute("insert into BM_YG (BM, ID, MC) values ('0002', '0002', '李梅')");
+    Shift shift;
+    shift.handover.current().set("BBYE", 50);
+    line.breakAtCommit(1, true);
+    EXPECT_TRUE(refusalOf([&] { shift.handOver("0002"); }).contains("不能确定是否已经交班"));
+    line.mend();
+    EXPECT_EQ(refusalOf([&] { shift.handOver("0002"); }), "");
+    EXPECT_TRUE(shift.isHandedOver());
+    EXPECT_EQ(stored("select count(*) from JBD_ZB"), 1);
+    EXPECT_EQ(stored("select CSJE from BM_YG where BM = '0002'"), 50);
+}
+
 TEST_P(LostServer, ItsNameIsLookedUpAnewForEachLine) {
     FormDM->MainConnection = run->set.connect(); // the line takes one at a time
     StandinServer service;
     FormDM->DefaultIni.set("Public", "IpServiceUrl", service.url("/Ashx/IpWaiterService.ashx"));
     lookUpHost = ResolveServerAddress;
-    const QScopeGuard reset([] { lookUpHost = nullptr; });
+    const QScopeGuard reset([] { lookUpHost = nullptr, lastHost = nullptr; });
     ServerAddress address = run->set.server();
     address.host = "unknown.org";
     address.port = line.port();
     EXPECT_EQ(refusalOf([&] { Database::openServer(address); }),
               "数据库链接失败！\n地址查询服务没有给出[unknown.org]的地址！");
 
+    lastHost = LastServerAddress;
     address.host = "Shop.TOP";
-    const auto database = Database::openServer(address);
+    auto database = Database::openServer(address);
     run->value("select pg_terminate_backend(?, 5000)", {database->value("select pg_backend_pid()")});
     EXPECT_EQ(database->value("select KYSL from KC_KCDTB where YPBM = 'M1'").toInt(), 10);
     ASSERT_EQ(service.requests().size(), 3);
     EXPECT_EQ(service.requests().last().field("userId"), "shop.top");
+
+    database.reset();
+    FormDM->DefaultIni.set("Public", "IpServiceUrl", "http://127.0.0.1:1/");
+    EXPECT_EQ(Database::openServer(address)->value("select 1").toInt(), 1) << "where it answered last";
 }
 
 TEST_P(LostServer, AnInterruptedMakingLeavesNoAccountSetWithoutItsPassword) {

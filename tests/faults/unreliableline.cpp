@@ -72,8 +72,10 @@ void UnreliableLine::serve() {
 void UnreliableLine::relay(int client, int server) {
     while (!ending_ && !broken_) {
         pollfd sides[] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
-        if (poll(sides, 2, 20) <= 0)
+        if (silent_ || poll(sides, 2, 20) <= 0) {
+            usleep(silent_ ? 20000 : 0);
             continue;
+        }
         if (sides[1].revents) {
             const QByteArray answer = receive(server);
             if (answer.isEmpty())

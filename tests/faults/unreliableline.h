@@ -16,7 +16,9 @@ public:
         delivered_ = delivered;
         commitsLeft_ = which;
     }
-    void mend() { broken_ = false; }
+    // Stays open, but nothing passes any more.
+    void fallSilent() { silent_ = true; }
+    void mend() { broken_ = silent_ = false; }
     bool isBroken() const { return broken_; }
 
 private:
@@ -24,7 +26,7 @@ private:
     void relay(int client, int server);
 
     int listener_, port_;
-    std::atomic<bool> broken_ = false, delivered_ = false, ending_ = false;
+    std::atomic<bool> broken_ = false, silent_ = false, delivered_ = false, ending_ = false;
     std::atomic<int> commitsLeft_ = 0;
     std::thread thread_;
 };
