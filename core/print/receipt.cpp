@@ -13,26 +13,17 @@
 
 namespace {
 
-QByteArray encoded(const QString& text, bool* complete) {
+// What drugs are written with and GBK lacks becomes the nearest text, or nothing.
+QByteArray gbk(QString text) {
+    static const std::pair<QChar, const char*> lacking[] = {{u'µ', "μ"},   {u'®', ""},    {u'™', ""},
+                                                            {u'©', ""},    {u'²', "2"},   {u'³', "3"},
+                                                            {u'½', "1/2"}, {u'¼', "1/4"}, {u'¾', "3/4"}};
+    for (const auto& [character, nearest] : lacking)
+        text.replace(character, QString::fromUtf8(nearest));
     QStringEncoder encoder("GBK");
     if (!encoder.isValid())
         throw Failure(QStringLiteral("系统缺少 GBK 编码！"));
-    const QByteArray bytes = encoder.encode(text);
-    *complete = !encoder.hasError();
-    return bytes;
-}
-
-// A character that the printer hasn't becomes the nearest one ("µ", "½"), or nothing ("®").
-QByteArray gbk(const QString& text) {
-    bool complete = false;
-    QByteArray bytes = encoded(text, &complete);
-    if (complete)
-        return bytes;
-    bytes.clear();
-    for (const QChar c : text.normalized(QString::NormalizationForm_KC).replace(QChar(0x2044), u'/'))
-        if (const QByteArray part = encoded(c, &complete); complete)
-            bytes += part;
-    return bytes;
+    return encoder.encode(text);
 }
 
 int columnsOf(const QString& text) {
