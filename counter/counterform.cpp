@@ -7,9 +7,11 @@
 #include "core/ui/messages.h"
 #include "counter/titleband.h"
 #include "masterdata/lookup/lists.h"
+#include "sales/sounds.h"
 #include "session/passwordforms.h"
 #include "session/program.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QCloseEvent>
@@ -18,7 +20,27 @@
 #include <QPushButton>
 #include <QScreen>
 
+static void loadSounds() { // as the resource demands, outside of any namespace
+    Q_INIT_RESOURCE(sounds);
+}
+
 namespace {
+
+// Over the window that is in the way, until the cashier has had the time to read it.
+void sayNotTaken(QWidget* window, const QString& code) {
+    loadSounds();
+    PlayNotice(":/sounds/refused.wav");
+    delete window->findChild<QLabel*>("Label_NotTaken");
+    auto* notice = new QLabel("刚才扫描的[" + code + "]没有录入，请关闭本窗口后重新扫描！", window);
+    notice->setObjectName("Label_NotTaken");
+    notice->setStyleSheet("background: #b3261e; color: white; font-weight: bold; padding: 6px");
+    notice->setWordWrap(true);
+    notice->setAlignment(Qt::AlignCenter);
+    notice->setFixedWidth(window->width());
+    notice->adjustSize();
+    notice->show();
+    QTimer::singleShot(5000, notice, &QObject::deleteLater);
+}
 
 // The windows are laid out for a screen that is 1366 pixels wide, and grow with larger ones.
 int scaledToScreen(int pixels) {
@@ -95,7 +117,11 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
     if (ini.integer("Public", "SoftType", 0) != 3)
         column->addWidget(new TitleBand(this));
     column->addLayout(body, 1);
-    headerForm()->box("JBRBM")->installEventFilter(this);
+    for (const QList<FieldBox>& row : layout.header + layout.footer)
+        for (const FieldBox& box : row)
+            formOf(box.field)->box(box.field)->installEventFilter(this);
+    connect(findChild<QPushButton*>("btDeleteLine"), &QPushButton::clicked, this, &CounterForm::focusScanBox);
+    grid()->entered = [this] { focusScanBox(); };
 }
 
 int CounterForm::scaled(int pixels) {
@@ -146,17 +172,21 @@ QPushButton* CounterForm::addStep(const QString& text, const QString& name, Offe
     button->setObjectName(name);
     button->setMinimumSize(scaled(112), scaled(52));
     QString style = QString("QPushButton { font-size: %1px }").arg(scaled(17));
-    if (offers_.isEmpty())
+    if (offers_.isEmpty()) {
+        scanBox()->setPlaceholderText("扫码；+数量；回车" + text.section('(', 0, 0));
         style += "QPushButton { background: #1f6c78; color: white; border-radius: 4px }"
                  "QPushButton:hover, QPushButton:focus { background: #2a8588 }"
                  "QPushButton:disabled { background: #b9c7ca }";
+    }
     button->setStyleSheet(style);
     const int place = int(offers_.size());
     steps_->addWidget(button, place / stepsInRow_, place % stepsInRow_);
     offers_ << std::pair(button, when);
-    connect(button, &QPushButton::clicked, this, [this, run] {
-        if (finishEntry(this))
+    connect(button, &QPushButton::clicked, this, [=, this] {
+        if (finishEntry(this) && (when != Offered::Unaudited || enterTypedScan()))
             perform({}, run);
+        if (button->hasFocus())
+            focusScanBox();
     });
     return button;
 }
@@ -176,13 +206,27 @@ void CounterForm::begin(const QString& number) {
         showDocument(number);
 }
 
+bool CounterForm::mayDropDocument() {
+    finishEntry(this);
+    if (!canEdit() || !sales().hasUnsavedChanges() || sales().lines.sum("SL") == 0)
+        return true;
+    try {
+        sales().save(SaveMode::Button);
+        return true;
+    } catch (const Failure&) { // it lacks something
+        return SalesForm::mayDropDocument();
+    }
+}
+
 void CounterForm::showDocument(const QString& number) {
+    scanBox()->clear();
     SalesForm::showDocument(number);
     if (!sales().isOpen() && numberBox()->isReadOnly())
         startNext();
 }
 
 void CounterForm::startNext() {
+    scanBox()->clear();
     if (numberBox()->isReadOnly())
         return startNew();
     sales().close();
@@ -202,7 +246,64 @@ void CounterForm::refresh() {
 }
 
 void CounterForm::beginEntry() {
-    scanBox()->setFocus();
+    focusScanBox();
+}
+
+// --- the scanner
+
+// Wherever the cursor is, except in a dialog's text: the number of a card or a voucher may be scanned there.
+bool CounterForm::takeScan(const QString& code) {
+    if (QWidget* list = QApplication::activePopupWidget())
+        list->close();
+    QWidget* dialog = QApplication::activeModalWidget();
+    const QWidget* focus = QApplication::focusWidget();
+    const bool takesText = focus && focus->inputMethodQuery(Qt::ImEnabled).toBool();
+    if (dialog && dialog != this ? takesText && !dialog->property("takesMoney").toBool() : !sales().isOpen())
+        return false;
+    if ((dialog && dialog != this) || !canEdit()) {
+        sayNotTaken(dialog ? dialog : this, code);
+        return true;
+    }
+    finishEntry(this);
+    enterTypedScan();
+    enterScan(code);
+    focusScanBox();
+    return true;
+}
+
+// False when it was refused or given up.
+bool CounterForm::enterScan(const QString& text) {
+    const Dataset before = sales().lines;
+    const bool done = perform({}, [&] { sales().enterScan(text, asker()); });
+    refresh();
+    return done && !sales().lines.sameRows(before);
+}
+
+// What was typed counts although nobody has pressed Enter.
+bool CounterForm::enterTypedScan() {
+    const QString typed = scanBox()->text().trimmed();
+    scanBox()->clear();
+    return typed.isEmpty() || enterScan(typed);
+}
+
+// What is picked takes no other drug's place.
+void CounterForm::lineButton(const Row& line, const QString& field) {
+    if (field != "YPBM" || line.isEmpty("YPBM"))
+        return SalesForm::lineButton(line, field);
+    const Row added = sales().appendLine();
+    const QScopeGuard tidy([&] {
+        if (!added.isEmpty("YPBM"))
+            return;
+        sales().lines.remove(added);
+        sales().lines.setCurrent(line);
+    });
+    SalesForm::lineButton(added, field);
+}
+
+bool CounterForm::event(QEvent* event) {
+    if (event->type() == QEvent::WindowUnblocked)
+        focusScanBox();
+    return SalesForm::event(event);
 }
 
 // Who is chosen for every customer is chosen last.
@@ -214,8 +315,13 @@ void CounterForm::leaveScanBox() {
 }
 
 bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::FocusOut && isLeaving(*static_cast<QFocusEvent*>(event)) &&
-        sales().options.choosesSalesman)
+    if (event->type() == QEvent::KeyPress && isEnter(*static_cast<QKeyEvent*>(event))) {
+        if (finishEntry(this) && focusWidget() == watched)
+            focusScanBox();
+        return true;
+    }
+    if (watched == headerForm()->box("JBRBM") && event->type() == QEvent::FocusOut &&
+        isLeaving(*static_cast<QFocusEvent*>(event)) && sales().options.choosesSalesman)
         QTimer::singleShot(0, this, [this] { offers_.first().first->setFocus(); });
     return SalesForm::eventFilter(watched, event);
 }
@@ -241,6 +347,7 @@ void CounterForm::keyPressEvent(QKeyEvent* event) {
 }
 
 void CounterForm::closeEvent(QCloseEvent* event) {
-    keepChoices();
-    event->accept();
+    event->setAccepted(mayDropDocument());
+    if (event->isAccepted())
+        keepChoices();
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "counter/scanner.h"
 #include "sales/salesform.h"
 
 class QGridLayout;
@@ -12,7 +13,8 @@ class CounterForm : public SalesForm {
 public:
     virtual void begin(const QString& number); // "" for a new document
     void showDocument(const QString& number) override;
-    bool mayDropDocument() override { return true; } // nobody keeps a queue waiting for a question
+    // Nobody keeps a queue waiting for a question: what was scanned waits among the held documents.
+    bool mayDropDocument() override;
     void pressAudit() override;
     void pressUnaudit() override {} // that is for the back office
 
@@ -32,13 +34,20 @@ protected:
     void refresh() override;
     void runCommand(int command) override;
     void beginEntry() override;
+    void lineButton(const Row& line, const QString& field) override;
     void leaveScanBox() override;
+    bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
 
 private:
     SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
+    // Where the cursor returns after every dialog, step and finished cell.
+    void focusScanBox() { scanBox()->setFocus(); }
+    bool takeScan(const QString& code);
+    bool enterScan(const QString& text);
+    bool enterTypedScan();
     void enlargeFonts();
     QLayout* buildCommands();
     QWidget* buildAmounts();
@@ -48,4 +57,5 @@ private:
     QGridLayout* steps_;
     QList<std::pair<QPushButton*, Offered>> offers_;
     QLabel* date_;
+    Scanner scanner_{[this](const QString& code) { return takeScan(code); }};
 };

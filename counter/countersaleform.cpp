@@ -6,6 +6,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "counter/checkout.h"
 #include "counter/heldsales.h"
@@ -21,6 +22,7 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPushButton>
 
 namespace {
 
@@ -29,12 +31,17 @@ DocumentLayout describe() {
     if (hasOtherRight("POS_SEE_KCSL"))
         columns << GridColumn{.field = "KCSL"};
     columns << GridColumn{.field = "YXFL"};
-    DocumentLayout layout = counterLayout(columns, "应收", hasOtherRight("POS_ChangeYYY"));
+    // Who must be chosen for every sale can be chosen by everybody.
+    DocumentLayout layout = counterLayout(
+        columns, "应收", hasOtherRight("POS_ChangeYYY") || FormDM->DefaultIni.flag("POS", "BX", false));
     layout.name = "TFormXS_XSD_POS";
     layout.caption = "前台销售";
     layout.code = "XSD_POS";
     return layout;
 }
+
+const std::pair<int, const char*> stepKeys[] = {
+    {600, "btLD"}, {601, "btLD"}, {602, "btGD"}, {603, "btTD"}, {604, "btDY"}};
 
 } // namespace
 
@@ -54,6 +61,12 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     addStep("结算(&J)", "btJS", Offered::Audited, [this] { showSettlement(); });
     addStep("打印(&P)", "btDY", Offered::Always, [this] { printSale(); });
     addStep("退出(&E)", "btTC", Offered::Always, [this] { close(); });
+    const Dataset keys = OpenHotKeys(code());
+    for (const auto& [key, step] : stepKeys)
+        if (const QString text = hotKeyText(key, keys); !text.isEmpty())
+            findChild<QPushButton*>(step)->setToolTip(text);
+    headerForm()->box("DWBM")->setToolTip(hotKeyText(401, keys) + " 选择客户，" + hotKeyText(408, keys) +
+                                          " 会员卡");
     attempt(this, {}, [this] { display_.open(); });
     refresh();
 }
@@ -75,8 +88,11 @@ QWidget* TFormXS_XSD_POS::buildLastSale() {
         rows->addWidget(*box, row, 1);
     }
     last->setStyleSheet(QString("QLabel, QLineEdit { font-size: %1px; color: #44585e }"
-                                "QLineEdit { border: none; background: transparent; max-width: 110px }")
-                            .arg(scaled(17)));
+                                "QLineEdit { border: none; background: transparent; max-width: %2px }"
+                                "#Edit_ZL { font-size: %3px; font-weight: bold; color: #1f6c78 }")
+                            .arg(scaled(17))
+                            .arg(scaled(170))
+                            .arg(scaled(36)));
     return last;
 }
 
@@ -125,7 +141,7 @@ void TFormXS_XSD_POS::pickUp() {
     if (!sale().isOpen())
         return;
     const QString number = ChooseHeldSale(this);
-    if (number.isEmpty())
+    if (number.isEmpty() || !mayDropDocument())
         return;
     showDocument(number);
     if (canEdit())
@@ -245,8 +261,7 @@ void TFormXS_XSD_POS::afterPosting() {
            Confirm(this, "打印失败！原因：" + reason + "\n\n要再次打印吗？"))
         printer_ = {};
     SendConsumeNotice(this, header, sale().memberCard);
-    showCustomer(CustomerDisplay::Clear, 0);
-    shownDue_ = 0;
+    shownDue_ = 0; // the customer sees his change until the next drug is scanned
     startNext();
 }
 
@@ -260,19 +275,11 @@ void TFormXS_XSD_POS::printSale() {
 void TFormXS_XSD_POS::runCommand(int command) {
     if (!canEdit())
         return CounterForm::runCommand(command);
-    switch (command) {
-    case 495:
+    if (command == 495)
         return readInsuranceCard();
-    case 600:
-    case 601:
-        return finishSale();
-    case 602:
-        return hold();
-    case 603:
-        return pickUp();
-    case 604:
-        return printSale();
-    }
+    for (const auto& [key, step] : stepKeys)
+        if (key == command)
+            return findChild<QPushButton*>(step)->click();
     CounterForm::runCommand(command);
 }
 

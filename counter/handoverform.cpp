@@ -62,6 +62,15 @@ Report reportOf(const Shift& shift) {
     return report;
 }
 
+// The shift began when somebody handed over to him, or when he did so last.
+QString sinceLastHandover() {
+    const QDateTime last = FormDM->MainConnection
+                               ->value("select max(SJ) from JBD_ZB where GBR = ? or JBR = ?",
+                                       {FormDM->UserName, FormDM->UserName})
+                               .toDateTime();
+    return last.isValid() ? "（自 " + last.toString("MM-dd HH:mm") + "）" : QString();
+}
+
 } // namespace
 
 TFormXS_JBD::TFormXS_JBD(QWidget* owner, const QString& program) : QDialog(owner), program_(program) {
@@ -115,7 +124,8 @@ QLayout* TFormXS_JBD::makeFigures() {
     settlement->setObjectName("DBGridEh2");
     settlement->setFooter("MC", {"SK", "TK", "YE"});
     auto* figures = new QVBoxLayout;
-    for (const auto& [title, grid] : {std::pair("开单情况", documents), std::pair("结算情况", settlement)}) {
+    for (const auto& [title, grid] :
+         {std::pair("开单情况" + sinceLastHandover(), documents), {"结算情况", settlement}}) {
         grid->setReadOnly(true);
         grid->setFocusPolicy(Qt::ClickFocus); // Enter goes from the password to the cash
         LoadGridLayout(grid);

@@ -22,7 +22,9 @@ const QList<Kind> kinds = {
 };
 
 Condition notHandedOver() {
-    return {"Z.SHR = ? and Z.SH = 'T' and Z.ID_JBD = ''", {FormDM->UserName}};
+    Condition where = takenByUser();
+    where += {"Z.ID_JBD = ''", {}};
+    return where;
 }
 
 // Sums of nothing stay empty.
@@ -92,6 +94,10 @@ void checkUnchanged(const ShiftFigures& now, const ShiftFigures& shown) {
 }
 
 } // namespace
+
+Condition takenByUser() {
+    return {"(Z.SKR = ? or (Z.SKR = '' and Z.SHR = ?)) and Z.SH = 'T'", {FormDM->UserName, FormDM->UserName}};
+}
 
 Shift::Shift() {
     handover = Dataset::ofTable("JBD_ZB");

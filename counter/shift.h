@@ -10,6 +10,9 @@ struct ShiftFigures {
     double initialCash = 0;
 };
 
+// The documents ("Z") whose money this operator took or paid out, also when somebody else has corrected them.
+Condition takenByUser();
+
 // What the operator has audited since he took the till over, and the cash that must be in the drawer now.
 class Shift {
 public:

@@ -5,6 +5,7 @@
 #include "core/ui/commandbar.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/windows.h"
+#include "counter/shift.h"
 #include "counter/windows.h"
 #include "documents/received.h"
 #include "reportframe/reportform.h"
@@ -34,7 +35,7 @@ ReportFilter shiftFilter() {
 }
 
 Condition ofShift(const ReportRequest& asked) {
-    Condition where{"Z.SHR = ? and Z.SH = 'T'", {FormDM->UserName}};
+    Condition where = takenByUser();
     if (asked.value("Shift") == today) {
         const QDate day = FormDM->MainConnection->now().date();
         where += periodCondition("Z.RQ", {day, day});
@@ -269,7 +270,7 @@ ReportDefinition handovers() {
                         {.field = "SL2"},
                         {.field = "XJ2"},
                         {.field = "SL3", .width = 80},
-                        {.field = "XJ3", .visible = false},
+                        {.field = "XJ3"},
                         {.field = "CSJE"},
                         {.field = "YYJE"},
                         {.field = "QXJE"},

@@ -65,6 +65,12 @@ void requireDepartment(const RowView& header) {
 
 } // namespace
 
+// The money stays in the drawer of whoever took it first, also when somebody else corrects the document.
+static void nameTaker(const Row& header) {
+    if (header.has("SKR") && header.isEmpty("SKR") && header.number(header.has("XJS") ? "XJS" : "JE") != 0)
+        header.set("SKR", FormDM->UserName);
+}
+
 Document::Document(Kind kind)
     : kind(kind), header(namingPartners(Dataset::ofTable(documentKind(kind.code).header))) {
     if (!kind.lines)
@@ -561,6 +567,8 @@ void Document::write(Posting posting) {
             if (!audit)
                 forgetOldMark(transaction.database(), kind.code, head());
             head().set("SHR", FormDM->UserName);
+            if (audit)
+                nameTaker(head());
             head().set("SH", audit ? "T" : "F");
             applyParts(transaction);
         });

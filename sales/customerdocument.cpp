@@ -60,12 +60,17 @@ void CustomerDocument::requireInScope(const RowView& drug) const {
         throw Failure("该药品不属于当前客户的经营范围！");
 }
 
-// The promotion's price, the department's or the drug's.
-CustomerDocument::Price CustomerDocument::priceOf(const QString& drug, const QDate& day) const {
-    if (const double price = GetPromotionPrice(stockDepartment(), drug, priceColumn_, day); price > 0)
+// The promotion's price, the department's or the drug's; the retail price of a drug that has none of its
+// kind.
+CustomerDocument::Price CustomerDocument::priceOf(const QString& drug, const QDate& day,
+                                                  const QString& column) const {
+    if (const double price = GetPromotionPrice(stockDepartment(), drug, column, day); price > 0)
         return {price, true};
-    const double price = GetDeptDrugPrice(stockDepartment(), drug, priceColumn_);
-    return {price != 0 ? price : GetDrugPrice(priceColumn_, drug), false};
+    if (const double price = GetDeptDrugPrice(stockDepartment(), drug, column); price != 0)
+        return {price, false};
+    if (const double price = GetDrugPrice(column, drug); price != 0 || column == "LSJ")
+        return {price, false};
+    return priceOf(drug, day, "LSJ");
 }
 
 void CustomerDocument::copyEachLine(const QString& code, const QString& number, Asker& asker,

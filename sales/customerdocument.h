@@ -26,7 +26,7 @@ protected:
         double amount;
         bool isPromotion;
     };
-    Price priceOf(const QString& drug, const QDate& day) const;
+    Price priceOf(const QString& drug, const QDate& day, const QString& column) const;
     // A line for each of another document's that has a quantity. A refused drug keeps none of the others out.
     void copyEachLine(const QString& code, const QString& number, Asker& asker,
                       const std::function<void(const Row& line, const RowView& original)>& fill,

@@ -1,6 +1,7 @@
 // The lines of a sale that come from an order, another slip, a workbook or a prescription. They join no
 // promotion and no kit.
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/availablestock.h"
@@ -72,6 +73,8 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     if (found.isEmpty() || stateOf(found.at(0)) != ReviewState::Passed)
         throw stateHasChanged();
     const RowView prescription = found.at(0);
+    if (lines.sum("SL") != 0 && !mayRemoveDrugs())
+        refuse(otherRefusal("POS_DeleteYP"));
     Dataset prescribed;
     prescribed.open(database, "CFD_MX", "ID = ? and SL > 0", {number}, "XH");
     const Dataset drugs = drugsOf(prescribed);
@@ -104,7 +107,7 @@ std::optional<Buyer> Sale::buyerOf(const RowView& prescription, const Dataset& d
 }
 
 void Sale::replaceLines(const Dataset& prescribed, const Dataset& drugs, double markup) {
-    while (!lines.isEmpty()) // also for a cashier who may delete none
+    while (!lines.isEmpty())
         GoodsDocument::removeLine(lines.at(0));
     for (int i = 0; i < prescribed.count(); ++i) {
         const RowView wanted = prescribed.at(i), drug = drugs.find({{"BM", wanted.text("YPBM")}});

@@ -11,24 +11,34 @@ bool Sale::isPricedByPromotion(const RowView& line) const {
     return line.flag("ZP") && (!line.isEmpty("ZPCX") || !line.isEmpty("SSYP"));
 }
 
-void Sale::applyPromotions(const QString& drug) {
-    if (drug.isEmpty())
-        return;
+// The drug that a line came with: as a gift, as money off or as a part of a kit.
+QString Sale::givenWith(const RowView& line) const {
+    if (!line.isEmpty("SSYP"))
+        return line.text("SSYP");
+    return isPricedByPromotion(line) ? line.text("YPBM") : QString();
+}
+
+// Everything that promotions add is worked out anew from the lines that somebody entered.
+void Sale::applyPromotions() {
     const Row current = lines.current();
-    applyGift(drug);
+    QStringList drugs;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); givenWith(line).isEmpty() && !drugs.contains(line.text("YPBM")))
+            drugs << line.text("YPBM");
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const QString owner = givenWith(lines.at(i)); !owner.isEmpty() && !drugs.contains(owner))
+            lines.remove(lines.at(i));
+    for (const QString& drug : std::as_const(drugs)) {
+        applyGift(drug);
+        applyKit(drug);
+    }
     applySpendTiers();
-    applyKit(drug);
     if (current && lines.positionOf(current) >= 0)
         lines.setCurrent(current);
 }
 
 void Sale::allLinesChanged() {
-    QStringList drugs;
-    for (int i = 0; i < lines.count(); ++i)
-        if (!isPricedByPromotion(lines.at(i)) && !drugs.contains(lines.at(i).text("YPBM")))
-            drugs << lines.at(i).text("YPBM");
-    for (const QString& drug : drugs)
-        applyPromotions(drug);
+    applyPromotions();
     recalculateTotals();
 }
 
@@ -37,7 +47,7 @@ void Sale::applyGift(const QString& drug) {
     RowView sold;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
-        if (line.text("YPBM") != drug || line.flag("ZP"))
+        if (line.text("YPBM") != drug || line.flag("ZP") || !line.isEmpty("SSYP"))
             continue;
         sold = line;
         quantity += line.number("SL");
@@ -47,55 +57,67 @@ void Sale::applyGift(const QString& drug) {
         sold && !sold.isEmpty("ZPCX") ? schemes_.find({{"BM", sold.text("ZPCX")}, {"LX", "0"}}) : RowView();
     const double wantedQuantity = scheme ? scheme.number("MZSL") : 0;
     const double wantedAmount = scheme ? scheme.number("MZJE") : 0;
-    double times = 0;
-    if (wantedQuantity > 0 && quantity >= wantedQuantity)
+    double times = 0, discounted = amount;
+    if (wantedQuantity > 0 && quantity >= wantedQuantity) {
         times = RoundDecimals(0, quantity / wantedQuantity);
-    else if (wantedAmount > 0 && amount >= wantedAmount)
+        if (scheme.flag("YQFB"))
+            discounted = sold.number("DJ_HS") * wantedQuantity * times;
+    } else if (wantedAmount > 0 && amount >= wantedAmount) {
         times = RoundDecimals(0, amount / wantedAmount);
+        if (scheme.flag("YQFB"))
+            discounted = wantedAmount * times;
+    }
     if (times == 0)
         return removeGifts(drug);
-    if (scheme.number("ZSSL") > 0 || scheme.number("ZSJE") > 0 || scheme.number("ZSZK") > 0)
-        giveSameDrug(sold, scheme, times, amount);
+    const double off =
+        scheme.number("ZSZK") > 0 ? scheme.number("ZSZK") * discounted : scheme.number("ZSJE") * times;
+    if (scheme.number("ZSSL") > 0 || off > 0)
+        giveSameDrug(sold, scheme.number("ZSSL") * times, std::min(off, amount));
     else
         giveOtherDrug(drug, scheme, times);
 }
 
 void Sale::removeGifts(const QString& drug) {
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (lines.at(i).text("YPBM") == drug && isPricedByPromotion(lines.at(i)) &&
-            lines.at(i).isEmpty("SSYP"))
+        if (isPricedByPromotion(lines.at(i)) && givenWith(lines.at(i)) == drug)
             lines.remove(lines.at(i));
 }
 
-void Sale::giveSameDrug(const RowView& sold, const RowView& scheme, double times, double amount) {
+// More pieces, or else money off.
+void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
     Row gift = lines.find({{"YPBM", sold.text("YPBM")}, {"ZP", "T"}, {"ZPCX", sold.text("ZPCX")}});
+    if (!gift && declined_.contains({sold.text("YPBM"), sold.text("YPBM")}))
+        return;
     if (!gift) {
         gift = appendCopy(sold);
         gift.set("ZP", "T");
         proposeBatch(gift);
     }
-    const double pieces = RoundDecimals(FormDM->QtyDecimals, scheme.number("ZSSL") * times);
-    gift.set("XS", pieces);
-    gift.set("SL", RoundDecimals(FormDM->QtyDecimals, pieces * doses()));
-    CalcSalesLinePackages("XS", gift, rules_, doses());
-    double off = 0;
-    if (pieces > 0)
-        takeStock(gift, saleableBatches(gift));
-    else if (scheme.number("ZSZK") > 0)
-        off = scheme.number("ZSZK") *
-              (scheme.flag("YQFB") ? sold.number("DJ_HS") * scheme.number("MZSL") * times : amount);
-    else
-        off = scheme.number("ZSJE") * times;
-    off = RoundDecimals(FormDM->AmountDecimals, off);
+    setGivenQuantity(gift, pieces);
+    off = pieces > 0 ? 0 : RoundDecimals(FormDM->AmountDecimals, off);
     gift.set("JE", -off);
     gift.set("SE", 0);
     gift.set("HJ", -off);
 }
 
-// Answers the line of a drug that came with another one, made anew when there is none.
+void Sale::setGivenQuantity(const Row& line, double quantity) {
+    line.set("XS", RoundDecimals(FormDM->QtyDecimals, quantity));
+    line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
+    CalcSalesLinePackages("XS", line, rules_, doses());
+    // A batch that somebody chose stays while it has enough.
+    const Dataset batches = quantity > 0 ? saleableBatches(line) : Dataset();
+    const RowView chosen = batchOfLine(batches, line);
+    if (quantity > 0 && !(chosen && chosen.number("KYSL") >= line.number("SL")))
+        takeStock(line, batches);
+}
+
+// Answers the line of a drug that comes with another one, made anew when there is none. No line when the
+// customer doesn't want it.
 Row Sale::lineBesides(const QString& owner, const QString& drug) {
     if (const Row line = lines.find({{"YPBM", drug}, {"SSYP", owner}}))
         return line;
+    if (declined_.contains({owner, drug}))
+        return {};
     const Dataset found = keyedRows(*FormDM->MainConnection, "BM_YP", {{drug}});
     if (found.isEmpty())
         return {};
@@ -116,11 +138,8 @@ void Sale::giveOtherDrug(const QString& drug, const RowView& scheme, double time
     gift.set("DZ", "F");
     gift.set("ZK", 100);
     gift.set(rules_.salesPriceField, GetDrugPrice(priceColumn_, gift.text("YPBM")));
-    gift.set("XS", RoundDecimals(FormDM->QtyDecimals, times * scheme.number("ZPSL")));
-    gift.set("SL", RoundDecimals(FormDM->QtyDecimals, gift.number("XS") * doses()));
+    setGivenQuantity(gift, times * scheme.number("ZPSL"));
     refuse(CalcLineFromTrackedPrice("SJ", gift, rules_));
-    CalcSalesLinePackages("XS", gift, rules_, doses());
-    takeStock(gift, saleableBatches(gift));
 }
 
 // A kit's parts follow the quantity of the drug that they belong to, at prices of their own.
@@ -138,13 +157,13 @@ void Sale::applyKit(const QString& drug) {
         const Row line = lineBesides(drug, parts.at(i).text("KBBM"));
         if (!line)
             continue;
-        line.set("XS", RoundDecimals(FormDM->QtyDecimals, quantity * parts.at(i).number("KBSL")));
-        line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
+        const double before = line.isEmpty("YJ") ? 0 : line.number("XS"); // a new one has no price yet
+        setGivenQuantity(line, quantity * parts.at(i).number("KBSL"));
+        if (line.number("XS") == before)
+            continue;
         line.set("YJ", QVariant());
         line.set("YJ_HS", QVariant());
         priceLine(line, markup_);
-        CalcSalesLinePackages("XS", line, rules_, doses());
-        takeStock(line, saleableBatches(line));
     }
 }
 
@@ -158,12 +177,12 @@ void Sale::applySpendTiers() {
         double spent = 0;
         for (int j = 0; j < lines.count(); ++j)
             if (lines.at(j).text("ZPCX") == scheme.text("BM"))
-                spent += lines.at(j).number("JE");
+                spent += lines.at(j).number("HJ");
         for (const char* tier : {"3", "2", "1"}) {
             const double from = scheme.number(QString("JE") + tier);
             if (from <= 0 || snapped(spent) < from)
                 continue;
-            off += scheme.number(QString("ZS") + tier);
+            off += std::min(spent, scheme.number(QString("ZS") + tier));
             break;
         }
     }

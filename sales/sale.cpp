@@ -33,6 +33,7 @@ void Sale::fillNewHeader(const Row& header) {
 
 void Sale::opened() {
     SalesDocument::opened();
+    declined_.clear();
     markup_ =
         head().isEmpty("ID_CFD")
             ? 0
@@ -43,6 +44,8 @@ void Sale::opened() {
 bool Sale::accepts(const RowView& customer, Asker& asker) {
     if (!sourcesOf("XDD").isEmpty() && customer.text("BM") != head().text("DWBM"))
         throw Failure("该单引用了[" + head().text("DWMC") + "]的销售订货单，不能更换客户！");
+    if (!head().isEmpty("QDR") && !asker.confirm("该单已签单优惠，更换客户将取消优惠，您确信吗？"))
+        return false;
     const int type = customer.integer("DWLX");
     if (type == 4)
         return true;
@@ -52,10 +55,11 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
 
 // A member's money on the card is spent first; nobody else can pay so.
 void Sale::takePartner(const RowView& customer) {
+    head().set("QDR", "");
     SalesDocument::takePartner(customer);
     const RowView before = method(), card = methods().find({{"LX", 2}});
     const bool wasCard = before && before.integer("LX") == 2;
-    const bool isCard = isMember() && customer.number("YUSYE") != 0 && card;
+    const bool isCard = isMember() && this->customer().number("CARD_YE") > 0 && card;
     if (wasCard == isCard)
         return;
     head().set("JSFSBM", isCard ? card.text("BM") : FormDM->DefaultSettlementCode);
@@ -84,10 +88,11 @@ void Sale::renewLines() {
 
 void Sale::readPromotions() {
     Database& database = *FormDM->MainConnection;
-    const QDate today = database.now().date();
+    // A slip stays what it was on its own day, also when it is corrected later.
+    const QDate day = options.atCounter ? FormDM->ReadServerDate().date() : head().date("RQ");
     schemes_ = database.select("select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? "
                                "and QY_FLAG = 'T'",
-                               {stockDepartment(), today, today}, "BM_ZPCX");
+                               {stockDepartment(), day, day}, "BM_ZPCX");
 
     discountDay_ = {};
     const Dataset options = database.select("select QCDZ_QY, SYBM, SYRQ1, SYRQ2, QCDZ_BL, QCDZ_VIP, "
@@ -99,7 +104,6 @@ void Sale::readPromotions() {
     FormDM->VoucherEarnsPoints = option.flag("DJQ_JF"); // another workstation may have changed it
     if (!option.flag("QCDZ_QY"))
         return;
-    const QDate day = FormDM->BusinessDate;
     const bool isToday = option.text("SYRQ1").contains(QString::number(day.dayOfWeek() % 7)) ||
                          option.text("SYRQ2").split(',').contains(QString::number(day.day()));
     if (!isToday || !holdsRight(option.text("SYBM"), stockDepartment()))
@@ -138,6 +142,8 @@ double Sale::pointsMultiple() const {
 Document::Entry Sale::enterField(const QString& field, const QString& text, Asker& asker) {
     if ((field == "SK" || field == "JSFSBM") && isPaidElsewhere())
         throw Failure("该单已有手机或医保付款，请在前台完成收款！");
+    if (field == "FS")
+        requireUnsigned(text.toDouble() - head().number("FS"));
     if (field == "SK") {
         const int type = method() ? method().integer("LX") : 0;
         if (type == 9)
@@ -169,9 +175,29 @@ void Sale::openAmountChanged() {
         return;
     if (options.atCounter || isPaidElsewhere()) // what was collected already stays
         return PaymentLines::openAmountChanged();
+    if (!head().isEmpty("SKR"))
+        return keepPaid(due);
     head().set("YJS", due);
     head().set("SK", 0);
     receivedChanged();
+}
+
+// A sale that was paid once is corrected: its money stays, and what is too much goes back in cash.
+void Sale::keepPaid(double due) {
+    double over = head().number("XJS") - due;
+    for (int i = 0; i < settlement.count() && over > 0; ++i) {
+        const Row line = settlement.at(i);
+        if (line.integer("LX") != 0)
+            continue;
+        const double back = std::clamp(over, 0.0, std::max(0.0, line.number("JSJE")));
+        line.set("JSJE", line.number("JSJE") - back);
+        line.set("SK", line.number("SK") - back);
+        over -= back;
+    }
+    for (const char* sum : {"SK", "ZL"})
+        head().set(sum, settlement.sum(sum));
+    head().set("XJS", settlement.sum("JSJE"));
+    PaymentLines::openAmountChanged();
 }
 
 // By phone or by the medical insurance: that money has come, whatever becomes of the sale.
@@ -298,7 +324,7 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack,
         const bool fits = pack.batch.isEmpty()
                               ? line.isEmpty("UID")
                               : line.text("SCPH").compare(pack.batch, Qt::CaseInsensitive) == 0;
-        if (line.text("YPBM") != drug || !fits || isPricedByPromotion(line))
+        if (line.text("YPBM") != drug || !fits || !givenWith(line).isEmpty())
             continue;
         // Until packs are scanned, the quantity of a line was only typed.
         const bool startsAnew = !pack.batch.isEmpty() && line.isEmpty("UID");
@@ -371,7 +397,7 @@ void Sale::emptyQuantity(const Row& line) {
     line.set("XS", QVariant());
     refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
     CalcSalesLinePackages("XS", line, rules_, doses());
-    applyPromotions(line.text("YPBM"));
+    applyPromotions();
 }
 
 void Sale::enforceLimits() {
@@ -400,7 +426,7 @@ void Sale::checkBeforePayment() const {
 }
 
 void Sale::lineChanged(const Row& line) {
-    applyPromotions(line.text("YPBM"));
+    applyPromotions();
     const QString refusal = purchaseLimitRefusal(line);
     if (!refusal.isEmpty())
         emptyQuantity(line);
@@ -408,7 +434,30 @@ void Sale::lineChanged(const Row& line) {
     refuse(refusal);
 }
 
+// A signed discount holds for what was signed.
+void Sale::requireUnsigned(double more) const {
+    if (more > 0 && !head().isEmpty("QDR") && !hasOtherRight("SJTZ"))
+        throw Failure("该单已由[" + head().text("QDR") + "]签单优惠，增加数量须重新签单！");
+}
+
+void Sale::requireEntered(const RowView& line, const QString& field) const {
+    static const QStringList stock = {"SCPH", "SCRQ", "YXQZ", "CKBM", "HWBH"},
+                             quantities = {"YPBM", "XS", "JS", "SS"};
+    if (!givenWith(line).isEmpty() && !stock.contains(field) &&
+        (isPricedByPromotion(line) || quantities.contains(field)))
+        throw Failure("该行由促销或搭配生成，不能修改！");
+}
+
+Document::Entry Sale::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
+    requireEntered(line, field);
+    if (QStringList{"XS", "JS", "SS"}.contains(field))
+        requireUnsigned(field == "XS" ? text.toDouble() - line.number("XS") : 1);
+    return SalesDocument::enterCell(line, field, text, asker);
+}
+
 void Sale::cellChanged(const Row& line, const QString& field) {
+    if (field == "ZP") // what somebody gives away belongs to no promotion
+        line.set("ZPCX", "");
     SalesDocument::cellChanged(line, field);
     if (field != "CKBM")
         return;
@@ -422,12 +471,15 @@ void Sale::cellChanged(const Row& line, const QString& field) {
 }
 
 void Sale::removeLine(const Row& line) {
-    const QString drug = line ? line.text("YPBM") : QString();
+    const std::pair given(line ? givenWith(line) : QString(), line ? line.text("YPBM") : QString());
+    const bool hasGoods = line && line.number("SL") != 0;
     const int before = lines.count();
     SalesDocument::removeLine(line);
-    if (lines.count() == before || drug.isEmpty())
+    if (lines.count() == before || given.second.isEmpty())
         return;
-    applyPromotions(drug);
+    if (!given.first.isEmpty() && hasGoods)
+        declined_ << given;
+    applyPromotions();
     recalculateTotals();
 }
 
@@ -591,6 +643,8 @@ static double soldAt(const RowView& line) {
 }
 
 QList<StockMove> Sale::stockMoves(const RowView& line) const {
+    if (line.number("SL") == 0) // money off
+        return {};
     StockMove move{stockDepartment(), line.text("CKBM"), line.text("CKMC"), line.text("YPBM"),
                    line.text("SCPH")};
     move.onHand = move.available = -line.number("SL");

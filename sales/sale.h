@@ -22,6 +22,8 @@ public:
     // Its drugs take the place of all lines, for its patient. Refused or given up, the lines stay as they
     // are.
     void takePrescription(const QString& number, Asker& asker);
+    // What comes with a drug by a promotion or in a kit follows it. Its batch alone can be chosen.
+    void requireEntered(const RowView& line, const QString& field) const;
     double paidElsewhere() const; // by phone or by the medical insurance
     void dropChanges();           // since it was saved; the card that was read stays
 
@@ -29,6 +31,7 @@ protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
+    Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;
     void takePaymentTerm(const RowView& customer) override;
@@ -36,6 +39,7 @@ protected:
     void readDepartment() override;
     void renewLines() override;
     double pointsMultiple() const override;
+    double usualDiscount() const override { return discountDay_.membersOnly ? 100 : discountDay_.rate; }
     DrugSearch drugSearch() const override;
     bool admits(const RowView& drug, Asker& asker) override;
     void describe(const Row& line, const RowView& drug) const override;
@@ -80,6 +84,8 @@ private:
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     static void takeCost(const Row& line, double cost, bool orDrugCost);
     void receivedChanged();
+    void keepPaid(double due);
+    void requireUnsigned(double more) const;
     bool isPaidElsewhere() const;
 
     void takeCustomerOf(const QString& order, Asker& asker);
@@ -94,19 +100,22 @@ private:
     // --- promotions
     void readPromotions();
     void renewPromotions();
-    void applyPromotions(const QString& drug);
+    QString givenWith(const RowView& line) const;
+    void applyPromotions();
     void applyGift(const QString& drug);
-    void giveSameDrug(const RowView& sold, const RowView& scheme, double times, double amount);
+    void giveSameDrug(const RowView& sold, double pieces, double off);
     void giveOtherDrug(const QString& drug, const RowView& scheme, double times);
     void removeGifts(const QString& drug);
+    void setGivenQuantity(const Row& line, double quantity);
     Row lineBesides(const QString& owner, const QString& drug);
     void applyKit(const QString& drug);
     void applySpendTiers();
 
     void useVouchers(const Booking& booking) const;
 
-    Dataset schemes_;   // promotions that run now in the department
-    double markup_ = 0; // percent that the prescription adds to new lines
+    Dataset schemes_;                            // promotions that run now in the department
+    QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
+    double markup_ = 0;                          // percent that the prescription adds to new lines
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;
         bool membersOnly = false;

@@ -94,9 +94,13 @@ SalePayment::SalePayment(Sale& sale, PaymentServices services)
 
 void SalePayment::offerMethods() {
     lines.removeAll();
-    for (int i = 0; i < sale_.methods().count() && !sale_.isAudited(); ++i)
-        if (sale_.methods().at(i).integer("LX") != PaidBy::SeveralAccounts)
-            lines.append().copyFrom(sale_.methods().at(i));
+    for (int i = 0; i < sale_.methods().count() && !sale_.isAudited(); ++i) {
+        const RowView method = sale_.methods().at(i);
+        const bool isOffered =
+            method.integer("LX") != PaidBy::Voucher || !sale_.options.atCounter || vouchers_.inUse;
+        if (method.integer("LX") != PaidBy::SeveralAccounts && isOffered)
+            lines.append().copyFrom(method);
+    }
     const Dataset& settlement = sale_.settlement;
     for (int i = 0; i < settlement.count(); ++i) {
         const Row line = lines.find({{"BM", settlement.at(i).value("BM")}});
@@ -145,6 +149,12 @@ void SalePayment::checkAmount(const RowView& line, double amount) const {
         throw Failure("[收款]不能小于0！");
     if (kind != PaidBy::Cash && snapped(amount - due()) > 0)
         throw Failure("当前结算方式的[收款]不能大于[应收金额]！");
+    if (kind == PaidBy::Cash && snapped(amount - due()) >= 10000) // rather a code than money
+        throw Failure("[收款]远大于[应收金额]，请核对！");
+    if (kind == PaidBy::Points && snapped(amount * FormDM->PointsPerCashUnit - pointsLeft()) > 0)
+        throw Failure("没有足够的[剩余积分]兑现！");
+    if (kind == PaidBy::StoredValue && snapped(amount - cardValue()) > 0)
+        throw Failure("卡中没有足够的金额支付！");
     const bool isVoucher = kind == PaidBy::Voucher && vouchers_.inUse;
     if ((isVoucher && vouchers_.byNumber) || (isPhone(kind) && sale_.options.atCounter) ||
         (kind == PaidBy::InsuranceCard && isInsured()))
@@ -168,6 +178,10 @@ void SalePayment::checkNumber(const RowView& line) const {
 
 double SalePayment::pointsLeft() const {
     return sale_.isMember() ? sale_.customer().number("SYJF") : 0;
+}
+
+double SalePayment::cardValue() const {
+    return sale_.isMember() ? sale_.customer().number("CARD_YE") : 0;
 }
 
 bool SalePayment::takesPoints() const {

@@ -70,6 +70,7 @@ public:
     void amountChanged(const Row& line); // after a typed SK was stored
 
     double pointsLeft() const; // of a member
+    double cardValue() const;  // likewise
     bool takesPoints() const;
     double payWithPoints(); // answers how many were used
     void addVoucher(const QString& number);

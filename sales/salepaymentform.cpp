@@ -26,6 +26,7 @@ public:
           showReceived_(std::move(showReceived)) {
         setObjectName("TFormAssignJE2");
         setWindowTitle("结算金额分配");
+        setProperty("takesMoney", true); // where a scanner types nothing
         if (atCounter_)
             growWithScreen();
 
@@ -121,6 +122,8 @@ private:
 
     QWidget* buildHint() {
         QStringList hints;
+        if (payment_.cardValue() > 0)
+            hints << "卡内余额：" + FormatNumber(2, payment_.cardValue());
         if (payment_.pointsLeft() > 0)
             hints << "剩余积分：" + ShortestNumber(payment_.pointsLeft());
         if (!payment_.vouchers().hint.isEmpty())

@@ -81,8 +81,10 @@ void SalesDocument::fillNewHeader(const Row& header) {
 void SalesDocument::opened() {
     GoodsDocument::opened();
     memberCard.clear();
-    discount_ = isNew() ? 100 : head().number("ZDZK");
+    discount_ = 100;
     showCustomer(head().text("DWBM"));
+    if (const double typed = head().number("ZDZK"); !isNew() && typed != 0 && typed != 100)
+        discount_ = typed;
     if (!isNew() && !isAudited() && !options.atCounter && settlement.isEmpty())
         methodChanged();
 }
@@ -133,6 +135,8 @@ void SalesDocument::takePartner(const RowView& chosen) {
     } else {
         GoodsDocument::takePartner(chosen);
     }
+    if (isNew()) // buying wholesale is for customers who are known as such
+        head().set("LX", chosen.integer("DWLX") < 3 ? options.type : "零售");
     takePaymentTerm(chosen);
     applyPriceLevel();
     repriceLines();
@@ -171,24 +175,48 @@ void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     CalcSalesLinePackages("XS", line, rules_, doses());
 }
 
+// Of a customer who is known by name, for whoever may change prices.
+bool SalesDocument::takesLastPrice(const Row& line) const {
+    return options.lastPrices && hasOtherRight("SJTZ") && customer() && customer().integer("DWLX") != 4 &&
+           LastSalePrice(head(), line) > 0;
+}
+
 // What this customer paid last, when the user wants that; else his usual price.
 void SalesDocument::priceLine(const Row& line, double markup) {
-    if (options.lastPrices && LastSalePrice(head(), line) > 0)
+    if (takesLastPrice(line))
         return refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-    const QString drug = line.text("YPBM");
+    const QString code = line.text("YPBM");
+    const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{code}});
+    const bool isDiscounted = !drug.isEmpty() && drug.at(0).flag("DZ_FLAG");
     const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
-    const auto [price, isPromotion] = priceOf(drug, day);
-    if (isPromotion) { // neither discount nor points come on top
-        line.set("DZ", "F");
-        line.set("JF", "F");
+    const auto percentOf = [&](const Price& price, double discount) {
+        return isDiscounted && !price.isPromotion ? discount : 100;
+    };
+    const auto paid = [&](const Price& price, double percent) {
+        return price.amount * (rules_.salesPriceField.startsWith("YJ") ? percent : 100);
+    };
+    Price price = priceOf(code, day, priceColumn_);
+    double percent = percentOf(price, discount_);
+    if (isMember()) { // never more than others pay
+        const Price usual = priceOf(code, day, "LSJ");
+        const double usualPercent = percentOf(usual, usualDiscount());
+        if (paid(usual, usualPercent) < paid(price, percent))
+            std::tie(price, percent) = std::tuple(usual, usualPercent);
     }
-    line.set("ZK", line.flag("DZ") ? discount_ : 100);
-    line.set(rules_.salesPriceField, price * (1 + markup / 100));
+    // Neither discount nor points come on top of a promotion's price.
+    line.set("DZ", isDiscounted && !price.isPromotion ? "T" : "F");
+    line.set("JF", !drug.isEmpty() && drug.at(0).flag("JF_FLAG") && !price.isPromotion ? "T" : "F");
+    line.set("ZK", percent);
+    line.set(rules_.salesPriceField, price.amount * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
 }
 
+bool SalesDocument::mayRemoveDrugs() const {
+    return !options.atCounter || hasOtherRight("POS_DeleteYP");
+}
+
 void SalesDocument::removeLine(const Row& line) {
-    if (options.atCounter && line && !line.isEmpty("YPBM") && !hasOtherRight("POS_DeleteYP"))
+    if (line && !line.isEmpty("YPBM") && !mayRemoveDrugs())
         return;
     GoodsDocument::removeLine(line);
 }
@@ -203,6 +231,8 @@ bool SalesDocument::enterOtherScan(const QString& text, Asker& asker) {
 
 Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                          Asker& asker) {
+    if (field == "YPBM" && !line.isEmpty("YPBM") && !mayRemoveDrugs())
+        refuse(otherRefusal("POS_DeleteYP"));
     if (field == "ZK" && !line.flag("DZ"))
         throw Failure("该药品不允许打折！");
     // Goods come back there by a return alone.
@@ -347,6 +377,7 @@ void SalesDocument::checkSettlement() {
         isMember() ? this->points(byPoints + (FormDM->VoucherEarnsPoints ? 0 : byVoucher)) : 0;
     head().set("CZJE", storedValue);
     head().set("DXJF", points);
+    head().set("J3", byPoints != 0 ? QVariant(byPoints) : QVariant());
     head().set("BCJF", earned > 0 ? QVariant(earned) : QVariant());
 }
 
@@ -369,24 +400,25 @@ bool SalesDocument::askAboutStock(Asker& asker) {
 }
 
 bool SalesDocument::authorize(Asker& asker) {
-    if (head().number("CZJE") <= 0 && memberCard.isEmpty())
+    if (head().number("CZJE") <= 0 && head().number("DXJF") <= 0 && memberCard.isEmpty())
         return true;
-    // Without a card that was read, the customer's own: one in use, if there is one.
-    const Dataset found = FormDM->MainConnection->select(
-        QString("select YXQZ, STATE, MM from HY_CARD where %1 = ? "
-                "order by case STATE when '在用' then 0 else 1 end, FKRQ desc limit 1")
-            .arg(memberCard.isEmpty() ? "KHBM" : "CARD"),
-        {memberCard.isEmpty() ? head().text("DWBM") : memberCard}, "HY_CARD");
-    if (found.isEmpty())
+    // Without a card that was read, any of his own.
+    const Dataset cards = memberCard.isEmpty()
+                              ? usableCardsOf(head().text("DWBM"))
+                              : keyedRows(*FormDM->MainConnection, "HY_CARD", {{memberCard}});
+    QStringList passwords;
+    for (int i = 0; i < cards.count(); ++i) {
+        checkCard(cards.at(i));
+        if (!cards.at(i).isEmpty("MM"))
+            passwords << cards.at(i).text("MM");
+    }
+    if (passwords.isEmpty())
         return true;
-    const RowView card = found.at(0);
-    checkCard(card);
-    if (card.isEmpty("MM"))
-        return true;
-    const std::optional<QString> password = asker.enterPassword("密码验证", "请输入会员卡密码：");
-    if (password && !passwordMatches(*password, card.text("MM")))
+    const std::optional<QString> typed = asker.enterPassword("密码验证", "请输入会员卡密码：");
+    if (typed && std::ranges::none_of(
+                     passwords, [&](const QString& password) { return passwordMatches(*typed, password); }))
         throw CheckFailure("密码错!");
-    return password.has_value();
+    return typed.has_value();
 }
 
 // --- posting

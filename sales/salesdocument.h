@@ -21,7 +21,8 @@ public:
     Dataset insurance;  // what the medical insurance settled, at most one row
     QString memberCard; // read for this document
 
-    double doses() const; // of a herbal prescription: each line's quantity is taken so many times
+    double doses() const;        // of a herbal prescription: each line's quantity is taken so many times
+    bool mayRemoveDrugs() const; // at the counter that is a right of its own
     double undiscountedAmount() const; // of the lines that allow no discount
 
     void fieldChanged(const QString& field) override;
@@ -59,6 +60,7 @@ protected:
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual double pointsMultiple() const;
     virtual double points(double paidWithoutPoints) const; // that a member gets, or gives back
+    virtual double usualDiscount() const { return 100; }   // percent that anybody pays
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
     // A line's quantity or amounts have changed.
@@ -73,6 +75,7 @@ protected:
     void requireFilledForSale(const QString& salesman);
 
 private:
+    bool takesLastPrice(const Row& line) const;
     // Copied lines keep their prices.
     void forPricedLines(const std::function<void(const Row& line)>& step, bool alsoCopied = false);
     double pointsEarned(double paidWithoutPoints) const;

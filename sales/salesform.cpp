@@ -110,13 +110,13 @@ SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayo
 }
 
 // Opens a package of the current line's drug, whose place the loose units take.
-static void sellLoose(QWidget* owner, GoodsDocument& sale, Asker& asker) {
+static void sellLoose(QWidget* owner, SalesDocument& sale, Asker& asker) {
     requireFilled(sale.head(), "BMBM", "部门");
     const QString drug = sale.lines.current() ? sale.lines.current().text("YPBM") : QString();
     const auto unpacked = unpackQuickly(owner, sale.department(), drug);
     if (!unpacked)
         return;
-    if (!drug.isEmpty() && drug != unpacked->package)
+    if (!drug.isEmpty() && (drug != unpacked->package || !sale.mayRemoveDrugs()))
         sale.appendLine();
     if (sale.enterDrug(unpacked->loose, DrugEntry::Picked, asker) &&
         sale.lines.current().text("SCPH") != unpacked->batch)

@@ -243,7 +243,9 @@ void SalesReturn::checkLine(const RowView& line, SaveMode mode) {
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
     if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
-        throw missingInLine(line, "YXQZ", "有效期至");
+        // A chosen batch brings its date.
+        throw missingInLine(line, line.text("CB") == "A" && line.isEmpty("SCPH") ? "SCPH" : "YXQZ",
+                            "有效期至");
     if (line.text("CB") == "A" && line.isEmpty("SCPH"))
         throw missingInLine(line, "SCPH", "生产批号");
     if (line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired)

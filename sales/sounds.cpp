@@ -27,7 +27,7 @@ void playSound(const QString& file) {
     });
     // A loudspeaker that is unplugged may never say that a sound has ended.
     QTimer::singleShot(5000, &loop, &QEventLoop::quit);
-    sound.setSource(QUrl::fromLocalFile(file));
+    sound.setSource(file.startsWith(':') ? QUrl("qrc" + file) : QUrl::fromLocalFile(file));
     sound.play();
     loop.exec();
 }

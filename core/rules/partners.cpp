@@ -11,18 +11,44 @@ void updateNetBalance(const Row& partner) {
                             partner.number("YUFYE"));
 }
 
-void updateLevel(const Row& partner, const Dataset& levels) {
-    const double points = partner.number("LJJF");
+RowView levelFor(double points, const Dataset& levels) {
     for (int i = 0; i < levels.count(); i++) {
         const RowView level = levels.at(i);
         const double from = level.number("SX"), to = level.number("XX");
-        if (from + to <= 0 || from > points || (to != 0 && to <= points))
-            continue;
-        partner.set("HYJB", level.text("BM"));
-        partner.set("SYJG", level.text("JG"));
-        partner.set("SYZK", level.number("ZK"));
-        return;
+        if (from + to > 0 && from <= points && (to == 0 || points < to))
+            return level;
     }
+    return {};
+}
+
+double discountOf(double percent) {
+    return percent == 0 ? 100 : percent;
+}
+
+// Of levels that points reach, the one that begins higher; any other was agreed with him for its discount.
+bool givesMore(const RowView& reached, const RowView& held, double discount) {
+    if (held && held.number("SX") + held.number("XX") > 0)
+        return reached.number("SX") > held.number("SX");
+    return discountOf(reached.number("ZK")) <= discount;
+}
+
+// A level that was agreed with him stays until his points reach one that gives him more, and so do a price
+// and a discount of his own.
+void updateLevel(const Row& partner, double pointsBefore, const Dataset& levels) {
+    const RowView reached = levelFor(partner.number("LJJF"), levels);
+    const RowView earned = levelFor(pointsBefore, levels);
+    const RowView held = levels.find({{"BM", partner.text("HYJB")}});
+    const double discount = discountOf(partner.number("SYZK"));
+    if (!reached || reached == held || !(givesMore(reached, held, discount) || (earned && earned == held)))
+        return;
+    partner.set("HYJB", reached.text("BM"));
+    if (const double its = discountOf(reached.number("ZK"));
+        !held || discount == discountOf(held.number("ZK")) || its < discount)
+        partner.set("SYZK", its);
+    if (!held || partner.isEmpty("SYJG") || partner.text("SYJG") == held.text("JG"))
+        partner.set("SYJG", reached.text("JG"));
+    if (!held || partner.flag("SB_FLAG") == held.flag("SB_FLAG") || reached.flag("SB_FLAG"))
+        partner.set("SB_FLAG", reached.text("SB_FLAG"));
 }
 
 } // namespace
@@ -55,11 +81,14 @@ void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale 
     const double cardValue = partner.number("CARD_YE") - sign * paidByCard;
 
     const QString who = partner.text("MC") + "(" + partner.text("BM") + ")";
-    if (checksPoints && document.number("DXJF") > 0 && snapped(points - redeemed) < 0)
+    // What this sale earns can't pay for it.
+    const double left = points - redeemed - std::max(0.0, sign * document.number("BCJF"));
+    if (checksPoints && document.number("DXJF") > 0 && snapped(left) < 0)
         throw Failure(who + "没有足够的[剩余积分]兑现！");
     if (mode == MemberSale::Post && paidByCard > 0 && snapped(cardValue) < 0)
         throw Failure(who + "的卡中没有足够的金额支付！");
 
+    const double pointsBefore = partner.number("LJJF");
     partner.set("LJXF", partner.number("LJXF") + sign * document.number("YJS"));
     partner.set("LJJF", points);
     partner.set("DXJF", redeemed);
@@ -67,7 +96,7 @@ void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale 
     if (mode != MemberSale::Reverse)
         partner.set("ZJXFRQ", businessDate);
     if (partner.flag("SJ_FLAG"))
-        updateLevel(partner, levels);
+        updateLevel(partner, pointsBefore, levels);
     if (paidByCard > 0) {
         partner.set("CARD_XF", partner.number("CARD_XF") + sign * paidByCard);
         partner.set("CARD_YE", cardValue);

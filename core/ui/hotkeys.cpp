@@ -182,6 +182,11 @@ int LookupHotKey(const QKeyEvent& key, const Dataset& hotKeys) {
     return row ? row.integer("XH") : 0;
 }
 
+QString hotKeyText(int command, const Dataset& hotKeys) {
+    const RowView row = hotKeys.find({{"XH", command}});
+    return row ? keyText(row.integer("MOD_VALUE"), row.integer("KEY_VALUE")) : QString();
+}
+
 bool EditHotKeys(QWidget* owner, const QString& code) {
     return HotKeyEditor(owner->window(), code).exec() == QDialog::Accepted;
 }

@@ -11,6 +11,7 @@ class QWidget;
 Dataset OpenHotKeys(const QString& code);
 // The command of a pressed key; 0 when it has none.
 int LookupHotKey(const QKeyEvent& key, const Dataset& hotKeys);
+QString hotKeyText(int command, const Dataset& hotKeys); // "F12"; empty when it has none
 // Lets the user choose the keys. Answers whether he changed any.
 bool EditHotKeys(QWidget* owner, const QString& code);
 

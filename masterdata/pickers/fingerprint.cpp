@@ -162,7 +162,7 @@ bool VerifyFingerprint(QWidget* owner, const QString& stored) {
     if (WarnIf(owner, stored.size() <= 9, "请先在[基础资料-员工资料]中注册指纹信息！"))
         return false;
     bool matches = false;
-    attempt(owner, {}, [&] {
+    const bool isRead = attempt(owner, {}, [&] {
         if (reader() == "设备(1)") {
             const WaitCursor cursor;
             const FingerprintModule module;
@@ -172,6 +172,7 @@ bool VerifyFingerprint(QWidget* owner, const QString& stored) {
             matches = askTool("2", stored.toLatin1() + "\r\n").mid(3, 1) == "1";
         }
     });
+    WarnIf(owner, isRead && !matches, "指纹不符，请重试！");
     return matches;
 }
 

@@ -78,7 +78,7 @@ QWidget* TFormInputCard::memberBoxes() {
     form->addWidget(new QLabel("会员卡号"), 0, 0);
     form->addWidget(card_, 0, 1);
     auto* read = new QHBoxLayout;
-    addButton(read, "btRead", "读卡(&R)", [this] { readCard(); });
+    addButton(read, "btRead", "读卡(&R)", [this] { readCard(true); });
     read->addStretch();
     form->addLayout(read, 0, 2, 1, 2);
 
@@ -124,7 +124,7 @@ void TFormInputCard::showEvent(QShowEvent* event) {
     if (card_->text().isEmpty())
         card_->setFocus();
     // Once the dialog is there to be seen: some readers wait for the card.
-    QTimer::singleShot(0, this, [this] { attempt(this, {}, [this] { readCard(); }); });
+    QTimer::singleShot(0, this, [this] { attempt(this, {}, [this] { readCard(false); }); });
 }
 
 bool TFormInputCard::eventFilter(QObject* watched, QEvent* event) {
@@ -134,12 +134,15 @@ bool TFormInputCard::eventFilter(QObject* watched, QEvent* event) {
     return result;
 }
 
-void TFormInputCard::readCard() {
+void TFormInputCard::readCard(bool isAskedFor) {
     const CardReader reader = memberCardReader();
     QString number;
-    {
+    try {
         const WaitCursor cursor;
         number = ReadCardNo(reader);
+    } catch (const Failure&) { // many customers only say their number
+        if (isAskedFor)
+            throw;
     }
     if (number.isEmpty())
         return;
@@ -176,6 +179,8 @@ void TFormInputCard::findMember(const QString& member, const QString& number) {
     if (rows.isEmpty())
         throw Failure("该会员卡号对应的会员不存在！");
     const RowView row = rows.at(0);
+    if (!row.flag("QY_FLAG"))
+        throw Failure("会员[" + row.text("MC") + "]已停用！");
     for (const auto& [column, box] : figures_)
         box->setText(row.column(column).type == FieldType::Decimal ? FormatNumber(2, row.number(column), true)
                                                                    : row.text(column));

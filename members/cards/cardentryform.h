@@ -24,7 +24,7 @@ protected:
 private:
     QWidget* memberBoxes();
     QWidget* passwordBoxes();
-    void readCard();
+    void readCard(bool isAskedFor);
     void enterCard();
     void findMember(const QString& member, const QString& number);
     void clearMember();

@@ -31,8 +31,8 @@ void CardIssue::open(const QString& code) {
         row.set("LB", members.isEmpty() ? QString() : member().text("LB"));
         fillNewMember(row);
         row.set("SJ_FLAG", "T");
-    } else if (found.at(0).integer("DWLX") == 1) {
-        throw Failure("无符合条件的往来单位！");
+    } else if (found.at(0).integer("DWLX") != 3) { // a customer of another kind would be neither
+        throw Failure("无符合条件的会员！");
     }
     members = found;
     members.setCurrent(member());

@@ -62,7 +62,7 @@ private:
             if (const Row row = rows_.current())
                 writeCard(this, row.text("CARD"), row.text("BM"));
         });
-        addExportAndPrint(windowTitle());
+        addExportAndPrint(windowTitle(), "HY_DY_DC");
         addColumnsCommand();
         addExit();
     }

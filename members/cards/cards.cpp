@@ -17,26 +17,32 @@ Dataset usableCard(const QString& number) {
     return cards;
 }
 
-void checkCard(const RowView& card) {
+static QString cardRefusal(const RowView& card) {
     const QDate last = card.date("YXQZ");
     if (last.isValid() && last < FormDM->BusinessDate)
-        throw CheckFailure("该会员卡号已过期！\n\n有效期至：" + last.toString("yyyy-MM-dd"));
-    if (card.text("STATE") != "在用")
-        throw CheckFailure("该会员卡号已" + card.text("STATE") + "！");
+        return "该会员卡号已过期！\n\n有效期至：" + last.toString("yyyy-MM-dd");
+    return card.text("STATE") == "在用" ? QString() : "该会员卡号已" + card.text("STATE") + "！";
+}
+
+void checkCard(const RowView& card) {
+    if (const QString refusal = cardRefusal(card); !refusal.isEmpty())
+        throw CheckFailure(refusal);
+}
+
+Dataset usableCardsOf(const QString& member) {
+    Dataset cards;
+    cards.open(*FormDM->MainConnection, "HY_CARD", "KHBM = ?", {member}, "CARD");
+    const RowView last = cards.isEmpty() ? RowView() : cards.at(cards.count() - 1);
+    Dataset usable = cards;
+    usable.setFilter([](const RowView& card) { return cardRefusal(card).isEmpty(); });
+    if (usable.isEmpty() && last)
+        checkCard(last);
+    return usable;
 }
 
 QString usableCardOf(const QString& member) {
-    Dataset cards;
-    cards.open(*FormDM->MainConnection, "HY_CARD", "KHBM = ?", {member}, "CARD");
-    for (int i = 0; i < cards.count(); ++i)
-        try {
-            checkCard(cards.at(i));
-            return cards.at(i).text("CARD");
-        } catch (const CheckFailure&) {
-            if (i == cards.count() - 1)
-                throw;
-        }
-    return {};
+    const Dataset cards = usableCardsOf(member);
+    return cards.isEmpty() ? QString() : cards.at(0).text("CARD");
 }
 
 void removeCards(const QStringList& numbers) {

@@ -14,6 +14,7 @@ void checkCard(const RowView& card);
 // The card that stands for a member who is known by his code: "" when he has none, a Failure when none of
 // them can be used.
 QString usableCardOf(const QString& member);
+Dataset usableCardsOf(const QString& member); // none when he has none
 void removeCards(const QStringList& numbers);
 
 // A card without a password is opened by an empty text.

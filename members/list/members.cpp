@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lunar.h"
+#include "core/rules/partners.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/codes.h"
@@ -12,14 +13,39 @@
 namespace {
 
 // Of a member, and of his level.
-const std::pair<const char*, const char*> terms[] = {
-    {"SYJG", "JG"}, {"SYZK", "ZK"}, {"SB_FLAG", "SB_FLAG"}, {"SJ_FLAG", "SJ_FLAG"}};
+const std::pair<const char*, const char*> terms[] = {{"SYJG", "JG"}, {"SYZK", "ZK"}, {"SB_FLAG", "SB_FLAG"}};
 
-void takeLevelTerms(const Row& member) {
+// With a blank row, what is otherwise than there was agreed with him and stays.
+void takeLevelTerms(const Row& member, const RowView& blank = {}) {
     const Dataset level = keyedRows(*FormDM->MainConnection, "BM_HYJB", {{member.text("HYJB")}});
-    if (!level.isEmpty())
-        for (const auto& [his, its] : terms)
+    if (level.isEmpty())
+        return;
+    for (const auto& [his, its] : terms)
+        if (!blank || member.value(his) == blank.value(his))
             member.set(his, level.at(0).value(its));
+    member.set("SJ_FLAG", level.at(0).value("SJ_FLAG"));
+}
+
+// What an account set before this one had on the card is money that he can spend.
+void setCardValue(const Row& member, double before) {
+    member.set("CARD_YE", member.number("CARD_CZ") - member.number("CARD_XF"));
+    UpdatePartnerBalance(member, "YUSYE", member.number("CARD_YE") - before);
+}
+
+void requireMemberCategory(const QString& category) {
+    if (!FormDM->MainConnection->value("select 1 from BM_DWLB where BM = ? and LX = 3", {category}).isValid())
+        throw Failure("[" + category + "]不是会员的类别！其他客户请在[往来单位]中登记。");
+}
+
+// The same person under another code: his points and money would lie apart.
+void requireUnknown(const RowView& member) {
+    const Dataset known = FormDM->MainConnection->select(
+        "select BM, MC from BM_WLDW where DWLX = 3 and BM <> ? and ((SJ <> '' and SJ = ? and MC = ?) or "
+        "(SFZ <> '' and SFZ = ?)) limit 1",
+        {member.text("BM"), member.text("SJ"), member.text("MC"), member.text("SFZ")}, "BM_WLDW");
+    if (!known.isEmpty())
+        throw Failure("已有会员[" + known.at(0).text("BM") + "-" + known.at(0).text("MC") +
+                      "]使用相同的手机或身份证号！");
 }
 
 void requireRemovable(const Dataset& stored) {
@@ -62,8 +88,15 @@ void memberChanged(const Row& member, const QString& field) {
         takeLevelTerms(member);
     else if (field == "LJJF" || field == "DXJF")
         member.set("SYJF", member.number("LJJF") - member.number("DXJF"));
+    else if (field == "SYJF")
+        member.set("LJJF", member.number("SYJF") + member.number("DXJF"));
     else if (field == "CARD_CZ" || field == "CARD_XF")
-        member.set("CARD_YE", member.number("CARD_CZ") - member.number("CARD_XF"));
+        setCardValue(member, member.number("CARD_YE"));
+    else if (field == "CARD_YE") {
+        const double before = member.number("CARD_CZ") - member.number("CARD_XF");
+        member.set("CARD_CZ", member.number("CARD_YE") + member.number("CARD_XF"));
+        setCardValue(member, before);
+    }
 }
 
 void pushLevelTerms(const Dataset& levels) {
@@ -117,17 +150,22 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
             readings = PinyinReadings()](const Row& row) mutable {
         if (row.isEmpty("LB"))
             row.set("LB", category);
+        requireMemberCategory(row.text("LB"));
+        requireUnknown(row);
         row.set("DWLX", 3);
         row.set("QY_FLAG", "T");
         SetInitials(row, readings);
-        for (const char* field : {"HYJB", "LJJF", "DXJF", "CARD_CZ", "CARD_XF"})
-            if (!row.isEmpty(field) && row.text(field) != "0")
-                memberChanged(row, field);
+        Dataset blank = Dataset::ofTable("BM_WLDW");
+        takeLevelTerms(row, blank.append());
+        memberChanged(row, row.number("LJJF") == 0 ? "SYJF" : "LJJF");
+        memberChanged(row, row.number("CARD_CZ") == 0 ? "CARD_YE" : "CARD_CZ");
         codes.give(row, row.text("LB") + "0001");
     };
 }
 
 QVariant MemberRows::enter(const Row& row, const QString& field, const QString& text) {
+    if (field == "LB" && !text.isEmpty())
+        requireMemberCategory(text);
     if (field != "BM")
         return text;
     const QString code = text.trimmed();

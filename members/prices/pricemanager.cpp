@@ -42,12 +42,14 @@ public:
         IniFile& ini = FormDM->DefaultIni;
         ini.begin();
         ini.set(section, "MRBM", departments->value());
+        ini.set(section, "Base", base_->chosen()); // the percentages count from it
         for (const auto& [price, box] : percentages_.asKeyValueRange())
             ini.set(section, price, box->text());
         ini.commit();
     }
 
 protected:
+    bool hasUnsavedChanges() const override { return drugs.hasChanges(); }
     Dataset read(const Condition& chosen) override {
         Condition where = chosen;
         if (marketing_->value() != "%")
@@ -96,6 +98,10 @@ private:
         };
         base_->setChoices(priceChoices());
         base_->setValue(priceChoices().first().value);
+        const QString last = FormDM->DefaultIni.text(section, "Base");
+        for (const Choice& price : priceChoices()) // not everybody may see the cost
+            if (price.value == last)
+                base_->setValue(last);
         add("基准价格", base_);
         for (const auto& [price, caption] : captionedPrices) {
             auto* box = percentages_[price] = new QLineEdit(FormDM->DefaultIni.text(section, price));

@@ -88,7 +88,7 @@ private:
         for (int i = 0; i < drugs.count(); ++i)
             codes << drugs.at(i).text("BM");
         if (move("全部商品", codes))
-            load();
+            drugs.close();
     }
 
     ChoiceBox* schemes_ = new ChoiceBox;

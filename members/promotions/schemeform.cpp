@@ -86,7 +86,7 @@ private:
               {"YQFB", "按触发条件的整数倍数计算折扣金额", FieldKind::Check}},
              {{"ZSSL", "赠送本品 1.数量："},
               {"ZSJE", "2.金额："},
-              {.field = "ZSZK", .caption = "3.折扣：", .decimals = 4}},
+              {.field = "ZSZK", .caption = "3.折扣(0.1=减价10%)：", .decimals = 4}},
              {{.field = "ZPBM", .caption = "赠送其它：", .span = 2, .button = "btYP", .nameField = "ZPMC"},
               {"ZPSL", "赠品数量："}},
              {{.field = "ZPGG", .caption = "规格：", .readOnly = true},

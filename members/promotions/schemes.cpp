@@ -76,6 +76,8 @@ void addToScheme(const QString& department, const QString& scheme, const QString
                                            values);
         }
     });
+    if (drugs.size() > 1000) // or a server goes on taking the table for as small as it was
+        FormDM->MainConnection->execute("analyze YP_ZPCX");
 }
 
 void removeFromSchemes(const QString& department, const QStringList& drugs) {

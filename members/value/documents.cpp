@@ -16,7 +16,7 @@ void add(const Row& row, const char* field, double amount) {
 } // namespace
 
 void MemberDocument::takePartner(const RowView& partner) {
-    const bool isMember = partner && partner.integer("DWLX") == 3;
+    const bool isMember = partner && partner.integer("DWLX") == 3 && partner.flag("QY_FLAG");
     head().set("DWBM", isMember ? partner.text("BM") : QString());
     head().set("DWMC", isMember ? partner.text("MC") : QString());
     if (!isMember) // no sale would ever take the value off

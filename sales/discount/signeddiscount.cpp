@@ -49,6 +49,10 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     grid->setFooter("YPMC", {"SL", "JE", "SE", "HJ"});
     grid->setFooterTexts({{"YPMC", "合  计"}});
     LoadGridLayout(grid, "FormXS_QDYH");
+    grid->entryRule = [&](const Row& line, const QString& field, const QString& text) -> EntryResult {
+        sale.requireEntered(line, field);
+        return text;
+    };
     grid->changed = [&](Row line, const QString& field) { sale.cellChanged(line, field); };
     const auto sign = [&] {
         if (!grid->finishEntry())

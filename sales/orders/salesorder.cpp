@@ -108,7 +108,7 @@ void SalesOrder::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 }
 
 void SalesOrder::priceLine(const Row& line) const {
-    line.set(rules_.salesPriceField, priceOf(line.text("YPBM"), head().date("RQ")).amount);
+    line.set(rules_.salesPriceField, priceOf(line.text("YPBM"), head().date("RQ"), priceColumn_).amount);
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
 }
 

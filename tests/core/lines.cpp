@@ -196,11 +196,35 @@ TEST_F(MemberSales, ASaleAndItsReversalLeaveNothingBehind) {
                   "reversed");
 }
 
+// What was agreed with a member stays until his points reach a level that gives him more.
+TEST_F(MemberSales, LevelsFollowPointsButNotWhatWasAgreed) {
+    const Row gold = levels.append();
+    for (const QStringList& pair : parsed("BM=03 SX=1000 XX=0 JG=会员价 ZK=90 SB_FLAG=T"))
+        gold.set(pair[0], pair[1]);
+    levels.at(1).set("XX", 1000);
+    const struct {
+        const char *member, *sale, *expected;
+    } cases[] = {
+        {"HYJB=01 SYZK=100 LJJF=990", "BCJF=20", "HYJB=03 SYZK=90 SYJG=会员价 SB_FLAG=T"},
+        {"HYJB=03 SYZK=90 SB_FLAG=T LJJF=5", "BCJF=20", "HYJB=03 SYZK=90 SB_FLAG=T"},
+        {"HYJB=01 SYZK=88 LJJF=5", "BCJF=20", "HYJB=01 SYZK=88"},
+        {"HYJB=01 SYZK=88 LJJF=90", "BCJF=20", "HYJB=02 SYZK=88"},
+        {"HYJB=01 SYZK=100 LJJF=5000", "BCJF=0", "HYJB=03 SYZK=90"},
+    };
+    for (const auto& is : cases) {
+        TestRow member{"BM_WLDW", QByteArray("DWLX=3 SJ_FLAG=T ").append(is.member).constData()};
+        UpdateMemberOnSale(member.row, TestRow("XSD_ZB", is.sale).row, MemberSale::Post, QDate(2024, 3, 1),
+                           levels);
+        member.expect(is.expected, is.member);
+    }
+}
+
 TEST_F(MemberSales, NobodySpendsWhatHeDoesNotHave) {
     const auto refusal = [&](const char* document, MemberSale mode) {
         return refusalOf([&] { update(document, mode); });
     };
-    EXPECT_EQ(refusal("YJS=50 BCJF=10 DXJF=101", MemberSale::Post), "王芳(8)没有足够的[剩余积分]兑现！");
+    EXPECT_EQ(refusal("YJS=50 BCJF=10 DXJF=91", MemberSale::Post), "王芳(8)没有足够的[剩余积分]兑现！")
+        << "what the sale earns can't pay for it";
     EXPECT_EQ(refusal("YJS=50 CZJE=0.31", MemberSale::Post), "王芳(8)的卡中没有足够的金额支付！");
     member.expect("LJXF=0 LJJF=90 CARD_YE=0.3", "refused");
     EXPECT_EQ(refusal("YJS=50 CZJE=0.31", MemberSale::PostUncheckedCard), "");

@@ -132,6 +132,20 @@ TEST_P(Shifts, TheFiguresAreThoseOfTheDocuments) {
     EXPECT_EQ(run->value("select CZYMC from GG_LOG where CONTENT = '进入[前台]-接班'").toString(), "李梅");
 }
 
+// The money lies in the drawer of whoever took it.
+TEST_P(Shifts, ACorrectionLeavesTheCashWhereItIs) {
+    const QString number = sell(10);
+    const QString cashier = FormDM->UserName;
+    FormDM->UserName = "李梅";
+    Sale sale;
+    sale.open(number);
+    ASSERT_EQ(unaudit(sale), "");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(Shift().head().number("YYJE"), 0);
+    FormDM->UserName = cashier;
+    EXPECT_EQ(Shift().head().number("YYJE"), 20);
+}
+
 TEST_P(Shifts, WhatComesInAfterTheCountIsNeverStampedUncounted) {
     const QString counted = sell(1);
     Shift shift;
@@ -279,7 +293,7 @@ TEST_P(ShiftWindows, TheDrugListNetsWhatCameBack) {
 
     run->execute("insert into BM_BM (BM, MC, FL, CC, QY_FLAG) values ('0101', '柜台', '01', 1, 'T')");
     run->execute("update BM_YG set BMBM = '0101', QX_QT = '''POS_SEE_KCSL''' where BM = '0002'");
-    run->execute("update XTD_ZB set SHR = '李梅'");
+    run->execute("update XTD_ZB set SHR = '李梅', SKR = '李梅'");
     becomeUser("0002");
     list.reset();
     list = opened(showShiftDrugs);

@@ -222,7 +222,10 @@ TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
               }),
               "不能在[票据号码]中直接填写代金券的号码！");
     type(counter, Deposit, 80);
-    type(counter, StoredValue, 30);
+    EXPECT_EQ(type(counter, StoredValue, 30), "卡中没有足够的金额支付！");
+    EXPECT_EQ(type(counter, Points, 30), "没有足够的[剩余积分]兑现！");
+    EXPECT_EQ(type(counter, Cash, 1020002), "[收款]远大于[应收金额]，请核对！");
+    type(counter, InsuranceCard, 30);
     EXPECT_EQ(refusalOf([&] { counter.finish(); }),
               "所有非现金的[结算方式]，其[实收]合计不能大于[应收金额]！");
     counter.abandon();

@@ -294,6 +294,8 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     sale.options.atCounter = true;
     sale.startNew();
     sale.enterScan("6903", asker);
+    EXPECT_NE(refusalOf([&] { sale.takePrescription(number, asker); }), "") << "it takes a drug off the sale";
+    FormDM->OtherRights = "'POS_DeleteYP'";
     sale.takePrescription(number, asker);
     EXPECT_EQ(linesOf(sale), "A1 B1 4 13.2 A1 B2 6 13.2 A2  1 9.9");
     EXPECT_EQ(sale.head().text("DWMC"), "张三");

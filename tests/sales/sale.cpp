@@ -109,6 +109,33 @@ TEST_P(Sales, AMemberPaysHisPriceAndEarnsPoints) {
     EXPECT_EQ(member.at(0).number("YINSYE"), 0);
 }
 
+TEST_P(Sales, AMemberPaysTheSameWheneverHeShowsHisCardAndNeverMoreThanOthers) {
+    run->execute("insert into CXD_ZB (ID, RQ, SH, BMBM, SSSJ1, SSSJ2) values ('C', ?, 'T', '%', ?, ?)",
+                 {today, today, today});
+    run->execute("insert into CXD_MX (ID, XH, YPBM, LSJ) values ('C', 1, 'A1', 0)");
+    const struct {
+        double promotion, memberPrice, due;
+        bool points;
+    } cases[] = {
+        {0, 10, 9, true}, {8, 10, 8, false}, {10, 10, 9, true}, {0, 20, 12, true}, {0, 0, 10.8, true}};
+    for (const auto& is : cases) {
+        run->execute("update CXD_MX set LSJ = ?", {is.promotion});
+        run->execute("update BM_YP set HYJ = ? where BM = 'A1'", {is.memberPrice});
+        for (const bool cardFirst : {true, false}) {
+            Sale sale;
+            setUpCounter(sale);
+            sale.startNew();
+            if (cardFirst)
+                sale.enterPartner("30001", false, asker);
+            sale.enterScan("6901", asker);
+            if (!cardFirst)
+                sale.enterPartner("30001", false, asker);
+            EXPECT_DOUBLE_EQ(sale.head().number("YJS"), is.due) << cardFirst;
+            EXPECT_EQ(sale.lines.at(0).flag("JF"), is.points) << is.due;
+        }
+    }
+}
+
 TEST_P(Sales, PromotionsFollowTheQuantity) {
     const QString scheme = "insert into BM_ZPCX (BM, MC, LX, QSSJ, JZSJ, MZSL, ZSSL, MZJE, ZSJE, JE1, ZS1) "
                            "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";

@@ -1,0 +1,28 @@
+#pragma once
+#include <QKeyEvent>
+#include <QPointer>
+#include <QTimer>
+#include <QWindow>
+
+// Tells a scanner from a hand: several digits, faster than anybody types, and Enter. They are held back for
+// that moment, so that they have done nothing yet wherever the cursor is.
+class Scanner : public QObject {
+public:
+    // `scanned` answers false for a code that belongs where the cursor is.
+    explicit Scanner(std::function<bool(const QString& code)> scanned);
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    using Keys = std::vector<std::unique_ptr<QKeyEvent>>;
+    void hold(QWindow* window, const QKeyEvent& digit);
+    bool isScan() const;
+    void release(const Keys& keys);
+
+    const std::function<bool(const QString&)> scanned_;
+    Keys held_;
+    QPointer<QWindow> window_; // that the digits were typed into
+    QTimer patience_;
+    bool releasing_ = false;
+};

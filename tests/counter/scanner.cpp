@@ -1,0 +1,178 @@
+#include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/fieldform.h"
+#include "counter/counterreturnform.h"
+#include "counter/countersaleform.h"
+#include "tests/support/documents/windowtest.h"
+
+namespace {
+
+const QStringList codes = {"06901234", "0690123456789", "06901234567890123456"}; // of M1
+
+// The keys come through the window, as those of a real keyboard do.
+struct ScannerTest : DocumentWindowTest {
+    void SetUp() override {
+        DocumentWindowTest::SetUp();
+        if (IsSkipped())
+            return;
+        FormDM->SalesPriceField = "YJ";
+        FormDM->DefaultSettlementCode = run->value("select BM from BM_JSFS where LX = 0").toString();
+        for (const QString& code : codes)
+            run->execute("insert into YP_YPDM (YPTM, YPBM) values (?, 'M1')", {code});
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                     "('01', '0101', 'M1', '', 1000, 1000)");
+    }
+    void TearDown() override {
+        dialogHook = nullptr;
+        DocumentWindowTest::TearDown();
+    }
+    void open(CounterForm* window) {
+        form = window;
+        show(form);
+        form->begin({});
+    }
+    static void key(int key, int delay = 2) {
+        QWidget* window = QApplication::activeModalWidget();
+        QTest::keyClick((window ? window : form)->windowHandle(), Qt::Key(key), Qt::NoModifier, delay);
+    }
+    static void scan(const QString& code, int pause = 0) {
+        for (const QChar digit : code)
+            key(digit.unicode());
+        key(Qt::Key_Return, pause);
+    }
+    static void hand(const QString& digits) {
+        for (const QChar digit : digits)
+            key(digit.unicode(), 120);
+        key(Qt::Key_Return, 120);
+    }
+    static Dataset& lines() { return form->document().lines; }
+    static bool isReady() { return form->focusWidget()->objectName() == "Edit_Codebar"; }
+    // What the first line and the header hold besides their sums.
+    static QStringList kept() {
+        QStringList values{form->document().number(), form->document().head().text("BZ"),
+                           form->document().head().text("DWBM"), form->document().head().text("BMBM")};
+        for (const Column& column : lines().columns())
+            values << lines().at(0).text(column.name);
+        return values;
+    }
+
+    static inline CounterForm* form = nullptr;
+};
+INSTANTIATE_ON_BOTH(ScannerTest);
+
+// A scan from each place that takes the focus, and from each cell, closed and open.
+TEST_P(ScannerTest, WhereverTheCursorIsAScanAddsItsDrug) {
+    for (const bool isSale : {true, false}) {
+        open(isSale ? static_cast<CounterForm*>(new TFormXS_XSD_POS(nullptr)) : new TFormXS_THD_POS(nullptr));
+        scan(codes[0]);
+        ASSERT_EQ(lines().sum("XS"), 1);
+        const QStringList before = kept();
+        int scans = 1;
+        const auto expectAdded = [&](const QString& place) {
+            const QString& code = codes[scans % 3];
+            scan(code, scans % 2 ? 250 : 0);
+            ++scans;
+            EXPECT_EQ(lines().sum("XS"), scans) << place.toStdString();
+            EXPECT_EQ(lines().at(lines().count() - 1).text("YPBM"), "M1") << place.toStdString();
+            EXPECT_EQ(kept(), before) << place.toStdString();
+            EXPECT_TRUE(isReady()) << place.toStdString();
+            EXPECT_EQ(lastSaid(), "") << place.toStdString();
+        };
+        for (auto* widget : form->findChildren<QWidget*>())
+            if (widget->isVisible() && widget->isEnabled() && widget->focusPolicy() & Qt::TabFocus) {
+                widget->setFocus();
+                expectAdded(widget->objectName());
+            }
+        auto* grid = form->findChild<DataGrid*>();
+        for (const GridColumn& column : grid->columns())
+            for (const bool isOpen : {false, true})
+                if (column.editable && grid->isShown(column.field)) {
+                    lines().setCurrent(lines().at(0));
+                    grid->focusCell(column.field);
+                    if (isOpen)
+                        grid->edit();
+                    expectAdded(column.field);
+                }
+        EXPECT_GT(scans, 20);
+    }
+}
+
+TEST_P(ScannerTest, WhatAHandTypesGoesWhereTheCursorIs) {
+    open(new TFormXS_XSD_POS(nullptr));
+    scan(codes[0]);
+    form->findChild<DataGrid*>()->focusCell("XS");
+    hand("12");
+    EXPECT_EQ(lines().sum("XS"), 12);
+    EXPECT_TRUE(isReady());
+    hand("6903");
+    EXPECT_EQ(lines().sum("XS"), 13);
+}
+
+// Whoever pays is not disturbed: the amount is still his, nothing is pressed, and the cashier is told.
+TEST_P(ScannerTest, AScanIsNoPayment) {
+    open(new TFormXS_XSD_POS(nullptr));
+    scan(codes[0]);
+    int dialogs = 0;
+    dialogHook = nullptr;
+    const auto whilePaying = [&](const std::function<void(QWidget*)>& act) {
+        QTimer::singleShot(50, form, [&, act] {
+            QWidget* dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            ++dialogs;
+            act(dialog);
+            QTest::keyClick(dialog, Qt::Key_Escape);
+        });
+        QTest::keyClick(form, Qt::Key_F12);
+    };
+    whilePaying([&](QWidget* dialog) {
+        for (const char* place : {"SK", "PH"}) {
+            dialog->findChild<DataGrid*>()->focusCell(place);
+            scan(codes[1]);
+        }
+        dialog->findChild<QPushButton*>("btOK")->setFocus();
+        scan(codes[0]);
+        EXPECT_TRUE(dialog->isVisible());
+        EXPECT_EQ(dialog->findChild<DataGrid*>()->dataset()->sum("SK"), 0);
+        EXPECT_TRUE(dialog->findChild<QLabel*>("Label_NotTaken")->text().contains(codes[0]));
+    });
+    EXPECT_EQ(dialogs, 1);
+    EXPECT_TRUE(isReady());
+    scan(codes[2]);
+    EXPECT_EQ(lines().sum("XS"), 2);
+}
+
+TEST_P(ScannerTest, NoKeyLosesWhatWasScanned) {
+    open(new TFormXS_XSD_POS(nullptr));
+    const auto stored = [&](const QString& number) {
+        return run->value("select sum(SL) from XSD_MX where ID = ?", {number}).toDouble();
+    };
+    const QString first = form->document().number();
+    scan(codes[0]);
+    QTest::keyClicks(form->findChild<QLineEdit*>("Edit_Codebar"), "6903");
+    press(Qt::Key_F10);
+    EXPECT_EQ(stored(first), 2) << "typed without Enter";
+    EXPECT_EQ(form->findChild<QLineEdit*>("Edit_Codebar")->text(), "");
+
+    const QString second = form->document().number();
+    scan(codes[0]);
+    press(Qt::Key_Up, Qt::ControlModifier);
+    EXPECT_EQ(form->document().number(), first);
+    EXPECT_EQ(stored(second), 1) << "it waits while another sale is shown";
+    dialogHook = [](QDialog& dialog) { dialog.reject(); };
+    press(Qt::Key_F2);
+    EXPECT_EQ(lines().sum("XS"), 2) << "nothing was picked";
+}
+
+// A drug gives way to another one only when the cashier may take it off the sale.
+TEST_P(ScannerTest, ACashierWithoutTheRightReplacesNoDrug) {
+    run->becomeEmployee("0007", {}, "'XSD1''XSD2''XSD6'");
+    open(new TFormXS_XSD_POS(nullptr));
+    scan(codes[0]);
+    auto* grid = form->findChild<DataGrid*>();
+    grid->focusCell("YPBM");
+    enter("N1");
+    EXPECT_TRUE(lastSaid().contains("前台删除药品"));
+    EXPECT_EQ(lines().at(0).text("YPBM"), "M1");
+}
+
+} // namespace

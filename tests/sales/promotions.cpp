@@ -1,0 +1,104 @@
+#include "sales/sale.h"
+#include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+
+namespace {
+
+// M1 costs 2, N1 3 and A1 12.
+struct Promotions : DocumentTest {
+    void SetUp() override {
+        DocumentTest::SetUp();
+        if (IsSkipped())
+            return;
+        for (const char* drug : {"M1", "A1"})
+            run->execute(
+                "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values ('01', '0101', ?, '', "
+                "100, 100)",
+                {drug});
+        run->execute("update BM_YP set CB_FLAG = 'M', YXQX = 0 where BM = 'A1'");
+        FormDM->SalesPriceField = "YJ";
+    }
+    // Terms as "MZSL=3 ZSSL=1", for the drug.
+    void promote(const QString& drug, const QString& terms) {
+        run->execute("delete from BM_ZPCX");
+        run->execute("delete from YP_ZPCX");
+        run->execute("insert into BM_ZPCX (BM, LX, QSSJ, JZSJ) values ('S', '0', ?, ?)",
+                     {FormDM->BusinessDate, FormDM->BusinessDate});
+        run->execute("insert into YP_ZPCX (YPBM, ZPCX) values (?, 'S')", {drug});
+        for (const QString& term : terms.split(' '))
+            run->execute("update BM_ZPCX set " + term.section('=', 0, 0) + " = ?", {term.section('=', 1)});
+    }
+    // "M1 3 6" is a line with 3 pieces for 6.00.
+    static QStringList linesOf(const Sale& sale) {
+        QStringList result;
+        for (int i = 0; i < sale.lines.count(); ++i) {
+            const RowView line = sale.lines.at(i);
+            result << line.text("YPBM") + " " + QString::number(line.number("SL")) + " " +
+                          QString::number(line.number("HJ"));
+        }
+        return result;
+    }
+    void scan(Sale& sale, const QStringList& texts) {
+        for (const QString& text : texts)
+            sale.enterScan(text, asker);
+    }
+};
+INSTANTIATE_ON_BOTH(Promotions);
+
+TEST_P(Promotions, TakeOffWhatTheyPromiseAndNeverMoreThanTheGoodsCost) {
+    const struct {
+        QString terms, quantity;
+        double off;
+    } cases[] = {
+        {"MZSL=2 ZSZK=0.1 YQFB=F", "+5", 1},
+        {"MZSL=2 ZSZK=0.1 YQFB=T", "+5", 0.8},
+        {"MZJE=4 ZSZK=0.1 YQFB=T", "+5", 0.8}, // two times 4.00
+        {"MZSL=10 MZJE=4 ZSZK=0.1 YQFB=T", "+5", 0.8},
+        {"MZSL=1 ZSZK=8", "+5", 10},
+        {"MZSL=1 ZSJE=3", "+5", 10},
+        {"LX=1 JE1=10 ZS1=3", "+5", 3},
+        {"LX=1 JE1=1 ZS1=30", "+5", 10},
+    };
+    for (const auto& is : cases) {
+        promote("M1", is.terms);
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"6903", is.quantity});
+        EXPECT_DOUBLE_EQ(sale.head().number("YJS"), 10 - is.off) << is.terms.toStdString();
+    }
+}
+
+// Whatever becomes of the drug that it came with.
+TEST_P(Promotions, WhatComesWithADrugFollowsIt) {
+    for (const auto& [terms, given] :
+         {std::pair("MZSL=2 ZPBM=A1 ZPSL=1", "A1 1 0"), {"MZSL=2 ZSJE=1", "M1 0 -1"}}) {
+        promote("M1", terms);
+        Sale sale;
+        sale.startNew();
+        const auto begin = [&] {
+            scan(sale, {"6903", "+2"});
+            EXPECT_EQ(linesOf(sale), (QStringList{"M1 2 4", given}));
+        };
+        begin();
+        sale.lines.setCurrent(sale.lines.at(1));
+        EXPECT_NE(refusalOf([&] { sale.enterScan("+9", asker); }), "");
+        EXPECT_NE(refusalOf([&] { sale.enter(sale.lines.at(1), "JE", "-5", asker); }), "");
+        sale.removeLine(sale.lines.at(0));
+        EXPECT_EQ(linesOf(sale), QStringList()) << terms;
+        begin();
+        sale.enter(sale.lines.at(0), "YPBM", "N1", asker);
+        EXPECT_EQ(linesOf(sale), QStringList{"N1 1 3"}) << terms;
+    }
+}
+
+TEST_P(Promotions, ACustomerMayLeaveAGift) {
+    promote("M1", "MZSL=2 ZPBM=A1 ZPSL=1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    sale.removeLine(sale.lines.at(1));
+    scan(sale, {"6904"});
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 2 4", "N1 1 3"}));
+}
+
+} // namespace
