@@ -121,7 +121,15 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
         for (const FieldBox& box : row)
             formOf(box.field)->box(box.field)->installEventFilter(this);
     connect(findChild<QPushButton*>("btDeleteLine"), &QPushButton::clicked, this, &CounterForm::focusScanBox);
-    grid()->entered = [this] { focusScanBox(); };
+    // Enter goes along the line until something was entered.
+    auto entered = std::make_shared<bool>(false);
+    grid()->changed = [entered](const Row&, const QString&) { *entered = true; };
+    grid()->entered = [this, entered] {
+        if (std::exchange(*entered, false))
+            return focusScanBox();
+        QKeyEvent tab(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
+        QCoreApplication::sendEvent(grid(), &tab);
+    };
 }
 
 int CounterForm::scaled(int pixels) {

@@ -8,9 +8,9 @@
 namespace {
 
 constexpr int fewestDigits = 6;
-constexpr int fastestHand = 50;    // milliseconds from key to key
-constexpr int longestGap = 100;    // when a slow scanner or a busy till stumbles
-constexpr int pauseForEnter = 500; // some scanners take a breath before it
+constexpr int fastestHand = 50; // milliseconds from key to key
+// A busy computer may interrupt the digits, and some scanners take a breath before Enter.
+constexpr int longestStumble = 1000;
 
 bool isDigit(const QKeyEvent& key) {
     return key.key() >= Qt::Key_0 && key.key() <= Qt::Key_9 && !key.isAutoRepeat() &&
@@ -20,10 +20,10 @@ bool isDigit(const QKeyEvent& key) {
 } // namespace
 
 Scanner::Scanner(std::function<bool(const QString&)> scanned) : scanned_(std::move(scanned)) {
-    patience_.setSingleShot(true);
-    connect(&patience_, &QTimer::timeout, this, [this] {
-        if (patience_.interval() > 0)
-            patience_.start(0); // what came while the till was busy is delivered first
+    timer_.setSingleShot(true);
+    connect(&timer_, &QTimer::timeout, this, [this] {
+        if (timer_.interval() > 0)
+            timer_.start(0); // what came while the till was busy is delivered first
         else
             release(std::exchange(held_, {}));
     });
@@ -40,7 +40,7 @@ bool Scanner::eventFilter(QObject* watched, QEvent* event) {
     }
     const bool ended = isKey && isEnter(*static_cast<QKeyEvent*>(event)) && isScan();
     const Keys keys = std::exchange(held_, {});
-    patience_.stop();
+    timer_.stop();
     QString code;
     for (const auto& key : keys)
         code += key->text();
@@ -52,16 +52,36 @@ bool Scanner::eventFilter(QObject* watched, QEvent* event) {
 
 void Scanner::hold(QWindow* window, const QKeyEvent& digit) {
     // By the keyboard's own clock: the till may have been busy while they came.
-    if (!held_.empty() && digit.timestamp() - held_.back()->timestamp() > longestGap)
+    if (!held_.empty() && int(digit.timestamp() - held_.back()->timestamp()) > patience())
         release(std::exchange(held_, {}));
     window_ = window;
     held_.emplace_back(digit.clone());
-    patience_.start(isScan() ? pauseForEnter : longestGap);
+    if (const size_t count = held_.size(); count > 2 && quickDigits() < 2 && !isQuick(count - 1)) {
+        Keys latest;
+        std::move(held_.end() - 2, held_.end(), std::back_inserter(latest));
+        held_.resize(count - 2);
+        release(std::exchange(held_, std::move(latest))); // a hand's
+    }
+    timer_.start(patience());
+}
+
+bool Scanner::isQuick(size_t digit) const {
+    return held_[digit]->timestamp() - held_[digit - 1]->timestamp() <= fastestHand;
+}
+
+int Scanner::quickDigits() const {
+    int quick = 0;
+    for (size_t i = 1; i < held_.size(); ++i)
+        quick += isQuick(i);
+    return quick;
+}
+
+int Scanner::patience() const {
+    return quickDigits() > 1 ? longestStumble : 200;
 }
 
 bool Scanner::isScan() const {
-    return held_.size() >= fewestDigits &&
-           held_.back()->timestamp() - held_.front()->timestamp() <= (held_.size() - 1) * fastestHand;
+    return held_.size() >= fewestDigits && 2 * quickDigits() >= int(held_.size()) - 1;
 }
 
 void Scanner::release(const Keys& keys) {

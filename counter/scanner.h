@@ -17,12 +17,15 @@ protected:
 private:
     using Keys = std::vector<std::unique_ptr<QKeyEvent>>;
     void hold(QWindow* window, const QKeyEvent& digit);
+    bool isQuick(size_t digit) const; // after the one before it
+    int quickDigits() const;
     bool isScan() const;
+    int patience() const; // milliseconds until what is held is taken for typed
     void release(const Keys& keys);
 
     const std::function<bool(const QString&)> scanned_;
     Keys held_;
     QPointer<QWindow> window_; // that the digits were typed into
-    QTimer patience_;
+    QTimer timer_;
     bool releasing_ = false;
 };
