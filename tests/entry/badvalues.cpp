@@ -28,7 +28,7 @@ QStringList badValues(const Column& column) {
 const QStringList mayBeNegative = {"DBCE", "ZCE", "XSML", "ZML", "YHE", "QYWD",
                                    "DHWD", "JS",  "SS",   "ZJS", "ZSS"};
 // Their lines can take back what was entered too high.
-const QStringList takenBackByLines = {"SRD_ZB", "ZCD_ZB", "JZPZ_ZB"};
+const QStringList takenBackByLines = {"SRD_ZB", "ZCD_ZB", "JZPZ_ZB", "SKD_ZB", "FKD_ZB"};
 
 QStringList negativeIn(const RowView& row, const QList<Column>& columns) {
     QStringList found;
@@ -157,6 +157,7 @@ private:
         document_.open(number);
         if (document_.isAudited())
             document_.post(Posting::Unaudit, asker_);
+        document_.open(number); // receipts offer their lines anew after an unaudit
         document_.post(Posting::Audit, asker_);
         judged_ = {numbersOf(document_)};
         usual_ = wrong(true);
@@ -269,13 +270,11 @@ TEST_P(BadValues, AreKeptOutOfDocuments) {
             run->execute("update " + table + " set PZH = ''");
         Trial trial(*form);
         if (!trial.isReady())
-            std::printf("NONE %s\n", qPrintable(table));
-        if (!trial.isReady())
             continue;
         ++tried;
         EXPECT_EQ(trial.run().join('\n').toStdString(), "") << table.toStdString();
     }
-    EXPECT_GE(tried, 24);
+    EXPECT_GE(tried, 25);
 }
 
 } // namespace
