@@ -80,10 +80,9 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
     layout.columns = columns;
     for (GridColumn& column : layout.columns)
         column.width = scaledToScreen(widths.value(column.field));
-    layout.footer = {
-        {{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
-        {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ", .readOnly = !hasOtherRight("JETJ")}},
-        {{.field = "YJS", .caption = dueCaption, .name = "DBEdit_YS", .readOnly = true}}};
+    layout.footer = {{{.field = "ZHJ", .caption = "总计", .name = "DBEdit_ZJ", .readOnly = true}},
+                     {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ"}},
+                     {{.field = "YJS", .caption = dueCaption, .name = "DBEdit_YS", .readOnly = true}}};
     layout.balances = {"YUSYE", "YINSYE", "YINFYE", "LJJF", "SYJF"};
     return layout;
 }

@@ -128,7 +128,6 @@ QLayout* TFormXS_JBD::makeFigures() {
          {std::pair("开单情况" + sinceLastHandover(), documents), {"结算情况", settlement}}) {
         grid->setReadOnly(true);
         grid->setFocusPolicy(Qt::ClickFocus); // Enter goes from the password to the cash
-        LoadGridLayout(grid);
         figures->addWidget(new QLabel(title));
         figures->addWidget(grid);
     }

@@ -313,7 +313,6 @@ void showHandoverSettlement(QWidget* owner, const QString& number) {
                                        {.field = "TK", .width = 92},
                                        {.field = "YE", .width = 92}});
     grid->setReadOnly(true);
-    LoadGridLayout(grid);
     (new QVBoxLayout(&dialog))->addWidget(grid);
     dialog.setFixedSize(560, 320);
     dialog.exec();

@@ -16,11 +16,8 @@ DocumentLayout purchaseLayout(const QString& code, const QString& posts, const Q
     static const QStringList shownOnly = {"XH",   "YPTM", "YPMC", "YPGG", "JXMC", "CDMC",
                                           "SCCJ", "PZWH", "JLDW", "ZKJE", "CKMC"};
     static const QStringList summed = {"SL", "JE", "SE", "HJ", "ZKJE", "JS", "SS", "YDSL", "WDSL"};
-    DocumentLayout layout{.name = "TFormCG_" + code,
-                          .caption = documentKind(code).title,
-                          .costColumns = "[YJ][YJ_HS][ZK][DJ][DJ_HS][JE][SE][HJ][ZKJE]",
-                          .partners = "GHS",
-                          .posts = posts};
+    DocumentLayout layout{
+        .name = "TFormCG_" + code, .caption = documentKind(code).title, .partners = "GHS", .posts = posts};
     const QString drug = "XH YPBM YPTM YPMC YPGG JXMC CDMC SCCJ -PZWH ";
     for (const QString& named :
          QString(drug + columns).replace("prices", "-YJ -YJ_HS -ZK DJ -DJ_HS JE -RT -SE -HJ").split(' ')) {
@@ -46,14 +43,13 @@ void addSettlementBoxes(DocumentLayout& layout, const QString& handler, const QS
     layout.header = {
         {partnerBox("供货商："), {.field = "RQ", .caption = "日期："}, invoiceKindBox(), remarkBox()},
         {departmentBox(), handlerBox(handler + "："), term, {.field = "PJHM", .caption = "票据号码："}}};
-    layout.footer = {
-        {methodBox(), assignmentButton()},
-        QList<FieldBox>{{.field = "TJE", .caption = "调减：", .readOnly = !hasOtherRight("JETJ")},
-                        {.field = "XJS", .caption = "本次现" + word + "："}} +
-            authorBoxes()};
-    if (!FormDM->HideCost())
-        layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true}
-                         << FieldBox{.field = "YJS", .caption = "应" + word + "：", .readOnly = true};
+    layout.footer = {{methodBox(),
+                      assignmentButton(),
+                      {.field = "ZHJ", .caption = "总合计：", .readOnly = true},
+                      {.field = "YJS", .caption = "应" + word + "：", .readOnly = true}},
+                     QList<FieldBox>{{.field = "TJE", .caption = "调减："},
+                                     {.field = "XJS", .caption = "本次现" + word + "："}} +
+                         authorBoxes()};
     layout.column("SL").button = CellButton::WhenCurrent; // its supervision codes
     layout.amountField = "YJS";
     layout.balances = {"YUFYE", "YINFYE", "YINSYE"};
@@ -79,15 +75,14 @@ QStringList PurchaseForm::pickDrugs() {
 
 void PurchaseForm::assignPayment() {
     auto& payment = dynamic_cast<PaymentLines&>(document());
-    AssignSettlement(this, document().head(), payment.settlement, payment.methods(),
-                     {.hidesDue = FormDM->HideCost()});
+    AssignSettlement(this, document().head(), payment.settlement, payment.methods());
 }
 
 void PurchaseForm::runCommand(int command) {
     const Row line = document().lines.current();
     if (command == 405 && document().isAudited() && line) // the codes can still be looked up
         perform({}, [&] { lineButton(line, "SL"); });
-    else if (command == 406 && canEdit() && !FormDM->HideCost())
+    else if (command == 406 && canEdit())
         enterDiscount();
     else
         GoodsForm::runCommand(command);
@@ -177,8 +172,7 @@ QString PurchaseForm::chooseDocument(const QString& code, bool once, bool ofSupp
          .partner = ofSupplier ? purchase().head().text("DWBM") : QString(),
          .columns = {"ID",  "RQ",  "BMMC",  "DCBMMC", "DCCKMC", "DRBMMC", "DRCKMC", "DWMC", "ZSL", "ZJE",
                      "ZSE", "ZHJ", "JBRMC", "DHDD",   "LXR",    "LXDH",   "HTH",    "ZDR",  "SHR", "BZ"},
-         .mode = once ? 4 : 0,
-         .atCost = true});
+         .mode = once ? 4 : 0});
 }
 
 void PurchaseForm::copy(const PurchaseDocument::Source& source) {

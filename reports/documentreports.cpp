@@ -67,6 +67,15 @@ void nameGroupingInTitle(ReportDefinition& report) {
     };
 }
 
+// Drug by drug, they tell its price.
+ReportDefinition withHiddenAmounts(ReportDefinition report) {
+    static const QRegularExpression amount("(JE|SE|HJ)$");
+    for (GridColumn& column : report.columns)
+        if (column.field.contains(amount))
+            column.right = "SEE_CB";
+    return report;
+}
+
 QStringList marketingCategories() {
     QStringList names;
     const Dataset categories = LoadCodeList("BM_YXFL");
@@ -87,10 +96,8 @@ ReportDefinition purchaseOrderSummary() {
 }
 
 ReportDefinition purchaseOrderDetail() {
-    ReportDefinition report = named(documentReport({.issues = "DHD", .columns = purchaseOrders}),
-                                    {"TFormCG002", "采购订单明细表", "CG_002", "CG002"});
-    report.costColumns = "[DHJE][DHSE][DHHJ]";
-    return report;
+    return withHiddenAmounts(named(documentReport({.issues = "DHD", .columns = purchaseOrders}),
+                                   {"TFormCG002", "采购订单明细表", "CG_002", "CG002"}));
 }
 
 ReportDefinition purchaseSummary() {
@@ -106,11 +113,9 @@ ReportDefinition purchaseSummary() {
 }
 
 ReportDefinition purchaseDetail() {
-    ReportDefinition report =
+    return withHiddenAmounts(
         named(documentReport({.issues = "RKD", .returns = "THD", .columns = purchasesByDrug}),
-              {"TFormCG102", "采购开单明细表", "CG_102", "CG102"});
-    report.costColumns = "[RKJE][THJE][SRJE]";
-    return report;
+              {"TFormCG102", "采购开单明细表", "CG_102", "CG102"}));
 }
 
 ReportDefinition salesOrderSummary() {

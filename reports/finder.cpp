@@ -133,7 +133,8 @@ std::optional<Wording> wordingOf(const Kind& kind, const QString& name) {
 }
 
 QList<GridColumn> columnsOf(const Kind& kind) {
-    static const QStringList atCost = (amounts + "ZCB").split(' ').mid(1), moments = {"SJ", "QYSJ", "DHSJ"};
+    static const QStringList atCost = amounts.split(' ', Qt::SkipEmptyParts).mid(1),
+                             moments = {"SJ", "QYSJ", "DHSJ"};
     const QString partner = kind.partner.isEmpty() ? QString() : "DWMC=" + kind.partner;
     const QString named =
         kind.code == "JBD" ? "ID=单据编号 " + kind.columns + " BZ"
@@ -150,8 +151,8 @@ QList<GridColumn> columnsOf(const Kind& kind) {
             column.width = 140;
         if (moments.contains(field) || (field == "RQ" && (kind.code == "XSD" || kind.code == "XTD")))
             column.kind = CellKind::Moment;
-        column.cost = field == "ZCB" || field == "ZML" || (kind.traits & AtCost && atCost.contains(field));
-        column.right = field == "ZCE" ? "SEE_CE" : "";
+        if (kind.traits & AtCost && atCost.contains(field))
+            column.right = "SEE_CB";
         columns << column;
     }
     return columns;

@@ -94,7 +94,7 @@ QList<GridColumn> gridColumns(const IssuesAndReturns& is) {
         columns << (column.field.endsWith("SL") ? quantityColumn : amountColumn)(column.field,
                                                                                  column.caption);
     if (is.hasMargin)
-        columns << rateColumn("XSMLL", "实际销售|毛利率(%)");
+        columns << atCost(rateColumn("XSMLL", "实际销售|毛利率(%)"));
     if (is.hasStock)
         columns << quantityColumn("KCSL", "库存数量");
     if (is.hasMargin)

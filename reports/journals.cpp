@@ -89,7 +89,6 @@ ReportDefinition journal(const Journal& is) {
             },
         .columns = journalColumns(is),
         .rows = [is](const ReportRequest& asked) { return journalRows(is, asked); },
-        .costColumns = is.isSales ? "" : "[YJ][DJ][SE][JE][HJ][ZKJE]",
         .ownLayout = true,
         .countField = "DJLX",
         .sums = negated,

@@ -171,3 +171,8 @@ GridColumn rateColumn(const QString& field, const QString& caption) {
 GridColumn rankColumn() {
     return {.field = "IsMC", .caption = "名次", .width = 50};
 }
+
+GridColumn atCost(GridColumn column) {
+    column.right = "SEE_CB";
+    return column;
+}

@@ -84,4 +84,5 @@ GridColumn quantityColumn(const QString& field, const QString& caption);
 GridColumn amountColumn(const QString& field, const QString& caption);
 GridColumn rateColumn(const QString& field, const QString& caption);
 GridColumn rankColumn();
+GridColumn atCost(GridColumn column); // what the report makes of costs
 inline const QString picturesHint = "双击－显示药品图例(片)";

@@ -57,10 +57,9 @@ ReportDefinition summary(const QString& ownSide, const QString& number, const QS
     ReportDefinition report = transferReport(ownSide, number, caption);
     report.columns =
         drugColumns() + QList<GridColumn>{{.field = "DBSL", .caption = "调拨数量"},
-                                          {.field = "DBJE", .caption = "调拨金额"},
+                                          {.field = "DBJE", .caption = "调拨金额", .right = "SEE_CB"},
                                           {.field = "DBCB", .caption = "调拨成本"},
-                                          {.field = "DBCE", .caption = "调拨差额", .right = "SEE_CE"}};
-    report.costColumns = "[DBJE][DBCB][DBCE]";
+                                          {.field = "DBCE", .caption = "调拨差额"}};
     report.rows = [ownSide, columns = report.columns](const ReportRequest& asked) {
         const Condition where = transferred(ownSide, asked);
         const Dataset found = FormDM->MainConnection->selectMany(

@@ -97,7 +97,6 @@ private:
             return row.number("WJS") != 0 && row.text("LX") != total ? QColor(Qt::red) : QColor();
         };
         documents_->moved = [this] { showLines(); };
-        LoadGridLayout(documents_);
         return documents_;
     }
 
@@ -119,7 +118,6 @@ private:
                                              {.field = "SE"},
                                              {.field = "HJ"}});
         lines->setObjectName("DBGridEh2");
-        LoadGridLayout(lines);
         return lines;
     }
 

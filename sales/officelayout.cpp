@@ -18,7 +18,7 @@ DocumentLayout officeLayout(const FieldBox& paymentTerm, const QString& dueCapti
     layout.footer = {{methodBox(),
                       assignmentButton(),
                       {.field = "ZHJ", .caption = "总合计：", .readOnly = true},
-                      {.field = "TJE", .caption = "调减：", .readOnly = !hasOtherRight("JETJ")},
+                      {.field = "TJE", .caption = "调减："},
                       {.field = "YJS", .caption = dueCaption, .readOnly = true}}};
     layout.balances = {"YUSYE", "YINSYE", "YINFYE"};
     layout.reviewed = true;

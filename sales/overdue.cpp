@@ -44,7 +44,6 @@ bool AcceptOverdue(QWidget* owner, const CodeName& customer) {
                                       {.field = "BMMC", .caption = "部门"},
                                       {.field = "JBRMC", .caption = "经办人"},
                                       {.field = "BZ", .caption = "备注", .width = 100}});
-    LoadGridLayout(grid);
     grid->setFooter("ID", {"YJS", "EJS", "WJS"});
 
     auto* buttons = new QHBoxLayout;

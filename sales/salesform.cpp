@@ -62,9 +62,9 @@ QList<GridColumn> salesColumns() {
         {.field = "DZ", .editable = true, .kind = CellKind::Check, .visible = false},
         {.field = "JF", .editable = true, .kind = CellKind::Check, .visible = false},
         {.field = "ZKJE", .visible = false},
-        {.field = "CBJJ", .cost = true, .visible = false},
-        {.field = "XSCB", .cost = true, .visible = false},
-        {.field = "XSML", .cost = true, .visible = false},
+        {.field = "CBJJ", .visible = false},
+        {.field = "XSCB", .visible = false},
+        {.field = "XSML", .visible = false},
         {.field = "JS", .editable = true, .visible = false},
         {.field = "SS", .editable = true, .visible = false},
         {.field = "CKBM",
@@ -82,8 +82,7 @@ FieldBox saleTypeBox() {
             .caption = "类型：",
             .kind = FieldKind::Combo,
             .name = "DBComboBox_LX",
-            .choices = choicesOf(QStringList{"零售", "批发"}),
-            .readOnly = !hasOtherRight("CanUsePFJ")};
+            .choices = choicesOf(QStringList{"零售", "批发"})};
 }
 
 DocumentLayout salesLayout() {
@@ -253,9 +252,7 @@ void SalesForm::runCommand(int command) {
         return GoodsForm::runCommand(command);
     switch (command) {
     case 406:
-        if (hasOtherRight("SJTZ"))
-            enterDiscount();
-        return;
+        return enterDiscount();
     case 407:
         return enterDoses();
     case 408:

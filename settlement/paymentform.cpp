@@ -85,7 +85,7 @@ void PaymentForm::refresh() {
     const bool isAdvance = payment().isAdvance(), isAudited = payment().isAudited();
     allocate_->setEnabled(canEdit() && !isAdvance);
     reload_->setEnabled(canEdit() && !isAdvance);
-    footerForm()->setReadOnly("TJE", isAdvance || !hasOtherRight("JETJ"));
+    footerForm()->setReadOnly("TJE", isAdvance);
     history_->setEnabled(isAudited && isAdvance); // anything else isn't settled itself
     anyDepartment_->setVisible(!isAudited || payment().is.code == receiptKind.code);
 }

@@ -52,7 +52,6 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
     if (!kind.isLoan())
         layout.columns << GridColumn{.field = "HWBH", .editable = !isLoss};
     layout.sums = {"SL", "JE"};
-    layout.costColumns = "[DJ][JE]";
     layout.footer = {authorBoxes()};
     layout.amountField = "ZJE";
     layout.partners = "GHS";

@@ -1,5 +1,6 @@
 #include "core/data/failure.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -89,7 +90,7 @@ private:
             header_.set("EJS", sum);
             header_.set("WJS", unsettled());
         }
-        sum_->setText(limits_.hidesDue
+        sum_->setText(!maySee(header_.column("YJS"))
                           ? QString()
                           : QString("应结算 %1    未结算 %2")
                                     .arg(FormatNumber(2, header_.number("YJS"), true),

@@ -1,6 +1,7 @@
 #include "documents/goods/goodsform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
@@ -143,6 +144,8 @@ void GoodsForm::importLines(const QList<ImportField>& fields) {
 }
 
 void GoodsForm::enterDiscount() {
+    if (!mayChange(document().head().column("ZDZK")))
+        return;
     const auto typed =
         InputValue(this, "整单折扣", "请输入整单折扣：", FormatNumber(2, document().head().number("ZDZK")));
     if (!typed)

@@ -163,7 +163,7 @@ public:
                          "is_mhj", "is_jgsp",  "xgshl",    "zjm",   "leibie"},
                         parent),
           address_(new QLineEdit(FormDM->DefaultIni.text("SK", "ServerAddr"))), progress_(new QLabel) {
-        LoadGridLayout(grid_, objectName(), "[jj]");
+        LoadGridLayout(grid_, objectName());
         commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
         addExit();
         address_->setObjectName("Edit_ServerAddr");

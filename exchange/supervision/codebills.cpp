@@ -25,7 +25,6 @@ const QList<CodeBill>& codeBills() {
          .comesIn = true,
          .uploads = true,
          .partner = "From",
-         .atCost = true,
          .attributes = name + who + Attributes{{"FromCorpID", "{partner}"}}},
         {.kind = "THD",
          .caption = "采购退货单",
@@ -34,7 +33,6 @@ const QList<CodeBill>& codeBills() {
          .billCode = "202",
          .uploads = true,
          .partner = "To",
-         .atCost = true,
          .attributes = name + who +
                        Attributes{{"UpperCorpOrderID", "{PJHM}"},
                                   {"ToCorpID", "{partner}"},
@@ -66,7 +64,6 @@ const QList<CodeBill>& codeBills() {
          .document = "DBD",
          .department = "DCBMBM",
          .billCode = "203",
-         .atCost = true,
          .attributes = who + name,
          .encoding = "UTF-8",
          .separator = "__"},
@@ -76,7 +73,6 @@ const QList<CodeBill>& codeBills() {
          .department = "DRBMBM",
          .billCode = "104",
          .comesIn = true,
-         .atCost = true,
          .attributes = name + who + Attributes{{"FromCorpID", "{DRCKBM}"}}},
     };
     return bills;
@@ -272,7 +268,7 @@ void exportBill(const CodeBill& bill, const QString& number, const QString& fold
                                {"YXQZ", "有效期至", 90},
                                {"JLDW", "单位"},
                                {"SL", "数量"}};
-    if (!bill.atCost || !FormDM->HideCost())
+    if (maySee(rows.column("DJ")))
         columns << ExcelColumn{"DJ", "单价"} << ExcelColumn{"JE", "金额"};
     TCovExcel{rows, columns, fileIn(folder, bill.caption + "_", number), bill.caption + "_" + number}
         .Export();

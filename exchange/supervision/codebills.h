@@ -15,7 +15,6 @@ struct CodeBill {
     bool uploads = false;  // the bridge takes it
     QString partner = {};  // "From" or "To": the upload names the partner so
     bool customer = false; // the codes name who bought them
-    bool atCost = false;
     // The drop file, down to the oddities that the client expects. Values in braces come from the document.
     QList<std::pair<QString, QString>> attributes = {};
     QString encoding = "utf-8", eventAttribute = "ID", separator = "_";

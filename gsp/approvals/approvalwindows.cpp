@@ -96,9 +96,6 @@ FieldBox storageBox() {
 }
 
 ApprovalLayout drugLayout() {
-    QList<FieldBox> prices = {{.field = "YXQX", .caption = "有效期"}, {.field = "LSJ"}};
-    if (!FormDM->HideCost())
-        prices.insert(1, {.field = "JJ", .caption = "出厂价"});
     return {
         .kind = drugApproval,
         .name = "TFormGSP_FirstMedicine",
@@ -116,7 +113,9 @@ ApprovalLayout drugLayout() {
                      {.field = "PZWH"},
                      {.field = "PWXQ"}},
                     {{.field = "ZCZH", .span = 2}, storageBox()},
-                    prices},
+                    {{.field = "YXQX", .caption = "有效期"},
+                     {.field = "JJ", .caption = "出厂价"},
+                     {.field = "LSJ"}}},
         .details = {{{.field = "ZD1", .caption = "GMP证书号"},
                      {.field = "ZD3", .caption = "品种类别"},
                      {.field = "ZD8", .caption = "质量状况"},

@@ -74,7 +74,7 @@ public:
                                       {"ZJXQ", "证件效期", 110}});
         grid_->setObjectName("DBGridEh1");
         grid_->setSortable(false);
-        LoadGridLayout(grid_, objectName(), {});
+        LoadGridLayout(grid_, objectName());
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(makeCommands());
         layout->addLayout(makeFilters());

@@ -71,7 +71,6 @@ QualityListKind listOf(const DocumentRegister& is) {
         .select = QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM")
                       .arg(selected.join(", "), is.document),
         .where = "Z.SH = 'T' and Y.BJ <> '*'" + (is.which.isEmpty() ? QString() : " and " + is.which),
-        .costColumns = "[DJ][JE]",
     };
 }
 

@@ -114,7 +114,8 @@ void DepreciationForm::makeGrid() {
     grid_ = new DataGrid(&rows_, columns);
     grid_->setObjectName("DBGridEh1");
     grid_->setFrozenColumns(view_.entersWork ? 0 : 4);
-    LoadGridLayout(grid_, view_.entersWork ? QString() : view_.name);
+    if (!view_.entersWork)
+        LoadGridLayout(grid_, view_.name);
     grid_->entryRule = [](const Row& row, const QString& field, const QString& text) -> EntryResult {
         Depreciation::enterWork(row, text);
         return row.value(field);

@@ -86,7 +86,6 @@ QWidget* TFormZW_JzpzMB::makeLines() {
     };
     lines_->buttonPressed = pick;
     lines_->activated = pick;
-    LoadGridLayout(lines_);
     return lines_;
 }
 

@@ -54,7 +54,7 @@ QList<GridColumn> batchColumns(bool showQuantities) {
     };
     if (showQuantities)
         columns.insert(3, {.field = "KYSL"});
-    columns << GridColumn{.field = "CBJJ", .cost = true};
+    columns << GridColumn{.field = "CBJJ"};
     return columns;
 }
 

@@ -55,23 +55,8 @@ GridColumn drugColumn(const char* field) {
     return {.field = field, .width = 130, .editable = true, .button = CellButton::Always};
 }
 
-bool seesSuppliers() {
-    return hasOtherRight("SEE_GHS");
-}
-
 QList<RecordPage> drugPages() {
-    const bool seesCost = !FormDM->HideCost();
-    QList<FieldBox> mainPrices = {{.field = "LSJ"}, {.field = "HYJ"}};
-    QList<FieldBox> rules = {{.field = "RT"}, {.field = "ZDJ"}, {.field = "XGSL"}};
-    if (seesCost) {
-        mainPrices.prepend({.field = "JJ"});
-        rules.append({.field = "GZJ", .readOnly = true});
-    }
     const auto markup = [](const char* field) { return FieldBox{.field = field, .caption = "加价率(%)"}; };
-
-    QList<FieldBox> supplier;
-    if (seesSuppliers())
-        supplier << FieldBox{.field = "GHSBM", .span = 2, .button = "btGHS", .nameField = "GHSMC"};
 
     const QList<Choice> storehouses = choicesOf(FormDM->MainConnection->select(
         "select BM, MC from BM_CK where QY_FLAG = 'T' order by BM", {}, "BM_CK"));
@@ -87,7 +72,7 @@ QList<RecordPage> drugPages() {
                    {{.field = "PZWH", .span = 2}, {.field = "PWXQ"}},
                    {{.field = "BZGG"}, {.field = "YXQX"}, {.field = "JXQX"}},
                    {choice("CCTJ"), choice("YPLX"), named("YXFL", "BM_YXFL")},
-                   mainPrices,
+                   {{.field = "JJ"}, {.field = "LSJ"}, {.field = "HYJ"}},
                    {{.field = "YFYL", .span = 2}, check("QY_FLAG")}}},
         {.caption = "质量管理",
          .boxes = {{named("JYFL", "BM_JYFW"), named("TSFL", "BM_TSFL"), check("SY_FLAG")},
@@ -96,7 +81,7 @@ QList<RecordPage> drugPages() {
                    {{.field = "CPBZ", .span = 3}},
                    {{.field = "ID"}, {.field = "SKBM"}, {.field = "YBBM", .caption = "医保编码"}}}},
         {.caption = "价格提成",
-         .boxes = {rules,
+         .boxes = {{{.field = "RT"}, {.field = "ZDJ"}, {.field = "XGSL"}, {.field = "GZJ", .readOnly = true}},
                    {{.field = "PFJ"}, markup("FD_PFJ"), {.field = "FD_LSJ"}, {.field = "FD_HYJ"}},
                    {{.field = "P1"}, markup("FD1"), {.field = "P2"}, markup("FD2")},
                    {{.field = "P3"}, markup("FD3"), {.field = "P4"}, markup("FD4")},
@@ -112,7 +97,7 @@ QList<RecordPage> drugPages() {
                      .choices = {{"A", "按批号(先进先出)"}, {"M", "移动平均"}, {"N", "不管理库存"}}},
                     {.field = "HWBH"}},
                    {{.field = "MIN_KC"}, {.field = "MAX_KC"}},
-                   supplier,
+                   {{.field = "GHSBM", .span = 2, .button = "btGHS", .nameField = "GHSMC"}},
                    {{.field = "FY"},
                     {.field = "BJ",
                      .caption = "显示",
@@ -165,12 +150,10 @@ QList<RecordPage> drugPages() {
 QList<ImportField> importedFields() {
     QList<ImportField> fields = {{.field = "BM"}, {.field = "MC"}, {.field = "LB", .table = "BM_YPLB"}};
     for (const char* field :
-         {"TM",   "TYMC", "GG",   "BZGG", "JXMC", "JLDW", "MJSL", "SCCJ", "CDMC",   "PZWH",   "PWXQ",
-          "CCTJ", "YPLX", "YXFL", "YXQX", "JXQX", "LSJ",  "HYJ",  "PFJ",  "P1",     "P2",     "P3",
-          "P4",   "P5",   "RT",   "HWBH", "JYFL", "TSFL", "YSSX", "BYFS", "MIN_KC", "MAX_KC", "YFYL"})
+         {"TM",   "TYMC", "GG",   "BZGG", "JXMC", "JLDW", "MJSL",   "SCCJ",   "CDMC", "PZWH", "PWXQ", "CCTJ",
+          "YPLX", "YXFL", "YXQX", "JXQX", "LSJ",  "HYJ",  "PFJ",    "P1",     "P2",   "P3",   "P4",   "P5",
+          "RT",   "HWBH", "JYFL", "TSFL", "YSSX", "BYFS", "MIN_KC", "MAX_KC", "YFYL", "JJ"})
         fields << ImportField{.field = field};
-    if (!FormDM->HideCost())
-        fields << ImportField{.field = "JJ"};
     return fields;
 }
 
@@ -264,7 +247,7 @@ QWidget* drugList(QWidget* parent) {
                     {.field = "JLDW", .width = 40},
                     {.field = "LSJ", .width = 70},
                     {.field = "HYJ", .width = 70},
-                    {.field = "JJ", .width = 70, .cost = true},
+                    {.field = "JJ", .width = 70},
                     {.field = "PZWH", .width = 140},
                     {.field = "TM", .caption = "条码", .width = 120},
                     {.field = "JP", .width = 80},
@@ -272,7 +255,8 @@ QWidget* drugList(QWidget* parent) {
                     {.field = "YPLX", .width = 100},
                     {.field = "CCTJ", .width = 70},
                     {.field = "HWBH", .width = 80},
-                    {.field = "QY_FLAG", .kind = CellKind::Check}},
+                    {.field = "QY_FLAG", .kind = CellKind::Check},
+                    {.field = "GHSMC", .width = 180}},
         .search = {{"BM", "编码"},
                    {"TM", "条码"},
                    {"MC", "名称"},
@@ -295,8 +279,6 @@ QWidget* drugList(QWidget* parent) {
             },
         .pageCap = "PageSize1",
     };
-    if (seesSuppliers())
-        kind.columns << GridColumn{.field = "GHSMC", .width = 180};
     addRecordCommands<DrugRecord>(kind, showDrug, importedFields());
     kind.remove = [remove = kind.remove](const QString& drug) {
         remove(drug);

@@ -1,6 +1,8 @@
 #include "members/prices/druglistform.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
@@ -21,11 +23,11 @@ static QList<GridColumn> drugColumns() {
         {"MC", "药品名称", 160},   {"GG", "规格", 100},
         {"JXMC", "剂型", 60},      {"CDMC", "产地", 50},
         {"SCCJ", "生产厂家", 130}, {.field = "PZWH", .caption = "批准文号", .visible = false},
-        {"JLDW", "单位", 40},      {.field = "JJ", .caption = "进价", .width = 68, .cost = true}};
+        {"JLDW", "单位", 40},      {.field = "JJ", .caption = "进价", .width = 68}};
     for (const auto& [price, caption] : captionedPrices)
         columns.append(
             {.field = price, .caption = caption, .width = 68, .visible = QString(price).size() > 2});
-    columns.append({.field = "GZJ", .caption = "跟踪价", .cost = true, .visible = false});
+    columns.append({.field = "GZJ", .caption = "跟踪价", .visible = false});
     for (const auto& [flag, caption] :
          {std::pair("ZP_FLAG", "赠品"), {"DZ_FLAG", "打折"}, {"JF_FLAG", "积分"}})
         columns.append({.field = flag, .caption = caption, .kind = CellKind::Check});
@@ -58,7 +60,7 @@ DrugListForm::DrugListForm(const QString& name, const QString& caption, const QS
 
 QList<Choice> DrugListForm::priceChoices() {
     QList<Choice> choices;
-    if (!FormDM->HideCost())
+    if (maySee(*Catalogue::instance().column("BM_YP", u"JJ")))
         choices.append(Choice{"JJ", "进价"});
     for (const auto& [price, caption] : captionedPrices)
         choices.append(Choice{price, caption});

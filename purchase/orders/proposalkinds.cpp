@@ -13,7 +13,7 @@ QList<ProposalKind> proposalKinds(const std::function<QString()>& supplier) {
                                          .caption = "建议订货|单价",
                                          .width = 70,
                                          .decimals = FormDM->PriceDecimals,
-                                         .cost = true}};
+                                         .right = "SEE_CB"}};
     const ProposalDialog byModel = {
         .name = "TFormCG_DHD_ReferMX",
         .caption = "根据数学模型生成订单",

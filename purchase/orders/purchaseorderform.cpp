@@ -26,9 +26,10 @@ static DocumentLayout describe() {
                       {.field = "DHDD", .caption = "到货地点："}},
                      {remarkBox(1), {.field = "ZZ", .caption = "整单终止", .kind = FieldKind::Check}}};
     layout.header[2][0].span = 4;
-    layout.footer = {{methodBox(), {.field = "YJS", .caption = "预付："}}, authorBoxes()};
-    if (!FormDM->HideCost())
-        layout.footer[0] << FieldBox{.field = "ZHJ", .caption = "总合计：", .readOnly = true};
+    layout.footer = {{methodBox(),
+                      {.field = "YJS", .caption = "预付："},
+                      {.field = "ZHJ", .caption = "总合计：", .readOnly = true}},
+                     authorBoxes()};
     layout.amountField = "ZHJ";
     layout.balances = {"YUFYE", "YINFYE", "YINSYE"};
     layout.keys.insert(315, {"YJS"});
@@ -97,15 +98,14 @@ void TFormCG_DHD::send() {
 
 void TFormCG_DHD::addSidePanel() {
     purchases_ = cheapestPurchases({});
-    auto* history =
-        new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
-                                   {.field = "SL", .caption = "数量", .width = 55},
-                                   {.field = "DJ", .caption = "单价", .width = 60, .cost = true},
-                                   {.field = "JE", .caption = "金额", .width = 70, .cost = true},
-                                   {.field = "DWMC", .caption = "供货商", .width = 160, .right = "SEE_GHS"},
-                                   {.field = "JBRMC", .caption = "经办人"},
-                                   {.field = "ID", .caption = "单号", .width = 140},
-                                   {.field = "BZ"}});
+    auto* history = new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
+                                               {.field = "SL", .caption = "数量", .width = 55},
+                                               {.field = "DJ", .caption = "单价", .width = 60},
+                                               {.field = "JE", .caption = "金额", .width = 70},
+                                               {.field = "DWMC", .caption = "供货商", .width = 160},
+                                               {.field = "JBRMC", .caption = "经办人"},
+                                               {.field = "ID", .caption = "单号", .width = 140},
+                                               {.field = "BZ"}});
     history->setObjectName("DBGridEh2");
     history->setToolTip("采购记录");
     history->setFocusPolicy(Qt::ClickFocus);

@@ -39,10 +39,10 @@ QList<GridColumn> staffColumns() {
             {.field = "MC", .caption = "员工|名称", .width = 100},
             quantityColumn("SL", "销售|数量"),
             amountColumn("JE", "销售|金额"),
-            amountColumn("LR", "销售|毛利"),
+            atCost(amountColumn("LR", "销售|毛利")),
             amountColumn("TC_SL", "数量提成"),
             amountColumn("TC_JE", "金额提成"),
-            amountColumn("TC_LR", "毛利提成"),
+            atCost(amountColumn("TC_LR", "毛利提成")),
             amountColumn("TC_HJ", "提成合计"),
             rankColumn()};
 }
@@ -70,13 +70,13 @@ QList<GridColumn> lineColumns() {
            drugsWith({quantityColumn("SL", "销售情况|数量"),
                       {.field = "DJ", .caption = "销售情况|单价", .width = 80},
                       amountColumn("JE", "销售情况|金额"),
-                      amountColumn("LR", "销售情况|毛利"),
+                      atCost(amountColumn("LR", "销售情况|毛利")),
                       rateColumn("TCL_SL", "提成率|数量"),
                       rateColumn("TCL_JE", "提成率|金额(%)"),
                       rateColumn("TCL_LR", "提成率|毛利(%)"),
                       amountColumn("TCE_SL", "数量提成"),
                       amountColumn("TCE_JE", "金额提成"),
-                      amountColumn("TCE_LR", "毛利提成"),
+                      atCost(amountColumn("TCE_LR", "毛利提成")),
                       amountColumn("TCE_HJ", "提成合计")});
 }
 
@@ -130,7 +130,6 @@ ReportDefinition analysisOf(const CodeName& employee, const ReportRequest& asked
             .columns = lineColumns(),
             .rows = [=](const ReportRequest&) { return earnedByLine(asked, employee.code); },
             .firstRows = noLines,
-            .costColumns = "[LR][TCE_LR]",
             .frozenColumns = 5,
             .legend = header,
             .header = [header](const ReportRequest&) { return header; }};
@@ -156,7 +155,6 @@ ReportDefinition staffCommissions() {
         .filters = {{departmentFilter()}},
         .columns = staffColumns(),
         .rows = [rates = joinOfRates()](const ReportRequest& asked) { return earnedByStaff(rates, asked); },
-        .costColumns = "[LR][TC_LR]",
         .commands = {{"BitBtn_FX", "view-list-text", "提成分析[&F]", analyse}},
         .activated = [](ReportForm& form, const RowView&) { analyse(form); },
         .footer = "制表日期:"};

@@ -16,8 +16,8 @@ QList<GridColumn> columns() {
             {.field = "HYKL", .caption = "会员客流(人次)"},
             rateColumn("HYKDJ", "会员客单价(元/人次)"),
             rateColumn("HYXFZB", "会员消费占比(%)"),
-            rateColumn("MLL", "毛利率(%)"),
-            amountColumn("MLE", "毛利额")};
+            atCost(rateColumn("MLL", "毛利率(%)")),
+            atCost(amountColumn("MLE", "毛利额"))};
 }
 
 Dataset noDays() {
@@ -73,7 +73,6 @@ ReportDefinition customerFlow() {
             .columns = columns(),
             .rows = [](const ReportRequest& asked) { return sumDocuments(noDays(), byDay(asked)); },
             .firstRows = noDays,
-            .costColumns = "[ZCB][MLL][MLE]",
             .periodCaption = "开单日期:",
             .periodWithTimes = true};
 }

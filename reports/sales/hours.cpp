@@ -5,12 +5,18 @@
 namespace {
 
 QList<GridColumn> columns() {
-    return {{.field = "SDBM", .visible = false},       {.field = "YYSD", .caption = "营业时段", .width = 80},
-            quantityColumn("XSSL", "销售|数量"),       amountColumn("XSJE", "销售|金额"),
-            quantityColumn("THSL", "退货|数量"),       amountColumn("THJE", "退货|金额"),
-            quantityColumn("SXSL", "实际销售|数量"),   amountColumn("SXJE", "实际销售|金额"),
-            amountColumn("XSCB", "实际销售|成本"),     amountColumn("XSML", "实际销售|毛利"),
-            rateColumn("XSMLL", "实际销售|毛利率(%)"), rankColumn()};
+    return {{.field = "SDBM", .visible = false},
+            {.field = "YYSD", .caption = "营业时段", .width = 80},
+            quantityColumn("XSSL", "销售|数量"),
+            amountColumn("XSJE", "销售|金额"),
+            quantityColumn("THSL", "退货|数量"),
+            amountColumn("THJE", "退货|金额"),
+            quantityColumn("SXSL", "实际销售|数量"),
+            amountColumn("SXJE", "实际销售|金额"),
+            amountColumn("XSCB", "实际销售|成本"),
+            amountColumn("XSML", "实际销售|毛利"),
+            atCost(rateColumn("XSMLL", "实际销售|毛利率(%)")),
+            rankColumn()};
 }
 
 Dataset noHours() {

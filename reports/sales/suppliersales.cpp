@@ -38,7 +38,7 @@ ReportFilter methodFilter() {
 
 ReportDefinition supplierSales() {
     const QList<GridColumn> columns =
-        drugsWith({quantityColumn("RKSL", "入库|数量"), amountColumn("RKJE", "入库|金额"),
+        drugsWith({atCost(quantityColumn("RKSL", "入库|数量")), atCost(amountColumn("RKJE", "入库|金额")),
                    quantityColumn("XSSL", "销售|数量"), amountColumn("XSJE", "销售|金额"),
                    amountColumn("XSCB", "销售|成本"), amountColumn("XSML", "销售|毛利"),
                    quantityColumn("KCSL", "库存|数量"), amountColumn("KCJE", "库存|金额"), rankColumn()});
@@ -58,7 +58,6 @@ ReportDefinition supplierSales() {
                                "YPBM"},
         .columns = columns,
         .rows = [=](const ReportRequest& asked) { return sumDocuments(emptyRows(columns), supplied(asked)); },
-        .costColumns = "[RKSL][RKJE]",
         .frozenColumns = 2,
         .rankings = {{"XSSL", "销售数量排行榜"},
                      {"XSJE", "销售金额排行榜"},

@@ -145,14 +145,14 @@ const QString allDrugs = "全部显示", heldDrugs = "不显示库存数量为�
 QList<GridColumn> analysisColumns() {
     const int quantity = FormDM->QtyDecimals;
     return {{.field = "QCSL", .caption = "期初|数量", .decimals = quantity},
-            {.field = "QCJE", .caption = "期初|金额"},
+            {.field = "QCJE", .caption = "期初|金额", .right = "SEE_CB"},
             {.field = "RKSL", .caption = "本期增加|数量", .decimals = quantity},
-            {.field = "RKJE", .caption = "本期增加|金额"},
+            {.field = "RKJE", .caption = "本期增加|金额", .right = "SEE_CB"},
             {.field = "CKSL", .caption = "本期减少|数量", .decimals = quantity},
-            {.field = "CKJE", .caption = "本期减少|金额"},
+            {.field = "CKJE", .caption = "本期减少|金额", .right = "SEE_CB"},
             {.field = "JCSL", .caption = "结存|数量", .decimals = quantity},
             {.field = "CBJJ", .caption = "结存|均价"},
-            {.field = "JCJE", .caption = "结存|金额"},
+            {.field = "JCJE", .caption = "结存|金额", .right = "SEE_CB"},
             {.field = "KCSL", .caption = "当前库存|数量"},
             {.field = "KCCY", .caption = "当前库存|差异", .decimals = quantity},
             {.field = "BZ", .caption = "备注", .width = 190}};
@@ -241,7 +241,6 @@ ReportDefinition stockAnalysis() {
     ReportDefinition report = balanceReport("005", "药品库存分析表", analysisColumns(), type);
     report.rowFilter = RowFilter{"Shown", isOfType, "YPBM"};
     report.rows = analysedStock;
-    report.costColumns = "[QCJE][RKJE][CKJE][JCJE]";
     report.commands = {ledgerCommand(showLedger)};
     return report;
 }

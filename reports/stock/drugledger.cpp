@@ -26,8 +26,12 @@ QList<GridColumn> ledgerColumns() {
                          const QString& name) {
         columns +=
             {{.field = code + "SL", .caption = side + "|数量", .width = 62, .decimals = FormDM->QtyDecimals},
-             {.field = price, .caption = side + "|" + name, .width = 50, .decimals = FormDM->PriceDecimals},
-             {.field = code + "JE", .caption = side + "|金额", .width = 68}};
+             {.field = price,
+              .caption = side + "|" + name,
+              .width = 50,
+              .decimals = FormDM->PriceDecimals,
+              .right = "SEE_CB"},
+             {.field = code + "JE", .caption = side + "|金额", .width = 68, .right = "SEE_CB"}};
     };
     add("增加", "RK", "RKDJ", "单价");
     add("减少", "CK", "CKDJ", "单价");
@@ -183,7 +187,6 @@ ReportDefinition drugLedger() {
             .columns = ledgerColumns(),
             .rows = ledgerRows,
             .firstRows = emptyLedger,
-            .costColumns = "[RKDJ][RKJE][CKDJ][CKJE][JCJE]",
             .commands = {{"tbUpdateKC", "document-save", "更新库存[&U]", updateStock},
                          {"tbUpdateCB", "accessories-calculator", "重摊成本[&C]", recost}},
             .hint = "双击－打开单据",

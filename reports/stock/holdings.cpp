@@ -78,8 +78,8 @@ QList<GridColumn> columnsOf(const QString& fields, const QString& hidden = {}) {
                                               {.field = "PFJE", .caption = "批发金额"},
                                               {.field = "LSJE", .caption = "零售金额"},
                                               {.field = "HYJE", .caption = "会员金额"},
-                                              {.field = "MLL", .caption = "毛利率(%)"},
-                                              {.field = "DWMC", .caption = "供货商", .right = "SEE_GHS"},
+                                              {.field = "MLL", .caption = "毛利率(%)", .right = "SEE_CB"},
+                                              {.field = "DWMC", .caption = "供货商"},
                                               {.field = "BMMC", .caption = "部门"},
                                               {.field = "KCSL", .caption = "库存数量"},
                                               {.field = "YDSL", .caption = "预订数量"},
@@ -96,7 +96,7 @@ QList<GridColumn> columnsOf(const QString& fields, const QString& hidden = {}) {
 
 QVariantMap totals(const ReportForm& form) {
     const Dataset& rows = form.rows();
-    return {{"库存合计", FormDM->HideCost() ? QVariant(QString()) : rows.sum("KCJE")},
+    return {{"库存合计", maySee(rows.column("KCJE")) ? QVariant(rows.sum("KCJE")) : QVariant("")},
             {"批发合计", rows.sum("PFJE")},
             {"零售合计", rows.sum("LSJE")},
             {"会员合计", rows.sum("HYJE")}};
@@ -180,11 +180,11 @@ Dataset stockRows(const ReportRequest& asked) {
     where += wantedDrugs(asked);
     where += sameAs(asked, "GHSBM", "K.DWBM");
     QString sql =
-        QString("select %3, K.SCPH, K.SCRQ, K.YXQX, K.YXQZ, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, K.CBJJ, "
+        QString("select %2, K.SCPH, K.SCRQ, K.YXQX, K.YXQZ, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, K.CBJJ, "
                 "%1.PFJ, %1.LSJ, %1.HYJ, K.KCJE, %1.PFJ * K.KCSL as PFJE, %1.LSJ * K.KCSL as LSJE, "
-                "%1.HYJ * K.KCSL as HYJE, %2 as DWMC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.HWBH, K.BZ "
+                "%1.HYJ * K.KCSL as HYJE, K.DWMC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.HWBH, K.BZ "
                 "from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM join BM_BM B on B.BM = K.BMBM")
-            .arg(ofDepartment ? "P" : "Y", hasOtherRight("SEE_GHS") ? "K.DWMC" : "''", drugFields);
+            .arg(ofDepartment ? "P" : "Y", drugFields);
     if (ofDepartment)
         sql += " join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
     return FormDM->MainConnection->selectMany(sql + whereOf(where) + " order by K.BMBM, Y.LB, Y.BM, K.SCPH",
@@ -309,7 +309,6 @@ ReportDefinition stockSummary() {
                                "LSJ HYJ KCJE PFJE LSJE HYJE MLL HWBH",
                                "TYMC");
     report.rows = stockByDrug;
-    report.costColumns = "[MLL]"; // with the retail value it gives the cost away
     report.countField = "MC";
     return report;
 }

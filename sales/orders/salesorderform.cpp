@@ -80,8 +80,7 @@ void TFormXS_DHD::copyFrom(const QString& code, const QString& title) {
                                        .title = title,
                                        .department = order().stockDepartment(),
                                        .partner = isPurchase ? "" : order().head().text("DWBM"),
-                                       .columns = referenceColumns(),
-                                       .atCost = isPurchase});
+                                       .columns = referenceColumns()});
     if (!number.isEmpty())
         order().copyLines(code, number, asker());
 }

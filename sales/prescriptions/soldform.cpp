@@ -24,15 +24,28 @@ const QList<GridColumn> saleColumns = {{"ID", "单据编号"},
                                        {"BMMC", "部门"},
                                        {"DWMC", "客户"},
                                        {"ZSL", "总数量"},
-                                       {"ZJE", "总金额"},
+                                       {.field = "ZJE", .caption = "总金额", .right = "SEE_CB"},
                                        {"ID_CFD", "处方单号", 130},
                                        {"ZDR", "制单人"},
                                        {"SHR", "审核人"},
                                        {"BZ", "备注"}};
 
-const QList<GridColumn> lineColumns = {
-    {"XH"},   {"YPBM"}, {"YPMC"}, {"YPGG"},       {"JXMC"}, {"CDMC"}, {"SCCJ"},         {"SCPH"},
-    {"SCRQ"}, {"YXQZ"}, {"JLDW"}, {"SL", "数量"}, {"DJ"},   {"JE"},   {"JS", "整件数"}, {"SS", "散装数"}};
+const QList<GridColumn> lineColumns = {{"XH"},
+                                       {"YPBM"},
+                                       {"YPMC"},
+                                       {"YPGG"},
+                                       {"JXMC"},
+                                       {"CDMC"},
+                                       {"SCCJ"},
+                                       {"SCPH"},
+                                       {"SCRQ"},
+                                       {"YXQZ"},
+                                       {"JLDW"},
+                                       {"SL", "数量"},
+                                       {.field = "DJ", .right = "SEE_CB"},
+                                       {.field = "JE", .right = "SEE_CB"},
+                                       {"JS", "整件数"},
+                                       {"SS", "散装数"}};
 
 class TFormXS_CF_BDCF : public QWidget {
 public:
@@ -47,9 +60,9 @@ public:
         auto* column = new QVBoxLayout(this);
         column->addWidget(commands);
         column->addLayout(buildFilters());
-        DataGrid* sales = buildGrid("DBGridEh1", sales_, saleColumns, "[ZJE]");
+        DataGrid* sales = buildGrid("DBGridEh1", sales_, saleColumns);
         sales->moved = [this] { showCurrent(); };
-        DataGrid* lines = buildGrid("DBGridEh2", lines_, lineColumns, "[DJ][JE]");
+        DataGrid* lines = buildGrid("DBGridEh2", lines_, lineColumns);
         lines->setFooterTexts({{"YPBM", "合  计"}});
         lines->setFooter("YPBM", {"SL", "JE"});
         column->addWidget(sales, 3);
@@ -75,11 +88,9 @@ private:
         return row;
     }
 
-    DataGrid* buildGrid(const QString& name, Dataset& rows, const QList<GridColumn>& columns,
-                        const QString& costColumns) {
+    DataGrid* buildGrid(const QString& name, Dataset& rows, const QList<GridColumn>& columns) {
         auto* grid = new DataGrid(&rows, columns);
         grid->setObjectName(name);
-        LoadGridLayout(grid, {}, costColumns);
         grid->activated = [this](Row, const QString&) { register_->trigger(); };
         return grid;
     }

@@ -10,16 +10,17 @@
 namespace {
 
 ProposalDialog proposal() {
-    return {.name = "TFormXS_BHDGenerate",
-            .caption = "根据库存设置生成补货单(在销售日期范围内必须有销售记录)",
-            .withSections = true,
-            .period = "销售日期",
-            .columns = stockLimitColumns()
-                       << proposalQuantity("BHSL", "建议补货|数量")
-                       << GridColumn{.field = "LSJ", .caption = "建议补货|单价", .width = 70, .cost = true},
-            .propose = [](const ProposalDialog::Request& asked) {
-                return proposeReplenishment(asked.department, asked.category, asked.period);
-            }};
+    return {
+        .name = "TFormXS_BHDGenerate",
+        .caption = "根据库存设置生成补货单(在销售日期范围内必须有销售记录)",
+        .withSections = true,
+        .period = "销售日期",
+        .columns = stockLimitColumns()
+                   << proposalQuantity("BHSL", "建议补货|数量")
+                   << GridColumn{.field = "LSJ", .caption = "建议补货|单价", .width = 70, .right = "SEE_CB"},
+        .propose = [](const ProposalDialog::Request& asked) {
+            return proposeReplenishment(asked.department, asked.category, asked.period);
+        }};
 }
 
 DocumentLayout describe() {

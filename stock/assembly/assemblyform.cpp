@@ -30,10 +30,7 @@ DocumentLayout assemblyLayout() {
                    << shownColumns({"SCRQ", "YXQZ", "JLDW"}) << typedColumn("SL") << typedColumn("DJ")
                    << typedColumn("JE");
     layout.sums = {"JE"};
-    layout.costColumns = "[DJ][JE]";
-    layout.footer = {authorBoxes()};
-    if (!FormDM->HideCost())
-        layout.footer.first() << shownBox("DJ", "组装单价：") << shownBox("JE", "组装金额：");
+    layout.footer = {authorBoxes() << shownBox("DJ", "组装单价：") << shownBox("JE", "组装金额：")};
     layout.posts = "库管岗,销售岗";
     layout.keys.insert({{211, {"YPBM"}}, {212, {"SCPH"}}, {213, {"SL"}}, {214, {"FY"}}});
     return layout;

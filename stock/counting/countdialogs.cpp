@@ -291,8 +291,7 @@ void showCountSheet(QWidget* owner, const Stocktaking& document) {
 void showMissedBatches(QWidget* owner, const Stocktaking& document) {
     QList<GridColumn> columns =
         shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "KCSL"});
-    columns << GridColumn{.field = "CBJJ", .cost = true} << GridColumn{.field = "KCJE", .cost = true}
-            << GridColumn{.field = "HWBH"};
+    columns << GridColumn{.field = "CBJJ"} << GridColumn{.field = "KCJE"} << GridColumn{.field = "HWBH"};
     showMissed(owner, document,
                {"TFormKC_LPMX2",
                 missedDrug + "K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, K.CBJJ, K.KCJE" + missedStock +

@@ -27,12 +27,10 @@ DocumentLayout stocktakingLayout() {
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ"}) << pickedColumn("SCPH")
                    << typedColumn("SCRQ") << typedColumn("YXQZ") << shownColumns({"JLDW", "ZMSL"})
                    << typedColumn("SPSL") << GridColumn{.field = "SL"} << typedColumn("DJ")
-                   << typedColumn("JE") << GridColumn{.field = "KCJE", .cost = true} << typedColumn("HWBH")
+                   << typedColumn("JE") << GridColumn{.field = "KCJE"} << typedColumn("HWBH")
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
-    layout.costColumns = "[DJ][JE]";
-    layout.footer = {authorBoxes()};
-    if (!FormDM->HideCost()) // its column lies beyond the edge of a small screen
-        layout.footer[0] << shownBox("ZJE", "盈亏金额：");
+    // Its column lies beyond the edge of a small screen.
+    layout.footer = {authorBoxes() << shownBox("ZJE", "盈亏金额：")};
     layout.amountField = "ZJE";
     layout.posts = "库管岗";
     layout.scans = false;

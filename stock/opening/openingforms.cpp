@@ -83,7 +83,6 @@ DocumentLayout stockLayout() {
         layout.columns << typedColumn(field);
     layout.columns << pickedColumn("CKBM") << GridColumn{.field = "CKMC"} << typedColumn("HWBH");
     layout.sums = {"SL", "JS", "SS", "JE", "JCSL", "JRSL"};
-    layout.costColumns = "[DJ][JE]";
     return layout;
 }
 
@@ -95,8 +94,7 @@ public:
             QList<ImportField> fields;
             for (const QString field : {"YPBM", "YPTM", "SCPH", "SCRQ", "YXQZ", "SL", "JS", "SS", "DJ", "JE",
                                         "JCSL", "JRSL", "CKBM", "HWBH"})
-                if (!FormDM->HideCost() || (field != "DJ" && field != "JE"))
-                    fields << ImportField{field, document().lines.column(field).caption};
+                fields << ImportField{field, document().lines.column(field).caption};
             importLines(fields);
         });
         refresh();

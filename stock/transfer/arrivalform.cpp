@@ -32,11 +32,11 @@ public:
         auto* column = new QVBoxLayout(this);
         column->addWidget(commands);
         column->addLayout(buildFilters());
-        DataGrid* list = addGrid(transfers_, "DBGridEh1", "[ZJE]",
+        DataGrid* list = addGrid(transfers_, "DBGridEh1",
                                  shownColumns({"RQ", "ID", "DCBMMC", "DCCKMC", "DRBMMC", "DRCKMC", "JBRMC",
                                                "ZSL", "ZJE", step.field + "R", step.field + "RQ", "BZ"}));
         list->moved = [this] { loadLines(); };
-        addGrid(lines_, "DBGridEh2", "[DJ][JE]",
+        addGrid(lines_, "DBGridEh2",
                 shownColumns(
                     {"XH", "YPBM", "YPMC", "YPGG", "SCCJ", "SCPH", "SCRQ", "YXQZ", "JLDW", "SL", "DJ", "JE"})
                     << typedColumn("HWBM"));
@@ -60,11 +60,9 @@ private:
         return row;
     }
 
-    DataGrid* addGrid(Dataset& rows, const QString& name, const QString& cost,
-                      const QList<GridColumn>& columns) {
+    DataGrid* addGrid(Dataset& rows, const QString& name, const QList<GridColumn>& columns) {
         auto* grid = new DataGrid(&rows, columns, this);
         grid->setObjectName(name);
-        LoadGridLayout(grid, {}, cost);
         grid->activated = [this](Row, const QString&) { run(); };
         layout()->addWidget(grid);
         return grid;

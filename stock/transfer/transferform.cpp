@@ -39,7 +39,6 @@ DocumentLayout transferLayout() {
                    << typedColumn("JE") << shownColumns({"CBJJ", "DBCB", "DBCE"}) << typedColumn("JS")
                    << typedColumn("SS") << GridColumn{.field = "HWBH"};
     layout.sums = {"SL", "JE", "DBCB", "DBCE", "JS", "SS"};
-    layout.costColumns = "[DJ][JE][CBJJ][DBCB][DBCE]";
     layout.footer = {{shownBox("ZDR", "制单人："), shownBox("SHR", "复核人：")}};
     layout.amountField = "ZJE";
     layout.posts = "库管岗";
@@ -81,7 +80,6 @@ protected:
         const bool isOpen = transfer().isOpen();
         all_->setEnabled(canEdit());
         copies_->setEnabled(canEdit());
-        headerForm()->setReadOnly("SYJG", !hasOtherRight("YJDB"));
         state_->setText(isOpen && FormDM->TransferNeedsReceipt ? "【" + transfer().state() + "】"
                                                                : QString());
         if (!isOpen)

@@ -31,7 +31,6 @@ DocumentLayout unpackingLayout(bool quick) {
                                     "YXQZ", "JLDW", "SL"})
                    << typedColumn("DJ") << typedColumn("JE") << typedColumn("HWBH");
     layout.sums = {"SL", "JE"};
-    layout.costColumns = "[DJ][JE]";
     layout.footer = {authorBoxes()};
     layout.posts = "库管岗,销售岗";
     layout.keys.insert({{201, {"YPBM"}},
