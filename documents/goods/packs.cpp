@@ -28,17 +28,20 @@ private:
     }
 };
 
+// Without the arrival of the same transfer, which is undone with it.
 QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock) {
+    const QVariant document = codes.at(0).value("DJID");
     QVariantList numbers;
     for (int i = 0; i < codes.count(); ++i)
         numbers << codes.at(i).value("CODE");
     QHash<QString, Pack> packs;
     QHash<QString, QString> owners;
     for (const QVariantList& group : inGroups(numbers)) {
-        const Dataset moves = database.select(
-            "select CODE, ZT, BMBM from JG_JGDTB where SH = 'T' and CODE in " + marksFor(group.size()) +
-                " order by SJ, CODE" + (lock ? database.forUpdate() : QString()),
-            group, "JG_JGDTB");
+        const Dataset moves = database.select("select CODE, ZT, BMBM from JG_JGDTB where SH = 'T' and not "
+                                              "(DJLX = 'DRD' and DJID = ?) and CODE in " +
+                                                  marksFor(group.size()) + " order by SJ nulls first, CODE" +
+                                                  (lock ? database.forUpdate() : QString()),
+                                              QVariantList{document} + group, "JG_JGDTB");
         for (int i = 0; i < moves.count(); ++i) {
             const QString department = moves.at(i).text("BMBM");
             if (!owners.contains(department))
