@@ -89,7 +89,7 @@ void Sale::renewLines() {
 void Sale::readPromotions() {
     Database& database = *FormDM->MainConnection;
     // A slip stays what it was on its own day, also when it is corrected later.
-    const QDate day = options.atCounter ? FormDM->ReadServerDate().date() : head().date("RQ");
+    const QDate day = options.atCounter ? database.now().date() : head().date("RQ");
     schemes_ = database.select("select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? "
                                "and QY_FLAG = 'T'",
                                {stockDepartment(), day, day}, "BM_ZPCX");

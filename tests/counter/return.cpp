@@ -117,6 +117,25 @@ TEST_P(CounterReturn, ASaleComesBackByItsCopy) {
     EXPECT_EQ(insuranceRows(), 1);
 }
 
+// What wasn't paid in money isn't paid out in money.
+TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
+    const QString sale = sell();
+    run->execute("update XSD_JS set JSJE = 18 where ID = ?", {sale});
+    run->execute(
+        "insert into XSD_JS (ID, XH, BM, MC, LX, JSJE) select ?, 2, BM, MC, LX, 6 from BM_JSFS where LX = 2",
+        {sale});
+    copy(sale);
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 24).contains("不能退成现金"));
+    copy(sale);
+    QString proposed;
+    EXPECT_FALSE(::takeBack(*goods, asker, [&](InsuranceRefund&) {
+        for (int i = 0; i < goods->settlement.count(); ++i)
+            proposed += goods->settlement.at(i).text("LX") + " " + goods->settlement.at(i).text("JSJE") + " ";
+        return false;
+    }));
+    EXPECT_EQ(proposed, "0 18 2 6 ");
+}
+
 TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
     const QString sale = sell(16.8);
     const struct {
