@@ -36,6 +36,10 @@ Answer ask(const QString& command, const QStringList& arguments, const QByteArra
 
 } // namespace
 
+void AwaitPrintService() {
+    ask("lpstat", {"-r"});
+}
+
 QString WorkingPrinter(const QString& name) {
     const QString state = ask("lpstat", {"-d", "-p", "-a"}).text;
     QString printer = name.trimmed();

@@ -12,9 +12,6 @@
 #include <QPrinter>
 #include <QPrinterInfo>
 #include <QProgressDialog>
-#include <QSemaphore>
-
-#include <thread>
 
 static std::unique_ptr<Pages> layOutAs(const PrintFormat& format, const Report& report) {
     if (format.file.isEmpty())
@@ -107,7 +104,7 @@ static QString sizeOf(const Pages& pages) {
 }
 
 QString printerFor(const Pages& pages) {
-    awaitPrinters();
+    AwaitPrintService();
     const QString chosen = FormDM->PrintFormatIni.text("Printers", sizeOf(pages));
     for (const QPrinterInfo& printer : {QPrinterInfo::printerInfo(chosen), QPrinterInfo::defaultPrinter()})
         if (!printer.isNull())
@@ -118,16 +115,6 @@ QString printerFor(const Pages& pages) {
 void rememberPrinter(const Pages& pages, const QString& printer) {
     if (FormDM->PrintFormatIni.text("Printers", sizeOf(pages)) != printer)
         FormDM->PrintFormatIni.set("Printers", sizeOf(pages), printer);
-}
-
-void awaitPrinters() {
-    const auto answered = std::make_shared<QSemaphore>();
-    std::thread([answered] {
-        QPrinterInfo::defaultPrinterName();
-        answered->release();
-    }).detach();
-    if (!answered->tryAcquire(1, 5000))
-        throw Failure("打印服务没有响应，请检查打印机和网络！");
 }
 
 void savePdf(const Pages& pages, const QString& file) {

@@ -34,9 +34,6 @@ std::unique_ptr<Pages> layOutReceipt(const QString& text, const Report& report);
 // name of the report's pictures, "data:…", or a file in the folder of templates. Anything else stays empty.
 QImage pictureOf(const QString& source, const Report& report);
 
-// A print server that doesn't answer would hold the program for minutes; this is a Failure within seconds. To
-// be called before printers are looked for.
-void awaitPrinters();
 // Returns once the print service has taken the job; else a Failure with its reason. A paper that the user has
 // chosen for the printer holds: the pages get smaller rather than cut.
 enum class PaperOf { Pages, Printer };
