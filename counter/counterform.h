@@ -57,5 +57,5 @@ private:
     QGridLayout* steps_;
     QList<std::pair<QPushButton*, Offered>> offers_;
     QLabel* date_;
-    Scanner scanner_{[this](const QString& code) { return takeScan(code); }};
+    Scanner scanner_{scanBox(), [this](const QString& code) { return takeScan(code); }};
 };

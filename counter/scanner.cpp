@@ -19,7 +19,8 @@ bool isDigit(const QKeyEvent& key) {
 
 } // namespace
 
-Scanner::Scanner(std::function<bool(const QString&)> scanned) : scanned_(std::move(scanned)) {
+Scanner::Scanner(const QWidget* box, std::function<bool(const QString&)> scanned)
+    : box_(box), scanned_(std::move(scanned)) {
     timer_.setSingleShot(true);
     connect(&timer_, &QTimer::timeout, this, [this] {
         if (timer_.interval() > 0)
@@ -33,6 +34,8 @@ Scanner::Scanner(std::function<bool(const QString&)> scanned) : scanned_(std::mo
 bool Scanner::eventFilter(QObject* watched, QEvent* event) {
     const bool isKey = event->type() == QEvent::KeyPress;
     if (releasing_ || !watched->isWindowType() || (!isKey && event->type() != QEvent::MouseButtonPress))
+        return false;
+    if (held_.empty() && QApplication::focusWidget() == box_)
         return false;
     if (isKey && isDigit(*static_cast<QKeyEvent*>(event))) {
         hold(static_cast<QWindow*>(watched), *static_cast<QKeyEvent*>(event));

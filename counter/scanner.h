@@ -8,8 +8,9 @@
 // that moment, so that they have done nothing yet wherever the cursor is.
 class Scanner : public QObject {
 public:
-    // `scanned` answers false for a code that belongs where the cursor is.
-    explicit Scanner(std::function<bool(const QString& code)> scanned);
+    // In the `box` a scan is typed like anything else, at any speed. Wherever else the cursor is, `scanned`
+    // gets the code; it answers false for one that belongs there.
+    Scanner(const QWidget* box, std::function<bool(const QString& code)> scanned);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -23,6 +24,7 @@ private:
     int patience() const; // milliseconds until what is held is taken for typed
     void release(const Keys& keys);
 
+    const QWidget* const box_;
     const std::function<bool(const QString&)> scanned_;
     Keys held_;
     QPointer<QWindow> window_; // that the digits were typed into
