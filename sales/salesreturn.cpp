@@ -84,8 +84,11 @@ void SalesReturn::recalculateTotals() {
     SalesDocument::recalculateTotals();
 }
 
-// What a promotion took off a drug comes back with it, in proportion.
+// What a promotion took off a drug comes back with it, in proportion, and can't be left out.
 void SalesReturn::shareMoneyOff() {
+    const auto isMoneyOff = [](const RowView& sold) {
+        return sold && sold.number("SL") == 0 && sold.number("JE") < 0;
+    };
     const auto quantityOf = [](const Dataset& lines, const char* sale, const RowView& sold) {
         double quantity = 0;
         for (int i = 0; i < lines.count(); ++i)
@@ -93,10 +96,19 @@ void SalesReturn::shareMoneyOff() {
                 quantity += lines.at(i).number("SL");
         return quantity;
     };
+    const Row current = lines.current();
+    for (int i = 0; i < sales_.lines.count(); ++i)
+        if (const RowView sold = sales_.lines.at(i);
+            isMoneyOff(sold) && quantityOf(lines, "LYID", sold) > 0 &&
+            !lines.find({{"LYID", sold.value("ID")}, {"LYXH", sold.value("XH")}})) {
+            const RowView sale = sales_.headers.find({{"ID", sold.value("ID")}});
+            copyLine(sold, OwningDeptCode(sale.text("BMBM")) == stockDepartment());
+            lines.setCurrent(current);
+        }
     for (int i = lines.count() - 1; i >= 0; --i) {
         const Row line = lines.at(i);
         const RowView sold = sales_.lineOf(line);
-        if (!sold || sold.number("SL") != 0 || sold.number("JE") >= 0)
+        if (!isMoneyOff(sold))
             continue;
         const double all = quantityOf(sales_.lines, "ID", sold), back = quantityOf(lines, "LYID", sold);
         if (back <= 0) {

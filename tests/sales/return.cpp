@@ -162,6 +162,8 @@ TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
     second.copySale(sale.number());
     EXPECT_EQ(second.lines.at(0).number("XS"), 4);
     EXPECT_EQ(second.head().number("YJS"), 45 - 9);
+    second.removeLine(second.lines.at(1));
+    EXPECT_EQ(second.head().number("YJS"), 45 - 9) << "money off can't be left out";
     second.removeLine(second.lines.at(0));
     EXPECT_EQ(second.head().number("YJS"), 0) << "money off goes with its drug";
 }
