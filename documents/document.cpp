@@ -1,8 +1,8 @@
 #include "documents/document.h"
 
-#include "core/data/catalogue.h"
 #include "core/data/doubt.h"
 #include "core/data/limits.h"
+#include "core/data/references.h"
 #include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
@@ -45,6 +45,20 @@ void requireMeasured(const RowView& row, const QList<Column>& columns, int line 
         if (!Limits::of(column).other.isEmpty())
             if (const QString refusal = limitRefusal(row, column); !refusal.isEmpty())
                 throw CheckFailure(refusal, column.name, line);
+}
+
+void requireExisting(const RowView& row, const QString& field, const QVariant& code) {
+    NamedRecords named;
+    named.add(row.column(field), code);
+    named.require(*FormDM->MainConnection);
+}
+
+// Nobody deletes what a document posts to before it is posted.
+void holdNamed(Transaction& transaction, const QList<Dataset*>& parts) {
+    NamedRecords named;
+    for (const Dataset* rows : parts)
+        named.add(*rows, rows->table().endsWith("_MX"));
+    named.hold(transaction);
 }
 
 void copyChanged(const RowView& row, const QStringList& fields, const Row& stored) {
@@ -199,6 +213,7 @@ bool Document::enterRead(const QString& field, const QString& text, Asker& asker
     const Entry entry = enterField(field, text, asker);
     if (!entry)
         return false;
+    requireExisting(head(), field, *entry);
     head().set(field, *entry);
     fieldChanged(field);
     return true;
@@ -211,6 +226,7 @@ bool Document::enterRead(const Row& line, const QString& field, const QString& t
     const Entry entry = enterCell(line, field, text.trimmed(), asker);
     if (!entry)
         return false;
+    requireExisting(line, field, *entry);
     line.set(field, *entry);
     cellChanged(line, field);
     return true;
@@ -561,6 +577,8 @@ void Document::write(Posting posting) {
                 applyParts(transaction);
                 requireStored(transaction);
             }
+            if (audit)
+                holdNamed(transaction, datasets());
             claimSources(transaction, posting, sources);
             book({transaction, posting,
                   !audit && forgetReception(transaction.database(), header.table(), number())});

@@ -93,7 +93,9 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
             return rows;
         insertMissing(database, info, rows, present);
     }
-    return read(database, info, sorted, database.forUpdate());
+    // Their keys stay: who only names them needn't wait.
+    return read(database, info, sorted,
+                database.engine() == Database::Engine::Postgres ? " for no key update" : "");
 }
 
 Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document) {

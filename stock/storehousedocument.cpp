@@ -52,7 +52,7 @@ void StorehouseDocument::requireHeaderForDrugs() const {
 }
 
 DrugSearch StorehouseDocument::drugsAtHand(DrugSearch::Offer offer) const {
-    return {.department = stockDepartment(), .storehouse = storehouse(), .offer = offer};
+    return {.department = stockDepartment(), .storehouse = storehouse(), .offer = offer, .disabled = true};
 }
 
 double StorehouseDocument::costOr(double cost, const QString& drug) const {

@@ -4,6 +4,7 @@
 #include "core/data/database.h"
 #include "core/data/groupupdate.h"
 #include "core/data/limits.h"
+#include "core/data/references.h"
 
 #include <algorithm>
 #include <cmath>
@@ -567,9 +568,11 @@ void Dataset::apply(Transaction& transaction) {
     const TableInfo& table = tableNamed(data_.table);
     if (!hasChanges())
         return;
-    QList<RowView> changed;
+    QList<RowView> removed, changed;
     for (int row = 0; row < int(data_.states.size()); ++row)
-        if (data_.states[row] == New || (data_.states[row] == Stored && data_.old.contains(row)))
+        if (data_.states[row] == Deleted)
+            removed << RowView(this, row);
+        else if (data_.states[row] == New || (data_.states[row] == Stored && data_.old.contains(row)))
             changed << RowView(this, row);
     requireLimits(table, data_.columns, changed);
     transaction.protect(*this);
@@ -577,6 +580,7 @@ void Dataset::apply(Transaction& transaction) {
     writeDeletions(database, table);
     writeChanges(database, table);
     const bool identitiesDrawn = writeNewRows(database, table);
+    keepReferences(transaction, table, removed, changed);
     acceptChanges();
     if (identitiesDrawn)
         notifyReset();

@@ -47,13 +47,21 @@ ListColumn listColumn(const Shown& shown) {
                       .kind = shown.kind};
 }
 
+// The line tells what the drug was then; today's drug only what the line doesn't say.
+QString asItWas(const QString& expression) {
+    static const QRegularExpression kept("^[MY]\\.(SCCJ|PZWH|JLDW)$");
+    const auto match = kept.match(expression);
+    return match.hasMatch() ? QString("coalesce(nullif(M.%1, ''), Y.%1) as %1").arg(match.captured(1))
+                            : expression;
+}
+
 // Marked drugs are in no register.
 QualityListKind listOf(const DocumentRegister& is) {
     QStringList selected("M.YPBM");
     QList<ListColumn> columns = {hidden("YPBM")};
     const QList<Shown> usual = {as("Z.RQ", is.date), "M.YPMC", "Y.TYMC", "M.YPGG", "M.JXMC"};
     for (const Shown& shown : (is.date.isEmpty() ? QList<Shown>() : usual) + is.columns) {
-        selected << (shown.expression == "Z.RQ" ? documentDay : shown.expression);
+        selected << (shown.expression == "Z.RQ" ? documentDay : asItWas(shown.expression));
         columns << listColumn(shown);
     }
     return {
@@ -253,7 +261,7 @@ const QualityListKind splitSales =
                  "CLD",
                  {},
                  {"Z.BMMC", as("Z.ID", "拆零单号"), as("Z.RQ", "拆零日期"), "M.YPMC", "M.YPGG", "M.JXMC",
-                  "M.SCCJ", "Y.PZWH", as("M.SCPH", "产品批号"), as("M.YXQZ", "有效期"), "M.JLDW",
+                  "M.SCCJ", "Y.PZWH as PZWH", as("M.SCPH", "产品批号"), as("M.YXQZ", "有效期"), "M.JLDW",
                   as("M.SL", "拆零数量"), as("Z.JBRMC", "拆零人"), as("Z.SHR", "复核人")}}),
          [](QualityListKind& list) {
              list.columns.first().visible = true;

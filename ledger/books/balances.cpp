@@ -117,7 +117,7 @@ Dataset accountBalances(const Period& period) {
     const Opening opening = openingAt(period.from);
     const Sums current = movements(period.from, period.to.addDays(1), {});
     const Dataset accounts = FormDM->MainConnection->select(
-        "select BM, MC, FX, CC from BM_KM where FL <> '*' and QY_FLAG = 'T' order by BM", {}, "BM_KM");
+        "select BM, MC, FX, CC, QY_FLAG from BM_KM where FL <> '*' order by BM", {}, "BM_KM");
 
     Dataset rows({{"KMBM"}, {"KMMC"}, {"KMCC", FieldType::Int}});
     for (const char* sides : {"NCYE", "QCFS", "QCYE", "BQFS", "QMYE", "BNLJ"})
@@ -126,6 +126,10 @@ Dataset accountBalances(const Period& period) {
         const RowView account = accounts.at(i);
         const QString code = account.text("BM").toLower();
         const bool isDebit = account.text("FX") == "借";
+        // Out of use, but with money: without it the two sides would differ.
+        if (!account.flag("QY_FLAG") && !opening.yearStart.contains(code) && !opening.moved.contains(code) &&
+            !current.contains(code))
+            continue;
         const Row row = rows.append();
         row.set("KMBM", account.text("BM"));
         row.set("KMMC", QString(2 * account.integer("CC"), u' ') + account.text("MC"));

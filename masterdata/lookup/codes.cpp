@@ -1,6 +1,6 @@
 #include "masterdata/lookup/codes.h"
 
-#include "core/data/catalogue.h"
+#include "core/data/references.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "masterdata/lookup/lists.h"
@@ -37,6 +37,20 @@ bool isGreaterCode(const QString& code, const QString& other) {
                                        : code.compare(other, Qt::CaseInsensitive) > 0;
 }
 
+QString nextFreeCode(const QString& table, const QString& last, const QString& first) {
+    const TableInfo& info = knownTable(table, {"BM"});
+    QString next = last.isEmpty() ? first : countedUp(last);
+    const qsizetype most =
+        info.column("FL") ? (last.isEmpty() ? first : last).size() : info.column("BM")->width;
+    while (FormDM->MainConnection
+               ->value("select 1 from " + info.name +
+                           " where BM = ? union all select 1 from GG_SCBM where TableName = ? and BM = ?",
+                       {next, info.name, next})
+               .isValid())
+        next = countedUp(next);
+    return next.size() <= most ? next : QString();
+}
+
 QString NextCode(const CodeRequest& request) {
     const TableInfo& table = knownTable(request.table, {"BM"});
     QString sql = "select BM from " + table.name;
@@ -46,48 +60,24 @@ QString NextCode(const CodeRequest& request) {
                (request.beginning ? " like ? escape '!'" : " = ?");
         values << (request.beginning ? beginningWith(request.value) : request.value);
     }
-    // Longest first: after "9" and "10" comes "11".
-    QString last =
-        FormDM->MainConnection->value(sql + " order by length(BM) desc, BM desc limit 1", values).toString();
+    // Longest first: after "9" and "10" comes "11". In a tree, a longer one is off its level.
+    const char* order =
+        table.column("FL") ? " order by length(BM), BM desc" : " order by length(BM) desc, BM desc";
+    QString last = FormDM->MainConnection->value(sql + order + " limit 1", values).toString();
     if (isGreaterCode(request.after, last))
         last = request.after;
     const QString prefix = request.value == "*" ? QString() : request.value;
-    const QString next = last.isEmpty() ? prefix + request.firstSuffix : countedUp(last);
-    const bool fits = next.size() <= table.column("BM")->width;
-    return fits && !RecordExists(table.name, "BM", next) ? next : QString();
+    return nextFreeCode(table.name, last, prefix + request.firstSuffix);
 }
 
 QString CodeExists(const QString& table, const QString& code) {
     return RecordExists(table, "BM", code) ? "该编码已存在!" : QString();
 }
 
-QString tableUsing(const QList<CodeUse>& uses, const QString& code, const QString& name,
-                   const QStringList& leftOut) {
-    for (const CodeUse& use : uses) {
-        const QString value = use.isName ? name : code;
-        if (value.isEmpty())
-            continue;
-        for (const TableInfo& table : Catalogue::instance().tables()) {
-            const Column* column = table.column(use.column);
-            const bool isWanted =
-                use.table.isEmpty() || use.table.compare(table.name, Qt::CaseInsensitive) == 0;
-            if (!column || !isWanted || leftOut.contains(table.name + "." + use.column, Qt::CaseInsensitive))
-                continue;
-            const QString test = use.isList ? "',' || %2 || ',' like ?" : "%2 = ?";
-            if (FormDM->MainConnection
-                    ->value(
-                        QString("select 1 from %1 where " + test + " limit 1").arg(table.name, column->name),
-                        {use.isList ? "%," + value + ",%" : value})
-                    .isValid())
-                return table.title;
-        }
-    }
-    return {};
-}
-
-QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption) {
-    const QString table = tableUsing({{column}}, code);
-    return table.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用，不能删除！").arg(caption, table);
+QString CheckCodeInUse(const QString& table, const RowView& record, const QString& caption,
+                       const QString& purpose, const QStringList& leftOut) {
+    const QString user = tableNaming(*FormDM->MainConnection, table, record, leftOut);
+    return user.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用，不能%3！").arg(caption, user, purpose);
 }
 
 Dataset LoadCodeChildren(const QString& table, const QString& parent, bool enabledOnly) {
@@ -128,26 +118,69 @@ void WriteCodes(const std::function<void(Transaction&)>& work) {
     }
 }
 
+void ProposedCodes::add(const RowView& row) {
+    if (row.has("BM"))
+        codes_.insert(row.id(), row.text("BM"));
+}
+
+bool ProposedCodes::has(const RowView& row) const {
+    const auto code = codes_.constFind(row.id());
+    return code != codes_.cend() && *code == row.text("BM");
+}
+
+void ProposedCodes::write(Dataset& rows, const std::function<void(Transaction&)>& work) {
+    for (int tries = 1;; ++tries) {
+        try {
+            return WriteCodes(work);
+        } catch (const DatabaseFailure& failure) {
+            if (failure.kind != DatabaseFailure::Duplicate || tries == 5 || !renew(rows))
+                throw;
+        }
+    }
+}
+
+bool ProposedCodes::renew(Dataset& rows) const {
+    bool renewed = false;
+    for (int i = 0; i < rows.count(); ++i) {
+        const Row row = rows.at(i);
+        if (!row.isNew() || !has(row) || !RecordExists(rows.table(), "BM", row.text("BM")))
+            continue;
+        QString code = row.text("BM");
+        do
+            code = nextFreeCode(rows.table(), code);
+        while (!code.isEmpty() && std::as_const(rows).find({{"BM", code}}));
+        if (code.isEmpty())
+            return false;
+        row.set("BM", code);
+        renewed = true;
+    }
+    return renewed;
+}
+
 NewCodes::NewCodes(const QString& table, const QString& key, const Dataset& unsaved) : key_(key) {
     const TableInfo& info = knownTable(table, {key});
     for (const QString& code : texts("select " + info.column(key)->name + " from " + info.name))
         taken_.insert(code.toUpper());
     for (int i = 0; i < unsaved.count(); ++i)
         taken_.insert(unsaved.at(i).text(key).toUpper());
+    for (const QString& code : texts("select BM from GG_SCBM where TableName = ?", {info.name}))
+        deleted_.insert(code.toUpper());
 }
 
-void NewCodes::give(const Row& row, const QString& first) {
-    if (row.isEmpty(key_)) {
+bool NewCodes::give(const Row& row, const QString& first) {
+    const bool isProposal = row.isEmpty(key_);
+    if (isProposal) {
         QString& code = latest_[first];
         if (code.isEmpty())
             code = first;
-        while (taken_.contains(code.toUpper()))
+        while (taken_.contains(code.toUpper()) || deleted_.contains(code.toUpper()))
             code = countedUp(code);
         row.set(key_, code);
     } else if (taken_.contains(row.text(key_).toUpper())) {
         throw Failure("该编码已存在!");
     }
     taken_.insert(row.text(key_).toUpper());
+    return isProposal;
 }
 
 QHash<QChar, QChar> PinyinReadings() {

@@ -12,27 +12,19 @@ struct CodeRequest {
     bool beginning = false;
     QString after; // the last code on the screen, which may be ahead of the table
 };
-// The code to propose for a new row: the greatest one counted up. "" when that is taken or too long.
+// The code to propose for a new row: the greatest one counted up to one that no record has or had. "" when
+// that is too long. In a tree all codes of a level are equally long, for those below begin with them.
 QString NextCode(const CodeRequest& request);
+QString nextFreeCode(const QString& table, const QString& last, const QString& first = {});
 QString countedUp(QString code);                               // "A099" gives "A100"
 bool isGreaterCode(const QString& code, const QString& other); // "10" is greater than "9"
 
 // These answer "" or the refusal to show.
 QString CodeExists(const QString& table, const QString& code);
 
-// A column by which other records name a code.
-struct CodeUse {
-    QString column;
-    QString table = {};  // empty: in every table that has the column
-    bool isName = false; // holds the name, not the code
-    bool isList = false; // holds several, joined by commas
-};
-// The title of a table in which the code is used, "" when none is. What is left out, as "YP_KB.YPBM", belongs
-// to the record itself.
-QString tableUsing(const QList<CodeUse>& uses, const QString& code, const QString& name = {},
-                   const QStringList& leftOut = {});
-// Before a record is deleted that others name in a column such as DWBM or YPBM; the caption is the record's.
-QString CheckCodeInUse(const QString& column, const QString& code, const QString& caption);
+// Before a stored record is deleted or gets another code; the caption is the record's.
+QString CheckCodeInUse(const QString& table, const RowView& record, const QString& caption,
+                       const QString& purpose = "删除", const QStringList& leftOut = {});
 
 // BM and MC of what stands below a code in its tree; "*" is above the top.
 Dataset LoadCodeChildren(const QString& table, const QString& parent = "*", bool enabledOnly = true);
@@ -45,16 +37,30 @@ QStringList UnknownPartnerCategories(int partnerType);
 // A transaction that stores new codes: when another workstation has taken one meanwhile, the user is told so.
 void WriteCodes(const std::function<void(Transaction&)>& work);
 
+// The codes that the program, not the user, has given to new rows. When another workstation has taken one
+// meanwhile, the row gets the next.
+class ProposedCodes {
+public:
+    void add(const RowView& row);
+    bool has(const RowView& row) const; // false once the user has typed another one
+    void write(Dataset& rows, const std::function<void(Transaction&)>& work); // as WriteCodes does
+
+private:
+    bool renew(Dataset& rows) const;
+
+    QHash<int, QString> codes_; // by row
+};
+
 // Codes for many new rows, without a look at the table for each of them.
 class NewCodes {
 public:
     NewCodes(const QString& table, const QString& key, const Dataset& unsaved);
-    // A row that brings no code gets the first free one. One whose code is taken is a Failure.
-    void give(const Row& row, const QString& first);
+    // A row that brings no code gets the first free one: true. One whose code is taken is a Failure.
+    bool give(const Row& row, const QString& first);
 
 private:
     QString key_;
-    QSet<QString> taken_;
+    QSet<QString> taken_, deleted_;
     QHash<QString, QString> latest_; // by the first of their series
 };
 

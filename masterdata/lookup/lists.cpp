@@ -41,7 +41,10 @@ Dataset LoadDepartmentList(const DepartmentList& wanted) {
 
 Dataset LoadStorehouseList(const QString& department, bool all) {
     Dataset list = FormDM->MainConnection->select(
-        "select BM, MC from BM_CK where BMBM = ? and QY_FLAG = 'T' order by BM", {department}, "BM_CK");
+        "select BM, MC from BM_CK where BMBM = ? and (QY_FLAG = 'T' or "
+        "exists (select 1 from KC_KCDTB K where K.CKBM = BM_CK.BM and K.BMBM = BM_CK.BMBM and K.KCSL <> 0)) "
+        "order by BM",
+        {department}, "BM_CK");
     if (list.isEmpty()) {
         const Row row = list.append();
         row.set("BM", department + "01");

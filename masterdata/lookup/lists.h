@@ -13,7 +13,8 @@ struct DepartmentList {
 // without a department gets the first one.
 Dataset LoadDepartmentList(const DepartmentList& wanted = {});
 
-// A department without storehouses answers the default one that its stock is kept under.
+// Those in use, or with goods that have yet to leave. A department without any answers the default one that
+// its stock is kept under.
 Dataset LoadStorehouseList(const QString& department, bool all = false);
 
 // Enabled employees; by department ("" or "%" is any) and by posts ("销售岗,结算岗") as far as the account

@@ -84,8 +84,12 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how) {
         values << stockValues;
     }
 
-    if (how.by != DrugSearch::Record)
+    if (how.disabled) {
+        condition.sql += QString(" and (QY_FLAG = 'T' or exists (select 1 %1 and K.KCSL <> 0))").arg(stock);
+        condition.values << stockValues;
+    } else if (how.by != DrugSearch::Record) {
         condition.sql += " and QY_FLAG = 'T'";
+    }
     if (limited) {
         const QString unmanaged = how.offer == DrugSearch::InStockOrUnmanaged ? "CB_FLAG = 'N' or " : "";
         condition.sql += QString(" and (%1exists (select 1 %2))").arg(unmanaged, stock);

@@ -23,6 +23,7 @@ struct DrugSearch {
         Counted,            // drugs that stock is kept of, SL being what should be there
     } offer = All;
     bool byCodeOnly = false; // no search by parts
+    bool disabled = false;   // also drugs out of use that the department still has
 };
 // Enabled drugs with all their columns, by category and code.
 Dataset FindDrugs(const QString& text, const DrugSearch& how = {});

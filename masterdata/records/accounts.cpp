@@ -1,5 +1,6 @@
 #include "masterdata/records/accounts.h"
 
+#include "core/data/references.h"
 #include "core/rules/context.h"
 #include "masterdata/lookup/patterns.h"
 
@@ -21,40 +22,19 @@ QList<CodeNode> classes() {
     return roots;
 }
 
-// Every column that can hold an account's code. Lines with a partner, department or employee behind their
-// account name the account itself one level higher in their path.
-const QList<CodeUse>& usesOfAccounts() {
-    static const QList<CodeUse> uses = {
-        {.column = "KM1BM"},
-        {.column = "KM2BM"},
-        {.column = "KM3BM"},
-        {.column = "KMBM"},
-        {.column = "ZC_KM1BM"},
-        {.column = "ZC_KM2BM"},
-        {.column = "ZC_KM3BM"},
-        {.column = "ZR_KM1BM"},
-        {.column = "ZR_KM2BM"},
-        {.column = "ZR_KM3BM"},
-        {.column = "FaSubCode"},
-        {.column = "AccDepSubCode"},
-        {.column = "DepExpSubCode"},
-        {.column = "KMBM1", .isList = true},
-        {.column = "KMBM2", .isList = true},
-    };
-    return uses;
-}
-
 QString fullNameBelow(const QString& parent, const QString& name, int width) {
     return (parent.isEmpty() ? name : parent + " - " + name).left(width);
 }
 
-void renameBelow(Database& database, const QString& id, const QString& fullName, int width) {
-    const Dataset below = database.select("select ID, MC from BM_KM where FL = ?", {id}, "BM_KM");
-    for (int i = 0; i < below.count(); ++i) {
-        const QString own = fullNameBelow(fullName, below.at(i).text("MC"), width);
-        database.execute("update BM_KM set QC = ? where ID = ?", {own, below.at(i).text("ID")});
-        renameBelow(database, below.at(i).text("ID"), own, width);
-    }
+void renameBelow(Transaction& transaction, const RowView& account) {
+    Dataset below;
+    below.open(transaction.database(), "BM_KM", "FL = ?", {account.text("ID")});
+    for (int i = 0; i < below.count(); ++i)
+        below.at(i).set("QC",
+                        fullNameBelow(account.text("QC"), below.at(i).text("MC"), below.column("QC").width));
+    below.apply(transaction);
+    for (int i = 0; i < below.count(); ++i)
+        renameBelow(transaction, below.at(i));
 }
 
 } // namespace
@@ -142,7 +122,7 @@ QString AccountRows::useOf(const RowView& row) const {
         return "当前科目在[期初科目余额单]中已使用";
     if (database.value("select 1 from BM_KM where FL = ? limit 1", {id}).isValid())
         return hasItems;
-    const QString table = tableUsing(usesOfAccounts(), row.stored("BM").toString());
+    const QString table = tableNaming(database, "BM_KM", row);
     return table.isEmpty() ? QString() : "当前科目在[" + table + "]中已使用";
 }
 
@@ -178,12 +158,12 @@ void AccountRows::complete(const Row& row) {
 }
 
 void AccountRows::store(Transaction& transaction) {
-    QList<std::pair<QString, QString>> renamed;
+    QList<RowView> renamed;
     for (int i = 0; i < rows.count(); ++i)
         if (const RowView row = std::as_const(rows).at(i);
             !row.isNew() && row.stored("QC") != row.value("QC"))
-            renamed.append({row.text("ID"), row.text("QC")});
+            renamed << row;
     rows.apply(transaction);
-    for (const auto& [id, fullName] : renamed)
-        renameBelow(transaction.database(), id, fullName, rows.column("QC").width);
+    for (const RowView& account : std::as_const(renamed))
+        renameBelow(transaction, account);
 }

@@ -1,5 +1,6 @@
 #include "masterdata/records/codetables.h"
 
+#include "core/data/references.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
 #include "masterdata/lookup/lists.h"
@@ -22,8 +23,6 @@ void CodeRows::open(const CodeNode& parent) {
     }
     rows.open(*FormDM->MainConnection, is.table, tests.join(" and "), values,
               is.order.isEmpty() ? is.key : is.order);
-    removed_ = rows;
-    removed_.close();
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
 }
@@ -48,16 +47,18 @@ QList<CodeNode> CodeRows::children(const CodeNode& parent) const {
     return nodes;
 }
 
-// The greatest code of the level, stored or not, counted up.
+// The greatest code of the level, stored or not, counted up. In a tree, a longer one is off its level.
 QString CodeRows::nextCode() const {
     if (is.firstCode.isEmpty())
         return {};
     QString last;
-    for (int i = 0; i < rows.count(); ++i)
-        if (isGreaterCode(rows.at(i).text(is.key), last))
-            last = rows.at(i).text(is.key);
-    const QString next = last.isEmpty() ? parent_.code + is.firstCode : countedUp(last);
-    return next.size() > rows.column(is.key).width || RecordExists(is.table, is.key, next) ? QString() : next;
+    for (int i = 0; i < rows.count(); ++i) {
+        const QString code = rows.at(i).text(is.key);
+        const bool isShorter = !last.isEmpty() && !code.isEmpty() && code.size() < last.size();
+        if (isTree() && code.size() != last.size() && !last.isEmpty() ? isShorter : isGreaterCode(code, last))
+            last = code;
+    }
+    return nextFreeCode(is.table, last, parent_.code + is.firstCode);
 }
 
 void CodeRows::fillNew(const Row& row) const {
@@ -75,6 +76,7 @@ Row CodeRows::append() {
     const Row row = rows.append();
     row.set(is.key, code);
     fillNew(row);
+    proposed_.add(row);
     return row;
 }
 
@@ -85,7 +87,8 @@ std::function<void(const Row&)> CodeRows::completion() {
         fillNew(row);
         if (row.has("JP") && row.isEmpty("JP"))
             SetInitials(row, readings);
-        codes.give(row, parent_.code + is.firstCode);
+        if (codes.give(row, parent_.code + is.firstCode))
+            proposed_.add(row);
         if (const QString found = fault(row); !found.isEmpty())
             throw Failure(found);
     };
@@ -97,7 +100,7 @@ QString CodeRows::useOf(const RowView& row) const {
         FormDM->MainConnection->value("select 1 from " + is.table + " where FL = ? limit 1", {code})
             .isValid())
         return QString("该[%1]还有下级").arg(is.title);
-    const QString table = tableUsing(is.uses, code, row.has("MC") ? row.stored("MC").toString() : QString());
+    const QString table = tableNaming(*FormDM->MainConnection, is.table, row);
     return table.isEmpty() ? QString() : QString("该[%1]在[%2]中已使用").arg(is.title, table);
 }
 
@@ -110,8 +113,6 @@ void CodeRows::remove(const Row& row) {
     if (!row.isNew()) {
         if (const QString refusal = removalRefusal(row); !refusal.isEmpty())
             throw Failure(refusal);
-        removed_.append().copyFrom(row);
-        removed_.acceptChanges();
     }
     rows.remove(row);
 }
@@ -169,12 +170,5 @@ void CodeRows::save() {
     check();
     for (int i = 0; i < rows.count(); ++i)
         complete(rows.at(i));
-    WriteCodes([this](Transaction& transaction) {
-        // Another workstation may have used a code since its row was taken out of the grid.
-        for (int i = 0; i < removed_.count(); ++i)
-            if (const QString refusal = removalRefusal(std::as_const(removed_).at(i)); !refusal.isEmpty())
-                throw Failure(refusal);
-        store(transaction);
-    });
-    removed_.close();
+    proposed_.write(rows, [this](Transaction& transaction) { store(transaction); });
 }

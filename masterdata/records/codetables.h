@@ -15,7 +15,6 @@ struct CodeNode {
 struct CodeTable {
     QString table;
     QString title;
-    QList<CodeUse> uses = {};
     QStringList required = {"BM", "MC"};
     QString firstCode = "01";   // what the first code of a level ends with
     QList<CodeNode> roots = {}; // of a tree
@@ -68,5 +67,5 @@ private:
     QString nextCode() const;
 
     CodeNode parent_;
-    Dataset removed_;
+    ProposedCodes proposed_;
 };

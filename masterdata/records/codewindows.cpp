@@ -32,51 +32,17 @@ const QList<CodeWindow>& codeWindows() {
         {"ZL_YPLB",
          "L",
          drugs,
-         {.table = "BM_YPLB",
-          .title = "药品类别",
-          .uses = {{.column = "LB", .table = "BM_YP"}},
-          .roots = {{.caption = "药品类别"}}},
+         {.table = "BM_YPLB", .title = "药品类别", .roots = {{.caption = "药品类别"}}},
          {code, name, enabled}},
-        {"ZL_YXFL",
-         "Y",
-         drugs,
-         {.table = "BM_YXFL",
-          .title = "营销分类",
-          .uses = {{.column = "YXFL", .table = "BM_YP", .isName = true}}},
-         {code, name, enabled}},
-        {"ZL_TSFL",
-         "T",
-         drugs,
-         {.table = "BM_TSFL",
-          .title = "特殊药品分类",
-          .uses = {{.column = "TSFL", .table = "BM_YP", .isName = true}}},
-         {code, name}},
-        {"ZL_JYFW",
-         "F",
-         drugs,
-         {.table = "BM_JYFW",
-          .title = "经营范围",
-          .uses = {{.column = "JYFL", .table = "BM_YP", .isName = true}}},
-         {code, name, enabled}},
-        {"ZL_JX",
-         "J",
-         drugs,
-         {.table = "BM_JX", .title = "剂型", .uses = {{.column = "JXMC", .table = "BM_YP", .isName = true}}},
-         {code, name, initials, enabled}},
-        {"ZL_JLDW",
-         "D",
-         drugs,
-         {.table = "BM_JLDW",
-          .title = "计量单位",
-          .uses = {{.column = "JLDW", .table = "BM_YP", .isName = true}}},
-         {code, name, initials, enabled}},
+        {"ZL_YXFL", "Y", drugs, {.table = "BM_YXFL", .title = "营销分类"}, {code, name, enabled}},
+        {"ZL_TSFL", "T", drugs, {.table = "BM_TSFL", .title = "特殊药品分类"}, {code, name}},
+        {"ZL_JYFW", "F", drugs, {.table = "BM_JYFW", .title = "经营范围"}, {code, name, enabled}},
+        {"ZL_JX", "J", drugs, {.table = "BM_JX", .title = "剂型"}, {code, name, initials, enabled}},
+        {"ZL_JLDW", "D", drugs, {.table = "BM_JLDW", .title = "计量单位"}, {code, name, initials, enabled}},
         {"ZL_SCCJ",
          "C",
          drugs,
-         {.table = "BM_SCCJ",
-          .title = "生产厂家",
-          .uses = {{.column = "SCCJ", .table = "BM_YP", .isName = true}},
-          .firstCode = "001"},
+         {.table = "BM_SCCJ", .title = "生产厂家", .firstCode = "001"},
          {code,
           name,
           initials,
@@ -85,35 +51,13 @@ const QList<CodeWindow>& codeWindows() {
         {"ZL_DQ",
          "D",
          others,
-         {.table = "BM_DQ",
-          .title = "地区",
-          .uses = {{.column = "DQ", .table = "BM_SCCJ"}, {.column = "DQ", .table = "BM_WLDW"}},
-          .roots = {{.caption = "地区"}}},
+         {.table = "BM_DQ", .title = "地区", .roots = {{.caption = "地区"}}},
          {code, name, initials, enabled}},
-        {"ZL_GW",
-         "G",
-         others,
-         {.table = "BM_GW",
-          .title = "岗位",
-          .uses = {{.column = "GW", .table = "BM_YG", .isName = true, .isList = true}}},
-         {code, name, enabled}},
-        {"ZL_BSYY",
-         "B",
-         others,
-         {.table = "BM_BSYY", .title = "报损原因", .uses = {{.column = "BSYY", .isName = true}}},
-         {code, name, initials}},
+        {"ZL_GW", "G", others, {.table = "BM_GW", .title = "岗位"}, {code, name, enabled}},
+        {"ZL_BSYY", "B", others, {.table = "BM_BSYY", .title = "报损原因"}, {code, name, initials}},
         {"ZL_ZY", "Z", others, {.table = "BM_ZY", .title = "凭证摘要"}, {code, name, initials}},
     };
     return windows;
-}
-
-// Documents keep the method's code in their header and in each settlement line.
-QList<CodeUse> usesOfSettlementMethods() {
-    QList<CodeUse> uses = {{.column = "JSFSBM"}};
-    for (const TableInfo& table : Catalogue::instance().tables())
-        if (table.kind == "settlement")
-            uses << CodeUse{.column = "BM", .table = table.name};
-    return uses;
 }
 
 QWidget* settlementMethods(QWidget* parent) {
@@ -121,8 +65,7 @@ QWidget* settlementMethods(QWidget* parent) {
                                  {"3", "医保卡"},   {"4", "代金券"},     {"5", "支付宝支付"},
                                  {"6", "微信支付"}, {"8", "积分兑现金"}, {"9", "多帐户"}};
     auto* form = new CodeTableForm(
-        std::make_unique<CodeRows>(
-            CodeTable{.table = "BM_JSFS", .title = "结算方式", .uses = usesOfSettlementMethods()}),
+        std::make_unique<CodeRows>(CodeTable{.table = "BM_JSFS", .title = "结算方式"}),
         {code,
          {.field = "MC", .width = 160, .editable = true},
          {.field = "LX", .width = 120, .editable = true, .kind = CellKind::Pick, .choices = kinds},
@@ -196,12 +139,9 @@ QWidget* partnerCategories(QWidget* parent, int partnerKind) {
     const char* const kinds[] = {"供货商", "客户", "会员", "零散客户"};
     for (int i = 1; i <= 4; ++i)
         roots.append({.code = QString::number(i), .caption = kinds[i - 1], .common = {{"LX", i}}});
-    auto* form =
-        new CodeTableForm(std::make_unique<CodeRows>(CodeTable{.table = "BM_DWLB",
-                                                               .title = "往来单位类别",
-                                                               .uses = {{.column = "LB", .table = "BM_WLDW"}},
-                                                               .roots = roots}),
-                          {code, name, enabled}, "TFormZL_DWLB", parent);
+    auto* form = new CodeTableForm(
+        std::make_unique<CodeRows>(CodeTable{.table = "BM_DWLB", .title = "往来单位类别", .roots = roots}),
+        {code, name, enabled}, "TFormZL_DWLB", parent);
     if (partnerKind > 1)
         form->openRoot(partnerKind - 1);
     return form;

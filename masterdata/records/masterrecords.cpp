@@ -38,7 +38,6 @@ DrugRecord::DrugRecord()
           {.table = "BM_YP",
            .title = "药品",
            .groupedBy = "LB",
-           .uses = {{"YPBM"}, {"ASS_YPBM"}, {"SPLIT_YPBM"}, {"KBBM"}, {"JPBM"}, {"ZPBM"}},
            .required = {"BM", "MC", "JLDW"},
            .sides = {{"YP_FB", "YPBM", "功能主治", {"YT"}},
                      {"YP_Price", "YPBM", "部门售价", {"BMBM"}, {"BMBM"}},
@@ -147,11 +146,6 @@ void DrugRecord::check() const {
     for (const auto& [field, texts] : closedLists.asKeyValueRange())
         if (isEntered(field) && !drug.isEmpty(field) && !texts.contains(drug.text(field)))
             throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);
-    // No posting would move it any more.
-    if (!drug.isNew() && isEntered("CB_FLAG") && drug.text("CB_FLAG") == "N" &&
-        exists("select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0) limit 1",
-               {drug.text("BM")}))
-        throw CheckFailure("该药品还有库存，不能改为不管理库存！", "CB_FLAG");
 }
 
 void DrugRecord::store(Transaction& transaction) {
@@ -170,17 +164,7 @@ void DrugRecord::store(Transaction& transaction) {
 // --- partners
 
 PartnerRecord::PartnerRecord()
-    : Record({.table = "BM_WLDW",
-              .title = "往来单位",
-              .groupedBy = "LB",
-              .uses = {{"DWBM"},
-                       {"GHSBM"},
-                       {"KHBM"},
-                       {"MRKH"},
-                       {"DEFAULT_GHS"},
-                       {"DEFAULT_KH"},
-                       {.column = "BM", .table = "CFD_ZB"}},
-              .required = {"BM", "MC", "LB"}}) {}
+    : Record({.table = "BM_WLDW", .title = "往来单位", .groupedBy = "LB", .required = {"BM", "MC", "LB"}}) {}
 
 void PartnerRecord::fillNew(const QString& category) {
     const int usual = hasOtherRight("SEE_GHS") ? 1 : 2;
@@ -222,13 +206,6 @@ void PartnerRecord::changed(const QString& field) {
 StaffRecord::StaffRecord()
     : Record({.table = "BM_YG",
               .title = "员工",
-              .uses = {{"JBRBM"},
-                       {"YGBM"},
-                       {"LLR"},
-                       {.column = "BM", .table = "GZ_MX"},
-                       {.column = "ZDR", .isName = true},
-                       {.column = "SHR", .isName = true},
-                       {.column = "CZY", .isName = true}},
               .required = {"BM", "MC", "BMBM"},
               .tails = {{"GG_LSH", "YGBM"}}}) {}
 
@@ -278,7 +255,10 @@ void StaffRecord::check() const {
     const bool letsHimIn = head().value("DLMC") != head().stored("DLMC") || head().stored("QY_FLAG") != "T";
     if (!head().isNew() && letsHimIn && !login.isEmpty() && head().isEmpty("MM"))
         checkMaySetCredentials();
-    if (isTaken("MC", head().text("MC")))
+    // Nor may a new name be that of somebody who has left: his documents would be taken for the new one's.
+    const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");
+    if (isTaken("MC", head().text("MC")) ||
+        (isNamed && exists("select 1 from BM_YG where MC = ? and BM <> ?", {head().text("MC"), code})))
         throw Failure("已有名称为[" + head().text("MC") + "]的员工，请加以区别！");
     if (!login.isEmpty() && isTaken("DLMC", login))
         throw Failure("登录名称[" + login + "]已被使用！");
@@ -304,16 +284,7 @@ void StaffRecord::store(Transaction& transaction) {
 // --- departments and storehouses
 
 DepartmentRecord::DepartmentRecord()
-    : Record({.table = "BM_BM",
-              .title = "部门",
-              .groupedBy = "FL",
-              .firstCode = "01",
-              .uses = {{"BMBM"},
-                       {"DCBMBM"},
-                       {"DRBMBM"},
-                       {"LLBM"},
-                       {"HouseCode"},
-                       {.column = "FL", .table = "BM_BM"}}}) {}
+    : Record({.table = "BM_BM", .title = "部门", .groupedBy = "FL", .firstCode = "01"}) {}
 
 void DepartmentRecord::takeLevel() {
     const QVariant above =
@@ -349,7 +320,6 @@ StorehouseRecord::StorehouseRecord()
               .title = "仓库",
               .groupedBy = "BMBM",
               .firstCode = "01",
-              .uses = {{"CKBM"}, {"DCCKBM"}, {"DRCKBM"}},
               .required = {"BM", "MC", "BMBM"}}) {}
 
 void StorehouseRecord::fillNew(const QString& department) {
@@ -360,11 +330,4 @@ void StorehouseRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "BMBM")
         proposeCode();
-}
-
-void StorehouseRecord::check() const {
-    if (head().isNew() || head().value("BMBM") == head().stored("BMBM"))
-        return;
-    if (const QString table = tableUsing(kind.uses, head().text("BM")); !table.isEmpty())
-        throw CheckFailure("该[仓库]在[" + table + "]中已使用，不能修改[部门]！", "BMBM");
 }

@@ -77,5 +77,4 @@ public:
 
 protected:
     void fillNew(const QString& department) override;
-    void check() const override;
 };

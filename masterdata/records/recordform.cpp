@@ -3,10 +3,17 @@
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
+#include "masterdata/lookup/remains.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
 #include <QTabWidget>
+
+bool mayDisable(QWidget* owner, const QString& table, const RowView& record) {
+    const QString left = whatIsLeft(table, record.stored("BM").toString());
+    return left.isEmpty() ||
+           Confirm(owner, QString("[%1]还有%2，您确信要停用吗？").arg(record.text("MC"), left));
+}
 
 RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, const QList<RecordPage>& pages)
     : QDialog(owner), record_(record), pages_(new QTabWidget), commands_(new QHBoxLayout) {
@@ -141,7 +148,9 @@ bool RecordForm::finishEntries() {
 }
 
 void RecordForm::save() {
-    if (finishEntries() && attempt(this, {}, [this] { record_.save(); }))
+    if (!finishEntries() || (record_.getsDisabled() && !mayDisable(this, record_.kind.table, record_.head())))
+        return;
+    if (attempt(this, {}, [this] { record_.save(); }))
         accept();
 }
 

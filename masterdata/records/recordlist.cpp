@@ -10,6 +10,7 @@
 #include "core/ui/pager.h"
 #include "core/ui/searchrow.h"
 #include "masterdata/lookup/search.h"
+#include "masterdata/records/recordform.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -68,7 +69,7 @@ void RecordList::makeRecordCommands() {
         });
     if (kind_.enable)
         commands_->add("tbEnable", "dialog-ok-apply", "启用/停用[&Q]", [this] {
-            if (!current())
+            if (!current() || (current().flag("QY_FLAG") && !mayDisable(this, kind_.table, current())))
                 return;
             kind_.enable(currentKey(), !current().flag("QY_FLAG"));
             refresh(currentKey());

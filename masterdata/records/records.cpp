@@ -57,13 +57,13 @@ void Record::copy() {
 }
 
 void Record::proposeCode() {
-    if (!head().isNew() || (!head().isEmpty("BM") && head().text("BM") != proposed_))
+    if (!head().isNew() || (!head().isEmpty("BM") && !proposed_.has(head())))
         return;
-    proposed_ = NextCode({.table = kind.table,
-                          .firstSuffix = kind.firstCode,
-                          .column = kind.groupedBy,
-                          .value = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy)});
-    head().set("BM", proposed_);
+    head().set("BM", NextCode({.table = kind.table,
+                               .firstSuffix = kind.firstCode,
+                               .column = kind.groupedBy,
+                               .value = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy)}));
+    proposed_.add(head());
 }
 
 QVariant Record::enter(const QString& field, const QString& text) {
@@ -131,45 +131,42 @@ void Record::checkSide(const Side& side) {
             throw Failure(QString("[%1]中[%2]重复！").arg(side.title, key.join(",")));
         }
         seen.insert(key);
-        row.set(side.link, head().text("BM"));
     }
+}
+
+bool Record::getsDisabled() const {
+    return !head().isNew() && head().has("QY_FLAG") && !head().flag("QY_FLAG") &&
+           head().stored("QY_FLAG") == "T";
 }
 
 void Record::checkHead() const {
     for (const QString& field : kind.required)
         if (head().text(field).trimmed().isEmpty())
             throw Failure("请先填写[" + rows.column(field).caption + "]！");
+    if (getsDisabled())
+        checkRemoval();
     check();
+}
+
+void Record::storeSide(Transaction& transaction, const Side& side) {
+    Dataset& rows = sides_.at(side.table);
+    transaction.protect(rows);
+    for (int i = rows.count() - 1; i >= 0; --i)
+        if (const Row row = rows.at(i); isBlank(side, row))
+            rows.remove(row);
+        else
+            row.set(side.link, head().text("BM"));
+    rows.apply(transaction);
 }
 
 void Record::save() {
     checkHead();
     for (const Side& side : kind.sides)
         checkSide(side);
-    try {
-        write();
-    } catch (const DatabaseFailure& failure) {
-        // Another workstation took the code that was proposed here too.
-        const QString taken = head().text("BM");
-        if (failure.kind == DatabaseFailure::Duplicate && taken == proposed_)
-            proposeCode();
-        if (head().text("BM") == taken)
-            throw;
-        save();
-    }
-}
-
-void Record::write() {
-    WriteCodes([this](Transaction& transaction) {
+    proposed_.write(rows, [this](Transaction& transaction) {
         rows.apply(transaction);
-        for (const Side& side : kind.sides) {
-            Dataset& rows = sides_.at(side.table);
-            transaction.protect(rows);
-            for (int i = rows.count() - 1; i >= 0; --i)
-                if (isBlank(side, std::as_const(rows).at(i)))
-                    rows.remove(rows.at(i));
-            rows.apply(transaction);
-        }
+        for (const Side& side : kind.sides)
+            storeSide(transaction, side);
         store(transaction);
     });
     touched_ = false;
@@ -185,14 +182,16 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         if (rows.has("JP") && head().isEmpty("JP"))
             SetInitials(head(), readings);
         const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
-        codes.give(head(), (group == "*" ? QString() : group) + kind.firstCode);
+        const bool isProposal = codes.give(head(), (group == "*" ? QString() : group) + kind.firstCode);
         checkHead();
         row.copyFrom(head());
+        if (isProposal)
+            proposed_.add(row);
     };
 }
 
 void Record::saveAll(Dataset& records) {
-    WriteCodes([&](Transaction& transaction) {
+    proposed_.write(records, [&](Transaction& transaction) {
         records.apply(transaction);
         begin({});
         for (int i = 0; i < records.count(); ++i) {
@@ -205,24 +204,20 @@ void Record::saveAll(Dataset& records) {
 
 void Record::remove() {
     checkRemoval();
-    QStringList own;
-    for (const Side& side : kind.sides + kind.tails)
-        own << side.table + "." + side.link;
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        const QString table = tableUsing(kind.uses, head().text("BM"), head().text("MC"), own);
-        if (!table.isEmpty())
-            throw Failure(QString("该[%1]在[%2]中已使用，不能删除！").arg(kind.title, table));
+        transaction.protect(rows);
         for (const Side& side : kind.sides + kind.tails)
             transaction.database().execute("delete from " + side.table + " where " + side.link + " = ?",
                                            {head().text("BM")});
-        transaction.database().execute("delete from " + kind.table + " where BM = ?", {head().text("BM")});
+        rows.remove(head());
+        rows.apply(transaction);
     });
 }
 
 void Record::setEnabled(bool enabled) {
-    if (!enabled)
-        checkRemoval();
     head().set("QY_FLAG", enabled);
+    if (getsDisabled())
+        checkRemoval();
     check();
     FormDM->MainConnection->write([this](Transaction& transaction) { rows.apply(transaction); });
 }

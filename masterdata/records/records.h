@@ -20,7 +20,6 @@ public:
         QString title;
         QString groupedBy = {}; // a column whose value begins the codes
         QString firstCode = "0001";
-        QList<CodeUse> uses = {};
         QStringList required = {"BM", "MC"};
         QList<Side> sides = {}; // edited with the record
         QList<Side> tails = {}; // only deleted with it
@@ -42,6 +41,7 @@ public:
     void copy(); // the open record becomes a new one
 
     bool isTouched() const { return touched_; } // by the user, since it was opened or saved
+    bool getsDisabled() const;                  // once it is saved
     // What the user types goes through enter…() and, once it is stored, through …Changed().
     virtual QVariant enter(const QString& field, const QString& text);
     virtual void changed(const QString& field);
@@ -75,11 +75,11 @@ protected:
 private:
     void begin(const QString& category);
     void checkHead() const;
-    void write();
     void openSides(const QString& code);
     void checkSide(const Side& side);
+    void storeSide(Transaction& transaction, const Side& side);
 
     std::map<QString, Dataset> sides_;
-    QString proposed_;
+    ProposedCodes proposed_;
     bool touched_ = false;
 };

@@ -54,6 +54,7 @@ void CardIssue::changed(const QString& field) {
     memberChanged(member(), field);
     if (field == "LB" && member().isNew()) {
         member().set("BM", nextMemberCode(member().text("LB")));
+        proposed_.add(member());
         openCards();
     }
 }
@@ -114,12 +115,11 @@ void CardIssue::save() {
             cards.remove(card);
             continue;
         }
-        card.set("KHBM", member().value("BM"));
         card.set("KHMC", member().value("MC"));
         if (card.isNew() || card.stored("CARD") != card.value("CARD"))
             newNumbers << card.text("CARD");
     }
-    WriteCodes([&](Transaction& transaction) {
+    proposed_.write(members, [&](Transaction& transaction) {
         Database& database = transaction.database();
         const QString orphans =
             "delete from HY_CARD where not exists (select 1 from BM_WLDW where BM = KHBM) and ";
@@ -130,6 +130,9 @@ void CardIssue::save() {
             database.execute(orphans + "CARD = ?", {number});
         }
         members.apply(transaction);
+        transaction.protect(cards);
+        for (int i = 0; i < cards.count(); ++i)
+            cards.at(i).set("KHBM", member().value("BM"));
         cards.apply(transaction);
     });
     untouchedMember_ = members;

@@ -1,5 +1,5 @@
 #pragma once
-#include "core/data/dataset.h"
+#include "masterdata/lookup/codes.h"
 
 struct IdentityCard;
 
@@ -27,4 +27,5 @@ private:
     void openCards();
 
     Dataset untouchedMember_, untouchedCards_;
+    ProposedCodes proposed_;
 };

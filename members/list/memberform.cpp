@@ -15,6 +15,7 @@
 #include "masterdata/lookup/search.h"
 #include "masterdata/pickers/grouptree.h"
 #include "masterdata/records/codewindows.h"
+#include "masterdata/records/recordform.h"
 #include "masterdata/records/recordwindows.h"
 #include "members/cards/cardissueform.h"
 #include "members/cards/cardlist.h"
@@ -141,6 +142,7 @@ private:
         days_->setFixedWidth(40);
         birthday_->setObjectName("CheckBox1");
         sums_->setObjectName("CheckBox2");
+        disabled_->setObjectName("CheckBox_QY");
         search_->setMinimumWidth(380);
         QWidget* above =
             rowOf({search_, nullptr, memberButton("tbCard_Sale", "发卡[&F]", "HY_FK", showCardIssue),
@@ -150,7 +152,7 @@ private:
                        if (!LacksRight(this, "HY_SEE") && !LacksRight(this, "HY_FK"))
                            showCardList(this, conditions_);
                    })});
-        QWidget* below = rowOf({pager_, nullptr, sums_, birthday_, days_, new QLabel("天)")});
+        QWidget* below = rowOf({pager_, nullptr, disabled_, sums_, birthday_, days_, new QLabel("天)")});
         column->addWidget(besideTree(tree_, columnOf({above, grid, below}, grid)), 1);
         setFocusProxy(search_);
     }
@@ -176,6 +178,7 @@ private:
         const auto again = [this] { attempt(this, {}, [this] { load(1); }); };
         connect(birthday_, &QCheckBox::clicked, this, again);
         connect(sums_, &QCheckBox::clicked, this, again);
+        connect(disabled_, &QCheckBox::clicked, this, again);
         // Queued: a command may build the tree anew.
         connect(
             tree_, &QTreeWidget::currentItemChanged, this,
@@ -204,7 +207,7 @@ private:
             Confirm(this, "数据没有保存，现在保存吗？", true) && !save())
             return;
         const WaitCursor cursor;
-        Condition where{"DWLX = 3 and QY_FLAG = 'T'"};
+        Condition where{disabled_->isChecked() ? "DWLX = 3" : "DWLX = 3 and QY_FLAG = 'T'"};
         where += tree_->condition();
         if (birthday_->isChecked())
             where += birthdayCondition(FormDM->BusinessDate.addDays(days_->text().toInt()));
@@ -220,6 +223,11 @@ private:
     }
 
     bool save() {
+        for (int i = 0; i < members_.rows.count(); ++i)
+            if (const RowView row = members_.rows.at(i); !row.isNew() && !row.flag("QY_FLAG") &&
+                                                         row.stored("QY_FLAG") == "T" &&
+                                                         !mayDisable(this, "BM_WLDW", row))
+                return false;
         return saveBy([this] { members_.save(); });
     }
 
@@ -250,6 +258,7 @@ private:
     Pager* pager_;
     SearchRow* search_ = new SearchRow(PartnerSearchFields(PartnerSearchKind::Members), "过滤：");
     QCheckBox* sums_ = new QCheckBox("显示合计");
+    QCheckBox* disabled_ = new QCheckBox("包括已停用");
     QCheckBox* birthday_ = new QCheckBox("过生日的会员(提前");
     QLineEdit* days_ = new QLineEdit(QString::number(birthdayLookAhead()));
 };

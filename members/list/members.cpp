@@ -57,12 +57,7 @@ void requireRemovable(const Dataset& stored) {
         open += std::abs(member.number(balance));
     if (snapped(open) != 0)
         throw Failure("当前行VIP会员往来金额不为零，不能删除！");
-    refuse(CheckCodeInUse("DWBM", member.text("BM"), "VIP会员"));
-}
-
-void requireUnnamed(const QString& code) {
-    if (const QString table = tableUsing({{"DWBM"}, {"KHBM"}}, code); !table.isEmpty())
-        throw Failure("该[VIP会员]在[" + table + "]中已使用，不能修改编码！");
+    refuse(CheckCodeInUse("BM_WLDW", member, "VIP会员", "删除", {"HY_CARD.KHBM"}));
 }
 
 } // namespace
@@ -72,7 +67,7 @@ void fillNewMember(const Row& member, const QString& level) {
     member.set("XYTS", 360);
     member.set("DJRQ", FormDM->BusinessDate);
     member.set("QY_FLAG", "T");
-    member.set("HYJB", level.isEmpty() ? DefaultMemberLevel().code : level);
+    member.set("HYJB", RecordExists("BM_HYJB", "BM", level) ? level : DefaultMemberLevel().code);
     takeLevelTerms(member);
 }
 
@@ -142,11 +137,12 @@ Row MemberRows::append(const QString& category) {
     member.set("LB", category);
     member.set("XB", last ? last.text("XB") : QString());
     fillNewMember(member, last ? last.text("HYJB") : QString());
+    proposed_.add(member);
     return member;
 }
 
 std::function<void(const Row&)> MemberRows::completion(const QString& category) {
-    return [category, codes = NewCodes("BM_WLDW", "BM", rows),
+    return [this, category, codes = NewCodes("BM_WLDW", "BM", rows),
             readings = PinyinReadings()](const Row& row) mutable {
         if (row.isEmpty("LB"))
             row.set("LB", category);
@@ -159,7 +155,8 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         takeLevelTerms(row, blank.append());
         memberChanged(row, row.number("LJJF") == 0 ? "SYJF" : "LJJF");
         memberChanged(row, row.number("CARD_CZ") == 0 ? "CARD_YE" : "CARD_CZ");
-        codes.give(row, row.text("LB") + "0001");
+        if (codes.give(row, row.text("LB") + "0001"))
+            proposed_.add(row);
     };
 }
 
@@ -172,7 +169,7 @@ QVariant MemberRows::enter(const Row& row, const QString& field, const QString& 
     if (code == row.text("BM") || (!row.isNew() && code == row.stored("BM").toString()))
         return code;
     if (!row.isNew())
-        requireUnnamed(row.stored("BM").toString());
+        refuse(CheckCodeInUse("BM_WLDW", row, "VIP会员", "修改编码"));
     if (!code.isEmpty() && (rows.find({{"BM", code}}) || RecordExists("BM_WLDW", "BM", code)))
         throw Failure("该编码已存在!");
     return code;
@@ -187,24 +184,19 @@ void MemberRows::remove(const Row& row) {
 }
 
 void MemberRows::save() {
-    QStringList recoded;
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
         if (row.isEmpty("BM") || row.isEmpty("LB")) {
             rows.setCurrent(row);
             throw CheckFailure(QString("当前行的[%1]还没有填呢！").arg(row.isEmpty("BM") ? "编码" : "类别"));
         }
-        if (!row.isNew() && row.stored("BM") != row.value("BM"))
-            recoded << row.stored("BM").toString();
     }
     // Another workstation may have sold to them meanwhile.
-    WriteCodes([&](Transaction& transaction) {
+    proposed_.write(rows, [&](Transaction& transaction) {
         for (const QString& code : std::as_const(removed_)) {
             requireRemovable(lockedRows(transaction, "BM_WLDW", {{code}}));
             transaction.database().execute("delete from HY_CARD where KHBM = ?", {code});
         }
-        for (const QString& code : std::as_const(recoded))
-            requireUnnamed(code);
         rows.apply(transaction);
     });
     removed_.clear();

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/data/dataset.h"
 #include "core/rules/periods.h"
+#include "masterdata/lookup/codes.h"
 
 // Members: the rows of BM_WLDW with DWLX 3.
 
@@ -30,4 +31,5 @@ public:
 
 private:
     QStringList removed_;
+    ProposedCodes proposed_;
 };

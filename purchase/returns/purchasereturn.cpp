@@ -49,7 +49,7 @@ void PurchaseReturn::openAmountChanged() {
 // --- lines. Expired and stopped batches are on offer: they are what goes back.
 
 DrugSearch PurchaseReturn::drugSearch() const {
-    return {.department = stockDepartment(), .offer = DrugSearch::InStockOrUnmanaged};
+    return {.department = stockDepartment(), .offer = DrugSearch::InStockOrUnmanaged, .disabled = true};
 }
 
 void PurchaseReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {

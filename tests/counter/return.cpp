@@ -147,7 +147,7 @@ TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
         {"nothing is paid", "", PaidBy::Cash, -16.8, "", ""},
         {"the card is lost", "该会员卡号已挂失！", PaidBy::StoredValue, 7.2,
          "update HY_CARD set STATE = '挂失'", "update HY_CARD set STATE = '在用'"},
-        {"the posting fails", "客户[张三]已不存在！", PaidBy::Cash, 7.2,
+        {"the posting fails", "[客户编码]的值[30001]不存在！", PaidBy::Cash, 7.2,
          "update BM_WLDW set BM = '3000X' where BM = '30001'",
          "update BM_WLDW set BM = '30001' where BM = '3000X'"},
     };

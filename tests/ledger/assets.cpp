@@ -10,6 +10,8 @@ namespace {
 struct Assets : RunOnBothDatabases {
     using Fields = QList<std::pair<QString, QVariant>>;
     static void add(const QString& code, const Fields& more = {}) {
+        FormDM->MainConnection->execute(
+            "insert into FA_Type (BM, MC) values ('01', '设备') on conflict do nothing");
         AssetCard card(AssetCard::Add);
         card.open(code);
         const Fields usual = {{"TypeCode", "01"},    {"UseDept", "总店"},       {"InDate", QDate(2024, 3, 1)},

@@ -17,6 +17,7 @@ struct Staff : RunOnBothDatabases {
             "insert into GZ_SL (JS, SX, XX, SL, SSKCS) values (1, 0, 1500, 3, 0), (2, 1500, 0, 10, 105)");
         run->execute("insert into GZ_XM (LM, XH, XM, KCXM, SHOW) values ('F2', 1, '工资', 'F', 'T'), ('K1', "
                      "2, '保险', 'T', 'F')");
+        run->execute("insert into BM_YG (BM, MC, BMBM) values ('1', '甲', '01')");
         sheet.open(february);
         const Row line = sheet.appendLine();
         line.set("BM", "1");

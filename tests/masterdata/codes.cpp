@@ -38,9 +38,13 @@ TEST_P(CodeRules, TheNextCodeCountsUpTheGreatest) {
 }
 
 TEST_P(CodeRules, OneInUseIsNotDeleted) {
-    EXPECT_EQ(CheckCodeInUse("DWBM", "S1", "供货商"), "");
-    run->execute("insert into RKD_ZB (ID, DWBM) values ('1', 'S1')");
-    EXPECT_EQ(CheckCodeInUse("DWBM", "S1", "供货商"), "该[供货商]在[采购入库单主表]中已使用，不能删除！");
+    Dataset partners;
+    partners.open(*FormDM->MainConnection, "BM_WLDW", "BM = '10001'");
+    run->execute("update GG_XTBL set DEFAULT_GHS = ''");
+    EXPECT_EQ(CheckCodeInUse("BM_WLDW", partners.at(0), "供货商"), "");
+    run->execute("insert into RKD_ZB (ID, DWBM) values ('1', '10001')");
+    EXPECT_EQ(CheckCodeInUse("BM_WLDW", partners.at(0), "供货商"),
+              "该[供货商]在[采购入库单主表]中已使用，不能删除！");
     EXPECT_EQ(CodeExists("BM_BM", "01"), "该编码已存在!");
     EXPECT_EQ(CodeExists("BM_BM", "77"), "");
 }

@@ -18,8 +18,7 @@ struct CodeTables : RunOnBothDatabases {};
 INSTANTIATE_ON_BOTH(CodeTables);
 
 TEST_P(CodeTables, RowsAreCheckedAndSavedTogether) {
-    CodeRows forms(
-        {.table = "BM_JX", .title = "剂型", .uses = {{.column = "JXMC", .table = "BM_YP", .isName = true}}});
+    CodeRows forms({.table = "BM_JX", .title = "剂型"});
     const int before = forms.rows.count();
     const Row row = forms.append();
     EXPECT_EQ(refusalOf([&] { forms.enter(row, "BM", "01"); }), "该编码已存在!");
@@ -57,9 +56,15 @@ TEST_P(CodeTables, AWorkbookAddsToTheRowsThatWait) {
 }
 
 TEST_P(CodeTables, PostsAreFoundAmongTheOthersOfAnEmployee) {
-    const QList<CodeUse> use = {{.column = "GW", .table = "BM_YG", .isName = true, .isList = true}};
-    EXPECT_EQ(tableUsing(use, "01", "库管岗"), "员工");
-    EXPECT_EQ(tableUsing(use, "01", "管岗"), "");
+    CodeRows posts({.table = "BM_GW", .title = "岗位"});
+    const Row post = posts.append();
+    post.set("MC", "管岗");
+    posts.save();
+    EXPECT_EQ(refusalOf([&] { posts.remove(post); }), "") << "only a part of 库管岗";
+    EXPECT_EQ(refusalOf([&] {
+                  posts.remove(posts.rows.find({{"MC", "库管岗"}}));
+              }),
+              "该[岗位]在[员工]中已使用，不能删除！");
 }
 
 struct EmptyCategories : UiProgram {

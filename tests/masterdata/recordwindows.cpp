@@ -167,7 +167,9 @@ TEST_P(Records, EmployeesAreToldApartByNameLoginAndNumber) {
     }
     li.setEnabled(false);
     other.head().set("MC", "李丽");
-    other.save();
+    EXPECT_EQ(refusalOf([&] { other.save(); }), "已有名称为[李丽]的员工，请加以区别！")
+        << "her documents bear it";
+    run->execute("insert into BM_YG (BM, MC, BMBM, QY_FLAG) values ('0500', '李丽', '01', 'T')");
     EXPECT_EQ(refusalOf([&] { li.setEnabled(true); }), "已有名称为[李丽]的员工，请加以区别！");
 }
 

@@ -71,6 +71,19 @@ TEST_P(Members, NoPointIsSpentTwice) {
     EXPECT_EQ(figures("LJJF, DXJF, SYJF"), "100 0 100");
 }
 
+TEST_P(Members, WhoRegistersAtTheSameTimeGetsTheNextCode) {
+    MemberRows first, second;
+    for (MemberRows* members : {&first, &second}) {
+        list(*members);
+        members->append("309").set("MC", "李四");
+        members->append("309").set("MC", "王五");
+    }
+    first.save();
+    second.save();
+    EXPECT_EQ(run->value("select max(BM) from BM_WLDW where LB = '309'").toString(), "3090005");
+    EXPECT_EQ(second.rows.at(2).text("BM"), "3090005");
+}
+
 TEST_P(Members, AnOpenListLosesNothingOfATopUp) {
     MemberRows editing, deleting;
     list(editing);

@@ -106,11 +106,28 @@ TEST_P(Receipt, WhatWasSoldMeanwhileCannotBeTakenBack) {
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 1);
 }
 
+TEST_P(Receipt, IsRefusedWhenWhatItNamesIsGone) {
+    for (const auto& [table, code, refusal] : {std::tuple("BM_YP", "A1", "[药品编码]的值[A1]不存在！"),
+                                               std::tuple("BM_CK", "0102", "[仓库编码]的值[0102]不存在！")}) {
+        run->execute(
+            "insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '冷库', '01', 'T') on conflict "
+            "do nothing");
+        GoodsReceipt receipt;
+        fill(receipt, "A1", "B1", 6, 8);
+        receipt.lines.at(0).set("CKBM", "0102");
+        run->execute(QString("delete from %1 where BM = ?").arg(table), {code});
+        EXPECT_EQ(audit(receipt), refusal);
+        run->execute("insert into BM_YP (BM, MC, JLDW, LB) values ('A1', '甘草', '克', '01') on conflict do "
+                     "nothing");
+    }
+    EXPECT_EQ(run->value("select count(*) from KC_KCDTB").toInt(), 0);
+}
+
 TEST_P(Receipt, AFailedPostingLeavesWhatWasSaved) {
     GoodsReceipt receipt;
     fill(receipt, "A1", "B1", 6, 8);
     run->execute("delete from BM_WLDW where BM = '10002'");
-    EXPECT_EQ(audit(receipt), "供货商[华康医药]已不存在！");
+    EXPECT_EQ(audit(receipt), "[供货商编码]的值[10002]不存在！");
     EXPECT_FALSE(receipt.isAudited());
     EXPECT_FALSE(receipt.hasUnsavedChanges()) << "saved before the posting";
     EXPECT_FALSE(stock("A1", "B1"));

@@ -34,7 +34,7 @@ TEST_P(Prices, APromotionHoldsToItsLastDay) {
     PriceDocument promotion(promotionKind);
     promotion.startNew();
     promotion.enter("BMBM", "%", asker);
-    promotion.head().set("JBRBM", "0001");
+    promotion.head().set("JBRBM", "0000");
     promotion.enterScan("6901", asker);
     type(promotion, promotion.lines.at(0), "LSJ", "9");
     ASSERT_EQ(audit(promotion), "");

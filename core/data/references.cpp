@@ -1,0 +1,345 @@
+#include "core/data/references.h"
+
+#include "core/data/database.h"
+
+#include <QFile>
+#include <QJsonDocument>
+
+namespace {
+
+struct Reference {
+    const TableInfo* table; // whose rows name the record
+    const Column* column;
+    QString field;   // of the record
+    QString between; // when the column holds several
+    QString code;    // the column beside it that names the record, when this one only repeats its field
+    bool isCode = false;
+};
+
+// The field that a record is named by.
+QString codeField(const TableInfo& table) {
+    return table.column("BM") ? QStringLiteral("BM") : table.key.first();
+}
+
+QString namedBy(const Column& column) {
+    return column.names.section(u' ', 0, 0);
+}
+QString fixedBy(const Column& column) {
+    return column.names.section(u' ', 1);
+}
+
+// The table whose codes it holds.
+QString codesOf(const Column& column) {
+    const QString named = namedBy(column);
+    return named.contains(u'.') ? QString() : named;
+}
+
+QHash<QString, QList<Reference>> readReferences() {
+    const Catalogue& catalogue = Catalogue::instance();
+    QHash<QString, QList<Reference>> references;
+    for (const TableInfo& table : catalogue.tables())
+        for (const Column& column : table.columns) {
+            if (namedBy(column).isEmpty())
+                continue;
+            static const QRegularExpression form("^(\\w+)(?:\\.(\\w+)(\\W?))?$");
+            const auto parts = form.match(namedBy(column));
+            Reference reference{&table, &column, parts.captured(2), parts.captured(3)};
+            QString record = parts.captured(1);
+            if (const Column* code = catalogue.table(record) ? nullptr : table.column(record)) {
+                reference.code = code->name;
+                record = namedBy(*code).section(u'.', 0, 0);
+            }
+            const TableInfo* named = catalogue.table(record);
+            if (!named)
+                qFatal("%s.%s names an unknown table", qPrintable(table.name), qPrintable(column.name));
+            reference.isCode = !codesOf(column).isEmpty();
+            if (reference.isCode)
+                reference.field = codeField(*named);
+            references[named->name] << reference;
+        }
+    return references;
+}
+
+const QList<Reference>& referencesTo(const QString& table) {
+    static const QHash<QString, QList<Reference>> references = readReferences();
+    static const QList<Reference> none;
+    const auto found = references.constFind(table);
+    return found == references.cend() ? none : *found;
+}
+
+// Documents keep what they said, and are stored whatever they say; their audit asks who is named.
+bool isDocument(const TableInfo& table) {
+    return QStringList{"document", "lines", "settlement", "quality", "log"}.contains(table.kind);
+}
+bool isPosted(const TableInfo& table) {
+    return isDocument(table) || table.kind == u"stock";
+}
+
+// What the column holds, with its sign around each part. Rights put codes between quotes.
+QString partsOf(const Reference& reference) {
+    return QString("'%1' || replace(cast(%2 as text), '\'\'', '') || '%1'")
+        .arg(reference.between, reference.column->name);
+}
+QString partOf(const Reference& reference, const QVariant& value) {
+    return reference.between + value.toString() + reference.between;
+}
+
+// Rows of sold-out batches stay.
+const char inStock[] = "(KCSL <> 0 or KYSL <> 0 or KCJE <> 0)";
+bool holdsStock(const TableInfo& table) {
+    return table.name == u"KC_KCDTB";
+}
+
+bool isNamedBy(Database& database, const Reference& reference, const QVariant& value) {
+    const QString sql = "select 1 from " + reference.table->name + " where " +
+                        (holdsStock(*reference.table) ? QString(inStock) + " and " : QString());
+    if (reference.between.isEmpty())
+        return database.value(sql + reference.column->name + " = ? limit 1", {value}).isValid();
+    const QString parts = partsOf(reference);
+    return database
+        .value(sql + QString("replace(%1, cast(? as text), '') <> %1 limit 1").arg(parts),
+               {partOf(reference, value)})
+        .isValid();
+}
+
+// The first table that names the record as it is stored.
+const TableInfo* userOf(Database& database, const QString& table, const RowView& record,
+                        const std::function<bool(const Reference&)>& counts) {
+    for (const Reference& reference : referencesTo(table)) {
+        const QVariant value = record.has(reference.field) ? record.stored(reference.field) : QVariant();
+        if (reference.code.isEmpty() && !value.toString().isEmpty() && counts(reference) &&
+            isNamedBy(database, reference, value))
+            return reference.table;
+    }
+    return nullptr;
+}
+
+QString titleOf(const TableInfo& table) {
+    return QString(table.title).remove("资料");
+}
+
+void requireUnnamed(Database& database, const TableInfo& table, const RowView& record, const char* what) {
+    if (const QString user = tableNaming(database, table.name, record); !user.isEmpty())
+        throw Failure(QString("该[%1]在[%2]中已使用，不能%3！").arg(titleOf(table), user, what));
+}
+
+void requireUnposted(Database& database, const TableInfo& table, const RowView& record) {
+    for (const Column& column : table.columns) {
+        if (fixedBy(column).isEmpty() || !record.has(column.name) ||
+            record.value(column.name) == record.stored(column.name))
+            continue;
+        const bool byStock = fixedBy(column) == u"stock";
+        const TableInfo* user = userOf(database, table.name, record, [&](const Reference& reference) {
+            return byStock ? holdsStock(*reference.table) : isPosted(*reference.table);
+        });
+        if (user)
+            throw CheckFailure("该[" + titleOf(table) + "]" +
+                                   (byStock ? "还有库存" : "在[" + user->title + "]中已使用") +
+                                   "，不能修改[" + QString(column.caption).remove("编码") + "]！",
+                               column.name);
+    }
+}
+
+// The names of starting rows that the program goes by.
+QSet<QString> readWords() {
+    QSet<QString> words;
+    QFile rows(":/schema/rows.tsv");
+    if (!rows.open(QIODevice::ReadOnly))
+        qFatal("rows.tsv is missing in the program");
+    for (const QByteArray& line : rows.readAll().split('\n'))
+        if (const auto parts = line.split('\t'); parts.value(2).startsWith("looked for by name"))
+            words << parts[0] + "." + QJsonDocument::fromJson(parts[1])["MC"].toString();
+    return words;
+}
+
+void requireFree(const TableInfo& table, const RowView& record, const char* what) {
+    static const QSet<QString> words = readWords();
+    if (const QString name = record.stored("MC").toString(); words.contains(table.name + "." + name))
+        throw Failure(QString("[%1]由系统使用，不能%2！").arg(name, what));
+}
+
+void rename(Database& database, const Reference& reference, const RowView& record) {
+    const QVariant old = record.stored(reference.field);
+    const QString& column = reference.column->name;
+    const QVariant value = record.column(reference.field).isText() && reference.column->width > 0
+                               ? record.text(reference.field).left(reference.column->width)
+                               : record.value(reference.field);
+    const QString sql = "update " + reference.table->name + " set " + column;
+    if (isDocument(*reference.table)) {
+        // Whoever has taken this money has yet to hand it over.
+        database.execute(sql + " = ? where " + column + " = ? and ID_JBD = ''", {value, old});
+        return;
+    }
+    if (!reference.code.isEmpty())
+        database.execute(sql + " = ? where " + reference.code + " = ?", {value, record.value("BM")});
+    else if (reference.between.isEmpty())
+        database.execute(sql + " = ? where " + column + " = ?", {value, old});
+    else
+        database.execute(sql + QString(" = trim(replace(%1, cast(? as text), cast(? as text)), '%2') "
+                                       "where replace(%1, cast(? as text), '') <> %1")
+                                   .arg(partsOf(reference), reference.between),
+                         {partOf(reference, old), partOf(reference, value), partOf(reference, old)});
+}
+
+void followNames(Database& database, const TableInfo& table, const RowView& record) {
+    for (const Reference& reference : referencesTo(table.name)) {
+        const bool isCopy = !reference.code.isEmpty() || (!reference.isCode && reference.field != "BM");
+        if (isCopy && (!isDocument(*reference.table) || reference.table->column("ID_JBD")) &&
+            record.has(reference.field) && record.value(reference.field) != record.stored(reference.field) &&
+            !record.stored(reference.field).toString().isEmpty())
+            rename(database, reference, record);
+    }
+}
+
+// Whoever counts a place of a tree takes all codes that begin with its own.
+void checkPlace(Database& database, const TableInfo& table, const RowView& record) {
+    const Column* above = table.column("FL");
+    if (!above || above->names != table.name + ".BM")
+        return;
+    const QString code = record.text("BM");
+    const Dataset alike = database.select(
+        QString("select BM from %1 where BM <> ? and (substr(BM, 1, length(cast(? as text))) = "
+                "? or BM = substr(cast(? as text), 1, length(BM))) order by length(BM) desc")
+            .arg(table.name),
+        {code, code, code, code}, table.name);
+    for (int i = 0; i < alike.count(); ++i) {
+        const QString other = alike.at(i).text("BM");
+        const bool isAbove = other.size() < code.size();
+        if (isAbove && other.compare(record.text("FL"), Qt::CaseInsensitive) == 0)
+            return; // what is above that has been tested with it
+        throw CheckFailure(QString("编码[%1]不能以[%2]开头，它不是其下级！")
+                               .arg(isAbove ? code : other, isAbove ? other : code),
+                           "BM");
+    }
+}
+
+// So that nobody gets the code again, with all that still bears it.
+void forget(Database& database, const TableInfo& table, const RowView& record) {
+    for (const Reference& reference : referencesTo(table.name))
+        if (holdsStock(*reference.table) && reference.isCode)
+            database.execute("delete from " + reference.table->name + " where " + reference.column->name +
+                                 " = ?",
+                             {record.stored(reference.field)});
+    if (table.column("BM"))
+        database.execute("insert into GG_SCBM (TableName, BM) values (?, ?) on conflict do nothing",
+                         {table.name, record.stored("BM")});
+}
+
+} // namespace
+
+QString tableNaming(Database& database, const QString& table, const RowView& record,
+                    const QStringList& leftOut) {
+    const TableInfo* user = userOf(database, table, record, [&](const Reference& reference) {
+        return !leftOut.contains(reference.table->name + "." + reference.column->name);
+    });
+    return user ? user->title : QString();
+}
+
+void NamedRecords::add(const Column& column, const QVariant& code, int line) {
+    if (codesOf(column).isEmpty() || code.toString().isEmpty())
+        return;
+    Use& use = uses_[codesOf(column)][code.toString().toLower()];
+    if (!use.code.isValid())
+        use = {code, column.caption, column.name, line};
+}
+
+void NamedRecords::add(const Dataset& rows, bool areLines) {
+    for (const Column& column : rows.columns())
+        for (int i = 0; i < rows.count() && !codesOf(column).isEmpty(); ++i)
+            add(column, rows.at(i).value(column.name), areLines ? i : -1);
+}
+
+void NamedRecords::hold(Transaction& transaction) const {
+    // Weaker than what postings lock their rows with: sales of one department don't wait for each other.
+    const bool isServer = transaction.database().engine() == Database::Engine::Postgres;
+    find(transaction.database(), isServer ? " for key share" : "");
+}
+
+void NamedRecords::require(Database& database) const {
+    find(database, {});
+}
+
+void NamedRecords::find(Database& database, const QString& ending) const {
+    QStringList parts;
+    QVariantList values;
+    QSet<std::pair<QString, QString>> found;
+    const auto ask = [&] {
+        if (parts.isEmpty())
+            return;
+        const Dataset rows = database.select(parts.join(" union all "), values);
+        for (int i = 0; i < rows.count(); ++i)
+            found.insert({rows.at(i).text("InTable"), rows.at(i).text("Named").toLower()});
+        parts.clear();
+        values.clear();
+    };
+    for (const auto& [name, uses] : uses_.asKeyValueRange()) {
+        const QString field = codeField(*Catalogue::instance().table(name));
+        const QList<Use> all = uses.values();
+        for (qsizetype first = 0; first < all.size(); first += 40) {
+            // Few different texts, so that they stay prepared: the last code fills the places that are left.
+            const qsizetype left = all.size() - first, places = left == 1 ? 1 : left <= 8 ? 8 : 40;
+            QVariantList codes;
+            for (qsizetype i = 0; i < places; ++i)
+                codes << all[std::min(first + i, all.size() - 1)].code;
+            parts << QString("select '%1' as InTable, cast(%2 as text) as Named from "
+                             "(select %2 from %1 where %2 in %3%4) as N%5")
+                         .arg(name, field, marksFor(places), ending)
+                         .arg(parts.size());
+            values << codes;
+            // A department without storehouses has a default one, which has no row.
+            if (name == "BM_CK") {
+                parts << "select 'BM_CK', BM || '01' from BM_BM where BM || '01' in " + marksFor(places);
+                values << codes;
+            }
+            if (parts.size() >= 20)
+                ask();
+        }
+    }
+    ask();
+    for (const auto& [name, uses] : uses_.asKeyValueRange())
+        for (const auto& [code, use] : uses.asKeyValueRange())
+            if (!found.contains({name, code}))
+                throw CheckFailure(
+                    QString("[%1]的值[%2]不存在！").arg(use.caption.section('|', -1), use.code.toString()),
+                    use.field, use.line);
+}
+
+void keepReferences(Transaction& transaction, const TableInfo& table, const QList<RowView>& removed,
+                    const QList<RowView>& written) {
+    Database& database = transaction.database();
+    const bool isNamed = !referencesTo(table.name).isEmpty();
+    if (!isNamed && isPosted(table))
+        return;
+    if (isNamed)
+        for (const RowView& row : removed) {
+            requireFree(table, row, "删除");
+            requireUnnamed(database, table, row, "删除");
+            forget(database, table, row);
+        }
+    const QString code = codeField(table);
+    QList<const Column*> codes;
+    if (!isPosted(table))
+        for (const Column& column : table.columns)
+            if (!codesOf(column).isEmpty())
+                codes << &column;
+    NamedRecords named;
+    for (const RowView& row : written) {
+        for (const Column* column : std::as_const(codes))
+            if (row.has(column->name) && (row.isNew() || row.value(column->name) != row.stored(column->name)))
+                named.add(*column, row.value(column->name));
+        if (!isNamed)
+            continue;
+        const bool isCoded = row.isNew() || row.value(code) != row.stored(code);
+        if (isCoded)
+            checkPlace(database, table, row);
+        if (row.isNew())
+            continue;
+        if (isCoded)
+            requireUnnamed(database, table, row, "修改编码");
+        requireUnposted(database, table, row);
+        if (row.has("MC") && row.value("MC") != row.stored("MC"))
+            requireFree(table, row, "修改名称");
+        followNames(database, table, row);
+    }
+    named.hold(transaction);
+}

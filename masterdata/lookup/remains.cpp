@@ -1,0 +1,45 @@
+#include "masterdata/lookup/remains.h"
+
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+
+namespace {
+
+QVariant value(const QString& sql, const QString& code) {
+    return FormDM->MainConnection->value(sql, {code});
+}
+
+QString stockOf(const QString& drug) {
+    const double stock = value("select sum(KCSL) from KC_KCDTB where YPBM = ?", drug).toDouble();
+    const QString unit = value("select JLDW from BM_YP where BM = ?", drug).toString();
+    return snapped(stock) == 0 ? QString() : "库存" + ShortestNumber(stock) + unit;
+}
+
+QString batchesIn(const QString& column, const QString& place) {
+    const int batches =
+        value("select count(*) from KC_KCDTB where " + column + " = ? and KCSL <> 0", place).toInt();
+    return batches == 0 ? QString() : QString("%1个批次的库存").arg(batches);
+}
+
+QString balancesOf(const QString& partner) {
+    Dataset found;
+    found.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {partner});
+    QStringList left;
+    for (const char* balance : {"YINSYE", "YINFYE", "YUSYE", "YUFYE", "CARD_YE", "SYJF"})
+        if (!found.isEmpty() && found.at(0).number(balance) != 0)
+            left << QString(found.column(balance).caption).remove('|') +
+                        ShortestNumber(found.at(0).number(balance));
+    return left.join("、");
+}
+
+} // namespace
+
+QString whatIsLeft(const QString& table, const QString& code) {
+    if (table == "BM_YP")
+        return stockOf(code);
+    if (table == "BM_CK")
+        return batchesIn("CKBM", code);
+    if (table == "BM_BM")
+        return batchesIn("BMBM", code);
+    return table == "BM_WLDW" ? balancesOf(code) : QString();
+}

@@ -1,0 +1,201 @@
+#include "core/data/references.h"
+
+#include "masterdata/records/codetables.h"
+#include "masterdata/records/masterrecords.h"
+#include "tests/support/refusal.h"
+#include "tests/support/run.h"
+
+namespace {
+
+// Runs in a transaction that is taken back, and answers the refusal.
+QString triedOut(const std::function<void(Transaction&)>& work) {
+    return refusalOf([&] {
+        FormDM->MainConnection->write([&](Transaction& transaction) {
+            work(transaction);
+            throw Failure({});
+        });
+    });
+}
+
+QVariant keyValue(const Column& column) {
+    return column.isDate() ? QVariant("2026-01-01") : column.isNumber() ? QVariant(71) : QVariant("Q1");
+}
+
+void insertRow(Database& database, const TableInfo& table, QMap<QString, QVariant> values) {
+    for (const QString& part : table.key)
+        if (!values.contains(part))
+            values.insert(part, keyValue(*table.column(part)));
+    database.execute("insert into " + table.name + " (" + QStringList(values.keys()).join(", ") +
+                         ") values " + marksFor(values.size()),
+                     values.values());
+}
+
+// All columns that name records, with the table and the field that they name.
+void forEachNaming(const std::function<void(const TableInfo& table, const Column& column,
+                                            const TableInfo& record, const QString& field)>& work) {
+    for (const TableInfo& table : Catalogue::instance().tables())
+        for (const Column& column : table.columns) {
+            const QString names = column.names.section(' ', 0, 0);
+            const TableInfo* record = Catalogue::instance().table(names.section('.', 0, 0));
+            if (!record)
+                continue;
+            QString field = names.section('.', 1);
+            field.remove(QRegularExpression("\\W"));
+            work(table, column, *record,
+                 !field.isEmpty()       ? field
+                 : record->column("BM") ? QString("BM")
+                                        : record->key.first());
+        }
+}
+
+struct References : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(References);
+
+TEST_P(References, WhoeverNamesARecordKeepsIt) {
+    int tried = 0;
+    forEachNaming(
+        [&](const TableInfo& table, const Column& column, const TableInfo& record, const QString& field) {
+            const QVariant name = record.column(field)->isText() ? QVariant("Q7") : QVariant(77);
+            const QString refusal = triedOut([&](Transaction& transaction) {
+                Database& database = transaction.database();
+                QMap<QString, QVariant> holder{{column.name, name}};
+                if (!QRegularExpression("\\W$").match(column.names).captured().isEmpty())
+                    holder[column.name] = "'Q1'" + column.names.right(1) + "'Q7'";
+                if (table.name == "KC_KCDTB")
+                    holder["KCSL"] = 1;
+                QMap<QString, QVariant> named{{field, name}, {record.key.last(), name}};
+                if (record.column("BM"))
+                    named["BM"] = name;
+                insertRow(database, record, named);
+                insertRow(database, table, holder);
+                Dataset rows;
+                rows.open(database, record.name, field + " = ?", {name});
+                rows.remove(rows.at(0));
+                rows.apply(transaction);
+            });
+            EXPECT_TRUE(refusal.contains("在[" + table.title + "]中已使用，不能删除！"))
+                << qPrintable(table.name + "." + column.name + ": " + refusal);
+            ++tried;
+        });
+    EXPECT_GT(tried, 500);
+}
+
+TEST_P(References, ACodeThatNobodyHasIsRefused) {
+    int tried = 0;
+    forEachNaming([&](const TableInfo& table, const Column& column, const TableInfo&, const QString&) {
+        const QStringList kept{"document", "lines", "settlement", "stock", "quality"};
+        if (column.names.contains('.') || kept.contains(table.kind))
+            return;
+        const QString code = column.isText() ? "Q8" : "78";
+        const QString refusal = triedOut([&](Transaction& transaction) {
+            Dataset rows = Dataset::ofTable(table.name);
+            const Row row = rows.append();
+            for (const QString& part : table.key)
+                if (rows.column(part).type != FieldType::Auto && !rows.column(part).names.startsWith("BM_"))
+                    row.set(part, keyValue(rows.column(part)));
+            for (const Column& other : rows.columns())
+                if (other.limits.contains("filled") && row.isEmpty(other.name))
+                    row.set(other.name, other.names.startsWith("BM_BM") ? QVariant("01") : keyValue(other));
+            row.set(column.name, code);
+            rows.apply(transaction);
+        });
+        EXPECT_EQ(refusal, "[" + column.caption.section('|', -1) + "]的值[" + code + "]不存在！")
+            << qPrintable(table.name + "." + column.name);
+        ++tried;
+    });
+    EXPECT_GT(tried, 40);
+}
+
+TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
+    run->execute("insert into BM_GW (BM, MC) values ('51', '夜班岗')");
+    run->execute("insert into BM_YG (BM, MC, BMBM, GW) values ('77', '李丽', '01', '销售岗,夜班岗,定价岗')");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, CKMC) values ('01', '0101', 'A', 'B', '默认仓库')");
+    run->execute("insert into RKD_ZB (ID, CKBM, CKMC) values ('1', '0101', '默认仓库')");
+    const auto rename = [](const char* table, const char* code, const char* name) {
+        return refusalOf([&] {
+            Dataset rows;
+            rows.open(*FormDM->MainConnection, table, "BM = ?", {code});
+            rows.at(0).set("MC", name);
+            FormDM->MainConnection->write([&](Transaction& transaction) { rows.apply(transaction); });
+        });
+    };
+    EXPECT_EQ(rename("BM_CK", "0101", "一号库"), "");
+    EXPECT_EQ(run->value("select CKMC from KC_KCDTB").toString(), "一号库");
+    EXPECT_EQ(run->value("select CKMC from RKD_ZB").toString(), "默认仓库") << "documents say what they said";
+    EXPECT_EQ(rename("BM_GW", "51", "晚班岗"), "");
+    EXPECT_EQ(run->value("select GW from BM_YG where BM = '77'").toString(), "销售岗,晚班岗,定价岗");
+    EXPECT_EQ(rename("BM_GW", "12", "审方岗"), "[处方审核岗]由系统使用，不能修改名称！");
+}
+
+TEST_P(References, WhatPostingsGoByStaysWhileItIsUsed) {
+    run->execute("insert into BM_YP (BM, MC, JLDW, CB_FLAG) values ('A', '甘草', '克', 'M')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A', '', 2)");
+    run->execute("insert into XSD_ZB (ID, BMBM) values ('1', '01')");
+    run->execute("insert into XSD_JS (ID, XH, BM) values ('1', 1, '03')");
+    const auto change = [](const char* table, const char* code, const char* field, const char* value) {
+        return refusalOf([&] {
+            Dataset rows;
+            rows.open(*FormDM->MainConnection, table, "BM = ?", {code});
+            rows.at(0).set(field, value);
+            FormDM->MainConnection->write([&](Transaction& transaction) { rows.apply(transaction); });
+        });
+    };
+    EXPECT_EQ(change("BM_YP", "A", "CB_FLAG", "N"), "该[药品]还有库存，不能修改[成本方式]！");
+    EXPECT_EQ(change("BM_YP", "A", "JLDW", "片"), "该[药品]还有库存，不能修改[单位]！");
+    run->execute("update KC_KCDTB set KCSL = 0");
+    EXPECT_EQ(change("BM_YP", "A", "CB_FLAG", "N"), "");
+    EXPECT_EQ(change("BM_BM", "01", "LX", "科室"), "该[部门]在[销售出库单主表]中已使用，不能修改[类型]！");
+    EXPECT_EQ(change("BM_JSFS", "03", "LX", "0"), "该[结算方式]在[销售出库单结算]中已使用，不能修改[类型]！");
+    EXPECT_EQ(change("BM_JSFS", "04", "LX", "0"), "");
+}
+
+TEST_P(References, ACodeIsNeverGivenTwice) {
+    const auto add = [](const QString& name) {
+        DrugRecord drug;
+        drug.create("01");
+        drug.head().set("MC", name);
+        drug.head().set("JLDW", "盒");
+        drug.save();
+        return drug.head().text("BM");
+    };
+    EXPECT_EQ(add("甘草"), "010001");
+    EXPECT_EQ(add("黄芪"), "010002");
+    DrugRecord drug;
+    drug.open("010002");
+    DrugRecord open;
+    open.open("010002");
+    drug.remove();
+    EXPECT_EQ(add("当归"), "010003");
+    open.appendSide("YP_Price").set("BMBM", "01");
+    EXPECT_EQ(refusalOf([&] { open.save(); }), "[药品编码]的值[010002]不存在！");
+}
+
+struct Place {
+    const char *above, *code, *refusal;
+};
+
+TEST_P(References, InATreeNoCodeBeginsWithThatOfAStranger) {
+    run->execute("delete from BM_YPLB");
+    run->execute("insert into BM_YPLB (BM, MC, FL) values ('01', '西药', '*'), ('0102', '片剂', '01'), "
+                 "('05', '器械', '*')");
+    for (const Place& place : {Place{"*", "02", ""}, Place{"01", "0103", ""}, Place{"0102", "010201", ""},
+                               Place{"*", "011", "编码[011]不能以[01]开头，它不是其下级！"},
+                               Place{"*", "0", "编码[0102]不能以[0]开头，它不是其下级！"},
+                               Place{"01", "01021", "编码[01021]不能以[0102]开头，它不是其下级！"}}) {
+        const QString refusal = triedOut([&](Transaction& transaction) {
+            Dataset rows = Dataset::ofTable("BM_YPLB");
+            const Row row = rows.append();
+            row.set("BM", place.code);
+            row.set("MC", "新类");
+            row.set("FL", place.above);
+            rows.apply(transaction);
+        });
+        EXPECT_EQ(refusal, place.refusal) << place.code;
+    }
+    run->execute("insert into BM_YPLB (BM, MC, FL) values ('011', '旧类', '*')");
+    CodeRows rows({.table = "BM_YPLB", .title = "药品类别", .roots = {{.caption = "药品类别"}}});
+    EXPECT_EQ(rows.append().text("BM"), "06") << "codes of a level are equally long";
+}
+
+} // namespace
