@@ -9,8 +9,7 @@ namespace {
 
 // Whatever would refuse the document is said, and asked, before any money changes hands.
 bool isReady(SalesDocument& document, Asker& asker) {
-    if (const QString refusal = documentRefusal(document.kind.code, "OK"); !refusal.isEmpty())
-        throw CheckFailure(refusal);
+    document.requireRight("OK");
     document.check(SaveMode::BeforeAudit);
     return document.askAboutStock(asker);
 }

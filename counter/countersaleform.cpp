@@ -152,6 +152,8 @@ void TFormXS_XSD_POS::pickUp() {
 
 void TFormXS_XSD_POS::showCurrentLine() {
     CounterForm::showCurrentLine();
+    if (!insuredCustomer_.isEmpty() && sale().head().text("DWBM") != insuredCustomer_)
+        forgetInsurance();
     if (const RowView line = sale().lines.current(); line && !line.isEmpty("YPBM"))
         drugName()->setText(line.text("YPMC") + "  ￥" + FormatNumber(2, line.number("DJ"), true));
     showDue();

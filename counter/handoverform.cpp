@@ -243,6 +243,6 @@ void TFormXS_JBD::deleteHeld() {
 void TFormXS_JBD::done(int result) {
     if (!shift_.isHandedOver())
         return QDialog::done(result);
-    shift_.letReceiverIn(program_);
-    QDialog::done(Accepted);
+    if (attempt(this, {}, [this] { shift_.letReceiverIn(program_); })) // else he would work for the other one
+        QDialog::done(Accepted);
 }

@@ -1,8 +1,8 @@
 #include "counter/heldsales.h"
 
 #include "core/rules/context.h"
+#include "core/rules/periods.h"
 #include "core/rules/rounding.h"
-#include "core/ui/periodbar.h"
 #include "masterdata/pickers/picker.h"
 #include "sales/salepayment.h"
 
@@ -10,8 +10,7 @@
 #include <QCheckBox>
 
 Dataset heldSales(const HeldSalesFilter& filter) {
-    Condition wanted = periodCondition("RQ", filter.period);
-    wanted += {"SH = 'F'", {}};
+    Condition wanted{"SH = 'F'", {}};
     if (filter.ofUser)
         wanted += {"ZDR = ?", {FormDM->UserName}};
     if (filter.ofDepartment)
@@ -71,10 +70,9 @@ std::function<bool(const RowView&)> matching(const PickerSearch& search) {
 
 class Filters : public QWidget {
 public:
-    Filters() : period_(new PeriodBar("日期范围：")) {
+    Filters() {
         auto* row = new QHBoxLayout(this);
         row->setContentsMargins(0, 0, 0, 0);
-        row->addWidget(period_);
         for (const auto& [box, name, text, key] :
              {std::tuple(&ofUser_, "CheckBox_CZY", "仅提取当前操作员的挂单", "LIMIT_CZY"),
               std::tuple(&ofDepartment_, "CheckBox_BM", "仅提取当前操作员所在部门的挂单", "LIMIT_BM")}) {
@@ -86,21 +84,17 @@ public:
         row->addStretch();
     }
 
-    HeldSalesFilter chosen() const {
-        return {period_->period(), ofUser_->isChecked(), ofDepartment_->isChecked()};
-    }
+    HeldSalesFilter chosen() const { return {ofUser_->isChecked(), ofDepartment_->isChecked()}; }
     void onChange(const std::function<void()>& run) {
-        period_->changed = run;
         for (QCheckBox* box : {ofUser_, ofDepartment_})
             connect(box, &QCheckBox::toggled, this, run);
     }
     void keep() const {
-        FormDM->DefaultIni.set("Public", "LIMIT_CZY", ofUser_->isChecked());
-        FormDM->DefaultIni.set("Public", "LIMIT_BM", ofDepartment_->isChecked());
+        FormDM->DefaultIni.keep("Public", "LIMIT_CZY", ofUser_->isChecked());
+        FormDM->DefaultIni.keep("Public", "LIMIT_BM", ofDepartment_->isChecked());
     }
 
 private:
-    PeriodBar* period_;
     QCheckBox *ofUser_, *ofDepartment_;
 };
 

@@ -136,14 +136,14 @@ void Shift::cashChanged() {
 
 void Shift::handOver(const QString& receiver) {
     Database& database = *FormDM->MainConnection;
-    const Dataset found = database.select("select * from BM_YG where BM = ?", {receiver}, "BM_YG");
-    if (found.isEmpty())
+    const QVariant name = database.value("select MC from BM_YG where BM = ?", {receiver});
+    if (!name.isValid())
         throw Failure("没有该操作员！");
     if (!learnOutcome()) {
         const ShiftFigures shown = figures;
         count();
         checkUnchanged(figures, shown);
-        handover.current().set("GBR", found.at(0).value("MC"));
+        handover.current().set("GBR", name);
         try {
             store(receiver);
         } catch (const DatabaseFailure& failure) {
@@ -154,9 +154,9 @@ void Shift::handOver(const QString& receiver) {
                 throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
         }
     }
-    if (handover.current().text("GBR") != found.at(0).text("MC"))
+    if (handover.current().text("GBR") != name.toString())
         throw Failure("已经交班给[" + handover.current().text("GBR") + "]，请选择该接班人！");
-    receiver_ = found;
+    receiver_ = receiver;
 }
 
 bool Shift::learnOutcome() try {
@@ -199,7 +199,7 @@ void Shift::store(const QString& receiver) {
 
 void Shift::letReceiverIn(const QString& program) const {
     WriteLog("退出[" + program + "]-交班");
-    takeOver(receiver_.at(0));
+    becomeUser(receiver_);
     WriteLog("进入[" + program + "]-接班");
 }
 

@@ -39,7 +39,7 @@ private:
     // After a commit whose answer was lost: whether the handover is stored. A Failure while nobody can say.
     bool learnOutcome();
 
-    Dataset receiver_; // his row of BM_YG
+    QString receiver_;
     bool inDoubt_ = false;
 };
 

@@ -123,6 +123,11 @@ QString Document::rightRefusal(const QString& action) const {
     return refusal.isEmpty() && changes && !further.isEmpty() ? otherRefusal(further) : refusal;
 }
 
+void Document::requireRight(const QString& action) const {
+    FormDM->Renew();
+    refuse(rightRefusal(action));
+}
+
 // --- which document
 
 void Document::close() {
@@ -139,6 +144,7 @@ void Document::open(const QString& number) {
     Dataset found;
     found.open(*FormDM->MainConnection, header.table(), "ID = ?", {number});
     if (found.isEmpty()) {
+        requireRight("Add");
         begin(number);
         return;
     }
@@ -167,11 +173,11 @@ void Document::reload() {
 
 void Document::startNew() {
     close();
+    requireRight("Add"); // before the number, which names the day
     begin(NextDocumentNumber(kind.code));
 }
 
 void Document::begin(const QString& number) {
-    refuse(rightRefusal("Add"));
     const Row row = header.append();
     header.setCurrent(row);
     row.set("ID", number);
@@ -477,8 +483,14 @@ void Document::change(const std::function<void(Transaction&, const Dataset&)>& w
 
 void Document::applyParts(Transaction& transaction) {
     const bool isFirst = isNew();
-    for (Dataset* rows : datasets())
-        rows->apply(transaction);
+    try {
+        for (Dataset* rows : datasets())
+            rows->apply(transaction);
+    } catch (const DatabaseFailure& failure) {
+        if (isFirst || failure.kind != DatabaseFailure::Duplicate)
+            throw;
+        throw changedElsewhere(); // whose new lines have the numbers of these
+    }
     storeMore(transaction);
     if (isFirst)
         SaveDocumentNumber(transaction, kind.code, number());
@@ -534,6 +546,7 @@ bool Document::post(Posting posting, Asker& asker) {
         posted(posting);
         return true;
     }
+    requireRight(audit ? "OK" : "Not OK");
     if (!audit)
         requirePostable(posting);
     else if (isAudited())

@@ -98,6 +98,19 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
                 database.engine() == Database::Engine::Postgres ? " for no key update" : "");
 }
 
+Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView& seen,
+                  const QStringList& fields) {
+    QVariantList key;
+    for (const QString& part : Catalogue::instance().table(table)->key)
+        key << seen.stored(part);
+    const Dataset stored = lockedRows(transaction, table, {key});
+    for (const Column& column : stored.columns())
+        if (stored.isEmpty() || ((fields.isEmpty() ? seen.has(column.name) : fields.contains(column.name)) &&
+                                 stored.at(0).value(column.name) != seen.stored(column.name)))
+            throw Failure("该记录已被其他用户修改、审核或删除，请重新打开！");
+    return stored;
+}
+
 Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document) {
     const Dataset found =
         transaction.database().select("select XH from " + table + " where ID = ?", {document}, table);

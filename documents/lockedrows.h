@@ -11,6 +11,11 @@ QString keyText(const QVariantList& key);
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
                    const std::function<void(const Row& row)>& create = {});
 
+// The row as the user sees it in a list or a dialog, locked: what he decides holds for what he has seen.
+// Refused when somebody else has changed or deleted it since. With fields, only those count.
+Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView& seen,
+                  const QStringList& fields = {});
+
 // All lines of a document, such as an order that another one delivers.
 Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document);
 

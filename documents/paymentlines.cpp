@@ -41,7 +41,7 @@ void PaymentLines::follow(const QString& field) {
     else if (field == "TJE" || field == "ZHJ")
         openAmountChanged();
     else if (field == "PJLX")
-        FormDM->DefaultIni.set(document_.kind.code, "PJLX", document_.head().integer("PJLX"));
+        FormDM->DefaultIni.keep(document_.kind.code, "PJLX", document_.head().integer("PJLX"));
 }
 
 void PaymentLines::openAmountChanged() {

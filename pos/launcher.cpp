@@ -4,6 +4,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "core/ui/windows.h"
 #include "counter/shiftlists.h"
 #include "members/list/members.h"
@@ -83,6 +84,7 @@ TFormPosMain::TFormPosMain() {
     EnterAsTab(this);
     PlaceForm(this, Place::Centre);
     RefreshInfo();
+    onNewDay(this, [this] { countBirthdays(); });
 }
 
 QLayout* TFormPosMain::makeButtons() {
@@ -154,7 +156,11 @@ void TFormPosMain::RefreshInfo() {
     showIn(panels_[0], FormDM->AccountSetName, 170);
     showIn(panels_[1], FormDM->UserName, 90);
     showIn(panels_[2], FormDM->ComputerName, 90);
+    countBirthdays();
+    WriteLog("进入[前台]");
+}
 
+void TFormPosMain::countBirthdays() {
     const int days = birthdayLookAhead();
     const Condition birthday = birthdayCondition(FormDM->BusinessDate.addDays(days));
     const QString members =
@@ -163,7 +169,6 @@ void TFormPosMain::RefreshInfo() {
             .toString();
     panels_[3]->setText(days == 0 ? QString("今天共有[%1]位过生日的会员").arg(members)
                                   : QString("[%1]天后将有[%2]位会员过生日").arg(days).arg(members));
-    WriteLog("进入[前台]");
 }
 
 bool TFormPosMain::CheckRight(const QString& key, const QString& caption) {

@@ -21,6 +21,7 @@ protected:
 private:
     QLayout* makeButtons();
     QLayout* makeInformation();
+    void countBirthdays();
     QWidget* makeStatusBar();
     void press(int digit);
     void changeAccountSet();

@@ -3,18 +3,13 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
+#include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "purchase/generated.h"
-
-namespace {
-
-const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ"};
-
-} // namespace
 
 GoodsReceipt::GoodsReceipt()
     : PurchaseDocument({.code = "RKD",
@@ -39,11 +34,6 @@ void GoodsReceipt::fillNewHeader(const Row& header) {
     PurchaseDocument::fillNewHeader(header);
 }
 
-void GoodsReceipt::opened() {
-    PurchaseDocument::opened();
-    sellingPricesEdited_ = false;
-}
-
 void GoodsReceipt::takePartner(const RowView& supplier) {
     PurchaseDocument::takePartner(supplier);
     head().set("FKQX", 30);
@@ -56,10 +46,9 @@ void GoodsReceipt::describe(const Row& line, const RowView& drug) const {
     if (!pricesByDepartment)
         return;
     const Dataset own =
-        FormDM->MainConnection->select("select PFJ, LSJ, HYJ from YP_Price where BMBM = ? and YPBM = ?",
-                                       {stockDepartment(), drug.text("BM")});
+        keyedRows(*FormDM->MainConnection, "YP_Price", {{stockDepartment(), drug.text("BM")}});
     if (!own.isEmpty())
-        line.copyFrom(own.at(0), sellingPrices);
+        takeSellingPrices(line, own.at(0), drug);
 }
 
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
@@ -73,7 +62,9 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
 }
 
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
-    sellingPricesEdited_ |= sellingPrices.contains(field);
+    if (sellingPrices.contains(field))
+        line.set(field + "_OLD", GetSellingPrice(pricesByDepartment ? stockDepartment() : QString(),
+                                                 line.text("YPBM"), field));
     if (field == "SCPH") {
         line.set("HWBH",
                  DefaultShelf(stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
@@ -85,10 +76,9 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 // --- copies
 
 void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowView& original) {
-    sellingPricesEdited_ = true;
-    for (const QString& price : sellingPrices) // an empty one would become the drug's with the audit
-        if (source.code == "YSD" && original.number(price) != 0)
-            line.set(price, original.value(price));
+    if (source.code == "YSD") // where they may have been entered already
+        for (const PriceChange& change : changedPrices(original))
+            line.set(change.price, change.after);
     places_.complete(line);
     if (source.code == "RKD" && line.isEmpty("CKBM") && places_.find(original.text("CKBM")))
         line.copyFrom(original, {"CKBM", "CKMC"});
@@ -146,35 +136,22 @@ void GoodsReceipt::book(const Booking& booking) {
 }
 
 void GoodsReceipt::learnPrices(const Booking& booking) const {
-    Transaction& transaction = booking.transaction;
-    const bool departmentPrices = sellingPricesEdited_ && pricesByDepartment && !FormDM->JG_AUTO;
-    QList<QVariantList> drugKeys, priceKeys;
-    for (int i = 0; i < lines.count(); ++i) {
-        drugKeys << QVariantList{lines.at(i).text("YPBM")};
-        priceKeys << QVariantList{stockDepartment(), lines.at(i).text("YPBM")};
-    }
-    Dataset drugs = lockedRows(transaction, "BM_YP", drugKeys);
-    Dataset prices;
-    if (departmentPrices)
-        prices = lockedRows(transaction, "YP_Price", priceKeys, [&](const Row& row) {
-            row.set("BMMC",
-                    booking.database().value("select MC from BM_BM where BM = ?", {stockDepartment()}));
-        });
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        keys << QVariantList{lines.at(i).text("YPBM")};
+    Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
     // From the last line to the first, so that the first one's prices stay.
-    for (int i = lines.count() - 1; i >= 0; --i) {
-        const RowView line = lines.at(i);
-        const Row drug = drugs.find({{"BM", line.text("YPBM")}});
-        if (!drug)
-            continue;
-        updateDrug(drug, line);
-        if (departmentPrices)
-            prices.find({{"YPBM", line.text("YPBM")}}).copyFrom(line, sellingPrices);
-        else if (sellingPricesEdited_ && !FormDM->JG_AUTO)
-            drug.copyFrom(line, sellingPrices);
-    }
-    drugs.apply(transaction);
-    if (departmentPrices)
-        prices.apply(transaction);
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row drug = drugs.find({{"BM", lines.at(i).text("YPBM")}}))
+            updateDrug(drug, lines.at(i));
+    drugs.apply(booking.transaction);
+    if (FormDM->JG_AUTO)
+        return;
+    QList<PriceChange> changes = changedPrices(lines);
+    changes.removeIf([this](const PriceChange& change) { // lines of earlier versions don't know it
+        return lines.at(change.line).isEmpty(change.price + "_OLD");
+    });
+    changeSellingPrices(booking.transaction, pricesByDepartment ? stockDepartment() : QString(), changes);
 }
 
 void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {

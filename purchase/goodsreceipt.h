@@ -15,7 +15,6 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
-    void opened() override;
     void takePartner(const RowView& supplier) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void describe(const Row& line, const RowView& drug) const override;
@@ -30,6 +29,4 @@ protected:
 private:
     void learnPrices(const Booking& booking) const;
     void updateDrug(const Row& drug, const RowView& line) const;
-
-    bool sellingPricesEdited_ = false;
 };

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/sellingprices.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 
@@ -131,9 +132,9 @@ bool PurchaseDocument::admits(const RowView& drug, Asker&) {
 
 void PurchaseDocument::describe(const Row& line, const RowView& drug) const {
     GoodsDocument::describe(line, drug);
-    for (const char* field : {"YXFL", "PFJ", "LSJ", "HYJ"})
-        if (line.has(field))
-            line.set(field, drug.value(field));
+    if (line.has("YXFL"))
+        line.set("YXFL", drug.value("YXFL"));
+    takeSellingPrices(line, {}, drug);
 }
 
 void PurchaseDocument::beginLine(const Row& line, const RowView& drug) {

@@ -98,7 +98,7 @@ QCheckBox* PurchaseForm::addChoice(const QString& text, const QString& name, con
     lineTools()->addWidget(box);
     connect(box, &QCheckBox::toggled, this, [=, this](bool on) {
         if (!key.isEmpty())
-            perform({}, [&] { FormDM->DefaultIni.set(code(), key, on); });
+            FormDM->DefaultIni.keep(code(), key, on);
         perform({}, [&] { set(on); });
         refresh();
     });

@@ -16,6 +16,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
 #include "reportframe/chart.h"
@@ -192,14 +193,17 @@ QList<QList<FieldBox>> ReportForm::describeFilters() {
     QList<QList<FieldBox>> lines;
     if (!is_.period.isEmpty()) {
         period_ = new PeriodBar("");
-        const QDate today = FormDM->BusinessDate;
-        period_->setPeriod(ApplyPeriod(is_.period, today, {today, today}));
+        period_->begin(is_.period);
         lines << QList<FieldBox>{{.caption = "日期范围：", .span = 2, .widget = period_}};
     } else if (!is_.closingDate.isEmpty()) {
         closingDate_ = new DateBox;
         closingDate_->setObjectName("DateTimePicker1");
         closingDate_->setDate(FormDM->BusinessDate);
         closingDate_->setMaximumWidth(140);
+        onNewDay(this, [this, day = FormDM->BusinessDate]() mutable {
+            if (closingDate_->date() == std::exchange(day, FormDM->BusinessDate))
+                closingDate_->setDate(FormDM->BusinessDate);
+        });
         lines << QList<FieldBox>{{.caption = is_.closingDate, .widget = closingDate_}};
     }
     for (qsizetype line = 0; line < is_.filters.size(); ++line) {
@@ -503,12 +507,7 @@ void ReportForm::run() {
         return;
     if (closingDate_ && CheckFilled(this, closingDate_->text(), QString(is_.closingDate).remove("：")))
         return;
-    try {
-        rows_ = readRows(asked);
-    } catch (const NoAnswer&) {
-        clear();
-        throw;
-    }
+    rows_ = readRows(asked);
     asked_ = asked;
     wasRun_ = true;
     if (is_.furtherColumns)

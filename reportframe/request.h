@@ -19,12 +19,6 @@ struct ReportRequest {
     bool isLimited(const QString& field) const;
 };
 
-// A refusal of a request that takes the rows of the last one away too.
-class NoAnswer : public Failure {
-public:
-    using Failure::Failure;
-};
-
 // What filters mean for a column, to be joined by "+=". Empty for a filter that asks for all.
 Condition sameAs(const ReportRequest& request, const QString& field, const QString& column);
 // Codes of trees begin with those above them.

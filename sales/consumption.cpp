@@ -15,18 +15,9 @@ namespace {
 
 const QString sale = "销售出库单", salesReturn = "销售退货单", total = "合  计";
 
-// Balances that were carried over to this year stand for the documents before them.
-QDate firstDay() {
-    const QDate newYear(FormDM->BusinessDate.year(), 1, 1);
-    const QVariant carriedOver =
-        FormDM->MainConnection->value("select 1 from QCWLD_ZB where SH = 'T' and RQ >= ? and RQ < ? limit 1",
-                                      {newYear, newYear.addYears(1)});
-    return carriedOver.isValid() ? newYear : QDate(1899, 1, 1);
-}
-
-Dataset documentsOf(const QString& customer, const QDate& from) {
+Dataset documentsOf(const QString& customer) {
     const QString rows = "%1 as SORT, RQ, '%2' as LX, ID, %3, BMMC, JBRMC, BZ "
-                         "from %4 where DWBM = ? and RQ >= ? and SH = 'T'";
+                         "from %4 where DWBM = ? and SH = 'T'";
     const QStringList parts = {
         rows.arg("2", sale,
                  "ZSL, YJS, EJS, WJS, BCJF, DXJF, cast(null as decimal(16,4)) as CZJE, CZJE as CARD_XF",
@@ -34,12 +25,9 @@ Dataset documentsOf(const QString& customer, const QDate& from) {
         rows.arg("3", salesReturn, "-ZSL, -YJS, -EJS, -WJS, -BCJF, -DXJF, null, -CZJE", "XTD_ZB"),
         rows.arg("1", "会员充值单", "null, null, null, null, null, null, HJ, null", "CZD_ZB"),
         rows.arg("4", "兑现积分单", "null, null, null, null, null, DXJF, null, null", "DFD_ZB")};
-    QVariantList values;
-    for (int i = 0; i < parts.size(); ++i)
-        values << customer << from;
     return FormDM->MainConnection->selectMany("select * from (select " + parts.join(" union all select ") +
                                                   ") D order by RQ, SORT, ID",
-                                              values, "XSD_ZB");
+                                              QVariantList(parts.size(), customer), "XSD_ZB");
 }
 
 QString amount(double value) {
@@ -139,33 +127,39 @@ private:
 } // namespace
 
 Consumption consumptionOf(const QString& customer) {
-    const QDate from = firstDay();
-    Consumption record{.documents = documentsOf(customer, from)};
+    Consumption record{.documents = documentsOf(customer)};
     Dataset& documents = record.documents;
-    QHash<QString, double> sums;
-    for (const char* field : {"YJS", "EJS", "WJS", "BCJF", "DXJF", "CZJE", "CARD_XF"})
+    const QDate newYear(FormDM->BusinessDate.year(), 1, 1);
+    Dataset thisYear = documents;
+    thisYear.setFilter([&](const RowView& document) { return document.date("RQ") >= newYear; });
+    QHash<QString, double> sums, since;
+    for (const char* field : {"YJS", "EJS", "WJS", "BCJF", "DXJF", "CZJE", "CARD_XF"}) {
         sums[field] = documents.sum(field);
+        since[field] = thisYear.sum(field);
+    }
     const Row totals = documents.append();
     totals.set("LX", total);
     for (auto [field, sum] : sums.asKeyValueRange())
         totals.set(field, sum);
     documents.setCurrent(documents.at(0));
 
-    const Dataset opening = FormDM->MainConnection->select(
+    Dataset opening = FormDM->MainConnection->select(
         "select M.KXLX, M.YJS, M.EJS, M.WJS from QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID "
-        "where M.DWBM = ? and Z.SH = 'T' and Z.RQ >= ? order by Z.RQ, Z.ID, M.XH",
-        {customer, from}, "QCWLD_MX");
-    const auto before = [&opening](const QString& kind, const char* field) {
-        const RowView row = opening.find({{"KXLX", kind}});
-        return row ? row.number(field) : 0;
+        "where M.DWBM = ? and Z.SH = 'T'",
+        {customer}, "QCWLD_MX");
+    const auto line = [&](const QString& caption, const QString& kind, const char* field, const char* moved,
+                          const char* taken = "") {
+        opening.setFilter([&](const RowView& row) { return row.text("KXLX") == kind; });
+        const double now = since[moved] - since[taken];
+        return summary(caption, opening.sum(field) + sums[moved] - sums[taken] - now, now);
     };
-    record.bought = summary("累计消费：", before("累计消费", "WJS"), sums["YJS"]);
-    record.points = {summary("累计积分：", before("会员积分", "YJS"), sums["BCJF"]),
-                     summary("兑现积分：", before("会员积分", "EJS"), sums["DXJF"]),
-                     summary("剩余积分：", before("会员积分", "WJS"), sums["BCJF"] - sums["DXJF"])};
-    record.storedValue = {summary("累计充值：", before("会员充值", "YJS"), sums["CZJE"]),
-                          summary("累计消费：", before("会员充值", "EJS"), sums["CARD_XF"]),
-                          summary("当前余额：", before("会员充值", "WJS"), sums["CZJE"] - sums["CARD_XF"])};
+    record.bought = line("累计消费：", "累计消费", "WJS", "YJS");
+    record.points = {line("累计积分：", "会员积分", "YJS", "BCJF"),
+                     line("兑现积分：", "会员积分", "EJS", "DXJF"),
+                     line("剩余积分：", "会员积分", "WJS", "BCJF", "DXJF")};
+    record.storedValue = {line("累计充值：", "会员充值", "YJS", "CZJE"),
+                          line("累计消费：", "会员充值", "EJS", "CARD_XF"),
+                          line("当前余额：", "会员充值", "WJS", "CZJE", "CARD_XF")};
     return record;
 }
 

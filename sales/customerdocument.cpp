@@ -66,9 +66,7 @@ CustomerDocument::Price CustomerDocument::priceOf(const QString& drug, const QDa
                                                   const QString& column) const {
     if (const double price = GetPromotionPrice(stockDepartment(), drug, column, day); price > 0)
         return {price, true};
-    if (const double price = GetDeptDrugPrice(stockDepartment(), drug, column); price != 0)
-        return {price, false};
-    if (const double price = GetDrugPrice(column, drug); price != 0 || column == "LSJ")
+    if (const double price = GetSellingPrice(stockDepartment(), drug, column); price != 0 || column == "LSJ")
         return {price, false};
     return priceOf(drug, day, "LSJ");
 }

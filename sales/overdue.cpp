@@ -1,7 +1,6 @@
 #include "sales/overdue.h"
 
 #include "core/rules/context.h"
-#include "core/rules/partners.h"
 #include "core/rules/rights.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -14,15 +13,14 @@
 Dataset overdueRecords(const QString& customer) {
     Database& database = *FormDM->MainConnection;
     const QDate today = FormDM->BusinessDate;
-    const QDateTime start = openDocumentsSince(today).startOfDay();
     return database.select(
         "select 0 as SORT, h.RQ, '期初往来余额单' as LX, h.ID, l.ZY, l.YJS, l.EJS, l.WJS, l.JSQZ, l.BMMC,"
         " l.JBRMC, l.BZ from QCWLD_MX l join QCWLD_ZB h on h.ID = l.ID"
-        " where l.DWBM = ? and l.KXLX = '应收账款' and l.WJS > 0 and l.JSQZ <= ? and h.SH = 'T' and h.RQ >= ?"
+        " where l.DWBM = ? and l.KXLX = '应收账款' and l.WJS > 0 and l.JSQZ <= ? and h.SH = 'T'"
         " union all "
         "select 1, RQ, '销售出库单', ID, ZY, YJS, EJS, WJS, SKQZ, BMMC, JBRMC, BZ from XSD_ZB"
-        " where DWBM = ? and WJS > 0 and SKQZ <= ? and SH = 'T' and RQ > ? order by 1, 2, 4",
-        {customer, today, start, customer, today, start}, "QCWLD_MX");
+        " where DWBM = ? and WJS > 0 and SKQZ <= ? and SH = 'T' order by 1, 2, 4",
+        {customer, today, customer, today}, "QCWLD_MX");
 }
 
 bool AcceptOverdue(QWidget* owner, const CodeName& customer) {

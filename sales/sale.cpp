@@ -87,21 +87,14 @@ void Sale::renewLines() {
 }
 
 void Sale::readPromotions() {
-    Database& database = *FormDM->MainConnection;
     // A slip stays what it was on its own day, also when it is corrected later.
-    const QDate day = options.atCounter ? database.now().date() : head().date("RQ");
-    schemes_ = database.select("select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? "
-                               "and QY_FLAG = 'T'",
-                               {stockDepartment(), day, day}, "BM_ZPCX");
+    const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
+    schemes_ = FormDM->MainConnection->select(
+        "select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? and QY_FLAG = 'T'",
+        {stockDepartment(), day, day}, "BM_ZPCX");
 
     discountDay_ = {};
-    const Dataset options = database.select("select QCDZ_QY, SYBM, SYRQ1, SYRQ2, QCDZ_BL, QCDZ_VIP, "
-                                            "QCDZ_JFBS, DJQ_JF from GG_XTBL limit 1",
-                                            {}, "GG_XTBL");
-    if (options.isEmpty())
-        return;
-    const RowView option = options.at(0);
-    FormDM->VoucherEarnsPoints = option.flag("DJQ_JF"); // another workstation may have changed it
+    const RowView option = FormDM->Options();
     if (!option.flag("QCDZ_QY"))
         return;
     const bool isToday = option.text("SYRQ1").contains(QString::number(day.dayOfWeek() % 7)) ||
@@ -119,6 +112,7 @@ void Sale::renewPromotions() {
         if (!lines.at(i).isEmpty("YPBM"))
             return;
     const DiscountDay before = discountDay_;
+    FormDM->Renew();
     readPromotions();
     if (discountDay_ == before || head().number("ZDZK") != 100) // a typed discount stays
         return;
@@ -589,7 +583,7 @@ void Sale::takeShare(const Row& line, const BatchShare& share) {
 void Sale::checkHeader() {
     const Row header = head();
     if (options.atCounter) {
-        header.set("RQ", FormDM->ReadServerDate());
+        header.set("RQ", FormDM->MainConnection->clock());
         header.set("PJLX", "0");
     }
     const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");

@@ -54,7 +54,7 @@ double SalesDocument::doses() const {
 // --- header
 
 void SalesDocument::fillNewHeader(const Row& header) {
-    header.set("RQ", FormDM->ReadServerDate());
+    header.set("RQ", FormDM->MainConnection->clock());
     header.set("LX", options.type);
     applyPriceLevel();
     for (const char* amount : {"TJE", "YJS"})
@@ -128,6 +128,9 @@ void SalesDocument::fieldChanged(const QString& field) {
 void SalesDocument::takePartner(const RowView& chosen) {
     customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {chosen.text("BM")});
     memberCard.clear();
+    for (const char* identity : {"SFZH", "LXDH", "LXDZ"}) // was the buyer's before
+        if (head().has(identity))
+            head().set(identity, "");
     discount_ = 100;
     if (options.atCounter) { // the department is the counter's, the salesman whoever stands there
         head().set("DWBM", chosen.text("BM"));

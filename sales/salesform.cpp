@@ -155,9 +155,9 @@ QCheckBox* SalesForm::addSwitch(const QString& text, const QString& name, const 
 }
 
 void SalesForm::keepChoices() {
-    FormDM->DefaultIni.set(code(), "LX", sales().options.type);
+    FormDM->DefaultIni.keep(code(), "LX", sales().options.type);
     for (auto [key, box] : switches_.asKeyValueRange())
-        FormDM->DefaultIni.set(code(), key, box->isChecked());
+        FormDM->DefaultIni.keep(code(), key, box->isChecked());
 }
 
 void SalesForm::closeEvent(QCloseEvent* event) {

@@ -237,7 +237,7 @@ void SalesReturn::checkBeforePayment() const {
 void SalesReturn::checkHeader() {
     const Row header = head();
     if (options.atCounter) {
-        header.set("RQ", FormDM->ReadServerDate());
+        header.set("RQ", FormDM->MainConnection->clock());
         header.set("PJLX", "0");
     }
     const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");

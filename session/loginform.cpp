@@ -201,6 +201,8 @@ void TFormLogin::enter(const AccountSet& set) {
         try {
             openAccountSet(set);
             ::logIn(user_->currentText(), password_->text());
+            if (const QString doubt = clockDoubt(); !doubt.isEmpty() && !Confirm(this, doubt))
+                throw Failure("请先校正电脑的日期！");
         } catch (...) {
             FormDM->MainConnection = std::move(connection);
             static_cast<LoginContext&>(*FormDM) = context;

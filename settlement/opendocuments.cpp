@@ -2,7 +2,6 @@
 
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
-#include "core/rules/partners.h"
 #include "documents/lockedrows.h"
 
 #include <map>
@@ -100,7 +99,7 @@ const QList<OpenSource>& openSources() {
 
 Dataset openDocuments(const OpenDocumentRequest& request) {
     Database& database = *FormDM->MainConnection;
-    QVariantList values{openDocumentsSince(request.day), request.partner};
+    QVariantList values{request.partner};
     auto ofPartner = [&](const QString& table) {
         return table + "DWBM = ?" + (request.department.isEmpty() ? "" : " and " + table + "BMBM = ?");
     };
@@ -118,15 +117,15 @@ Dataset openDocuments(const OpenDocumentRequest& request) {
     for (const OpenSource& source : openSources())
         if (request.balances.contains(source.balance))
             add(QString("select '%1' as DJLX, ID as DJID, RQ as DJRQ, ZY, %2 as YJS, EJS, WJS, JBRMC, ZDR, "
-                        "SHR, BZ from %1_ZB where SH = 'T' and WJS <> 0 and RQ >= ? and %3%4 order by RQ, ID")
+                        "SHR, BZ from %1_ZB where SH = 'T' and WJS <> 0 and %3%4 order by RQ, ID")
                     .arg(source.kind, source.due, ofPartner({}), source.advancesOnly ? " and BJ = 'T'" : ""),
                 values);
     for (const Balance balance : request.balances) {
         const BalanceNames& names = namesOf(balance);
         add(QString("select '%1' as DJLX, M.DJID, M.DJRQ, substr('期初往来余额-%2' || case when M.ZY = '' "
                     "then '' else '-' || M.ZY end, 1, 50) as ZY, M.YJS, M.EJS, M.WJS, M.JBRMC, M.ZDR, M.SHR, "
-                    "M.BZ from QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID where Z.SH = 'T' and M.WJS <> 0 and "
-                    "Z.RQ >= ? and %3 and M.KXLX = ? order by Z.RQ, M.ID, M.XH")
+                    "M.BZ from QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID where Z.SH = 'T' and M.WJS <> 0 "
+                    "and %3 and M.KXLX = ? order by Z.RQ, M.ID, M.XH")
                 .arg(names.kind, names.opening, ofPartner("M.")),
             values + QVariantList{names.opening});
     }

@@ -20,7 +20,6 @@ const QList<OpenSource>& openSources();
 struct OpenDocumentRequest {
     QString partner;
     QString department; // empty: any
-    QDate day;          // of the document that settles them
     QList<Balance> balances;
     bool negativeOnly = false;
 };

@@ -81,7 +81,6 @@ void PaymentDocument::loadOpenDocuments() {
         return;
     const Dataset open = openDocuments({.partner = header.text("DWBM"),
                                         .department = anyDepartment ? QString() : header.text("BMBM"),
-                                        .day = header.date("RQ"),
                                         .balances = balances_});
     for (int i = 0; i < open.count(); ++i)
         appendLine().copyFrom(open.at(i));

@@ -72,7 +72,7 @@ PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QSt
     connect(anyDepartment_, &QCheckBox::toggled, this, [this](bool on) {
         payment().anyDepartment = on;
         perform({}, [&] {
-            FormDM->DefaultIni.set(payment().is.code, payment().is.onBehalf, on);
+            FormDM->DefaultIni.keep(payment().is.code, payment().is.onBehalf, on);
             payment().loadOpenDocuments();
         });
         refresh();

@@ -68,7 +68,6 @@ void WriteOff::LoadWriteOffList(int which) {
                              ? Dataset()
                              : openDocuments({.partner = head().text("DWBM"),
                                               .department = byDepartment ? department() : QString(),
-                                              .day = head().date("RQ"),
                                               .balances = {which == 1 ? type().first : type().second},
                                               .negativeOnly = which == 2 && type().isWithinOne()});
     for (int i = 0; i < open.count(); ++i) {

@@ -109,7 +109,7 @@ void TFormJS_HXD::addDepartmentChoice() {
     lineTools()->addWidget(box);
     connect(box, &QCheckBox::toggled, this, [this](bool on) {
         writeOff().byDepartment = on;
-        perform({}, [on] { FormDM->DefaultIni.set("HXD", "FBM", on); });
+        FormDM->DefaultIni.keep("HXD", "FBM", on);
         edit([this] { writeOff().loadLists(); });
     });
 }

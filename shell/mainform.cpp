@@ -5,6 +5,7 @@
 #include "core/rules/qualityreminders.h"
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 #include "session/loginform.h"
 #include "session/passwordforms.h"
 #include "session/program.h"
@@ -97,6 +98,7 @@ TFormMain::TFormMain() {
     user_->setObjectName("StatusPanel2");
     showUser();
 
+    onNewDay(this, [this] { showUser(); });
     setWindowHost(this);
     WriteLog("进入[后台]");
     QTimer::singleShot(100, this, &TFormMain::remindOfQualityWork);

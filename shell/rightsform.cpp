@@ -3,7 +3,6 @@
 #include "core/data/failure.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
-#include "core/rules/login.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
@@ -20,8 +19,6 @@
 namespace {
 
 constexpr int keyRole = Qt::UserRole;
-constexpr const char* columns[] = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
-constexpr char holderGone[] = "该员工或权限组已被删除！";
 
 struct DocumentRight {
     const char* key;
@@ -71,14 +68,6 @@ constexpr DocumentRight documentRights[] = {
     {"YPYSD", "药品运输单"},
 };
 const QStringList actions = {"查看", "新增", "删除", "导出", "打印", "审核", "反审"};
-
-QStringList keysOf(const QString& text) {
-    static const QRegularExpression quoted("'([^']+)'");
-    QStringList keys;
-    for (auto match = quoted.globalMatch(text); match.hasNext();)
-        keys << match.next().captured(1);
-    return keys;
-}
 
 QString textOf(const QStringList& keys) {
     return keys.isEmpty() ? QString() : "'" + keys.join("','") + "'";
@@ -304,16 +293,20 @@ void TFormSetupQX::listHolders(const QString& table, const QString& code) {
 
 void TFormSetupQX::choose(QTreeWidgetItem* holder) {
     const QStringList key = holder ? holder->data(0, keyRole).toStringList() : QStringList();
-    if (key == QStringList{table_, code_})
+    if (key == shownHolder())
         return;
     // The list has moved on already, and marks the clicked one only after this.
     if (!mayLeave() || !attempt(this, {}, [&] { showHolder(key); }))
         QTimer::singleShot(0, this, &TFormSetupQX::markShownHolder);
 }
 
+QStringList TFormSetupQX::shownHolder() const {
+    return {held_.table(), held_.code()};
+}
+
 void TFormSetupQX::markShownHolder() {
     QTreeWidgetItemIterator item(holders_);
-    while (*item && (*item)->data(0, keyRole).toStringList() != QStringList{table_, code_})
+    while (*item && (*item)->data(0, keyRole).toStringList() != shownHolder())
         ++item;
     holders_->clearSelection();
     holders_->setCurrentItem(*item);
@@ -321,21 +314,11 @@ void TFormSetupQX::markShownHolder() {
 
 // Reads before it changes anything: the pages must never show the rights of one under the name of another.
 void TFormSetupQX::showHolder(const QStringList& key) {
-    QStringList texts = {"", "", "", ""};
-    if (!key.isEmpty()) {
-        const Dataset rows = FormDM->MainConnection->select(
-            "select QX_CD, QX_DJ, QX_BM, QX_QT from " + key[0] + " where BM = ?", {key[1]});
-        if (rows.isEmpty())
-            throw Failure(holderGone);
-        for (int i = 0; i < texts.size(); ++i)
-            texts[i] = rows.at(0).text(columns[i]);
-    }
-    table_ = key.value(0);
-    code_ = key.value(1);
+    held_ = key.isEmpty() ? HeldRights() : HeldRights(key[0], key[1]);
     pages_->setEnabled(!key.isEmpty());
-    deleteGroup_->setEnabled(table_ == "GG_QXZ");
-    takeFromGroup_->setEnabled(table_ == "BM_YG");
-    showRights(texts);
+    deleteGroup_->setEnabled(held_.table() == "GG_QXZ");
+    takeFromGroup_->setEnabled(held_.table() == "BM_YG");
+    showRights(held_.texts());
     opened_ = rights();
 }
 
@@ -364,25 +347,17 @@ QStringList TFormSetupQX::rights() const {
 }
 
 bool TFormSetupQX::save() {
-    if (table_.isEmpty())
+    if (held_.table().isEmpty())
         return false;
     const QStringList texts = rights();
-    const bool saved = attempt(this, "保存失败！", [&] {
-        const int stored = FormDM->MainConnection->execute(
-            "update " + table_ + " set QX_CD = ?, QX_DJ = ?, QX_BM = ?, QX_QT = ? where BM = ?",
-            {texts[0], texts[1], texts[2], texts[3], code_});
-        if (stored == 0)
-            throw Failure(holderGone);
-        if (table_ == "BM_YG" && code_ == FormDM->UserCode)
-            becomeUser(code_); // one's own rights hold at once
-    });
+    const bool saved = attempt(this, "保存失败！", [&] { held_.save(texts); });
     if (saved)
         opened_ = texts;
     return saved;
 }
 
 bool TFormSetupQX::mayLeave() {
-    if (table_.isEmpty() || rights() == opened_)
+    if (held_.table().isEmpty() || rights() == opened_)
         return true;
     const auto answer = MsgBox(this, "权限已修改，保存吗?", "提示：", QMessageBox::Question,
                                QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
@@ -400,20 +375,14 @@ void TFormSetupQX::addGroup() {
     const auto name = InputValue(this, "新增权限组", "权限组名称：");
     if (!name || name->trimmed().isEmpty())
         return;
-    attempt(this, "新增失败！", [&] {
-        const int last = FormDM->MainConnection->value("select max(BM) from GG_QXZ").toInt();
-        const QString code = QString("%1").arg(last + 1, 2, 10, QChar('0'));
-        FormDM->MainConnection->execute("insert into GG_QXZ (BM, MC, QX_CD, QY_FLAG) values (?, ?, ?, 'T')",
-                                        {code, name->trimmed().left(50), "'-'"});
-        listHolders("GG_QXZ", code);
-    });
+    attempt(this, "新增失败！", [&] { listHolders("GG_QXZ", addPermissionGroup(name->trimmed().left(50))); });
 }
 
 void TFormSetupQX::deleteGroup() {
     if (!Confirm(this, "您确信要删除该权限组吗？\n已取得这些权限的员工不受影响。"))
         return;
     attempt(this, "删除失败！", [&] {
-        FormDM->MainConnection->execute("delete from GG_QXZ where BM = ?", {code_});
+        removePermissionGroup(held_.code());
         listHolders({}, {});
     });
 }
@@ -427,9 +396,5 @@ void TFormSetupQX::takeFromGroup() {
     const QAction* chosen = menu.exec(takeFromGroup_->mapToGlobal(QPoint(0, takeFromGroup_->height())));
     if (!chosen)
         return;
-    const RowView group = groups.at(chosen->data().toInt());
-    QStringList texts;
-    for (const char* column : columns)
-        texts << group.text(column);
-    showRights(texts);
+    showRights(HeldRights("GG_QXZ", groups.at(chosen->data().toInt()).text("BM")).texts());
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include "shell/heldrights.h"
+
 #include <QDialog>
 #include <QStringList>
 
@@ -26,6 +28,7 @@ private:
     void listHolders(const QString& table, const QString& code);
     void choose(QTreeWidgetItem* holder);
     void showHolder(const QStringList& key); // table and code; empty: nobody
+    QStringList shownHolder() const;         // table and code
     void markShownHolder();
     void showRights(const QStringList& texts);
     QStringList rights() const; // as the pages show them, in the order of the columns
@@ -43,7 +46,7 @@ private:
     QListWidget* others_;
     QPushButton *deleteGroup_, *takeFromGroup_;
 
-    QString table_, code_; // whose rights are shown
-    QStringList given_;    // keys that no page offers: they stay as they are
-    QStringList opened_;   // the rights when they were shown
+    HeldRights held_;    // that are shown
+    QStringList given_;  // keys that no page offers: they stay as they are
+    QStringList opened_; // the rights when they were shown
 };

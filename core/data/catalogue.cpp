@@ -187,6 +187,11 @@ void Catalogue::create(Database& database, const std::function<void()>& fill) co
 
 void Catalogue::upgrade(Database& database) const {
     database.write([&](Transaction&) {
+        // After an update all workstations log in together: the first does it, the others wait here.
+        if (database.engine() == Database::Engine::Postgres)
+            database.execute(QStringLiteral("lock table GG_XTBL in share row exclusive mode"));
+        if (isCurrent(database))
+            return;
         const QStringList existing = database.tableNames();
         QStringList made;
         for (const TableInfo& table : tables_) {

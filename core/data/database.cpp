@@ -376,7 +376,7 @@ QVariant Database::value(const QString& sql, const QVariantList& values) {
 int Database::execute(const QString& sql, const QVariantList& values) {
     // PostgreSQL's driver prepares no DDL, and SQLite needs none prepared.
     static const QRegularExpression ddl(
-        QStringLiteral("^\\s*(create|alter|drop|comment|set|pragma|vacuum|analyze)\\b"),
+        QStringLiteral("^\\s*(create|alter|drop|comment|set|lock|pragma|vacuum|analyze)\\b"),
         QRegularExpression::CaseInsensitiveOption);
     if (values.isEmpty() && ddl.match(sql).hasMatch()) {
         runDirect(sql);
@@ -389,10 +389,22 @@ int Database::execute(const QString& sql, const QVariantList& values) {
 }
 
 QDateTime Database::now() {
-    if (stoppedClock_.isValid())
-        return stoppedClock_;
-    return engine_ == Engine::Sqlite ? QDateTime::currentDateTime()
-                                     : value(QStringLiteral("select localtimestamp(0)")).toDateTime();
+    if (engine_ == Engine::Postgres && !stoppedClock_.isValid())
+        noteTime(value(QStringLiteral("select ") + serverTime()).toDateTime());
+    return clock();
+}
+
+QDateTime Database::clock() const {
+    return stoppedClock_.isValid() ? stoppedClock_ : QDateTime::currentDateTime().addMSecs(serverIsAhead_);
+}
+
+QString Database::serverTime() const {
+    return engine_ == Engine::Postgres ? QStringLiteral("localtimestamp")
+                                       : QStringLiteral("strftime('%Y-%m-%dT%H:%M:%f', 'now', 'localtime')");
+}
+
+void Database::noteTime(const QDateTime& serverTime) {
+    serverIsAhead_ = QDateTime::currentDateTime().msecsTo(serverTime);
 }
 
 QStringList Database::tableNames() {

@@ -45,6 +45,11 @@ public:
     int execute(const QString& sql, const QVariantList& values = {});
 
     QDateTime now();
+    // The same without asking: by this workstation's clock and its difference to the server's, as last noted.
+    QDateTime clock() const;
+    // For a statement that brings the server's time along, to be noted.
+    QString serverTime() const;
+    void noteTime(const QDateTime& serverTime);
     // Makes now() answer this moment, so that business of the past can be entered; with an invalid one the
     // clock runs again. Answers what was set before.
     QDateTime stopClock(const QDateTime& moment) { return std::exchange(stoppedClock_, moment); }
@@ -75,6 +80,7 @@ private:
     QHash<QString, std::shared_ptr<QSqlQuery>> prepared_;
     std::vector<std::shared_ptr<QSqlQuery>> broken_; // PostgreSQL frees none within a failed transaction
     QDateTime stoppedClock_;
+    qint64 serverIsAhead_ = 0; // milliseconds
     bool lineLost_ = false;
     bool inTransaction_ = false;
     bool failed_ = false; // a statement of the running transaction

@@ -104,6 +104,17 @@ void IniFile::set(const QString& section, const QString& key, const QString& val
         save();
 }
 
+void IniFile::keep(const QString& section, const QString& key, const QVariant& value) {
+    try {
+        if (value.typeId() == QMetaType::Bool)
+            set(section, key, value.toBool());
+        else
+            set(section, key, value.toString());
+    } catch (const Failure& failure) {
+        qWarning("%s", qPrintable(failure.text()));
+    }
+}
+
 void IniFile::commit() {
     if (batch_ > 0 && --batch_ == 0)
         save();

@@ -1,5 +1,6 @@
 #pragma once
 #include <QString>
+#include <QVariant>
 
 #include <memory>
 
@@ -28,6 +29,9 @@ public:
     void set(const QString& section, const QString& key, const char* value) {
         set(section, key, QString(value));
     }
+
+    // A habit of the user, such as the size of a window: where it can't be written he goes on without.
+    void keep(const QString& section, const QString& key, const QVariant& value);
 
     // Several changes, one write.
     void begin();

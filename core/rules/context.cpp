@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/rights.h"
 
 #include <QHostInfo>
@@ -24,7 +25,12 @@ bool LoginContext::DocDateLocked() const {
     return !hasOtherRight("ChangeBillRQ");
 }
 
-void TFormDM::LoadOptions() {
+void TFormDM::LoadUser(const QString& employeeCode) {
+    const Dataset found = readShared(employeeCode);
+    if (found.at(0).isEmpty("BM") && employeeCode != UserCode)
+        throw Failure("没有该操作员！");
+    takeShared(found);
+
     DefaultSettlementCode = DefaultIni.text("Public", "JSFS");
     InterfaceType = DefaultIni.text("Public", "InterfaceType", "无");
     CustomerDisplayType = DefaultIni.text("Public", "GXType");
@@ -38,19 +44,88 @@ void TFormDM::LoadOptions() {
     PicturesInFiles = DefaultIni.integer("Public", "FS", 0) != 0;
     DrugCodeServerAddr = DefaultIni.text("DrugCode", "ServerAddr");
     DrugCodeInterfaceType = DefaultIni.text("DrugCode", "InterfaceType", "1");
+    if (DefaultSettlementCode.isEmpty()) // until the workstation chooses another, cash
+        DefaultSettlementCode =
+            MainConnection->value("select BM from BM_JSFS where LX = 0 and QY_FLAG = 'T' order by BM limit 1")
+                .toString();
+}
 
-    const Dataset options = MainConnection->select("select * from GG_XTBL where ID = 1", {}, "GG_XTBL");
-    if (options.isEmpty())
+void TFormDM::Renew() {
+    const Dataset found = readShared(UserCode);
+    if (!found.sameRows(shared))
+        takeShared(found);
+    if (!IsAdministrator() && !found.at(0).flag("QY_FLAG"))
+        throw Failure("操作员[" + UserName + "]已被停用，不能继续操作！");
+}
+
+void TFormDM::FollowClock() {
+    BusinessDate = MainConnection->clock().date();
+}
+
+// A row for each entry of the decimals; the rest stands in all of them.
+Dataset TFormDM::readShared(const QString& employeeCode) {
+    static const QString options = [] {
+        QStringList names;
+        for (const Column& column : Catalogue::instance().table("GG_XTBL")->columns)
+            names << "X." + column.name;
+        return names.join(", ");
+    }();
+    Dataset found = MainConnection->select(
+        "select " + options +
+            ", T.FW, T.XSW, Y.BM, Y.ID as DJBS, Y.MC, Y.DLMC, Y.BMBM, Y.QX_CD, Y.QX_DJ, "
+            "Y.QX_BM, Y.QX_QT, Y.MRKH, Y.QY_FLAG, " +
+            MainConnection->serverTime() +
+            " as ServerTime "
+            "from GG_XTBL X left join GG_TB_XS T on 1 = 1 left join BM_YG Y on Y.BM = ? where X.ID = 1 order "
+            "by T.MC",
+        {employeeCode}, "GG_XTBL");
+    if (found.isEmpty())
         throw Failure("帐套选项表中没有数据！");
-    const RowView row = options.at(0);
+    MainConnection->noteTime(found.at(0).moment("ServerTime"));
+    FollowClock();
+    for (int i = 0; i < found.count(); ++i)
+        found.at(i).set("ServerTime", {});
+    found.acceptChanges();
+    return found;
+}
+
+void TFormDM::takeShared(const Dataset& found) {
+    shared = found;
+    if (!found.at(0).isEmpty("BM"))
+        takeUser(found.at(0));
+    takeOptions(found.at(0));
+    fieldDecimals.clear();
+    for (int i = 0; i < found.count(); ++i)
+        for (const QString& field : found.at(i).text("FW").split(u',', Qt::SkipEmptyParts))
+            fieldDecimals.insert(field.toUpper(), found.at(i).integer("XSW"));
+    QtyDecimals = DecimalsOf("SL");
+    PriceDecimals = DecimalsOf("DJ");
+    PointsDecimals = DecimalsOf("BCJF");
+}
+
+void TFormDM::takeUser(const RowView& employee) {
+    const QString code = employee.text("BM");
+    if (code != UserCode || !employee.isEmpty("BMBM")) // who has none works for the first one
+        UserDeptCode = employee.text("BMBM");
+    UserCode = code;
+    UserNo = employee.isEmpty("DJBS") ? code.right(4) : employee.text("DJBS");
+    UserName = employee.text("MC");
+    UserLoginName = code == AdministratorCode ? "admin" : employee.text("DLMC");
+    MenuRights =
+        employee.isEmpty("QX_CD") ? "'-'" : employee.text("QX_CD"); // an empty text would open every menu
+    DocumentRights = employee.text("QX_DJ");
+    DeptRights = employee.text("QX_BM");
+    OtherRights = employee.text("QX_QT");
+}
+
+void TFormDM::takeOptions(const RowView& row) {
     CompanyName = row.text("DWMC");
     CompanyShortName = row.text("DWJC");
     CompanyAddress = row.text("DZ");
     CompanyPhone = row.text("DH");
     CompanyScope = row.text("JYFW");
     DefaultSupplierCode = row.text("DEFAULT_GHS");
-    const QString own = MainConnection->value("select MRKH from BM_YG where BM = ?", {UserCode}).toString();
-    DefaultCustomerCode = own.isEmpty() ? row.text("DEFAULT_KH") : own;
+    DefaultCustomerCode = row.text(row.isEmpty("MRKH") ? "DEFAULT_KH" : "MRKH");
     AllowNegativeStock = row.flag("ALLOW_FKC");
     GspCheck = row.flag("GspCheck");
     TransferNeedsReceipt = row.flag("QR_DBD");
@@ -68,26 +143,6 @@ void TFormDM::LoadOptions() {
     DefaultTaxRate = row.number("RT");
     PointsPerAmount = row.number("JF") == 0 ? 1 : row.number("JF");
     PointsPerCashUnit = row.number("DX");
-
-    if (DefaultSettlementCode.isEmpty()) // until the workstation chooses another, cash
-        DefaultSettlementCode =
-            MainConnection->value("select BM from BM_JSFS where LX = 0 and QY_FLAG = 'T' order by BM limit 1")
-                .toString();
-
-    fieldDecimals.clear();
-    const Dataset decimals = MainConnection->select("select FW, XSW from GG_TB_XS");
-    for (int i = 0; i < decimals.count(); ++i)
-        for (const QString& field : decimals.at(i).text("FW").split(u',', Qt::SkipEmptyParts))
-            fieldDecimals.insert(field.toUpper(), decimals.at(i).integer("XSW"));
-    QtyDecimals = DecimalsOf("SL");
-    PriceDecimals = DecimalsOf("DJ");
-    PointsDecimals = DecimalsOf("BCJF");
-}
-
-QDateTime TFormDM::ReadServerDate() {
-    const QDateTime now = MainConnection->now();
-    BusinessDate = now.date();
-    return now;
 }
 
 void WriteLog(const QString& text) {

@@ -2,6 +2,8 @@
 #include "core/data/database.h"
 #include "core/data/inifile.h"
 
+constexpr char AdministratorCode[] = "0000";
+
 // What a login fills in. Copied as a whole, so that one that fails halfway leaves nothing behind.
 struct LoginContext {
     // The account set
@@ -46,6 +48,10 @@ struct LoginContext {
     // Decimals that the account set gives a field; 2 when it names none.
     int DecimalsOf(const QString& field) const { return fieldDecimals.value(field.toUpper(), 2); }
     QHash<QString, int> fieldDecimals;
+
+    // The options of the account set and the user's row, as they were last read.
+    Dataset shared;
+    RowView Options() const { return shared.at(0); }
 };
 
 // What the whole run shares: the open account set, the logged-in user, the options. There is one, made before
@@ -64,10 +70,20 @@ public:
 
     bool ShowSuccessMessage = true;
 
-    // Reads the options of the workstation and of the account set again.
-    void LoadOptions();
-    // The server's time; its day becomes the business date.
-    QDateTime ReadServerDate();
+    // Reads the employee's rights, and the options of the workstation and of the account set.
+    void LoadUser(const QString& employeeCode);
+    void LoadOptions() { LoadUser(UserCode); }
+    // Takes over what was changed elsewhere: options, the user's rights, the server's time. Refuses a user
+    // who has been disabled. One statement, for every document begins and is posted with it.
+    void Renew();
+    // The business date is the day of the server's clock.
+    void FollowClock();
+
+private:
+    Dataset readShared(const QString& employeeCode);
+    void takeShared(const Dataset& found);
+    void takeUser(const RowView& employee);
+    void takeOptions(const RowView& options);
 };
 
 extern TFormDM* FormDM;

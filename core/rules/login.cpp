@@ -5,18 +5,13 @@
 
 namespace {
 
-constexpr char administratorCode[] = "0000";
 constexpr char administratorLogin[] = "admin";
-
-Dataset employee(const QString& code) {
-    return FormDM->MainConnection->select("select * from BM_YG where BM = ?", {code}, "BM_YG");
-}
 
 } // namespace
 
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password) {
     const QVariant hash =
-        employeeCode == administratorCode
+        employeeCode == AdministratorCode
             ? FormDM->MainConnection->value("select AdminPassword from GG_XTBL where ID = 1")
             : FormDM->MainConnection->value("select MM from BM_YG where BM = ? and QY_FLAG = 'T'",
                                             {employeeCode});
@@ -24,21 +19,31 @@ bool VerifyEmployeePassword(const QString& employeeCode, const QString& password
 }
 
 void checkNewPassword(const QString& employeeCode, const QString& password) {
-    if (employeeCode == administratorCode && password.isEmpty())
+    if (employeeCode == AdministratorCode && password.isEmpty())
         throw Failure("管理员的密码不能为空！");
 }
 
 void ChangeEmployeePassword(const QString& employeeCode, const QString& password) {
     checkNewPassword(employeeCode, password);
     const QString hash = hashPassword(password);
-    if (employeeCode == administratorCode)
+    if (employeeCode == AdministratorCode)
         FormDM->MainConnection->execute("update GG_XTBL set AdminPassword = ? where ID = 1", {hash});
     else
         FormDM->MainConnection->execute("update BM_YG set MM = ? where BM = ?", {hash, employeeCode});
 }
 
+QString clockDoubt() {
+    const Dataset log =
+        FormDM->MainConnection->select("select SJ from GG_LOG order by ID desc limit 1", {}, "GG_LOG");
+    const QDate today = FormDM->BusinessDate, last = log.isEmpty() ? today : log.at(0).date("SJ");
+    if (today >= last && today <= last.addYears(1))
+        return {};
+    return QString("今天是%1吗？\n\n最近的操作记录是%2的，请检查电脑的日期！")
+        .arg(today.toString("yyyy年M月d日"), last.toString("yyyy年M月d日"));
+}
+
 bool mayLogIn(const QString& employeeCode) {
-    return employeeCode == administratorCode ||
+    return employeeCode == AdministratorCode ||
            FormDM->MainConnection->value("select 1 from BM_YG where BM = ? and QY_FLAG = 'T'", {employeeCode})
                .isValid();
 }
@@ -48,7 +53,7 @@ void logIn(const QString& loginName, const QString& password) {
     const QString code =
         loginName.isEmpty() ? QString()
         : loginName.compare(QLatin1String(administratorLogin), Qt::CaseInsensitive) == 0
-            ? administratorCode
+            ? AdministratorCode
             : FormDM->MainConnection
                   ->value("select BM from BM_YG where DLMC = ? and QY_FLAG = 'T'", {loginName})
                   .toString();
@@ -58,34 +63,15 @@ void logIn(const QString& loginName, const QString& password) {
 }
 
 void becomeUser(const QString& employeeCode) {
-    Dataset found = employee(employeeCode);
-    if (found.isEmpty() && employeeCode == administratorCode) {
+    if (employeeCode == AdministratorCode)
         FormDM->MainConnection->execute(
-            "insert into BM_YG (BM, MC, DLMC, QY_FLAG) values (?, '管理员', ?, 'T')",
-            {administratorCode, administratorLogin});
-        found = employee(employeeCode);
-    }
-    if (found.isEmpty())
-        throw Failure("没有该操作员！");
-    takeOver(found.at(0));
-    FormDM->ReadServerDate();
-    FormDM->LoadOptions();
-}
-
-void takeOver(const RowView& employee) {
-    const QString code = employee.text("BM");
-    FormDM->UserCode = code;
-    FormDM->UserNo = employee.isEmpty("ID") ? code.right(4) : employee.text("ID");
-    FormDM->UserName = employee.text("MC");
-    FormDM->UserLoginName = code == administratorCode ? administratorLogin : employee.text("DLMC");
-    FormDM->UserDeptCode = employee.text("BMBM");
-    FormDM->MenuRights =
-        employee.isEmpty("QX_CD") ? "'-'" : employee.text("QX_CD"); // an empty text would open every menu
-    FormDM->DocumentRights = employee.text("QX_DJ");
-    FormDM->DeptRights = employee.text("QX_BM");
-    FormDM->OtherRights = employee.text("QX_QT");
+            "insert into BM_YG (BM, MC, DLMC, QY_FLAG) values (?, '管理员', ?, 'T') "
+            "on conflict (BM) do nothing",
+            {AdministratorCode, administratorLogin});
+    FormDM->UserDeptCode.clear(); // also that of an employee with this code in another account set
+    FormDM->LoadUser(employeeCode);
 }
 
 void logInAsAdministrator() {
-    becomeUser(administratorCode);
+    becomeUser(AdministratorCode);
 }

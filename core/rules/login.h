@@ -1,14 +1,15 @@
 #pragma once
 #include <QString>
 
-class RowView;
-
 // The one comparison for login, sign-off, lock screen and shift handover. The administrator's password lies
 // with the options of the account set.
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password);
 // Refuses what he may not have: the administrator can't be without a password.
 void checkNewPassword(const QString& employeeCode, const QString& password);
 void ChangeEmployeePassword(const QString& employeeCode, const QString& password);
+
+// "" unless the clock contradicts the log, as after an empty battery: what to ask the user then.
+QString clockDoubt();
 
 // False once he has been disabled or deleted.
 bool mayLogIn(const QString& employeeCode);
@@ -17,8 +18,5 @@ bool mayLogIn(const QString& employeeCode);
 // Failure that doesn't say which of them it was.
 void logIn(const QString& loginName, const QString& password);
 void becomeUser(const QString& employeeCode);
-// The next user of the running program, who has been verified, from his row of BM_YG: business date and
-// options stay as they are.
-void takeOver(const RowView& employee);
 // For what the program itself does while it makes an account set.
 void logInAsAdministrator();

@@ -1,8 +1,6 @@
 #include "core/rules/partners.h"
 
 #include "core/data/failure.h"
-#include "core/rules/context.h"
-#include "core/rules/periods.h"
 
 namespace {
 
@@ -52,16 +50,6 @@ void updateLevel(const Row& partner, double pointsBefore, const Dataset& levels)
 }
 
 } // namespace
-
-QDate openDocumentsSince(const QDate& day) {
-    const QDate newYear(day.year(), 1, 1);
-    const Condition year = periodCondition("RQ", {newYear, QDate(day.year(), 12, 31)});
-    const bool hasOpening =
-        FormDM->MainConnection
-            ->value("select 1 from QCWLD_ZB where SH = 'T' and " + year.sql + " limit 1", year.values)
-            .isValid();
-    return hasOpening ? newYear : QDate(1899, 1, 1);
-}
 
 void UpdatePartnerBalance(const Row& partner, const QString& balance, double amount) {
     if (!partner || snapped(amount) == 0)

@@ -1,9 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
 
-// From this day on a partner's documents count: opening balances of the same year stand for all earlier ones.
-QDate openDocumentsSince(const QDate& day);
-
 // These change a partner's row that the caller has read and locked in his transaction, and that he applies.
 
 // Adds to one of the balances YINSYE, YUSYE, YINFYE and YUFYE, or takes from it when the amount is negative.

@@ -7,6 +7,8 @@ struct Period {
     QDate from, to; // both days belong to it
     bool operator==(const Period&) const = default;
 };
+// Before the first document of any account set.
+inline const QDate theBeginning(1899, 1, 1);
 // The ends of a period on paper. Where moments count, it goes from its first second to its last.
 struct PeriodTexts {
     QString from, to;

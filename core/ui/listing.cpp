@@ -24,9 +24,8 @@ public:
         setWindowTitle(list_.caption);
         auto* layout = new QVBoxLayout(this);
         if (list_.hasPeriod) {
-            const QDate today = FormDM->BusinessDate;
             period_ = new PeriodBar;
-            period_->setPeriod({{today.year(), 1, 1}, today});
+            period_->begin("今年");
             period_->changed = [this] { load(); };
             layout->addWidget(period_);
         }

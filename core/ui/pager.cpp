@@ -65,7 +65,7 @@ Pager::Pager(const QString& window, const QString& cap, int usualSize) : window_
 
 Pager::~Pager() {
     size_->disconnect(this); // it may lose the focus while its window is taken apart
-    FormDM->DefaultIni.set(window_, "PageSize", pageSize());
+    FormDM->DefaultIni.keep(window_, "PageSize", pageSize());
 }
 
 int Pager::pageSize() const {

@@ -4,18 +4,18 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/messages.h"
+#include "core/ui/newday.h"
 
 #include <QBoxLayout>
 #include <QLabel>
 
-PeriodBar::PeriodBar(const QString& caption)
-    : from_(new DateBox), to_(new DateBox), names_(new ChoiceBox) {
+PeriodBar::PeriodBar(const QString& caption) : from_(new DateBox), to_(new DateBox), names_(new ChoiceBox) {
     from_->setObjectName("PeriodFrom");
     to_->setObjectName("PeriodTo");
     names_->setObjectName("PeriodName");
     names_->setChoices(choicesOf(PeriodNames()));
     names_->setMinimumContentsLength(8);
-    setPeriod({FormDM->BusinessDate, FormDM->BusinessDate});
+    begin("今天");
 
     auto* layout = new QHBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -33,12 +33,20 @@ PeriodBar::PeriodBar(const QString& caption)
         if (!box->date().isValid()) // a period has both ends
             box->setDate(FormDM->BusinessDate);
         names_->setValue(PeriodNames().first());
+        moving_.clear();
         report();
     };
     connect(from_, &DateBox::dateChanged, this, [=, this] { dayChanged(from_); });
     connect(to_, &DateBox::dateChanged, this, [=, this] { dayChanged(to_); });
     connect(names_, &ChoiceBox::valueChanged, this, [this] {
         choose(names_->value());
+        report();
+    });
+    onNewDay(this, [this] {
+        const QString name = moving_;
+        if (name.isEmpty())
+            return;
+        names_->value() == name ? choose(name) : begin(name);
         report();
     });
 }
@@ -51,10 +59,17 @@ void PeriodBar::setPeriod(const Period& period) {
     from_->setDate(period.from);
     to_->setDate(period.to);
     names_->setValue(PeriodNames().first());
+    moving_.clear();
+}
+
+void PeriodBar::begin(const QString& name) {
+    setPeriod(ApplyPeriod(name, FormDM->BusinessDate, period()));
+    if (name != PeriodNames().first())
+        moving_ = name;
 }
 
 void PeriodBar::choose(const QString& name) {
-    setPeriod(ApplyPeriod(name, FormDM->BusinessDate, period()));
+    begin(name);
     names_->setValue(name);
 }
 

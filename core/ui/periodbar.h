@@ -8,7 +8,8 @@
 class ChoiceBox;
 class DateBox;
 
-// "日期 [from] 至 [to] [本月 ▾]": the period that lists and reports look at, at first the business date.
+// "日期 [from] 至 [to] [本月 ▾]": the period that lists and reports look at, at first today. Until the user
+// enters days, it moves on when a day ends.
 class PeriodBar : public QWidget {
 public:
     explicit PeriodBar(const QString& caption = "日期");
@@ -16,6 +17,8 @@ public:
     Period period() const;
     void setPeriod(const Period& period); // fires nothing
     void choose(const QString& name);     // "本月" and the like; fires nothing
+    // The same without showing the name.
+    void begin(const QString& name);
     Condition condition(const QString& column) const { return periodCondition(column, period()); }
 
     std::function<void()> changed; // by the user
@@ -23,6 +26,7 @@ public:
 private:
     void report();
 
+    QString moving_; // the name of the period that goes on with the days; empty: the days are fixed
     DateBox* from_;
     DateBox* to_;
     ChoiceBox* names_;

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/ui/entry.h"
 #include "documents/document.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/search.h"
@@ -214,22 +215,22 @@ void Approval::checkApproval() const {
     }
 }
 
-// Nobody changes what somebody else has approved meanwhile.
-void Approval::checkStored(Database& database) const {
-    const QString mark = kind.isSigned() ? "SHR" : kind.key;
-    const QVariant approver = database.value("select " + mark + " from " + kind.table + " where " + kind.key +
-                                                 " = ?" + database.forUpdate(),
-                                             {head().text(kind.key)});
-    if (approver.isValid() == head().isNew() ||
-        (approver.isValid() && approver.toString() != head().stored(mark).toString()))
-        throw Failure(kind.isSigned() ? "该表已被其他用户审核、取消审核或删除，请重新打开！"
-                                      : "该表已被其他用户建立或删除，请重新打开！");
+// Of the partner or drug counts what an approval rests on; the rest changes with every posting.
+void Approval::checkStored(Transaction& transaction) const {
+    QStringList needed;
+    for (const ApprovalKind::Field& field : kind.neededOfSubject)
+        needed << field.name;
+    rowAsSeen(transaction, kind.subjects, subject.current(), needed);
+    if (!head().isNew())
+        rowAsSeen(transaction, kind.table, head());
+    else if (!lockedRows(transaction, kind.table, {{head().text(kind.key)}}).isEmpty())
+        throw Failure("该表已被其他用户建立，请重新打开！");
 }
 
 void Approval::store(const QString& approver, const QString& day) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         transaction.protect(record); // after a failure it shows the approver who is stored
-        checkStored(transaction.database());
+        checkStored(transaction);
         if (kind.isSigned()) {
             head().set("SHR", approver);
             head().set("SHRQ", day);
@@ -265,7 +266,7 @@ void Approval::withdraw() {
 void Approval::remove() {
     if (!head().isNew())
         FormDM->MainConnection->write([&](Transaction& transaction) {
-            checkStored(transaction.database());
+            checkStored(transaction);
             transaction.database().execute("delete from " + kind.table + " where " + kind.key + " = ?",
                                            {head().text(kind.key)});
         });

@@ -73,6 +73,6 @@ public:
 
 private:
     void checkApproval() const;
-    void checkStored(Database& database) const;
+    void checkStored(Transaction& transaction) const;
     void store(const QString& approver, const QString& day);
 };

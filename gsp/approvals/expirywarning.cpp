@@ -81,10 +81,7 @@ public:
         layout->addWidget(grid_, 1);
         EnterAsTab(this);
     }
-    ~ExpiryWarning() override {
-        attempt(nullptr, {},
-                [this] { FormDM->DefaultIni.set("Public", "Certificates_Alert_Days", days_->text()); });
-    }
+    ~ExpiryWarning() override { FormDM->DefaultIni.keep("Public", "Certificates_Alert_Days", days_->text()); }
 
 private:
     QWidget* makeCommands() {

@@ -6,6 +6,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/entry.h"
 #include "documents/document.h"
+#include "documents/lockedrows.h"
 #include "gsp/approvals/approval.h"
 
 #include <QRegularExpression>
@@ -91,23 +92,13 @@ void carryOut(Transaction& transaction, const RowView& request) {
     changed.apply(transaction);
 }
 
-Dataset lockedRequest(Database& database, const RowView& request) {
-    database.value("select 1 from GSP_SJXGJL where ID = ?" + database.forUpdate(), {request.value("ID")});
-    Dataset stored;
-    stored.open(database, "GSP_SJXGJL", "ID = ?", {request.value("ID")});
-    return stored;
-}
-
 void decide(const RowView& seen, const QString& decision) {
-    const QDateTime now = FormDM->ReadServerDate();
+    const QDateTime now = FormDM->MainConnection->now();
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        Dataset stored = lockedRequest(transaction.database(), seen);
-        const QStringList asked{"LX", "BM", "XM", "XNR"};
-        if (stored.isEmpty() || !stored.at(0).isEmpty("YJ") ||
-            std::any_of(asked.begin(), asked.end(),
-                        [&](const QString& field) { return stored.at(0).text(field) != seen.text(field); }))
-            throw Failure("该申请已被其他用户修改、审批或删除，请重新汇总！");
+        Dataset stored = rowAsSeen(transaction, "GSP_SJXGJL", seen);
         const Row request = stored.at(0);
+        if (!request.isEmpty("YJ"))
+            throw Failure("该申请已审批！");
         if (decision == agreed)
             carryOut(transaction, request);
         request.set("YJ", decision);
@@ -186,8 +177,9 @@ void checkRequestRemoval(const RowView& request) {
 
 void removeRequest(const RowView& request) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        if (const Dataset stored = lockedRequest(transaction.database(), request); !stored.isEmpty())
-            checkRequestRemoval(stored.at(0));
-        transaction.database().execute("delete from GSP_SJXGJL where ID = ?", {request.value("ID")});
+        Dataset stored = rowAsSeen(transaction, "GSP_SJXGJL", request);
+        checkRequestRemoval(stored.at(0));
+        stored.removeAll();
+        stored.apply(transaction);
     });
 }

@@ -97,9 +97,10 @@ QualityList::QualityList(QualityListKind kind, QWidget* parent)
 
 void QualityList::makeRecordCommands(CommandBar* commands) {
     if (!kind_.conditions.isEmpty())
-        commands->add("tbTJ", "view-filter", "条件[&T]", [this] {
+        conditions_ = commands->add("tbTJ", "view-filter", "条件[&T]", [this] {
             if (const auto asked = ChooseConditions(this, {.list = kind_.conditions}))
                 asked_ = *asked;
+            conditions_->setText(asked_.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
         });
     if (kind_.add)
         commands->add("tbAdd", "list-add", "新增[&A]", [this] { add(); });
@@ -135,7 +136,8 @@ QLayout* QualityList::makeFilters() {
         period_ = new PeriodBar(
             (kind_.dateCaption.isEmpty() ? rows_.column(bareColumn(kind_.date)).caption : kind_.dateCaption) +
             "：");
-        period_->choose(kind_.period);
+        if (kind_.period != PeriodNames().first())
+            period_->choose(kind_.period);
         period_->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
         row->addWidget(period_);
     }

@@ -168,5 +168,6 @@ private:
     GroupTree* tree_ = nullptr;
     DataGrid* grid_ = nullptr;
     QList<QAction*> commands_; // of the kind
+    QAction* conditions_ = nullptr;
     class QualityDetails* details_ = nullptr;
 };

@@ -4,6 +4,8 @@
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
+#include "documents/document.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/search.h"
@@ -71,6 +73,12 @@ Dataset linesWithDrugs(Dataset rows) {
     return rows;
 }
 
+void forgetBatch(const Row& row) {
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "SL", "GHQY"})
+        if (row.has(field))
+            row.set(field, {});
+}
+
 QualityRecord::QualityRecord(const QualityRecordKind& kind) : kind(kind) {}
 
 void QualityRecord::create(const QVariant& parent) {
@@ -89,7 +97,7 @@ void QualityRecord::create(const QVariant& parent) {
         else if (type == FieldType::Date)
             record.set(box.field, FormDM->BusinessDate);
         else if (type == FieldType::DateTime)
-            record.set(box.field, FormDM->ReadServerDate());
+            record.set(box.field, FormDM->MainConnection->now());
     if (record.has(kind.department)) {
         record.set(kind.department, FormDM->UserDeptCode);
         changed(kind.department);
@@ -122,48 +130,46 @@ void QualityRecord::openNumber(const QString& number) {
 }
 
 void QualityRecord::open(const QVariant& id) {
-    const Stored found = read(*FormDM->MainConnection, id);
-    if (found.record.isEmpty())
+    Dataset found;
+    found.open(*FormDM->MainConnection, kind.table, "ID = ?", {id});
+    if (found.isEmpty())
         throw Failure("该记录已被删除！");
-    stored_ = found;
+    storedLines_ = readLines(*FormDM->MainConnection, id);
     beganNew_ = false;
-    take(found.record);
+    take(found);
     showParent();
-    lines = found.lines;
+    lines = storedLines_;
     if (!lines.isEmpty())
         lines.setCurrent(lines.at(0));
     opened_ = rows;
     openedLines_ = lines;
 }
 
-QualityRecord::Stored QualityRecord::read(Database& database, const QVariant& id) const {
-    Stored found;
-    found.record.open(database, kind.table, "ID = ?", {id});
+Dataset QualityRecord::readLines(Database& database, const QVariant& id) const {
+    Dataset found;
     if (!kind.notice.lines.isEmpty())
-        found.lines.open(database, kind.notice.lines, "ID = ?", {id}, "XH");
+        found.open(database, kind.notice.lines, "ID = ?", {id}, "XH");
     return found;
 }
 
-void QualityRecord::checkStored(Database& database) const {
+void QualityRecord::checkStored(Transaction& transaction) const {
     if (head().isNew())
         return;
-    const QVariant id = head().stored("ID");
-    database.value("select 1 from " + kind.table + " where ID = ?" + database.forUpdate(), {id});
-    const Stored now = read(database, id);
-    if (!now.record.sameRows(stored_.record) || !now.lines.sameRows(stored_.lines))
-        throw Failure("该记录已被其他用户修改、审核或删除，请重新打开！");
+    rowAsSeen(transaction, kind.table, head());
+    if (!readLines(transaction.database(), head().stored("ID")).sameRows(storedLines_))
+        throw changedElsewhere();
 }
 
 void QualityRecord::store(const std::function<void(Transaction&)>& work) {
-    Stored written;
+    Dataset written;
     FormDM->MainConnection->write([&](Transaction& transaction) {
         transaction.protect(rows);
         transaction.protect(lines);
-        checkStored(transaction.database());
+        checkStored(transaction);
         work(transaction);
-        written = read(transaction.database(), head().value("ID"));
+        written = readLines(transaction.database(), head().value("ID"));
     });
-    stored_ = written;
+    storedLines_ = written;
     opened_ = rows;
     openedLines_ = lines;
 }
@@ -237,6 +243,8 @@ Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
 void QualityRecord::takeDrug(const RowView& drug) {
     static const QHash<QString, QString> columns = {{"YPMC", "MC"},    {"YPGG", "GG"},    {"CPBZ", "BZGG"},
                                                     {"GHDW", "GHSMC"}, {"GJQY", "GHSMC"}, {"CB", "CB_FLAG"}};
+    if (!head().isEmpty("YPBM") && head().text("YPBM") != drug.text("BM"))
+        forgetBatch(head());
     head().set("YPBM", drug.text("BM"));
     for (const QString& field : kind.drug.fields)
         head().set(field, drug.value(columns.value(field, field)));
@@ -250,11 +258,13 @@ void QualityRecord::takePartner(const RowView& partner) {
         head().set(field, partner.value(source));
 }
 
-bool QualityRecord::isLocked() const {
-    if (isApproved() || (kind.isFinal && kind.isFinal(head())))
-        return true;
-    const QString& field = kind.signature.field;
-    return !field.isEmpty() && !head().isEmpty(field) && head().text(field) != FormDM->UserName;
+QString QualityRecordKind::lockRefusal(const RowView& record) const {
+    if (isApproved(record) || (isFinal && isFinal(record)))
+        return "该记录已审核，不能修改或删除！";
+    const QString signer = signature.field.isEmpty() ? QString() : record.text(signature.field);
+    return signer.isEmpty() || signer == FormDM->UserName
+               ? QString()
+               : "该记录已由[" + signer + "]签字，不能修改或删除！";
 }
 
 QString QualityRecord::captionOf(const QString& field) const {
@@ -339,7 +349,10 @@ void QualityRecord::approve(bool approved) {
 
 void QualityRecord::remove(const QualityRecordKind& kind, const RowView& record) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        transaction.database().execute("delete from " + kind.table + " where ID = ?", {record.value("ID")});
+        Dataset stored = rowAsSeen(transaction, kind.table, record);
+        refuse(kind.lockRefusal(stored.at(0)));
+        stored.removeAll();
+        stored.apply(transaction);
         if (!kind.notice.lines.isEmpty())
             transaction.database().execute("delete from " + kind.notice.lines + " where ID = ?",
                                            {record.value("ID")});

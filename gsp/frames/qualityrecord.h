@@ -120,10 +120,16 @@ struct QualityRecordKind {
     QString note = {};                                                             // below the boxes
 
     QList<RecordBox> allBoxes() const;
+    bool isApproved(const RowView& record) const { return !notice.code.isEmpty() && record.flag("SH"); }
+    // "" unless its approval or somebody else's signature forbids to change or delete the record.
+    QString lockRefusal(const RowView& record) const;
 };
 
 // Without the rows that name no drug, which no list would show. Refused when none is left.
 Dataset linesWithDrugs(Dataset rows);
+
+// Empties what a row knows of the batch, for another drug has none of it.
+void forgetBatch(const Row& row);
 
 // One record while somebody works on it.
 class QualityRecord {
@@ -146,8 +152,8 @@ public:
     Dataset findDrugs(const QString& text, bool isCode) const;
     void takeDrug(const RowView& drug);
     void takePartner(const RowView& partner);
-    bool isApproved() const { return !kind.notice.code.isEmpty() && head().flag("SH"); }
-    bool isLocked() const;                  // by its approval or by somebody else's signature
+    bool isApproved() const { return kind.isApproved(head()); }
+    bool isLocked() const { return !kind.lockRefusal(head()).isEmpty(); }
     void openNumber(const QString& number); // or begins a notice under it
     void save();
     void approve(bool approved);
@@ -161,14 +167,11 @@ private:
     void write();
     void writeLines(Transaction& transaction);
 
-    struct Stored {
-        Dataset record, lines;
-    };
-    Stored read(Database& database, const QVariant& id) const;
-    void checkStored(Database& database) const;
+    Dataset readLines(Database& database, const QVariant& id) const;
+    void checkStored(Transaction& transaction) const;
     void store(const std::function<void(Transaction&)>& work);
 
     Dataset opened_, openedLines_; // as last opened or saved
-    Stored stored_;                // what the database held then
+    Dataset storedLines_;          // what the database held then
     bool beganNew_ = true;
 };

@@ -58,7 +58,7 @@ BatchGrid::BatchGrid(const BatchKind& kind, Dataset& rows, std::function<QString
 BatchGrid::~BatchGrid() {
     for (const Days* days : {&toExpiry_, &inStock_})
         if (days->count)
-            attempt(nullptr, {}, [&] { FormDM->DefaultIni.set(kind_.code, days->key, days->count->text()); });
+            FormDM->DefaultIni.keep(kind_.code, days->key, days->count->text());
 }
 
 QWidget* BatchGrid::makeGenerator() {

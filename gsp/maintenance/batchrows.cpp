@@ -104,8 +104,7 @@ void BatchRows::addPlan(const QString& linesTable, const QString& number) {
 
 void BatchRows::takeDrug(const Row& row, const RowView& drug) {
     if (row.text("YPBM") != drug.text("BM"))
-        for (const char* field : {"SCPH", "YXQZ", "SL", "GHQY"})
-            row.set(field, {});
+        forgetBatch(row);
     row.set("YPBM", drug.text("BM"));
     row.set("YPMC", drug.text("MC"));
     row.set("YPGG", drug.text("GG"));

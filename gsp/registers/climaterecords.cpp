@@ -22,7 +22,7 @@ static const QualityRecordKind climateSample = {
     .complete =
         [](const Row& sample) {
             sample.set("Operator", FormDM->UserName);
-            sample.set("AddTime", FormDM->ReadServerDate());
+            sample.set("AddTime", FormDM->MainConnection->now());
         },
 };
 

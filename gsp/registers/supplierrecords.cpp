@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "core/ui/messages.h"
+#include "documents/lockedrows.h"
 #include "gsp/registers/registers.h"
 #include "masterdata/lookup/search.h"
 
@@ -59,10 +60,10 @@ static void toggleApproval(QWidget* owner, const RowView& person) {
     if (!approves && !Confirm(owner, "您确信要取消审核吗?"))
         return;
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        transaction.database().execute("update GSP_RYZZ set SHR = ?, SHRQ = ? where ID = ?",
-                                       {approves ? FormDM->UserName : QString(),
-                                        approves ? QVariant(FormDM->BusinessDate) : QVariant(QDate()),
-                                        person.value("ID")});
+        Dataset stored = rowAsSeen(transaction, "GSP_RYZZ", person);
+        stored.at(0).set("SHR", approves ? FormDM->UserName : QString());
+        stored.at(0).set("SHRQ", approves ? QVariant(FormDM->BusinessDate) : QVariant());
+        stored.apply(transaction);
     });
     MsgBox(owner, approves ? "审核成功！" : "取消审核成功！", "提示：", QMessageBox::Information);
 }

@@ -37,6 +37,20 @@ void describe(const Row& row, const RowView& card) {
     row.set("LastDepValue", card.value("AccDepValue"));
 }
 
+// Whether it would be generated so today: the card may have been corrected or retired since.
+bool fitsCard(const RowView& row, const RowView& card) {
+    Dataset renewed = Dataset::ofTable("FA_Depreciation");
+    const Row now = renewed.append();
+    describe(now, card);
+    if (card.text("DepMode") != byPeriods && !row.isEmpty("CurWork"))
+        addUp(now, row.value("CurWork"), now.number("LastWork"), now.number("LastDepValue"));
+    const QStringList fields = {"DepMode",     "OrgValue",      "PerValue",     "CurDepValue",
+                                "AccDepValue", "AccDepSubCode", "DepExpSubCode"};
+    return card.text("InState") == "在册" && std::ranges::all_of(fields, [&](const QString& field) {
+               return now.value(field) == row.value(field);
+           });
+}
+
 } // namespace
 
 Depreciation::Depreciation(const QDate& day)
@@ -117,6 +131,9 @@ void Depreciation::post(Step step) const {
                 continue;
             if (step == Audit && !hasLifeLeft(card))
                 throw Failure(QString("固定资产[%1 %2]已提足折旧，请先删除该行！")
+                                  .arg(card.text("Code"), card.text("Name")));
+            if (step == Audit && !fitsCard(row, card))
+                throw Failure(QString("固定资产[%1 %2]在生成折旧后已变动，请删除折旧记录后重新生成！")
                                   .arg(card.text("Code"), card.text("Name")));
             card.set("AccDepPerid", card.number("AccDepPerid") + sign * row.number("CurWork"));
             card.set("AccDepValue", card.number("AccDepValue") + sign * row.number("CurDepValue"));

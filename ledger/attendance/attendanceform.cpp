@@ -105,7 +105,7 @@ void TFormKQ_Main::makeKeys() {
 }
 
 QDateTime TFormKQ_Main::readClock() {
-    read_ = FormDM->ReadServerDate();
+    read_ = FormDM->MainConnection->now();
     sinceRead_.start();
     return read_;
 }

@@ -74,12 +74,14 @@ Sums movements(const QDate& from, const QDate& until, const LedgerAccount& of, C
     return sums;
 }
 
-Opening openingDocumentOf(int year, const LedgerAccount& of) {
+Opening openingDocuments(const Period& days, const LedgerAccount& of) {
+    const Condition within = periodCondition("Z.RQ", days);
     const Dataset lines = FormDM->MainConnection->select(
         "select M.KMBM, sum(M.NC_JF) as NC_JF, sum(M.NC_DF) as NC_DF, sum(M.LJ_JF) as LJ_JF, "
         "sum(M.LJ_DF) as LJ_DF from QCKMD_ZB Z, QCKMD_MX M "
-        "where Z.ID = M.ID and Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? group by M.KMBM",
-        {QDate(year, 1, 1), QDate(year + 1, 1, 1)});
+        "where Z.ID = M.ID and Z.SH = 'T' and " +
+            within.sql + " group by M.KMBM",
+        within.values);
     Opening opening;
     for (int i = 0; i < lines.count(); ++i) {
         QString code = lines.at(i).text("KMBM").toLower();
@@ -94,20 +96,14 @@ Opening openingDocumentOf(int year, const LedgerAccount& of) {
 
 Opening openingAt(const QDate& day, const LedgerAccount& of) {
     const QDate newYear(day.year(), 1, 1);
-    const QDate latest =
-        FormDM->MainConnection
-            ->value("select max(RQ) from QCKMD_ZB where SH = 'T' and RQ < ?", {newYear.addYears(1)})
-            .toDate();
-    const QDate since = latest.isValid() ? QDate(latest.year(), 1, 1) : QDate(1900, 1, 1);
-    Opening opening = openingDocumentOf(since.year(), of);
-    if (since < newYear) {
-        add(opening.yearStart, opening.moved);
-        add(opening.yearStart, movements(since, newYear, of));
-        for (Sides& sides : opening.yearStart)
-            sides =
-                sides.debit > sides.credit ? Sides{sides.balance(true), 0} : Sides{0, sides.balance(false)};
-        opening.moved.clear();
-    }
+    const auto [before, moved] = openingDocuments({theBeginning, newYear.addDays(-1)}, of);
+    Sums carried = before;
+    add(carried, moved);
+    add(carried, movements(theBeginning, newYear, of));
+    for (Sides& sides : carried)
+        sides = sides.debit > sides.credit ? Sides{sides.balance(true), 0} : Sides{0, sides.balance(false)};
+    Opening opening = openingDocuments({newYear, newYear.addYears(1).addDays(-1)}, of);
+    add(opening.yearStart, carried);
     add(opening.moved, movements(newYear, day, of));
     return opening;
 }

@@ -40,9 +40,9 @@ struct Opening {
     Sums yearStart; // balances
     Sums moved;     // of the year, up to the day
 };
-// What the audited opening documents of this year say.
-Opening openingDocumentOf(int year, const LedgerAccount& of = {});
-// The latest of them counts, with all that was booked since.
+// What the audited opening documents of these days say.
+Opening openingDocuments(const Period& days, const LedgerAccount& of = {});
+// With all that was ever booked.
 Opening openingAt(const QDate& day, const LedgerAccount& of = {});
 
 enum class Closing { Counted, LeftOut }; // the vouchers that carry a month's profit forward

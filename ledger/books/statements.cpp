@@ -119,9 +119,9 @@ QList<int> formulaTerms(const RowView& row, const QString& half) {
 
 Dataset incomeStatement(const Period& period) {
     requireOneYear(period);
-    const int year = period.from.year();
-    const Opening opening = openingDocumentOf(year);
-    const Sums earlier = movements({year, 1, 1}, period.from, {}, Closing::LeftOut);
+    const QDate newYear(period.from.year(), 1, 1);
+    const Opening opening = openingDocuments({newYear, newYear.addYears(1).addDays(-1)});
+    const Sums earlier = movements(newYear, period.from, {}, Closing::LeftOut);
     const Sums current = movements(period.from, period.to.addDays(1), {}, Closing::LeftOut);
 
     Dataset rows = statementLines("GG_LRB");

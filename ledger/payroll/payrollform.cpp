@@ -351,7 +351,7 @@ void TFormGZ_Main::closeEvent(QCloseEvent* event) {
     event->setAccepted(mayLeave());
     if (event->isAccepted())
         attempt(this, {}, [this] {
-            FormDM->DefaultIni.set("GZ", "More", more_->isChecked());
-            FormDM->DefaultIni.set("GZ", "SDS", withTax_->isChecked());
+            FormDM->DefaultIni.keep("GZ", "More", more_->isChecked());
+            FormDM->DefaultIni.keep("GZ", "SDS", withTax_->isChecked());
         });
 }

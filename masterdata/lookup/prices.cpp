@@ -49,6 +49,11 @@ double GetDeptDrugPrice(const QString& department, const QString& drug, const QS
         .toDouble();
 }
 
+double GetSellingPrice(const QString& department, const QString& drug, const QString& column) {
+    const double own = GetDeptDrugPrice(department, drug, column);
+    return own != 0 ? own : GetDrugPrice(column, drug);
+}
+
 double GetPromotionPrice(const QString& department, const QString& drug, const QString& column,
                          const QDate& day) {
     return FormDM->MainConnection

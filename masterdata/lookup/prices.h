@@ -11,6 +11,8 @@ double LastSalePrice(const RowView& document, const Row& line);
 // Prices by their column (LSJ, HYJ, P1 …); 0 when there is none.
 double GetDrugPrice(const QString& column, const QString& drug);
 double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column);
+// The department's own, else the drug's.
+double GetSellingPrice(const QString& department, const QString& drug, const QString& column);
 // Of the newest audited promotion that is running on the day, for all departments, the given one or one below
 // it.
 double GetPromotionPrice(const QString& department, const QString& drug, const QString& column,

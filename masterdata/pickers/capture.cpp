@@ -106,7 +106,7 @@ public:
         photo_->setStretched(stretch->isChecked());
         connect(stretch, &QCheckBox::toggled, this, [this](bool on) {
             photo_->setStretched(on);
-            FormDM->DefaultIni.set(section_, "Capture_Stretch", on);
+            FormDM->DefaultIni.keep(section_, "Capture_Stretch", on);
         });
 
         devices_ = new QComboBox;
@@ -118,7 +118,7 @@ public:
         const int chosen = FormDM->DefaultIni.integer(section_, "DeviceIndex", 0);
         devices_->setCurrentIndex(chosen >= 0 && chosen < devices_->count() ? chosen : 0);
         connect(devices_, &QComboBox::activated, this, [this](int device) {
-            FormDM->DefaultIni.set(section_, "DeviceIndex", device);
+            FormDM->DefaultIni.keep(section_, "DeviceIndex", device);
             openDevice();
         });
 

@@ -239,7 +239,7 @@ private:
     }
 
     void keep(const QList<Row>& used) {
-        FormDM->DefaultIni.set("CX_TJ", "AutoSave", keep_->isChecked());
+        FormDM->DefaultIni.keep("CX_TJ", "AutoSave", keep_->isChecked());
         database().write([&](Transaction& transaction) {
             Database& database = transaction.database();
             database.execute("delete from GG_CXTJ where CZYBM = ? and BB = ?",

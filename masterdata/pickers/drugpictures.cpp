@@ -79,8 +79,8 @@ public:
         if (!isSaved && !Confirm(this, "数据还没有保存，您确信要退出吗？"))
             return;
         if (size() != opened_) {
-            FormDM->DefaultIni.set("FormShowPicture", "width", width());
-            FormDM->DefaultIni.set("FormShowPicture", "height", height());
+            FormDM->DefaultIni.keep("FormShowPicture", "width", width());
+            FormDM->DefaultIni.keep("FormShowPicture", "height", height());
         }
         QDialog::reject();
     }

@@ -71,10 +71,8 @@ QList<GridColumn> with(QList<GridColumn> columns, const QList<GridColumn>& more)
 }
 
 // What audited sales orders still wait for.
-Dataset reservations(const DrugScope& scope, const Period& period) {
-    Condition wanted = periodCondition("Z.RQ", period);
-    wanted.sql += " and Z.SH = 'T' and M.WFSL > 0 and M.YPBM = ?";
-    wanted.values << scope.drug;
+Dataset reservations(const DrugScope& scope) {
+    Condition wanted{"Z.SH = 'T' and M.WFSL > 0 and M.YPBM = ?", {scope.drug}};
     if (scope.department == "%") {
         wanted.sql += DeptRightCondition("Z.BMBM", "and");
     } else {
@@ -154,24 +152,24 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
                                    .rows = from({openingLoan("JCSL"), loan("借出药品", "OCD", "0", ""),
                                                  loan("收到借出药品", "ORD", "1", "-")})});
     case DrugRecords::Reservations:
-        return showListing(owner,
-                           {.name = "TFormCX_YDJL",
-                            .caption = QString("药品预订记录[部门:%1][品名:%2][批号:%3]")
-                                           .arg(scope.departmentName, scope.drugName, scope.batch),
-                            .columns = {{.field = "RQ", .caption = "单据日期", .width = 85},
-                                        {.field = "ID", .caption = "订单号码", .width = 135},
-                                        {.field = "BMMC", .caption = "部门"},
-                                        {.field = "DWMC", .caption = "客户", .width = 180},
-                                        {.field = "SL", .caption = "预订数量"},
-                                        {.field = "YFSL", .caption = "已发货数量"},
-                                        {.field = "WFSL", .caption = "未发货数量"},
-                                        {.field = "JBRMC", .caption = "经办人"},
-                                        {.field = "BZ", .caption = "备注"}},
-                            .countField = "ID",
-                            .sums = {"WFSL"},
-                            .rows = [scope](const Period& period) { return reservations(scope, period); },
-                            .filter = {"DWMC", "过滤[客户]："},
-                            .title = "预订记录"});
+        return showListing(owner, {.name = "TFormCX_YDJL",
+                                   .caption = QString("药品预订记录[部门:%1][品名:%2][批号:%3]")
+                                                  .arg(scope.departmentName, scope.drugName, scope.batch),
+                                   .columns = {{.field = "RQ", .caption = "单据日期", .width = 85},
+                                               {.field = "ID", .caption = "订单号码", .width = 135},
+                                               {.field = "BMMC", .caption = "部门"},
+                                               {.field = "DWMC", .caption = "客户", .width = 180},
+                                               {.field = "SL", .caption = "预订数量"},
+                                               {.field = "YFSL", .caption = "已发货数量"},
+                                               {.field = "WFSL", .caption = "未发货数量"},
+                                               {.field = "JBRMC", .caption = "经办人"},
+                                               {.field = "BZ", .caption = "备注"}},
+                                   .countField = "ID",
+                                   .sums = {"WFSL"},
+                                   .rows = [scope](const Period&) { return reservations(scope); },
+                                   .hasPeriod = false,
+                                   .filter = {"DWMC", "过滤[客户]："},
+                                   .title = "预订记录"});
     case DrugRecords::Distribution:
         break;
     }

@@ -58,9 +58,8 @@ private:
                              department);
         category_ = addBox("药品类别：", LoadCodeList("BM_YPLB", true), "%");
         if (!kind_.period.isEmpty()) {
-            const QDate today = FormDM->BusinessDate;
             row->addWidget(period_ = new PeriodBar(kind_.period));
-            period_->setPeriod({{today.year(), today.month(), 1}, today});
+            period_->begin("本月");
         }
         for (const ProposalDialog::Number& number : kind_.numbers) {
             numbers_ << new QLineEdit(FormDM->DefaultIni.text("DHD", number.key, number.preset));
@@ -94,8 +93,8 @@ private:
             bool isNumber = false;
             const double value = numbers_[i]->text().toDouble(&isNumber);
             numbers << (isNumber && std::isfinite(value) ? std::optional(value) : std::nullopt);
-            FormDM->DefaultIni.set("DHD", kind_.numbers[i].key,
-                                   numbers.last() ? numbers_[i]->text() : kind_.numbers[i].preset);
+            FormDM->DefaultIni.keep("DHD", kind_.numbers[i].key,
+                                    numbers.last() ? numbers_[i]->text() : kind_.numbers[i].preset);
         }
         drugs = kind_.propose(
             {department_->value(), category_->value(), period_ ? period_->period() : Period(), numbers});

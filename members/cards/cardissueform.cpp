@@ -49,7 +49,7 @@ public:
     }
     ~TFormHY_Card_Sale() override {
         code_->disconnect(this); // it may lose the focus while the window is taken apart
-        FormDM->DefaultIni.set("HY", "YXQX", issue_.validDays);
+        FormDM->DefaultIni.keep("HY", "YXQX", issue_.validDays);
     }
 
 protected:

@@ -110,7 +110,7 @@ public:
     }
     ~LabelForm() override {
         if (queue_.hasBarCodes())
-            FormDM->DefaultIni.set(kind_.code, "Limit", limit_->isChecked());
+            FormDM->DefaultIni.keep(kind_.code, "Limit", limit_->isChecked());
     }
 
 protected:

@@ -51,7 +51,7 @@ Dataset LabelQueue::drugs(const QString& count, const Condition& joined, const C
     QString columns =
         "Y.BM as YPBM, Y.TM as YPTM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, " + count + " as SL";
     for (const char* price : {"PFJ", "LSJ", "HYJ"})
-        columns += QString(", case when P.YPBM is null then Y.%1 else P.%1 end as %1").arg(price);
+        columns += QString(", coalesce(nullif(P.%1, 0), Y.%1) as %1").arg(price);
     return FormDM->MainConnection->select("select " + columns + " from BM_YP Y " + joined.sql +
                                               " left join YP_Price P on P.YPBM = Y.BM and P.BMBM = ? where " +
                                               where.sql + " order by " + order,

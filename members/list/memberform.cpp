@@ -96,7 +96,7 @@ public:
         followFilters();
         attempt(this, {}, [this] { load(1); });
     }
-    ~TFormHY() override { FormDM->DefaultIni.set("Public", "Birthdy_Alert_Days", days_->text()); }
+    ~TFormHY() override { FormDM->DefaultIni.keep("Public", "Birthdy_Alert_Days", days_->text()); }
 
 protected:
     bool hasUnsavedChanges() const override { return members_.rows.hasChanges(); }

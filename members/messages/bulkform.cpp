@@ -236,7 +236,9 @@ private:
         for (int i = 0; i < rows_.count(); ++i)
             if (const RowView row = rows_.at(i); row.flag("XZ_FLAG"))
                 numbers << firstMobile(row.text("SJ") + " " + row.text("DH"));
-        numbers.removeAll(QString());
+        numbers.removeIf([this](const QString& number) {
+            return number.isEmpty() || !recipients_->findItems(number, Qt::MatchExactly).isEmpty();
+        });
         recipients_->addItems(numbers);
         countRecipients();
     }

@@ -5,48 +5,22 @@
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/document.h"
-#include "masterdata/lookup/lists.h"
+#include "documents/goods/sellingprices.h"
+#include "documents/rowsbykey.h"
 #include "members/selectedrows.h"
 
 namespace {
 
-struct DepartmentPrices {
-    DepartmentPrices(Database& database, const QString& department) {
-        rows.open(database, "YP_Price", "BMBM = ?", {department});
-        for (int i = 0; i < rows.count(); ++i)
-            byDrug.insert(rows.at(i).text("YPBM").toUpper(), rows.at(i));
-    }
-    Row of(const RowView& drug) const { return byDrug.value(drug.text("BM").toUpper()); }
-
-    Dataset rows;
-    QHash<QString, Row> byDrug;
-};
-
-void saveForDepartment(Transaction& transaction, const Dataset& shown, const QString& department) {
-    DepartmentPrices stored(transaction.database(), department);
-    const QString name = LookupName("BM_BM", department);
-    QSet<int> shownIds;
-    for (int i = 0; i < shown.count(); ++i)
-        shownIds << shown.at(i).id();
-    Dataset all = shown;
-    all.setFilter({});
-    for (int i = 0; i < all.count(); ++i) {
-        const RowView drug = all.at(i);
-        if (!drug.isChanged() && !shownIds.contains(drug.id()))
-            continue;
-        Row row = stored.of(drug);
-        if (!row) {
-            row = stored.rows.append();
-            row.set("BMBM", department);
-            row.set("BMMC", name);
-            row.set("YPBM", drug.value("BM"));
+void saveForDepartment(Transaction& transaction, Dataset drugs, const QString& department) {
+    drugs.setFilter({});
+    QList<PriceChange> changes;
+    for (int i = 0; i < drugs.count(); ++i)
+        for (const auto& [price, caption] : captionedPrices) {
+            const RowView drug = drugs.at(i);
+            if (const double before = drug.stored(price).toDouble(); drug.number(price) != before)
+                changes << PriceChange{i, drug.text("BM"), price, before, drug.number(price)};
         }
-        // What wasn't changed here may have been changed elsewhere since the list was read.
-        for (const auto& [price, caption] : captionedPrices)
-            if (row.isNew() || drug.value(price) != drug.stored(price))
-                row.set(price, drug.value(price));
-    }
-    stored.rows.apply(transaction);
+    changeSellingPrices(transaction, department, changes);
 }
 
 } // namespace
@@ -61,11 +35,13 @@ Dataset listedDrugs(Condition where, const QString& department) {
                                                       where.values, "BM_YP"));
     if (department.isEmpty())
         return drugs;
-    const DepartmentPrices own(database, department);
+    Dataset own;
+    own.open(database, "YP_Price", "BMBM = ?", {department});
+    const QHash<QString, Row> ownOf = rowsByKey(own, "YPBM");
     for (int i = 0; i < drugs.count(); ++i)
-        if (const RowView row = own.of(drugs.at(i)))
+        if (const RowView row = ownOf.value(keyText({drugs.at(i).text("BM")})))
             for (const auto& [price, caption] : captionedPrices)
-                drugs.at(i).set(price, row.value(price));
+                drugs.at(i).set(price, priceInForce(row, drugs.at(i), price));
     drugs.acceptChanges();
     return drugs;
 }

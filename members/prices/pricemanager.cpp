@@ -39,13 +39,10 @@ public:
         load();
     }
     ~TFormPriceManager() override {
-        IniFile& ini = FormDM->DefaultIni;
-        ini.begin();
-        ini.set(section, "MRBM", departments->value());
-        ini.set(section, "Base", base_->chosen()); // the percentages count from it
+        FormDM->DefaultIni.keep(section, "MRBM", departments->value());
+        FormDM->DefaultIni.keep(section, "Base", base_->chosen()); // the percentages count from it
         for (const auto& [price, box] : percentages_.asKeyValueRange())
-            ini.set(section, price, box->text());
-        ini.commit();
+            FormDM->DefaultIni.keep(section, price, box->text());
     }
 
 protected:

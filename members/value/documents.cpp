@@ -37,10 +37,19 @@ void MemberDocument::bookOnMember(const Booking& booking, const std::function<vo
     member.apply(booking.transaction);
 }
 
-TopUp::TopUp()
-    : MemberDocument({.code = "CZD", .hasVoucher = true}), PaymentLines(*this, {0, 1}, "JE"),
-      types(FormDM->MainConnection->select("select * from BM_CZLX where QY_FLAG = 'T' order by BM", {},
-                                           "BM_CZLX")) {}
+TopUp::TopUp() : MemberDocument({.code = "CZD", .hasVoucher = true}), PaymentLines(*this, {0, 1}, "JE") {
+    readTypes();
+}
+
+void TopUp::readTypes() {
+    types = FormDM->MainConnection->select("select * from BM_CZLX where QY_FLAG = 'T' order by BM", {},
+                                           "BM_CZLX");
+}
+
+void TopUp::opened() {
+    MemberDocument::opened();
+    readTypes();
+}
 
 void TopUp::fillNewHeader(const Row& header) {
     handleMyself();
@@ -75,6 +84,12 @@ void TopUp::openAmountChanged() {
 
 void TopUp::checkHeader() {
     requireFilled(head(), "DWBM", "会员");
+    readTypes(); // a bonus may have been abolished since
+    const RowView type = types.find({{"BM", head().text("LXBM")}});
+    if (head().number("ZS") != (type ? type.number("ZSJE") : 0)) {
+        fieldChanged("LXBM");
+        throw CheckFailure("[充值类型]已被修改，请核对充值金额！", "LXBM");
+    }
     if (head().number("JE") == 0)
         throw CheckFailure("[充值金额]不能为零！", "JE");
     if (settlement.isEmpty())

@@ -16,17 +16,21 @@ protected:
 class TopUp : public MemberDocument, public PaymentLines {
 public:
     TopUp();
-    const Dataset types;
+    Dataset types;
 
     bool hasFixedAmount() const { return isOpen() && head().number("ZS") > 0; }
     void fieldChanged(const QString& field) override;
     void book(const Booking& booking) override;
 
 protected:
+    void opened() override;
     void fillNewHeader(const Row& header) override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     void checkHeader() override;
     void openAmountChanged() override;
+
+private:
+    void readTypes();
 };
 
 // Points traded for a gift.

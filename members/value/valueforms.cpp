@@ -62,14 +62,12 @@ public:
 
 class TFormJS_CZD : public MemberDocumentForm {
 public:
-    TFormJS_CZD() : MemberDocumentForm(std::make_unique<TopUp>(), topUpLayout(), nullptr) {
-        headerForm()->setChoices("LXBM", choicesOf(topUp().types));
-        refresh();
-    }
+    TFormJS_CZD() : MemberDocumentForm(std::make_unique<TopUp>(), topUpLayout(), nullptr) { refresh(); }
 
 protected:
     void refresh() override {
         DepartmentForm::refresh();
+        headerForm()->setChoices("LXBM", choicesOf(topUp().types));
         headerForm()->setReadOnly("JE", topUp().hasFixedAmount());
     }
     void audited() override { SendTopUpNotice(this, document().head()); }

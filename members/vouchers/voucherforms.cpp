@@ -92,7 +92,7 @@ public:
         addCommand("tbOption", "configure", "选项[&X]", {}, [this] { editOptions(this); });
         addExportAndPrint(windowTitle());
         addExit();
-        period_->setPeriod({QDate(FormDM->BusinessDate.year(), 1, 1), FormDM->BusinessDate});
+        period_->begin("今年");
         state_->setValue("%");
         showRows(batches_, {{.field = "MC", .width = 170},
                             {"RQ"},

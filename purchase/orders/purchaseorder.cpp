@@ -32,7 +32,7 @@ void PurchaseOrder::fieldChanged(const QString& field) {
     if (field == "JHRQ" && !head().isEmpty(field))
         delivery_ = head().date(field);
     else if (field == "DHDD")
-        FormDM->DefaultIni.set("DHD", "DHDD", head().text(field));
+        FormDM->DefaultIni.keep("DHD", "DHDD", head().text(field));
 }
 
 void PurchaseOrder::takePartner(const RowView& supplier) {

@@ -114,7 +114,7 @@ void TFormCG_DHD::addSidePanel() {
     days_->setFixedWidth(48);
     days_->setFocusPolicy(Qt::ClickFocus);
     connect(days_, &QLineEdit::editingFinished, this, [this] {
-        perform({}, [this] { FormDM->DefaultIni.set("DHD", "Days1", days_->text()); });
+        FormDM->DefaultIni.keep("DHD", "Days1", days_->text());
         showCurrentLine();
     });
     auto* sales = new QHBoxLayout;

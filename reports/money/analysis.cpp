@@ -1,6 +1,5 @@
 // Rebuilds a partner's four balances from the documents that moved them.
 #include "core/rules/context.h"
-#include "core/rules/partners.h"
 #include "reports/money/documentrows.h"
 #include "reports/money/moneyreports.h"
 
@@ -105,8 +104,7 @@ void add(const Row& row, const QString& field, double amount) {
 }
 
 // Adds the period's documents to the rows, and what earlier ones moved to `before`.
-void read(const Source& source, const ReportRequest& asked, const QDate& since, Dataset& rows,
-          const Row& before) {
+void read(const Source& source, const ReportRequest& asked, Dataset& rows, const Row& before) {
     const Condition headers = headersOf(source, asked);
     const auto within = [&](const Period& period) {
         Condition where{"Z.SH = 'T'", headers.values};
@@ -122,7 +120,7 @@ void read(const Source& source, const ReportRequest& asked, const QDate& since, 
     addDocuments(rows, source.rank, source.title,
                  "select Z.RQ, Z.ID, Z.ZY, " + amounts.join(", ") + headers.sql, within(asked.period));
 
-    const Condition earlier = within({since, asked.period.from.addDays(-1)});
+    const Condition earlier = within({theBeginning, asked.period.from.addDays(-1)});
     const Dataset moved = FormDM->MainConnection->selectMany(
         "select " + sums.join(", ") + headers.sql + " where " + earlier.sql, earlier.values);
     for (const Choice& amount : source.amounts)
@@ -131,9 +129,6 @@ void read(const Source& source, const ReportRequest& asked, const QDate& since, 
 }
 
 Dataset analyse(const ReportRequest& asked) {
-    const QDate since = openDocumentsSince(asked.period.to);
-    if (asked.period.from < since && since.year() == asked.period.to.year())
-        throw Failure("日期范围不能跨年度！");
     Dataset rows = emptyMoneyRows(columns());
     const auto summary = [&](int rank, const QString& title) {
         const Row row = rows.append();
@@ -145,7 +140,7 @@ Dataset analyse(const ReportRequest& asked) {
     };
     const Row before = summary(0, "期初发生额及余额");
     for (const Source& source : sources())
-        read(source, asked, since, rows, before);
+        read(source, asked, rows, before);
     sortByDate(rows);
 
     const int count = rows.count();

@@ -1,7 +1,6 @@
 // The documents and opening items that make up a balance: of one partner, or of all up to a day.
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
-#include "core/rules/partners.h"
 #include "reports/money/documentrows.h"
 #include "reports/money/moneyreports.h"
 
@@ -61,7 +60,7 @@ void addStoredValue(Dataset& rows, const Condition& audited, const Condition& do
 
 Dataset itemsOf(Balance balance, const QString& partner, const QList<GridColumn>& columns) {
     Dataset rows = emptyMoneyRows(columns);
-    const Condition audited{"Z.SH = 'T' and Z.RQ >= ?", {openDocumentsSince(FormDM->BusinessDate)}};
+    const Condition audited{"Z.SH = 'T'", {}};
     const Condition documents = both(audited, {"Z.DWBM = ?", {partner}});
     addDocuments(rows, 0, "期初往来余额单",
                  "select Z.RQ, Z.ID, M.YJS, M.EJS, M.WJS, M.JBRMC, M.BZ" + openingLines,
@@ -92,8 +91,7 @@ Dataset unsettled(const QList<GridColumn>& columns, const ReportRequest& asked) 
     const Balance balance = balanceAsked(asked);
     const bool overdue = asked.value("Overdue") == "T";
     const auto where = [&](const QString& table, const QString& deadline) {
-        Condition all = both({"Z.SH = 'T'", {}},
-                             periodCondition("Z.RQ", {openDocumentsSince(asked.period.to), asked.period.to}));
+        Condition all = both({"Z.SH = 'T'", {}}, periodCondition("Z.RQ", {theBeginning, asked.period.to}));
         all += sameAs(asked, "DWBM", table + ".DWBM");
         all += inDepartments(asked, table + ".BMBM");
         return overdue ? both(all, {table + "." + deadline + " < ?", {FormDM->BusinessDate}}) : all;

@@ -53,7 +53,7 @@ void regroup(ReportForm& form, const QString& field) {
     const QString chosen = groupingOf(form.request()).text;
     form.clear();
     form.grid()->changeColumn("MC", [&](GridColumn& column) { column.caption = chosen; });
-    FormDM->DefaultIni.set("XS109", "SumType", chosen == groupings.first().text);
+    FormDM->DefaultIni.keep("XS109", "SumType", chosen == groupings.first().text);
 }
 
 } // namespace

@@ -33,8 +33,7 @@ void deleteEmptyStock() {
 
 // --- by hand
 
-StockCorrection::StockCorrection(const QVariantList& key)
-    : stock(keyedRows(database(), stockTable, {key})), key_(key) {
+StockCorrection::StockCorrection(const QVariantList& key) : stock(keyedRows(database(), stockTable, {key})) {
     if (stock.isEmpty())
         throw Failure("该库存记录已不存在，请重新汇总！");
     stock.setCurrent(stock.at(0));
@@ -60,11 +59,7 @@ void StockCorrection::save() {
         if (row.number(field) < 0 && row.number(field) != row.stored(field).toDouble())
             throw Failure("[" + stock.column(field).caption + "]不能为负数！");
     database().write([&](Transaction& transaction) {
-        const Dataset now = lockedRows(transaction, stockTable, {key_});
-        // They depend on each other, so those that weren't typed must be the same too.
-        for (const char* field : {"KCSL", "YDSL", "JCSL", "JRSL", "KYSL", "CBJJ", "KCJE"})
-            if (now.isEmpty() || now.at(0).number(field) != row.stored(field).toDouble())
-                throw Failure("该库存记录已被其他用户修改，请重新打开！");
+        rowAsSeen(transaction, stockTable, row); // its figures depend on each other
         stock.apply(transaction);
     });
 }
@@ -87,8 +82,7 @@ QString batchOfStockRow(const ReportRequest& ledger) {
 
 Holding presentBalance(const ReportRequest& ledger) {
     Holding balance;
-    for (const Movement& movement :
-         movementsOf(ledger, {computationStart(ledger.period), QDate(9998, 12, 31)}))
+    for (const Movement& movement : movementsOf(ledger, {theBeginning, QDate(9998, 12, 31)}))
         balance += movement.change();
     return balance;
 }

@@ -17,9 +17,6 @@ public:
 
     void fieldChanged(const QString& field);
     void save(); // refused when goods have moved since the row was read
-
-private:
-    const QVariantList key_;
 };
 
 // Refuses a ledger that isn't the one of a single stock row.

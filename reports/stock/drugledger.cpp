@@ -77,16 +77,12 @@ void setTotal(const Row& row, const QString& side, const Holding& sum) {
         row.set(side + "DJ", *price);
 }
 
-Period computedDays(const ReportRequest& asked) {
-    return {computationStart(asked.period), asked.period.to};
-}
-
 // What moved before the period has no row, but is part of every balance and of the totals.
 Dataset ledgerRows(const ReportRequest& asked) {
     Dataset rows = emptyLedger();
     const QString firstDay = asked.period.from.toString(Qt::ISODate);
     Holding in, out;
-    for (const Movement& movement : movementsOf(asked, computedDays(asked))) {
+    for (const Movement& movement : movementsOf(asked, {theBeginning, asked.period.to})) {
         (movement.increases ? in : out) += movement.moved;
         if (movement.moment < firstDay)
             continue;
@@ -198,7 +194,7 @@ ReportDefinition drugLedger() {
             .header = pageHeader,
             .pageFooter =
                 [](const ReportRequest& asked) { // what the totals cover
-                    const auto [from, to] = periodTexts(computedDays(asked), true);
+                    const auto [from, to] = periodTexts({theBeginning, asked.period.to}, true);
                     return "日期:" + from + "至" + to;
                 },
             .landscape = true,

@@ -176,17 +176,20 @@ ReportDefinition stockList(const QString& number, const QString& caption, const 
 
 Dataset stockRows(const ReportRequest& asked) {
     const bool ofDepartment = asked.value("DJ") == "T";
+    const auto price = [ofDepartment](const QString& column) {
+        return ofDepartment ? QString("coalesce(nullif(P.%1, 0), Y.%1)").arg(column) : "Y." + column;
+    };
     Condition where = wantedRows(asked);
     where += wantedDrugs(asked);
     where += sameAs(asked, "GHSBM", "K.DWBM");
     QString sql =
-        QString("select %2, K.SCPH, K.SCRQ, K.YXQX, K.YXQZ, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, K.CBJJ, "
-                "%1.PFJ, %1.LSJ, %1.HYJ, K.KCJE, %1.PFJ * K.KCSL as PFJE, %1.LSJ * K.KCSL as LSJE, "
-                "%1.HYJ * K.KCSL as HYJE, K.DWMC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.HWBH, K.BZ "
+        QString("select %1, K.SCPH, K.SCRQ, K.YXQX, K.YXQZ, K.KCSL, K.YDSL, K.JCSL, K.JRSL, K.KYSL, K.CBJJ, "
+                "%2 as PFJ, %3 as LSJ, %4 as HYJ, K.KCJE, %2 * K.KCSL as PFJE, %3 * K.KCSL as LSJE, "
+                "%4 * K.KCSL as HYJE, K.DWMC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.HWBH, K.BZ "
                 "from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM join BM_BM B on B.BM = K.BMBM")
-            .arg(ofDepartment ? "P" : "Y", drugFields);
+            .arg(drugFields, price("PFJ"), price("LSJ"), price("HYJ"));
     if (ofDepartment)
-        sql += " join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
+        sql += " left join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
     return FormDM->MainConnection->selectMany(sql + whereOf(where) + " order by K.BMBM, Y.LB, Y.BM, K.SCPH",
                                               where.values, "KC_KCDTB");
 }
@@ -286,7 +289,7 @@ ReportDefinition stockDetail() {
     report.filters = stockFilters("报表显示类型：", prices);
     report.changed = [](ReportForm& form, const QString& field) {
         if (field == "DJ")
-            FormDM->DefaultIni.set(settings, "DJ", form.request().value("DJ") == "T");
+            FormDM->DefaultIni.keep(settings, "DJ", form.request().value("DJ") == "T");
     };
     report.columns = columnsOf("BM TM MC TYMC GG JXMC CDMC SCCJ PZWH JLDW SCPH SCRQ YXQZ KCSL YDSL JCSL JRSL "
                                "KYSL CBJJ PFJ LSJ HYJ KCJE PFJE LSJE HYJE DWMC BMMC CKMC HWBH BZ",

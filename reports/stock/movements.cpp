@@ -137,18 +137,6 @@ std::optional<double> Holding::cost() const {
     return RoundDecimals(FormDM->PriceDecimals, amount / quantity);
 }
 
-QDate computationStart(const Period& asked) {
-    const QDate newYear(asked.to.year(), 1, 1);
-    const Condition inYear = periodCondition("RQ", {newYear, QDate(newYear.year(), 12, 31)});
-    if (!FormDM->MainConnection
-             ->value("select 1 from QCKCD_ZB where SH = 'T' and " + inYear.sql + " limit 1", inYear.values)
-             .isValid())
-        return {1899, 1, 1};
-    if (asked.from.year() != newYear.year())
-        throw NoAnswer("日期范围不能跨年度！");
-    return newYear;
-}
-
 QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {
     QList<Movement> movements;
     for (const MovementKind& kind : kinds) {
@@ -184,12 +172,10 @@ QStringList movedBatches(const QString& drug) {
 }
 
 QList<MovementSum> movementSums(const ReportRequest& asked) {
-    const QDate start = computationStart(asked.period);
-    // An opening stock is one whatever its day.
-    QList<MovementSum> sums =
-        sumsOf(kinds.first(), asked, {start, QDate(asked.period.to.year(), 12, 31)}, true);
+    // An opening stock is one on its own day, too.
+    QList<MovementSum> sums = sumsOf(kinds.first(), asked, {theBeginning, asked.period.to}, true);
     for (qsizetype i = 1; i < kinds.size(); ++i) {
-        sums += sumsOf(kinds[i], asked, {start, asked.period.from.addDays(-1)}, true);
+        sums += sumsOf(kinds[i], asked, {theBeginning, asked.period.from.addDays(-1)}, true);
         sums += sumsOf(kinds[i], asked, asked.period, false);
         asked.progress(i, kinds.size());
     }

@@ -4,10 +4,6 @@
 
 // What the audited documents say about the stock, at the place BMBM and CKBM of a request.
 
-// The day from which balances at the period's end are computed. An opening stock carries all that was before
-// its year, so a period that reaches back beyond it is refused.
-QDate computationStart(const Period& asked);
-
 struct Holding {
     double quantity = 0, amount = 0;
 

@@ -113,5 +113,5 @@ QString TFormXS_DHD::exportTitle() {
 void TFormXS_DHD::closeEvent(QCloseEvent* event) {
     GoodsForm::closeEvent(event);
     if (event->isAccepted())
-        FormDM->DefaultIni.set(code(), "LX", order().type);
+        FormDM->DefaultIni.keep(code(), "LX", order().type);
 }

@@ -73,7 +73,7 @@ void Prescription::opened() {
 }
 
 void Prescription::fillNewHeader(const Row& header) {
-    header.set("RQ", FormDM->ReadServerDate());
+    header.set("RQ", FormDM->MainConnection->clock());
     for (const char* field : {"XB", "NL"})
         header.set(field, "");
     takeCustomer(customer_);

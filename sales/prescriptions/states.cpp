@@ -44,7 +44,7 @@ StateChange StateChange::verdict(const Review& review) {
     StateChange change{
         {Registered, Submitted, TakenOver, Returned},
         review.passed ? Passed : Returned,
-        {{"PZ", review.remark}, {"SFYS", review.pharmacist}, {"SFRQ", FormDM->ReadServerDate()}}};
+        {{"PZ", review.remark}, {"SFYS", review.pharmacist}, {"SFRQ", FormDM->MainConnection->now()}}};
     if (review.passed)
         change.fields.emplaceBack("SH", "T");
     return change;

@@ -69,7 +69,7 @@ QString show(QWidget* owner, const QString& number) {
 } // namespace
 
 void showKeptReplenishment(QWidget* owner) {
-    FormDM->DefaultIni.set("XSD", "ID_BHD", show(owner, FormDM->DefaultIni.text("XSD", "ID_BHD")));
+    FormDM->DefaultIni.keep("XSD", "ID_BHD", show(owner, FormDM->DefaultIni.text("XSD", "ID_BHD")));
 }
 
 void showReplenishment(QWidget* owner, const QString& number) {

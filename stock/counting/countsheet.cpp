@@ -117,22 +117,54 @@ bool CountSheet::hasUnsavedChanges() const {
     return !filled.sameRows(saved_);
 }
 
-void CountSheet::tidy() {
-    for (int i = rows.count() - 1; i >= 0; --i)
-        if (rows.at(i).isEmpty("YPBM"))
-            rows.remove(rows.at(i));
+void CountSheet::renumber(Dataset& rows) const {
     for (int i = 0; i < rows.count(); ++i) {
         rows.at(i).set("CKBM", storehouse);
         rows.at(i).set("XH", i + 1);
     }
 }
 
+void CountSheet::tidy() {
+    for (int i = rows.count() - 1; i >= 0; --i)
+        if (rows.at(i).isEmpty("YPBM"))
+            rows.remove(rows.at(i));
+    renumber(rows);
+}
+
+// Others count in the same storehouse, too: their rows stay, and what was done here is done to them.
+Dataset CountSheet::joinedWith(Dataset others) const {
+    QHash<int, RowView> mine; // by their number when they were read
+    for (int i = 0; i < rows.count(); ++i)
+        if (!rows.at(i).isNew())
+            mine.insert(rows.at(i).stored("XH").toInt(), rows.at(i));
+    for (int i = 0; i < saved_.count(); ++i) {
+        const RowView before = saved_.at(i), now = mine.value(before.integer("XH"));
+        const Dataset::Key count = {{"YPBM", before.value("YPBM")}, {"SPSL", before.value("SPSL")}};
+        if (now && now.value("YPBM") == count[0].second && now.value("SPSL") == count[1].second)
+            continue;
+        const Row theirs = others.find(count);
+        if (!theirs)
+            throw Failure(QString("[%1]的实盘数量已被其他用户修改，请先改回%2！")
+                              .arg(before.text("YPMC"), ShortestNumber(before.number("SPSL"))));
+        if (now)
+            theirs.copyFrom(now);
+        else
+            others.remove(theirs);
+    }
+    for (int i = 0; i < rows.count(); ++i)
+        if (rows.at(i).isNew())
+            others.append().copyFrom(rows.at(i));
+    renumber(others);
+    return others;
+}
+
 void CountSheet::save() {
     tidy();
     FormDM->MainConnection->write([this](Transaction& transaction) {
         lockedRows(transaction, "BM_CK", {{storehouse}}); // an empty sheet has no row to lock
-        if (!saved_.sameRows(stored(transaction.database())))
-            throw Failure("盘点准备表已被其他用户修改，请重新打开！");
+        transaction.protect(rows);
+        if (const Dataset now = stored(transaction.database()); !saved_.sameRows(now))
+            rows = joinedWith(now);
         rows.apply(transaction);
     });
     saved_ = rows;

@@ -21,6 +21,8 @@ public:
 
 private:
     Dataset stored(Database& database) const;
+    void renumber(Dataset& rows) const;
+    Dataset joinedWith(Dataset others) const;
     void describe(const Row& row, const RowView& drug) const;
     void add(const RowView& drug, double quantity);
 

@@ -5,10 +5,10 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
-#include "stock/rowsbykey.h"
 
 namespace {
 

@@ -125,7 +125,7 @@ private:
         shelf_->setObjectName("Edit_HWBH");
         withEmpty_->setChecked(FormDM->DefaultIni.flag("PDD", "Show_FKC", false));
         connect(withEmpty_, &QCheckBox::toggled, this,
-                [](bool on) { FormDM->DefaultIni.set("PDD", "Show_FKC", on); });
+                [](bool on) { FormDM->DefaultIni.keep("PDD", "Show_FKC", on); });
         auto* ways = new QWidget;
         auto* row = new QHBoxLayout(ways);
         row->setContentsMargins({});

@@ -1,9 +1,9 @@
 #include "core/rules/context.h"
 #include "core/rules/partners.h"
 #include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/lists.h"
 #include "stock/opening/opening.h"
-#include "stock/rowsbykey.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/places.h"
 #include "stock/opening/opening.h"
-#include "stock/rowsbykey.h"
 
 OpeningStock::OpeningStock()
     : KeepingDate({.code = "QCKCD",

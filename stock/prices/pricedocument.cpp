@@ -3,25 +3,20 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
-#include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
-#include "stock/rowsbykey.h"
 
 const PriceKind adjustmentKind{"TJD", "调价单", "调价人", false},
     promotionKind{"CXD", "促销单", "经办人", true};
-const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ", "P1", "P2", "P3", "P4", "P5"};
-
-static QVariantList priceKey(const QString& department, const QString& drug) {
-    return {department, drug};
-}
 
 // Other prices are in force for the line: those that the user hasn't changed follow.
-static void followPrices(const Row& line, const RowView& inForce) {
+static void followPrices(const Row& line, const RowView& own, const RowView& drug) {
     for (const QString& price : sellingPrices) {
+        const double inForce = priceInForce(own, drug, price);
         if (line.number(price) == line.number(price + "_OLD"))
-            line.set(price, inForce.value(price));
-        line.set(price + "_OLD", inForce.value(price));
+            line.set(price, inForce);
+        line.set(price + "_OLD", inForce);
     }
 }
 
@@ -35,6 +30,8 @@ void PriceDocument::opened() {
         from_ = head().date("SSSJ1");
         until_ = head().date("SSSJ2");
     }
+    if (!is.isPromotion && !isNew() && !isAudited()) // the draft may be old
+        readOldPrices(0);
 }
 
 void PriceDocument::fillNewHeader(const Row& header) {
@@ -53,7 +50,7 @@ void PriceDocument::fieldChanged(const QString& field) {
     if (field == "SSSJ1" || field == "SSSJ2")
         (field == "SSSJ1" ? from_ : until_) = head().date(field);
     if (field == "LX")
-        FormDM->DefaultIni.set("TJD", "LX", head().text("LX"));
+        FormDM->DefaultIni.keep("TJD", "LX", head().text("LX"));
     if (field == "BMBM" && department() == "%")
         head().set("BMMC", "全部");
     if (field == "LX" || field == "BMBM")
@@ -64,35 +61,26 @@ bool PriceDocument::isForDepartment() const {
     return is.isPromotion ? department() != "%" : head().text("LX") == "1";
 }
 
-void PriceDocument::takePrices(const Row& line, const RowView& drug) const {
-    line.set("JJ", drug.value("JJ"));
-    for (const QString& price : sellingPrices) {
-        line.set(price, drug.value(price));
-        line.set(price + "_OLD", drug.value(price));
-    }
-}
-
 void PriceDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     const Row line = lineFor(entry);
     describe(line, drug);
-    takePrices(line, drug);
-    if (!isForDepartment())
-        return;
-    const Dataset own =
-        keyedRows(*FormDM->MainConnection, "YP_Price", {priceKey(stockDepartment(), drug.text("BM"))});
-    if (!own.isEmpty())
-        followPrices(line, own.at(0));
+    Dataset own;
+    if (isForDepartment())
+        own = keyedRows(*FormDM->MainConnection, "YP_Price", {{stockDepartment(), drug.text("BM")}});
+    line.set("JJ", drug.value("JJ"));
+    takeSellingPrices(line, own.isEmpty() ? Row() : own.at(0), drug);
 }
 
 void PriceDocument::readOldPrices(int firstLine) {
     Dataset drugs = drugsOf(lines), own;
     if (isForDepartment())
         own.open(*FormDM->MainConnection, "YP_Price", "BMBM = ?", {stockDepartment()});
-    QHash<QString, Row> inForce = rowsByKey(drugs, "BM");
-    inForce.insert(rowsByKey(own, "YPBM"));
-    for (int i = firstLine; i < lines.count(); ++i)
-        if (const RowView prices = inForce.value(keyText({lines.at(i).text("YPBM")})))
-            followPrices(lines.at(i), prices);
+    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM"), ownOf = rowsByKey(own, "YPBM");
+    for (int i = firstLine; i < lines.count(); ++i) {
+        const QString key = keyText({lines.at(i).text("YPBM")});
+        if (const RowView drug = drugOf.value(key))
+            followPrices(lines.at(i), ownOf.value(key), drug);
+    }
 }
 
 void PriceDocument::addCategory(const QString& category, Asker& asker) {
@@ -102,8 +90,10 @@ void PriceDocument::addCategory(const QString& category, Asker& asker) {
     tidyLines();
     const int first = lines.count();
     for (int i = 0; i < drugs.count(); ++i)
-        if (const Row line = addLineOf(drugs.at(i), asker))
-            takePrices(line, drugs.at(i));
+        if (const Row line = addLineOf(drugs.at(i), asker)) {
+            line.set("JJ", drugs.at(i).value("JJ"));
+            takeSellingPrices(line, {}, drugs.at(i));
+        }
     readOldPrices(first);
     ensureLine();
     goToLine(0);
@@ -135,20 +125,9 @@ void PriceDocument::checkHeader() {
 void PriceDocument::book(const Booking& booking) {
     if (is.isPromotion || booking.isReceived)
         return;
-    const bool own = isForDepartment();
-    QList<QVariantList> keys;
-    for (int i = 0; i < lines.count(); ++i) {
-        const QString drug = lines.at(i).text("YPBM");
-        keys << (own ? priceKey(stockDepartment(), drug) : QVariantList{drug});
-    }
-    const QVariant name = booking.database().value("select MC from BM_BM where BM = ?", {stockDepartment()});
-    Dataset rows = own ? lockedRows(booking.transaction, "YP_Price", keys,
-                                    [&](const Row& row) { row.set("BMMC", name); })
-                       : lockedRows(booking.transaction, "BM_YP", keys);
-    const QHash<QString, Row> byDrug = rowsByKey(rows, own ? "YPBM" : "BM");
-    for (int i = lines.count() - 1; i >= 0; --i) // the first line of a drug wins
-        if (const Row row = byDrug.value(keyText({lines.at(i).text("YPBM")})))
-            for (const QString& price : sellingPrices)
-                row.set(price, lines.at(i).number(booking.isAudit() ? price : price + "_OLD"));
-    rows.apply(booking.transaction);
+    QList<PriceChange> changes = changedPrices(lines);
+    if (!booking.isAudit())
+        for (PriceChange& change : changes)
+            std::swap(change.before, change.after);
+    changeSellingPrices(booking.transaction, isForDepartment() ? stockDepartment() : QString(), changes);
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "documents/goods/goodsdocument.h"
+#include "documents/goods/sellingprices.h"
 
 struct PriceKind {
     QString code, caption;
@@ -7,7 +8,6 @@ struct PriceKind {
     bool isPromotion; // its prices hold for a period, and change no price table
 };
 extern const PriceKind adjustmentKind, promotionKind;
-extern const QStringList sellingPrices; // columns; a line keeps the former ones as "LSJ_OLD"
 
 // New selling prices of drugs.
 class PriceDocument : public GoodsDocument {
@@ -29,7 +29,6 @@ protected:
 
 private:
     bool isForDepartment() const;
-    void takePrices(const Row& line, const RowView& drug) const;
     void readOldPrices(int firstLine);
 
     QDate from_, until_; // a new promotion begins with the period shown last

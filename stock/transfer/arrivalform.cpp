@@ -47,8 +47,7 @@ private:
     QLayout* buildFilters() {
         department_->setChoices(choicesOf(LoadDepartmentList({.all = true})));
         department_->setValue("%");
-        period_->setPeriod(
-            {FormDM->BusinessDate.addDays(1 - FormDM->BusinessDate.day()), FormDM->BusinessDate});
+        period_->begin("本月");
         done_ = new ChoiceRow({{"F", "待" + step_.word + "调拨单"}, {"T", "已" + step_.word + "调拨单"}});
         done_->setValue("F");
         connect(done_, &ChoiceRow::valueChanged, this, [this] { attempt(this, {}, [this] { load(); }); });
@@ -69,9 +68,11 @@ private:
     }
 
     void load() {
-        Condition wanted = period_->condition("RQ");
-        wanted.sql += " and SH = 'T' and " + step_.field + " = ?";
-        wanted.values << done_->value();
+        const bool isDone = done_->value() == "T"; // what waits is shown whatever its day
+        Condition wanted{"SH = 'T' and " + step_.field + " = ?", {done_->value()}};
+        period_->setEnabled(isDone);
+        if (isDone)
+            wanted += period_->condition("RQ");
         if (&step_ == &acceptanceStep)
             wanted.sql += " and QR = 'T'";
         if (department_->value() == "%") {

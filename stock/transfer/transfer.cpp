@@ -7,12 +7,12 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/supervision.h"
-#include "stock/rowsbykey.h"
 #include "stock/transfer/arrival.h"
 
 Transfer::Transfer()

@@ -71,7 +71,7 @@ public:
     }
     ~TransferForm() override {
         if (hasOtherRight("YJDB"))
-            FormDM->DefaultIni.set("DBD", "SYJG", transfer().level());
+            FormDM->DefaultIni.keep("DBD", "SYJG", transfer().level());
     }
 
 protected:

@@ -2,6 +2,7 @@
 #include "core/rules/login.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
+#include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -95,6 +96,48 @@ TEST_P(Rights, LoginChecksThePasswordAndTheFlag) {
     run->execute("delete from BM_YG where BM = '0000'"); // the staff came from elsewhere, without him
     logIn("admin", "s3cret");
     EXPECT_EQ(FormDM->UserName, "管理员");
+}
+
+struct Renewal : RunOnBothDatabases {};
+INSTANTIATE_ON_BOTH(Renewal);
+
+TEST_P(Renewal, TakesOverWhatAnotherWorkstationHasChanged) {
+    run->becomeEmployee("0001", "", "", "", "'SEE_CB'");
+    const auto other = run->set.connect();
+    other->execute("update GG_XTBL set ALLOW_FKC = 'T', DEFAULT_KH = '40001'");
+    other->execute("update GG_TB_XS set XSW = 3 where MC = '数量'");
+    other->execute("update BM_YG set QX_QT = '' where BM = '0001'");
+    FormDM->Renew();
+    EXPECT_TRUE(FormDM->AllowNegativeStock);
+    EXPECT_EQ(FormDM->DefaultCustomerCode, "40001");
+    EXPECT_EQ(FormDM->DecimalsOf("KCSL"), 3);
+    EXPECT_TRUE(FormDM->HideCost());
+
+    other->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
+    EXPECT_EQ(refusalOf([] { FormDM->Renew(); }), "操作员[员工0001]已被停用，不能继续操作！");
+    other->execute("delete from BM_YG where BM = '0001'");
+    EXPECT_EQ(refusalOf([] { FormDM->Renew(); }), "操作员[员工0001]已被停用，不能继续操作！");
+}
+
+TEST_P(Renewal, TheBusinessDateIsThatOfTheServersClock) {
+    const QDateTime now = FormDM->MainConnection->now();
+    FormDM->MainConnection->noteTime(now.addDays(2)); // as if this workstation's clock were behind
+    FormDM->FollowClock();
+    EXPECT_EQ(FormDM->BusinessDate, now.date().addDays(2));
+    FormDM->Renew();
+    EXPECT_EQ(FormDM->BusinessDate, FormDM->MainConnection->now().date());
+    EXPECT_LT(std::abs(FormDM->MainConnection->clock().msecsTo(QDateTime::currentDateTime())), 2000);
+}
+
+TEST_P(Renewal, AClockThatContradictsTheLogIsDoubted) {
+    WriteLog("进入[前台]");
+    EXPECT_EQ(clockDoubt(), "");
+    const QDateTime now = FormDM->MainConnection->now();
+    for (const int years : {-1, 2}) {
+        FormDM->MainConnection->stopClock(now.addYears(years));
+        FormDM->FollowClock();
+        EXPECT_NE(clockDoubt(), "");
+    }
 }
 
 struct AccountSets : OnBothDatabases {};

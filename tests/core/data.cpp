@@ -3,6 +3,10 @@
 #include "tests/support/accountset.h"
 #include "tests/support/refusal.h"
 
+#include <atomic>
+#include <mutex>
+#include <thread>
+
 namespace {
 
 struct DataLayer : OnBothDatabases {
@@ -213,7 +217,25 @@ TEST_P(DataLayer, AnOlderAccountSetIsUpgraded) {
     database->execute("update GG_XTBL set SchemaMark = ''");
     EXPECT_FALSE(catalogue.isCurrent(*database));
 
-    catalogue.upgrade(*database);
+    // After an update the workstations log in together.
+    std::mutex connecting;
+    std::atomic_int upgraded = 0;
+    std::vector<std::thread> workstations;
+    for (int i = 0; i < 3; ++i)
+        workstations.emplace_back([&] {
+            std::unique_lock lock(connecting);
+            const auto own = set->connect();
+            lock.unlock();
+            try {
+                catalogue.upgrade(*own);
+                ++upgraded;
+            } catch (const Failure& failure) {
+                ADD_FAILURE() << failure.text().toStdString();
+            }
+        });
+    for (std::thread& workstation : workstations)
+        workstation.join();
+    EXPECT_EQ(upgraded, 3);
     EXPECT_TRUE(catalogue.isCurrent(*database));
     EXPECT_EQ(database->value("select count(*) from BM_DQ where FL = '*'").toInt(), 0);
     EXPECT_EQ(database->value("select count(PWXQ) from BM_YP").toInt(), 0);
@@ -281,6 +303,7 @@ TEST(Settings, TwoProgramsShareAFile) {
     damaged.close();
     EXPECT_THROW(IniFile(damaged.fileName()), Failure);
     EXPECT_THROW(IniFile("/proc/none/x.ini").set("a", "b", "c"), Failure);
+    EXPECT_NO_THROW(IniFile("/proc/none/x.ini").keep("a", "b", "c")) << "a habit holds nobody up";
 }
 
 } // namespace

@@ -240,6 +240,25 @@ TEST_F(UiProgram, APeriodIsChosenOrTyped) {
     EXPECT_EQ(condition.values, QVariantList({QDate(2025, 1, 1), QDate(2025, 7, 1)}));
 }
 
+TEST_F(UiProgram, APeriodMovesOnAtMidnightUnlessItsDaysWereTyped) {
+    const auto setClock = [](const QDate& day) {
+        FormDM->MainConnection->stopClock({day, QTime(12, 0)});
+    };
+    const QDate eve(2026, 12, 31), newYear(2027, 1, 1);
+    setClock(eve);
+    FormDM->FollowClock();
+    PeriodBar today, month, typed;
+    int changes = 0;
+    today.changed = [&] { ++changes; };
+    month.choose("本月");
+    typed.setPeriod({eve, eve});
+    setClock(newYear);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return changes == 1 && month.period().from == newYear; }));
+    EXPECT_EQ(today.period(), (Period{newYear, newYear}));
+    EXPECT_EQ(month.findChild<ChoiceBox*>("PeriodName")->value(), "本月");
+    EXPECT_EQ(typed.period(), (Period{eve, eve}));
+}
+
 TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
     QWidget window;
     auto* layout = new QVBoxLayout(&window);

@@ -64,7 +64,7 @@ TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
               "落单后，当前行药品的可用库存数量(0)将为负数！");
     EXPECT_EQ(stored("select SH from XSD_ZB where ID = ?"), "F");
     EXPECT_EQ(stored("select SK from XSD_ZB where ID = ?").toDouble(), 2);
-    EXPECT_EQ(heldSales({.period = {FormDM->BusinessDate, FormDM->BusinessDate}}).count(), 1);
+    EXPECT_EQ(heldSales({}).count(), 1);
 
     run->execute("update KC_KCDTB set KYSL = 1 where YPBM = 'M1'");
     Sale again;

@@ -35,7 +35,7 @@ void makeAt(const QDateTime& clock) {
     SCOPED_TRACE(qPrintable(clock.toString(Qt::ISODate)));
     FormDM->MainConnection->stopClock(clock);
     ASSERT_EQ(refusalOf(makeDemonstration), "");
-    const QDateTime now = FormDM->ReadServerDate();
+    const QDateTime now = FormDM->MainConnection->now();
     expectSoundSales(now);
     expectClosedBefore(now.date().addDays(1 - now.date().day()));
     EXPECT_AGREES(*FormDM->MainConnection, Points::AlsoTyped);

@@ -38,6 +38,30 @@ TEST_P(DocumentCore, LinesAreNumberedWithinTheirGroup) {
     EXPECT_EQ(run->value("select count(*) from HXD_MX").toInt(), 0);
 }
 
+TEST_P(DocumentCore, BeginsAndIsPostedWithWhatHoldsNow) {
+    const auto other = run->set.connect();
+    run->becomeEmployee("0001", "", "'DHD1''DHD2''DHD6''DHD7'", "'01'");
+    const QDateTime tomorrow = QDateTime::currentDateTime().addDays(1);
+    FormDM->MainConnection->stopClock(tomorrow);
+    Document document(order());
+    document.startNew();
+    EXPECT_EQ(document.head().date("RQ"), tomorrow.date());
+    EXPECT_TRUE(document.number().startsWith(tomorrow.toString("yyMMdd")));
+    document.enter(document.lines.current(), "YPBM", "A1", asker);
+
+    const auto grant = [&](const QString& rights) {
+        other->execute("update BM_YG set QX_DJ = ? where BM = '0001'", {rights});
+    };
+    grant("'DHD1''DHD7'");
+    EXPECT_TRUE(audit(document).contains("[审核权]"));
+    EXPECT_TRUE(refusalOf([&] { Document(order()).startNew(); }).contains("[新增权]"));
+    grant("'DHD6'");
+    EXPECT_EQ(audit(document), "");
+    EXPECT_TRUE(unaudit(document).contains("[反审权"));
+    other->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
+    EXPECT_TRUE(unaudit(document).contains("已被停用"));
+}
+
 TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
     Document document(order());
     document.startNew();

@@ -93,8 +93,8 @@ TEST_P(Approvals, NobodyOverwritesAnothersDecision) {
     mine.open("G1");
     another.open("G1");
     another.save();
-    const QString changed = "该表已被其他用户审核、取消审核或删除，请重新打开！";
-    EXPECT_EQ(refusalOf([&] { mine.save(); }), changed);
+    const QString changed = "该记录已被其他用户修改、审核或删除，请重新打开！";
+    EXPECT_EQ(refusalOf([&] { mine.save(); }), "该表已被其他用户建立，请重新打开！");
 
     mine.open("G1");
     approveAtLast(another);

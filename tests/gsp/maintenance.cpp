@@ -71,6 +71,8 @@ TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
     EXPECT_THROW(first.save(), Failure);
     EXPECT_EQ(first.lines.count(), 2);
     EXPECT_EQ(count("GSP_YHJH_MX"), 6);
+    EXPECT_THROW(QualityRecord::remove(maintenancePlan, second.head()), Failure) << "it is approved";
+    second.approve(false);
     QualityRecord::remove(maintenancePlan, second.head());
     EXPECT_EQ(count("GSP_YHJH_MX"), 3);
 }

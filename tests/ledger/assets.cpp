@@ -51,6 +51,29 @@ TEST_P(Assets, ACardSpreadsWhatIsLeftOverItsLife) {
         EXPECT_EQ(refusalOf([&] { add("B", one.first); }), one.second);
 }
 
+TEST_P(Assets, DepreciationIsPostedOnlyWhileItFitsTheCard) {
+    for (const Fields& change : {Fields{{"OrgValue", 20000}}, Fields{{"DepMode", notDepreciated}}}) {
+        const QString code = change.first().first;
+        add(code);
+        april.generate();
+        AssetCard card(AssetCard::Edit);
+        card.open(code);
+        for (const auto& [field, value] : change)
+            card.enter(field, value);
+        card.save();
+        EXPECT_TRUE(refusalOf([&] { april.audit(); }).contains("已变动"));
+        april.removeAll();
+        run->execute("update FA_Info set DepMode = ?", {notDepreciated});
+    }
+    add("GONE");
+    april.generate();
+    AssetCard retired(AssetCard::Reduce);
+    retired.open("GONE");
+    retired.enter("CutMode", "报废");
+    retired.save();
+    EXPECT_TRUE(refusalOf([&] { april.audit(); }).contains("已变动"));
+}
+
 TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
     add("A");
     add("B", {{"DepMode", byWork}, {"LifeSpan", 20000}});

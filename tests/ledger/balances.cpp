@@ -71,14 +71,14 @@ TEST_P(Balances, ALedgerGoesOnFromTheOpeningBalance) {
     EXPECT_EQ(refusalOf([&] { trialBalance({{2026, 12, 20}, {2027, 1, 10}}); }), "日期范围不能跨年度！");
 }
 
-TEST_P(Balances, AYearWithoutOpeningDocumentGoesOnFromTheLastOne) {
+TEST_P(Balances, AnOpeningDocumentAddsToWhatWasEverBooked) {
     const Period january{{2028, 1, 1}, {2028, 1, 31}};
     book("2025-03-01", "1001", "2121", 3);
     book("2026-03-01", "1001", "2121", 20);
     book("2027-03-01", "2121", "1001", 5);
-    EXPECT_EQ(ledger({.code = "2121"}, january).first(), "期初余额 - 18 贷 18") << "all that was ever booked";
+    EXPECT_EQ(ledger({.code = "2121"}, january).first(), "期初余额 - 18 贷 18");
     open("2121", "NC_DF, LJ_JF", "100, 1");
-    EXPECT_EQ(ledger({.code = "2121"}, january).first(), "期初余额 - 114 贷 114") << "100 - 1 + 20 - 5";
+    EXPECT_EQ(ledger({.code = "2121"}, january).first(), "期初余额 - 117 贷 117") << "3 + 100 - 1 + 20 - 5";
 }
 
 TEST_P(Balances, AccountsHaveWhatIsBelowThem) {

@@ -34,7 +34,7 @@ TEST_P(Beginning, DebtsAndPointsAreFoundBySettlementSalesAndLedgers) {
     open({{"应收账款", 20}});
     const QDate today = FormDM->BusinessDate;
     EXPECT_EQ(run->value("select YINSYE from BM_WLDW where BM = 'Q9'").toDouble(), 120);
-    EXPECT_EQ(openDocuments({"Q9", "01", today, {Balance::Receivable}}).sum("WJS"), 120);
+    EXPECT_EQ(openDocuments({"Q9", "01", {Balance::Receivable}}).sum("WJS"), 120);
     EXPECT_EQ(overdueRecords("Q9").sum("WJS"), 120);
     EXPECT_TRUE(consumptionOf("Q9").points.last().contains("30.00"));
 

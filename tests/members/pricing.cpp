@@ -40,12 +40,9 @@ TEST_P(Pricing, AnAdjustmentIsWholeAndADepartmentKeepsItsOwn) {
     adjustPrices(drugs, "PFJ", {{"PFJ", "10"}, {"LSJ", "20"}});
     drugs.setFilter([](const RowView& drug) { return drug.text("BM") == "A1"; });
     savePrices(drugs, "01");
-    EXPECT_EQ(list("select PFJ, LSJ from YP_Price order by YPBM"), "11 13.2 0 0 1 2");
+    EXPECT_EQ(list("select YPBM, PFJ, LSJ from YP_Price"), "456 11 13.2") << "no other price differs";
     EXPECT_EQ(list("select LSJ from BM_YP order by BM"), "20 5 2");
 
-    run->execute("update YP_Price set LSJ = 3 where YPBM = 'A1'");
-    savePrices(drugs, "01");
-    EXPECT_EQ(list("select LSJ from YP_Price where YPBM = 'A1'"), "3");
     drugs = listedDrugs({});
     adjustPrices(drugs, "LSJ", {{"LSJ", "-10"}});
     savePrices(drugs, {});

@@ -235,16 +235,20 @@ TEST_P(DrugLedger, ListsAPeriodAndCarriesWhatWasBefore) {
     changes.run();
     EXPECT_EQ(changes.grid()->caption("QM") + changes.grid()->cellText(2, "QM"), "期末余额49.000");
 
-    for (ReportForm* report : {&ledger, &analysis, &changes}) {
-        report->period()->setPeriod({first.addYears(-1), first});
-        press(*report, "tbHZ");
-        EXPECT_TRUE(report->rows().isEmpty());
-    }
-    EXPECT_EQ(said, QStringList(3, "日期范围不能跨年度！"));
-    changes.period()->setPeriod({first.addYears(-1), first.addYears(1)}); // a year without an opening stock
+    changes.period()->setPeriod({first.addYears(-1), first.addYears(1)});
     changes.ask("Mode", "按数量汇总");
     changes.run();
     EXPECT_EQ(column(changes.rows(), "QC"), "57 37 20");
+}
+
+TEST_P(DrugLedger, AnOpeningStockOfALaterYearLeavesOutNothing) {
+    run->execute("update QCKCD_ZB set RQ = ?", {today.addYears(-1)});
+    OpeningStock later;
+    post(later, {{"BMBM", "02"}}, {{"A2", {{"CKBM", "0201"}, {"SL", 6}, {"DJ", 2}}}});
+    ReportForm analysis(stockAnalysis());
+    analysis.ask("Shown", "仅显示库存数量有差异的药品");
+    analysis.run();
+    EXPECT_EQ(column(analysis.rows(), "KCCY"), "");
 }
 
 TEST_P(DrugLedger, RestoresAStockRowOnlyFromThePresentBalance) {

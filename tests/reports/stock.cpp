@@ -67,8 +67,9 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
     EXPECT_EQ(form.grid()->footerText("LSJE"), "216.00");
     run->execute("insert into YP_Price (BMBM, YPBM, PFJ, LSJ, HYJ) values ('02', 'A1', 1, 2, 3)");
     form.ask("DJ", "T");
-    EXPECT_EQ(batches(), "B3") << "the only one whose department has prices of its own";
-    EXPECT_EQ(form.grid()->footerText("LSJE"), "10.00");
+    EXPECT_EQ(batches(), "B1 B2 B3");
+    EXPECT_EQ(form.grid()->footerText("LSJE"), "166.00")
+        << "where a department has no price of its own, the drug's";
 }
 
 TEST_P(StockReports, AnotherCategoryIsListedAtOnce) {

@@ -128,7 +128,7 @@ TEST_P(SaleDialogs, OverdueSalesAndBalancesAreListed) {
     run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, WJS, JSQZ) values "
                  "('Q1', 1, 'M1', '应收账款', 7, ?), ('Q1', 2, 'M1', '应付账款', 7, ?)",
                  {today, today});
-    EXPECT_EQ(listed(), "Q1 S3") << "the opening balances hold what is older";
+    EXPECT_EQ(listed(), "Q1 S1 S2 S3");
 
     EXPECT_TRUE(AcceptOverdue(nullptr, {"M2", "李四"})) << "without a question";
     bool mayGoOn = true;

@@ -83,10 +83,9 @@ struct Payment : DocumentTest {
         DocumentTest::SetUp();
         if (IsSkipped())
             return;
-        FormDM->PointsPerCashUnit = 100;
         FormDM->DefaultSettlementCode = "01";
         run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('M1', '张三', 3)");
-        run->execute("update GG_XTBL set DJQ_QY = 'T', DJQ_BH = 'F'");
+        run->execute("update GG_XTBL set DX = 100, DJQ_QY = 'T', DJQ_BH = 'F'");
         run->execute("insert into DJQ_ZB (PH, MZ, QQ, ZQ) values ('A', 50, ?, ?)",
                      {FormDM->BusinessDate, FormDM->BusinessDate});
         for (const char* number : {"A1", "A2", "A3"})

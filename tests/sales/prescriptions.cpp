@@ -286,7 +286,7 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     stock("A1", "OLD", 50, -1);
     const QString number = passed({{"A1", 10}, {"A2", 1}}, "10");
     run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'C1'");
-    run->becomeEmployee("0007", {}, "'XSD1','XSD2'", "'01'");
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
     FormDM->UserDeptCode = "01";
     FormDM->PrescriptionRequired = true;
     FormDM->SalesPriceField = "YJ";

@@ -148,8 +148,7 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     EXPECT_EQ(waiting->footerText("LX"), "合计(记录:0)");
 }
 
-// What was carried over to this year stands for the documents before it.
-TEST_P(SalesWindows, AMembersRecordBeginsWithWhatWasCarriedOver) {
+TEST_P(SalesWindows, AMembersRecordTellsThisYearFromWhatWasBefore) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30001', '张三', 3)");
     const int year = FormDM->BusinessDate.year();
     const auto at = [year](int yearsAgo) { return QDate(year - yearsAgo, 1, 1); };
@@ -164,15 +163,16 @@ TEST_P(SalesWindows, AMembersRecordBeginsWithWhatWasCarriedOver) {
     add("DFD_ZB", "D1", 0, "DXJF", 40);
     add("XSD_ZB", "S1", 0, "CZJE", 30);
     EXPECT_EQ(consumptionOf("30001").documents.count(), 5);
-    EXPECT_TRUE(consumptionOf("30001").storedValue.last().startsWith("当前余额：    370.00"));
+    EXPECT_EQ(consumptionOf("30001").storedValue.last(),
+              "当前余额：    370.00  (上年结转    300.00 + 本年发生     70.00)");
 
     run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', ?, 'T')", {at(0)});
     run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, YJS, EJS, WJS) values ('Q1', 1, '30001', "
                  "'会员充值', 300, 50, 250)");
     const Consumption record = consumptionOf("30001");
-    EXPECT_EQ(record.documents.count(), 4);
-    EXPECT_EQ(record.documents.at(3).number("CARD_XF"), 30);
-    EXPECT_EQ(record.storedValue.last(), "当前余额：    320.00  (上年结转    250.00 + 本年发生     70.00)");
+    EXPECT_EQ(record.documents.count(), 5);
+    EXPECT_EQ(record.documents.at(4).number("CARD_XF"), 30);
+    EXPECT_EQ(record.storedValue.last(), "当前余额：    620.00  (上年结转    550.00 + 本年发生     70.00)");
     EXPECT_EQ(record.points.last(), "剩余积分：    -40.00  (上年结转      0.00 + 本年发生    -40.00)");
 }
 

@@ -46,9 +46,7 @@ struct Payments : DocumentTest {
     }
     double open(Balance balance) {
         return snapped(
-            openDocuments(
-                {.partner = "10002", .department = {}, .day = FormDM->BusinessDate, .balances = {balance}})
-                .sum("WJS"));
+            openDocuments({.partner = "10002", .department = {}, .balances = {balance}}).sum("WJS"));
     }
     double openOf(const QString& table, const QString& number) {
         return run->value("select WJS from " + table + " where ID = ?", {number}).toDouble();
@@ -265,7 +263,7 @@ TEST_P(Payments, AnAdvanceIsSettledByThePaymentOfTheOtherSide) {
     EXPECT_EQ(balance("YUSYE"), 0);
 }
 
-TEST_P(Payments, OpeningItemsStandForEarlierYears) {
+TEST_P(Payments, OpeningItemsAreOpenBesideAllOthers) {
     const QString year = QString::number(FormDM->BusinessDate.year());
     sale("OLD", 10, "01", "2020-05-05");
     sale("NEW", 20, "01", year + "-01-01 08:00:00");
@@ -278,11 +276,11 @@ TEST_P(Payments, OpeningItemsStandForEarlierYears) {
                          "values ('Q1', ?, 'Q1', '10002', ?, ?, ?, ?, ?)";
     run->execute(item, {1, "01", "应收账款", "去年", 40, 40});
     run->execute(item, {2, "02", "预付账款", "", 5, 5});
-    run->execute("update BM_WLDW set YINSYE = 60, YUFYE = 5 where BM = '10002'");
+    run->execute("update BM_WLDW set YINSYE = 70, YUFYE = 5 where BM = '10002'");
     receipt.loadOpenDocuments();
-    ASSERT_EQ(receipt.lines.count(), 2) << "of this department";
-    EXPECT_EQ(receipt.lines.at(0).text("DJID"), "NEW");
-    EXPECT_EQ(receipt.lines.at(1).text("ZY"), "期初往来余额-应收账款-去年");
+    ASSERT_EQ(receipt.lines.count(), 3) << "of this department";
+    EXPECT_EQ(receipt.lines.at(0).text("DJID"), "OLD");
+    EXPECT_EQ(receipt.lines.at(2).text("ZY"), "期初往来余额-应收账款-去年");
     receipt.anyDepartment = true;
     receipt.loadOpenDocuments();
     receipt.head().set("ZJE", 0);

@@ -3,6 +3,8 @@
 #include "stock/counting/stocktaking.h"
 #include "stock/opening/opening.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 
 namespace {
 
@@ -56,14 +58,43 @@ TEST_P(Counting, TheLatestBatchBearsTheSheetsDifference) {
     EXPECT_THROW(sheet.takeTerminalRows({{"条码"}, {6901.0, 14}, {"6901", "x"}, {"unknown"}, {"6901"}}),
                  Failure);
     sheet.save();
-    other.scan("6901", asker);
-    EXPECT_THROW(other.save(), Failure);
     Stocktaking count;
     count.startNew();
     ASSERT_TRUE(count.generateFromSheet());
     ASSERT_EQ(audit(count), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 10);
     EXPECT_EQ(stock("A1", "B2").number("KCSL"), 5);
+}
+
+TEST_P(Counting, TwoCountInOneStorehouse) {
+    const auto stored = [] {
+        return linesOf(*FormDM->MainConnection, "select YPBM, SPSL from PDD_FB order by XH")
+            .replace('\n', ' ');
+    };
+    CountSheet first("01", "0101");
+    first.takeTerminalRows({{"条码"}, {"6901", 5}, {"6902", 2}});
+    first.save();
+    CountSheet second("01", "0101");
+    first.scan("6903", asker);
+    first.rows.at(0).set("SPSL", 6);
+    first.save();
+    second.scan("6903", asker);
+    second.rows.remove(second.rows.at(1));
+    second.save();
+    EXPECT_EQ(stored(), "A1 6 M1 1 M1 1");
+    EXPECT_FALSE(second.hasUnsavedChanges());
+
+    first.rows.at(0).set("SPSL", 9);
+    EXPECT_NE(refusalOf([&] {
+                  second.rows.at(0).set("SPSL", 7);
+                  second.save();
+                  first.save();
+              }),
+              "");
+    EXPECT_EQ(stored(), "A1 7 M1 1 M1 1");
+    first.rows.at(0).set("SPSL", 6);
+    first.save();
+    EXPECT_EQ(stored(), "A1 7 M1 1 M1 1");
 }
 
 TEST_P(Counting, LentOpeningStockIsNotAvailable) {

@@ -290,7 +290,7 @@ void compareDrugLedger(Comparison& books) {
     const auto kept = [&](const QString& amount) {
         return books.sum({{{"YPBM", "SCPH"}, amount, "KC_KCDTB"}});
     };
-    const Period days{computationStart({last, last}), last};
+    const Period days{theBeginning, last};
     Figures quantities, values;
     const Dataset drugs = books.database.select("select distinct YPBM from KC_KCDTB");
     for (int i = 0; i < drugs.count(); ++i) {

@@ -1,0 +1,86 @@
+#include "documents/goods/sellingprices.h"
+
+#include "documents/booking.h"
+#include "documents/rowsbykey.h"
+
+const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ", "P1", "P2", "P3", "P4", "P5"};
+
+double priceInForce(const RowView& own, const RowView& drug, const QString& price) {
+    return own && own.number(price) != 0 ? own.number(price) : drug.number(price);
+}
+
+void takeSellingPrices(const Row& line, const RowView& own, const RowView& drug) {
+    for (const QString& price : sellingPrices)
+        if (line.has(price))
+            for (const QString& field : {price, price + "_OLD"})
+                line.set(field, priceInForce(own, drug, price));
+}
+
+QList<PriceChange> changedPrices(const RowView& line, int position) {
+    QList<PriceChange> changes;
+    for (const QString& price : sellingPrices)
+        if (const double before = line.number(price + "_OLD"), after = line.number(price); before != after)
+            changes << PriceChange{position, line.text("YPBM"), price, before, after};
+    return changes;
+}
+
+QList<PriceChange> changedPrices(const Dataset& lines) {
+    QList<PriceChange> changes;
+    for (int i = 0; i < lines.count(); ++i)
+        changes += changedPrices(lines.at(i), i);
+    return changes;
+}
+
+namespace {
+
+Dataset lockedPrices(Transaction& transaction, const QString& department, const QList<PriceChange>& changes) {
+    QList<QVariantList> keys;
+    for (const PriceChange& change : changes)
+        keys << (department.isEmpty() ? QVariantList{change.drug} : QVariantList{department, change.drug});
+    if (department.isEmpty())
+        return lockedRows(transaction, "BM_YP", keys);
+    const QVariant name = transaction.database().value("select MC from BM_BM where BM = ?", {department});
+    return lockedRows(transaction, "YP_Price", keys, [&](const Row& row) { row.set("BMMC", name); });
+}
+
+void removeEmptyPrices(Dataset& own) {
+    for (int i = own.count() - 1; i >= 0; --i)
+        if (std::ranges::all_of(sellingPrices,
+                                [&](const QString& price) { return own.at(i).number(price) == 0; }))
+            own.remove(own.at(i));
+}
+
+} // namespace
+
+void changeSellingPrices(Transaction& transaction, const QString& department,
+                         const QList<PriceChange>& changes) {
+    if (changes.isEmpty())
+        return;
+    Dataset drugs = lockedPrices(transaction, {}, changes), own;
+    if (!department.isEmpty())
+        own = lockedPrices(transaction, department, changes);
+    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM"), ownOf = rowsByKey(own, "YPBM");
+    QSet<QString> done;
+    for (const PriceChange& change : changes) {
+        const QString key = keyText({change.drug});
+        const Row drug = drugOf.value(key), special = ownOf.value(key);
+        if (!drug || done.contains(key + change.price))
+            continue;
+        done << key + change.price;
+        if (const double now = priceInForce(special, drug, change.price); now != change.before)
+            throw LineRefusal(QString("[%1]的[%2]已由%3改为%4，请重新录入该行！")
+                                  .arg(drug.text("MC"), drugs.column(change.price).caption)
+                                  .arg(change.before)
+                                  .arg(now),
+                              change.line);
+        if (department.isEmpty())
+            drug.set(change.price, change.after);
+        else
+            special.set(change.price, change.after == drug.number(change.price) ? 0 : change.after);
+    }
+    drugs.apply(transaction);
+    if (department.isEmpty())
+        return;
+    removeEmptyPrices(own);
+    own.apply(transaction);
+}

@@ -1,0 +1,24 @@
+#pragma once
+#include "core/data/database.h"
+
+extern const QStringList sellingPrices; // columns of BM_YP and YP_Price
+
+// Which price a department takes: its own row holds only those that differ from the drug's, the others are 0.
+double priceInForce(const RowView& own, const RowView& drug, const QString& price);
+// The line takes the prices in force, each twice: lines hold it beside the one that they were entered over,
+// as LSJ and LSJ_OLD.
+void takeSellingPrices(const Row& line, const RowView& own, const RowView& drug);
+
+// A selling price that a line has changed.
+struct PriceChange {
+    int line; // its position
+    QString drug, price;
+    double before, after;
+};
+QList<PriceChange> changedPrices(const RowView& line, int position = 0);
+QList<PriceChange> changedPrices(const Dataset& lines);
+
+// Writes them into the drugs' records, or as those of one department. Refused where the price in force isn't
+// the one that the line has seen. Of several lines for one drug the first counts.
+void changeSellingPrices(Transaction& transaction, const QString& department,
+                         const QList<PriceChange>& changes);
