@@ -33,7 +33,7 @@ struct Pharmacy : RunOnBothDatabases {
 // The process of another workstation, where this employee works.
 struct Workstation : WorkerRun {
     explicit Workstation(const QStringList& words) : WorkerRun(words) {
-        FormDM->UserCode = FormDM->UserNo = words[2]; // each has numbers of his own
+        FormDM->UserNo = words[2]; // each has numbers of his own
         FormDM->DefaultSettlementCode = "01";
     }
 };
