@@ -34,10 +34,10 @@ protected:
     virtual void takePartner(const RowView& partner);
     void setHandler(const QString& employee);
     void handleMyself(); // the user, in his own department
+    bool hasLines() const;
 
 private:
     void followDepartment();
-    bool hasLines() const;
 
     const QString departmentField_;
     QString followed_; // the department that everything else on the document fits

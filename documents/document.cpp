@@ -82,7 +82,7 @@ void requireDepartment(const RowView& header) {
 // The money stays in the drawer of whoever took it first, also when somebody else corrects the document.
 static void nameTaker(const Row& header) {
     if (header.has("SKR") && header.isEmpty("SKR") && header.number(header.has("XJS") ? "XJS" : "JE") != 0)
-        header.set("SKR", FormDM->UserName);
+        header.set("SKR", header.value("SHR"));
 }
 
 Document::Document(Kind kind)
@@ -595,8 +595,10 @@ void Document::write(Posting posting) {
             claimSources(transaction, posting, sources);
             book({transaction, posting,
                   !audit && forgetReception(transaction.database(), header.table(), number())});
-            if (!audit)
+            if (!audit) {
                 forgetOldMark(transaction.database(), kind.code, head());
+                nameTaker(head()); // it may be older than that field
+            }
             head().set("SHR", FormDM->UserName);
             if (audit)
                 nameTaker(head());

@@ -78,6 +78,9 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
     const Dataset found = keyedRows(database, source.code + "_ZB", {{number}});
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
+    const bool givesBack = !terms.buys && !source.isPattern; // to whoever brought the goods
+    if (givesBack && hasLines() && found.at(0).text("DWBM") != head().text("DWBM"))
+        throw Failure("该单的供货商是[" + found.at(0).text("DWMC") + "]，请另开单据退货！");
     Dataset originals;
     originals.open(database, source.code + "_MX", "ID = ?", {number}, "XH");
     const Dataset drugs = drugsOf(originals);
@@ -100,7 +103,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
             completeLine(line, found.at(0));
         }
     });
-    if (!terms.step.isEmpty()) // orders and returns stay with their own supplier
+    if (givesBack || !terms.step.isEmpty()) // an order stays with its own supplier
         showSupplier(found.at(0));
 }
 

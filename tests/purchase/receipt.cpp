@@ -272,6 +272,25 @@ TEST_P(Receipt, APackComesInOnceAndGoesOutOnce) {
     ASSERT_EQ(audit(again), "") << "the supplier sends it once more";
 }
 
+TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
+    GoodsReceipt receipt, others;
+    fill(receipt, "A1", "B1", 3, 2);
+    fill(others, "A2", "B2", 3, 2);
+    others.enterPartner("10001", false, asker);
+    ASSERT_EQ(audit(receipt) + audit(others), "");
+
+    PurchaseReturn back;
+    back.startNew();
+    back.enterPartner("10001", false, asker);
+    const auto give = [&](const GoodsReceipt& original) {
+        return refusalOf([&] { back.copyDocument(back.terms.sources[0], original.number()); });
+    };
+    EXPECT_EQ(give(receipt), "");
+    EXPECT_EQ(back.head().text("DWBM"), "10002");
+    EXPECT_TRUE(give(others).contains("请另开单据退货"));
+    EXPECT_EQ(back.lines.count(), 1);
+}
+
 TEST_P(Receipt, TheOrderLearnsWhatArrived) {
     run->execute("insert into DHD_ZB (ID, SH) values ('order', 'T')");
     for (int i = 1; i <= 2; ++i)
