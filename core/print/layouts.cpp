@@ -126,12 +126,14 @@ QList<PrintedColumn> columnsOf(const TableInfo& lines, const Page& page, int mos
         return columns;
     if (lines.column(u"YPMC") && !lines.name.isEmpty()) {
         const bool withTax = lines.column(u"HJ") && lines.column(u"DJ_HS");
-        const bool isPriceList = lines.column(u"LSJ_OLD"), isAcceptance = lines.column(u"HGSL");
+        const bool isPriceList = lines.column(u"LSJ_OLD") && !lines.column(u"SL"),
+                   isAcceptance = lines.column(u"HGSL");
         for (const auto& [field, width] : drugColumns) {
             QString name = field;
             if (withTax && (name == u"DJ" || name == u"JE"))
                 name = name == u"DJ" ? "DJ_HS" : "HJ";
-            const bool isListPrice = name == u"LSJ" || name == u"HYJ" || name == u"PFJ";
+            const bool isListPrice =
+                name.startsWith(u"LSJ") || name.startsWith(u"HYJ") || name.startsWith(u"PFJ");
             const bool isAmount = name == u"DJ_HS" || name == u"HJ";
             if (const Column* column = lines.column(name);
                 column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance) &&

@@ -30,10 +30,10 @@ struct Pharmacy : RunOnBothDatabases {
     }
 };
 
-// The process of another workstation, where this employee works.
+// The process of another workstation of the administrator.
 struct Workstation : WorkerRun {
     explicit Workstation(const QStringList& words) : WorkerRun(words) {
-        FormDM->UserNo = words[2]; // each has numbers of his own
+        FormDM->NumberingStation = words[2].right(2); // each has numbers of its own
         FormDM->DefaultSettlementCode = "01";
     }
 };
