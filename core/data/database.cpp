@@ -309,6 +309,7 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
     const QSqlRecord record = query.record();
     Dataset result;
     std::vector<bool> undecided(record.count());
+    QStringList rights; // asked for only when a column isn't the table's own
     for (int i = 0; i < record.count(); ++i) {
         const QString name = record.fieldName(i);
         if (const Column* own = Catalogue::instance().column(table, name)) {
@@ -319,7 +320,9 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
         undecided[i] = !column;
         if (!column)
             column = Column{name};
-        column->see = rightsToSee(sql, record)[i];
+        if (rights.isEmpty())
+            rights = rightsToSee(sql, record);
+        column->see = rights[i];
         result.addColumn(*column);
     }
     if (result.columns().size() != record.count())
