@@ -216,7 +216,14 @@ private:
     // The comparison of all books takes longest, and the same figures need it only once.
     QStringList wrong(bool inBooks) const {
         QStringList found = negativeAmounts(document_) + impossibleBalances();
-        return inBooks ? found + disagreements(*FormDM->MainConnection, Points::AlsoTyped) : found;
+        return inBooks ? found + disagreements(*FormDM->MainConnection, Points::AlsoTyped, drugs()) : found;
+    }
+    QStringList drugs() const {
+        QStringList all = {"-"}; // money moves none
+        for (const Dataset* part : {&document_.header, &document_.lines})
+            for (int i = 0; i < part->count() && part->has("YPBM"); ++i)
+                all << part->at(i).text("YPBM");
+        return all;
     }
 
     bool import(GoodsDocument& goods, const QStringList& cells, const QString& field, const QString& value) {

@@ -281,26 +281,28 @@ QDate lastDayOf(Database& database, const QString& table) {
         .date("RQ");
 }
 
-void compareDrugLedger(Comparison& books) {
+void compareDrugLedgers(Comparison& books, const QStringList& wanted) {
     QDate last(1900, 1, 1);
     for (const Goods& goods : movedGoods)
         last = std::max(last, lastDayOf(books.database, goods.kind + "_ZB"));
     last = std::max(last, lastDayOf(books.database, "TZD_ZB"));
 
+    QStringList drugs = wanted;
+    const Dataset stocked = books.database.select("select distinct YPBM from KC_KCDTB");
+    for (int i = 0; i < stocked.count() && wanted.isEmpty(); ++i)
+        drugs << stocked.at(i).text("YPBM");
     const auto kept = [&](const QString& amount) {
-        return books.sum({{{"YPBM", "SCPH"}, amount, "KC_KCDTB"}});
+        return books.sum(
+            {{{"YPBM", "SCPH"}, amount, "KC_KCDTB where YPBM in ('" + drugs.join("', '") + "')"}});
     };
     const Period days{theBeginning, last};
     Figures quantities, values;
-    const Dataset drugs = books.database.select("select distinct YPBM from KC_KCDTB");
-    for (int i = 0; i < drugs.count(); ++i) {
-        const QString drug = drugs.at(i).text("YPBM");
+    for (const QString& drug : drugs)
         for (const Movement& movement : movementsOf({.values = {{"YPBM", drug}}}, days)) {
             const QString place = QString(drug + " " + movement.batch).toUpper();
             quantities[place] += movement.change().quantity;
             values[place] += movement.change().amount;
         }
-    }
     books.expect("quantity in the drug ledger", quantities, kept("KCSL"));
     books.expect("value in the drug ledger", values, kept("KCJE"));
 }
@@ -338,7 +340,7 @@ void asOpenAccountSet(Database& database, const std::function<void()>& read) {
 
 } // namespace
 
-QStringList disagreements(Database& database, Points points) {
+QStringList disagreements(Database& database, Points points, const QStringList& ledgersOf) {
     Comparison books(database);
     compareParts(books);
     compareStock(books);
@@ -348,7 +350,7 @@ QStringList disagreements(Database& database, Points points) {
     comparePartners(books);
     compareMembers(books, points);
     asOpenAccountSet(database, [&] {
-        compareDrugLedger(books);
+        compareDrugLedgers(books, ledgersOf);
         compareBooks(books);
     });
     return books.findings;
