@@ -94,6 +94,9 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
         return false;
     InsuranceRefund insurance(goods, asker);
     const Dataset proposed = insurance.amount() == 0 ? proposedRefund(goods) : Dataset::ofTable("XTD_JS");
+    // What was split for other lines is split anew.
+    if (snapped(goods.settlement.sum("JSJE") + goods.unpaid() - goods.head().number("YJS")) != 0)
+        goods.settlement.removeAll();
     if (goods.settlement.isEmpty())
         for (int i = 0; i < proposed.count(); ++i)
             goods.settlement.append().copyFrom(proposed.at(i));

@@ -265,9 +265,12 @@ bool CounterForm::takeScan(const QString& code) {
     QWidget* dialog = QApplication::activeModalWidget();
     const QWidget* focus = QApplication::focusWidget();
     const bool takesText = focus && focus->inputMethodQuery(Qt::ImEnabled).toBool();
-    if (dialog && dialog != this ? takesText && !dialog->property("takesMoney").toBool() : !sales().isOpen())
+    const bool isElsewhere = dialog && dialog != this;
+    if (isElsewhere ? takesText && !dialog->property("takesMoney").toBool() : !sales().isOpen())
         return false;
-    if ((dialog && dialog != this) || !canEdit()) {
+    if (!isElsewhere && sales().isAudited() && numberBox()->isReadOnly())
+        startNext(); // the next customer is there
+    if (isElsewhere || !canEdit()) {
         sayNotTaken(dialog ? dialog : this, code);
         return true;
     }

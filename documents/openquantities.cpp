@@ -134,16 +134,57 @@ RowView Originals::lineOf(const RowView& returned) const {
     return lines.find({{"ID", returned.value("LYID")}, {"XH", returned.value("LYXH")}});
 }
 
-double Originals::writeDown(const Dataset& returned) const {
+// Money off has no quantity: it follows its drug.
+std::optional<Originals::Part> Originals::partOf(const RowView& line, const Dataset& returned) const {
+    const bool isMoneyOff = line.number("SL") == 0;
+    const auto isOfLine = [&](const RowView& other, const char* document, const char* position) {
+        return other.value(document) == line.value("ID") &&
+               (isMoneyOff ? other.text("YPBM") == line.text("YPBM")
+                           : other.integer(position) == line.integer("XH"));
+    };
+    double all = 0;
+    Part part;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView other = lines.at(i); isOfLine(other, "ID", "XH")) {
+            all += other.number("SL");
+            part.before += other.number("YTSL");
+        }
+    for (int i = 0; i < returned.count(); ++i)
+        if (const RowView other = returned.at(i); isOfLine(other, "LYID", "LYXH"))
+            part.now += other.number("SL");
+    if (all <= 0)
+        return {};
+    return Part{part.before / all, part.now / all};
+}
+
+static double nextShare(double whole, double before, double now, int decimals) {
+    const auto upTo = [&](double part) {
+        return RoundDecimals(decimals, whole * std::clamp(part, 0.0, 1.0));
+    };
+    return snapped(upTo(before + now) - upTo(before));
+}
+
+double Originals::share(const RowView& line, const char* amount, const Dataset& returned) const {
+    const std::optional<Part> part = partOf(line, returned);
+    return part ? nextShare(line.number(amount), part->before, part->now, 2) : line.number(amount);
+}
+
+double Originals::share(const char* whole, const char* amount, int decimals, const Dataset& returned) const {
     double sum = 0;
     for (int i = 0; i < headers.count(); ++i) {
-        const RowView original = headers.at(i);
-        double back = 0;
-        for (int j = 0; j < returned.count(); ++j)
-            if (returned.at(j).text("LYID") == original.text("ID"))
-                back += returned.at(j).number("HJ");
-        if (original.number("ZHJ") > 0)
-            sum += original.number("TJE") * std::clamp(back / original.number("ZHJ"), 0.0, 1.0);
+        double all = 0, before = 0, now = 0;
+        for (int j = 0; j < lines.count(); ++j) {
+            const RowView line = lines.at(j);
+            const std::optional<Part> part =
+                line.value("ID") == headers.at(i).value("ID") ? partOf(line, returned) : std::nullopt;
+            if (!part)
+                continue;
+            all += line.number(amount);
+            before += line.number(amount) * part->before;
+            now += line.number(amount) * part->now;
+        }
+        if (all > 0)
+            sum += nextShare(headers.at(i).number(whole), before / all, now / all, decimals);
     }
-    return RoundMoney(sum);
+    return snapped(sum);
 }

@@ -23,7 +23,8 @@ void requireReturnable(Database& database, const QString& original, const Datase
 void bookReturned(const Booking& booking, const QString& original, const Dataset& returned);
 double leftToReturn(const RowView& original);
 
-// The documents that a return was copied from.
+// The documents that a return was copied from. It takes its share of all that they had; several returns add
+// up to the whole, to the cent.
 class Originals {
 public:
     explicit Originals(const QString& kind) : kind_(kind) {}
@@ -33,10 +34,18 @@ public:
     void forget() { numbers_.reset(); }
     void read(const QStringList& numbers);
     RowView lineOf(const RowView& returned) const;
-    // What was never paid isn't paid back: a part of them bears its share of what was written down.
-    double writeDown(const Dataset& returned) const;
+    double share(const RowView& line, const char* amount, const Dataset& returned) const;
+    // Of what belongs to whole documents, by the lines' `amount`.
+    double share(const char* whole, const char* amount, int decimals, const Dataset& returned) const;
+    // What was never paid isn't paid back.
+    double writeDown(const Dataset& returned) const { return share("TJE", "HJ", 2, returned); }
 
 private:
+    struct Part { // of a line's quantity
+        double before = 0, now = 0;
+    };
+    std::optional<Part> partOf(const RowView& line, const Dataset& returned) const;
+
     const QString kind_;
     std::optional<QStringList> numbers_;
 };

@@ -20,9 +20,13 @@ void SalesReturn::fillNewHeader(const Row& header) {
 
 void SalesReturn::opened() {
     SalesDocument::opened();
+    readSales();
+}
+
+void SalesReturn::readSales() {
     sales_.forget();
     sales_.read(sourcesOf("XSD"));
-    writeDownTyped_ = snapped(head().number("TJE") - sales_.writeDown(lines)) != 0;
+    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - sales_.writeDown(lines)) != 0;
 }
 
 void SalesReturn::fieldChanged(const QString& field) {
@@ -38,19 +42,12 @@ void SalesReturn::openAmountChanged() {
 
 // A sale's points go back as they came, whatever the day or the customer would earn now.
 double SalesReturn::points(double paidWithoutPoints) const {
-    double copied = 0, points = 0;
-    for (int i = 0; i < sales_.headers.count(); ++i) {
-        const RowView sale = sales_.headers.at(i);
-        double back = 0;
-        for (int j = 0; j < lines.count(); ++j)
-            if (lines.at(j).text("LYID") == sale.text("ID"))
-                back += lines.at(j).number("JE");
-        copied += back;
-        if (sale.number("ZJE") > 0)
-            points += sale.number("BCJF") * std::clamp(back / sale.number("ZJE"), 0.0, 1.0);
-    }
-    const double all = lines.sum("JE");
-    if (copied < all) // something came back besides
+    double copied = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("LYID"))
+            copied += lines.at(i).number("JE");
+    double points = sales_.share("BCJF", "JE", FormDM->PointsDecimals, lines);
+    if (const double all = lines.sum("JE"); copied < all) // something came back besides
         points += SalesDocument::points(paidWithoutPoints) * (all - copied) / all;
     return RoundDecimals(FormDM->PointsDecimals, points);
 }
@@ -80,44 +77,52 @@ void SalesReturn::renewLines() {
 
 void SalesReturn::recalculateTotals() {
     sales_.read(sourcesOf("XSD"));
-    shareMoneyOff();
+    completeMoneyOff();
+    takeShares();
     SalesDocument::recalculateTotals();
 }
 
-// What a promotion took off a drug comes back with it, in proportion, and can't be left out.
-void SalesReturn::shareMoneyOff() {
-    const auto isMoneyOff = [](const RowView& sold) {
-        return sold && sold.number("SL") == 0 && sold.number("JE") < 0;
-    };
-    const auto quantityOf = [](const Dataset& lines, const char* sale, const RowView& sold) {
-        double quantity = 0;
+static bool isMoneyOff(const RowView& sold) {
+    return sold && sold.number("SL") == 0 && sold.number("JE") < 0;
+}
+
+// What a promotion took off a drug comes back with it, and can't be left out.
+void SalesReturn::completeMoneyOff() {
+    const auto comesBack = [this](const RowView& sold) {
         for (int i = 0; i < lines.count(); ++i)
-            if (lines.at(i).text(sale) == sold.text("ID") && lines.at(i).text("YPBM") == sold.text("YPBM"))
-                quantity += lines.at(i).number("SL");
-        return quantity;
+            if (const RowView line = lines.at(i); line.text("LYID") == sold.text("ID") &&
+                                                  line.text("YPBM") == sold.text("YPBM") &&
+                                                  line.number("SL") > 0)
+                return true;
+        return false;
     };
     const Row current = lines.current();
-    for (int i = 0; i < sales_.lines.count(); ++i)
-        if (const RowView sold = sales_.lines.at(i);
-            isMoneyOff(sold) && quantityOf(lines, "LYID", sold) > 0 &&
-            !lines.find({{"LYID", sold.value("ID")}, {"LYXH", sold.value("XH")}})) {
+    for (int i = 0; i < sales_.lines.count(); ++i) {
+        const RowView sold = sales_.lines.at(i);
+        if (!isMoneyOff(sold))
+            continue;
+        const Row line = lines.find({{"LYID", sold.value("ID")}, {"LYXH", sold.value("XH")}});
+        if (line && !comesBack(sold)) {
+            untie(line);
+            lines.remove(line);
+        } else if (!line && comesBack(sold)) {
             const RowView sale = sales_.headers.find({{"ID", sold.value("ID")}});
             copyLine(sold, OwningDeptCode(sale.text("BMBM")) == stockDepartment());
             lines.setCurrent(current);
         }
-    for (int i = lines.count() - 1; i >= 0; --i) {
+    }
+}
+
+// A copied line gives back what was paid for it, unless somebody changes its price or gives it away.
+void SalesReturn::takeShares() {
+    for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
         const RowView sold = sales_.lineOf(line);
-        if (!isMoneyOff(sold))
+        if (!sold || line.value("DJ") != sold.value("DJ") || line.flag("ZP") != sold.flag("ZP"))
             continue;
-        const double all = quantityOf(sales_.lines, "ID", sold), back = quantityOf(lines, "LYID", sold);
-        if (back <= 0) {
-            untie(line);
-            lines.remove(line);
-            continue;
-        }
-        for (const char* amount : {"JE", "SE", "HJ"})
-            line.set(amount, RoundMoney(sold.number(amount) * (all > 0 ? std::min(1.0, back / all) : 1)));
+        for (const char* amount : {"JE", "HJ"})
+            line.set(amount, sales_.share(sold, amount, lines));
+        line.set("SE", line.number("HJ") - line.number("JE"));
     }
 }
 

@@ -22,6 +22,7 @@ public:
 protected:
     void fillNewHeader(const Row& header) override;
     void opened() override;
+    void posted(Posting) override { readSales(); }
     void takePaymentTerm(const RowView& customer) override;
     void renewLines() override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
@@ -39,7 +40,9 @@ private:
     Row repeatedLine(const QString& drug, DrugEntry entry);
     void takeBatch(const Row& line, const RowView& stock);
     void copyLine(const RowView& sold, bool sameDepartment);
-    void shareMoneyOff();
+    void readSales();
+    void completeMoneyOff();
+    void takeShares();
 
     Originals sales_{"XSD"};
     bool writeDownTyped_ = false;

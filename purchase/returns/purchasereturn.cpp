@@ -29,9 +29,13 @@ void PurchaseReturn::takePartner(const RowView& supplier) {
 
 void PurchaseReturn::opened() {
     PurchaseDocument::opened();
+    readReceipts();
+}
+
+void PurchaseReturn::readReceipts() {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
-    writeDownTyped_ = snapped(head().number("TJE") - receipts_.writeDown(lines)) != 0;
+    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - receipts_.writeDown(lines)) != 0;
 }
 
 void PurchaseReturn::fieldChanged(const QString& field) {

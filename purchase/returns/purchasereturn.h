@@ -16,6 +16,7 @@ public:
 
 protected:
     void opened() override;
+    void posted(Posting) override { readReceipts(); }
     void fillNewHeader(const Row& header) override;
     void takePartner(const RowView& supplier) override;
     DrugSearch drugSearch() const override;
@@ -34,6 +35,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    void readReceipts();
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
     void priceAtCost(const Row& line, const RowView& stock);

@@ -128,12 +128,15 @@ TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
     EXPECT_TRUE(takeBack(PaidBy::Cash, 24).contains("不能退成现金"));
     copy(sale);
     QString proposed;
-    EXPECT_FALSE(::takeBack(*goods, asker, [&](InsuranceRefund&) {
+    const auto giveUp = [&](InsuranceRefund&) {
         for (int i = 0; i < goods->settlement.count(); ++i)
             proposed += goods->settlement.at(i).text("LX") + " " + goods->settlement.at(i).text("JSJE") + " ";
         return false;
-    }));
-    EXPECT_EQ(proposed, "0 18 2 6 ");
+    };
+    EXPECT_FALSE(::takeBack(*goods, asker, giveUp));
+    EXPECT_TRUE(goods->enter(goods->lines.at(0), "XS", "1", asker));
+    EXPECT_FALSE(::takeBack(*goods, asker, giveUp));
+    EXPECT_EQ(proposed, "0 18 2 6 0 9 2 3 ");
 }
 
 TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {

@@ -161,6 +161,12 @@ TEST_P(ScannerTest, NoKeyLosesWhatWasScanned) {
     dialogHook = [](QDialog& dialog) { dialog.reject(); };
     press(Qt::Key_F2);
     EXPECT_EQ(lines().sum("XS"), 2) << "nothing was picked";
+
+    run->execute("update XSD_ZB set SH = 'T' where ID = ?", {second});
+    form->begin(second);
+    scan(codes[0]);
+    EXPECT_NE(form->document().number(), second) << "an old sale was looked at";
+    EXPECT_EQ(lines().sum("XS"), 1);
 }
 
 // A drug gives way to another one only when the cashier may take it off the sale.

@@ -168,4 +168,40 @@ TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
     EXPECT_EQ(second.head().number("YJS"), 0) << "money off goes with its drug";
 }
 
+// Amounts that no part divides evenly: a cent, or a point's hundredth, is neither kept nor given away.
+TEST_P(Returns, PartsAddUpToWhatWasPaid) {
+    run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
+    for (const QStringList& parts : {QStringList{"1", "1", "1"}, {"2", "1"}, {"1", "2"}}) {
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6901", asker);
+        sale.enterScan("+3", asker);
+        sale.lines.at(0).set("JE", 35.99);
+        sale.lines.at(0).set("HJ", 35.99);
+        const Row moneyOff = sale.appendCopy(sale.lines.at(0));
+        for (const char* none : {"XS", "SL", "JS", "SS", "SE"})
+            moneyOff.set(none, 0);
+        moneyOff.set("ZP", "T");
+        moneyOff.set("JE", -10);
+        moneyOff.set("HJ", -10);
+        sale.recalculateTotals();
+        sale.enter("TJE", "5", asker);
+        ASSERT_EQ(audit(sale), "");
+        run->execute("update XSD_ZB set BCJF = 20 where ID = ?", {sale.number()});
+        double paidBack = 0, points = 0;
+        for (const QString& part : parts) {
+            SalesReturn back;
+            back.startNew();
+            back.copySale(sale.number());
+            type(back, back.lines.at(0), "XS", part);
+            ASSERT_EQ(audit(back), "");
+            paidBack += back.head().number("YJS");
+            points += back.head().number("BCJF");
+        }
+        EXPECT_EQ(snapped(paidBack), 20.99) << parts.join("+").toStdString();
+        EXPECT_EQ(snapped(points), 20) << parts.join("+").toStdString();
+    }
+}
+
 } // namespace
