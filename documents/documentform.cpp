@@ -411,6 +411,7 @@ void DocumentForm::review(const QString& number, const QString& word) {
 // --- which document
 
 void DocumentForm::showDocument(const QString& number) {
+    const QSignalBlocker once(number_); // a refusal takes the focus from the box, which would open it again
     number_->setText(number);
     const bool opened = perform({}, [&] {
         const WaitCursor wait;
@@ -450,7 +451,6 @@ void DocumentForm::numberEdited() {
 void DocumentForm::leaveNumberBox() {
     if (document_->isOpen() || number_->text().isEmpty())
         return;
-    const QSignalBlocker once(number_); // a refusal takes the focus from the box, which is left again then
     showDocument(number_->text());
 }
 

@@ -112,7 +112,7 @@ ReportFilter partnerFilter(const PartnerSearch& search, const QString& firstList
                      .name = "Edit_WLDW",
                      .button = "btWLDW",
                      .nameField = "DWMC"},
-                    search, firstList);
+                    search, firstList == "GHS" ? "GHS,KH" : "KH,GHS");
 }
 
 ReportFilter employeeFilter(const QString& field, const QString& caption) {

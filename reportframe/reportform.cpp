@@ -593,8 +593,12 @@ QStringList ReportForm::limits() const {
     for (const auto& line : is_.filters)
         for (const ReportFilter& filter : line)
             if (const QString field = filter.box.field;
-                asked_.isLimited(field) && (filter.preset.isEmpty() || filter.preset == "%"))
+                filter.box.kind == FieldKind::Check && asked_.value(field) == "T")
+                texts << filter.box.caption;
+            else if (asked_.isLimited(field) && (filter.preset.isEmpty() || filter.preset == "%"))
                 texts << filter.box.caption + asked_.names.value(field, asked_.value(field));
+    if (!asked_.conditions.sql.isEmpty())
+        texts << "（仅符合所设条件的记录）";
     return texts;
 }
 

@@ -270,6 +270,11 @@ ReportDefinition documentFinder() {
     const auto department = [](const QString& field, const QString& caption) {
         return choiceFilter(field, caption, departmentFilter().box.choices);
     };
+    ReportFilter partner = partnerFilter({});
+    partner.pick = [](QWidget* owner) {
+        const QString caption = kindOf(static_cast<ReportForm*>(owner)->request()).partner;
+        return ChoosePartner(owner, caption == "供货商" ? "GHS" : caption == "客户" ? "KH" : "GHS,KH");
+    };
     const ReportFilter state =
         radioFilter("SH", "单据状态", {{"%", "全部"}, {"T", "已审核"}, {"F", "待审核"}});
     return {.name = "TFormCX_FindDJ",
@@ -277,7 +282,7 @@ ReportDefinition documentFinder() {
             .conditionList = publicConditions,
             .period = "今天",
             .filters = {{state},
-                        {drugFilter("药品名称："), partnerFilter({}), drugCategoryFilter()},
+                        {drugFilter("药品名称："), partner, drugCategoryFilter()},
                         {department("BMBM", "部    门："), department("DCBMBM", "调出部门："),
                          department("DRBMBM", "调入部门：")}},
             .tree = ReportTree{.field = "Table",
@@ -313,6 +318,12 @@ ReportDefinition documentFinder() {
             .activated =
                 [](ReportForm& form, const RowView& row) {
                     OpenDocumentByKind(&form, kindOf(form.asked()).table(), row.text("ID"));
+                },
+            .title =
+                [](const ReportRequest& asked) {
+                    return FormDM->MainConnection
+                        ->value("select BillName from GG_TB_ZB where TableName = ?", {kindOf(asked).table()})
+                        .toString();
                 },
             .landscape = true};
 }

@@ -118,6 +118,8 @@ void AccountDocument::checkHeader() {
     for (const char* field : {"DWBM", "ZJE", "XJS"})
         if (header.value(field) != header.stored(field))
             requireChangeable();
+    if (header.number("WJS") != 0) // nobody could ever settle it
+        requireFilled(header, "DWBM", "往来单位");
     if (header.number("WJS") < 0)
         throw CheckFailure("[" + header.column("XJS").caption + "]不能大于[" + is.total + "]！", "XJS");
 }

@@ -128,6 +128,10 @@ AccountForm::AccountForm(const AccountKind& kind, QWidget* parent)
     refresh();
 }
 
+void AccountForm::beginEntry() {
+    headerForm()->box("DWBM") ? headerForm()->focusBox("DWBM") : DepartmentForm::beginEntry();
+}
+
 void AccountForm::showAmortisations() {
     showListing(this, {.name = "TFormCX_TXLC",
                        .caption = "摊销历程",

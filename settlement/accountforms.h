@@ -9,6 +9,9 @@ class AccountForm : public DepartmentForm {
 public:
     explicit AccountForm(const AccountKind& kind, QWidget* parent = nullptr);
 
+protected:
+    void beginEntry() override;
+
 private:
     void showAmortisations(); // TFormCX_TXLC
 };

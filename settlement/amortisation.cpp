@@ -1,5 +1,6 @@
 #include "settlement/amortisation.h"
 
+#include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
 #include "documents/lockedrows.h"
 #include "settlement/opendocuments.h"
@@ -44,9 +45,18 @@ void Amortisation::checkHeader() {
     requireFilled(head(), "JBRBM", "经办人");
 }
 
-void Amortisation::checkLine(const RowView& line, SaveMode mode) {
-    if (mode == SaveMode::BeforeAudit)
-        checkAmount(lines.positionOf(line), line);
+// The amounts first: a refusal must not cost the user the lines without one.
+void Amortisation::check(SaveMode mode) {
+    if (mode == SaveMode::BeforeAudit) {
+        bool hasAmount = false;
+        for (int i = 0; i < lines.count(); ++i) {
+            checkAmount(i, lines.at(i));
+            hasAmount |= lines.at(i).number("XTX") != 0;
+        }
+        if (!hasAmount)
+            throw CheckFailure("还没有填写[本次摊销金额]呢！", "XTX");
+    }
+    DepartmentDocument::check(mode);
 }
 
 // A negative amount takes back what was amortised too much.
@@ -63,6 +73,8 @@ QString Amortisation::summaryDetail(const RowView& firstLine) const {
 }
 
 void Amortisation::book(const Booking& booking) {
+    if (!booking.isReceived)
+        requireOpenMonth(booking.transaction, head().date("RQ"));
     QList<QVariantList> numbers;
     for (int i = 0; i < lines.count(); ++i)
         numbers << QVariantList{lines.at(i).value("DJID")};

@@ -10,6 +10,7 @@ public:
     const OfferedAccounts accounts{{.names = {"营业费用", "管理费用", "财务费用"}}};
 
     void cellChanged(const Row&, const QString&) override { recalculateTotals(); }
+    void check(SaveMode mode) override;
     void book(const Booking& booking) override;
 
 protected:
@@ -18,7 +19,6 @@ protected:
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     bool isEmptyLine(const RowView& line, SaveMode mode) const override;
     void checkHeader() override;
-    void checkLine(const RowView& line, SaveMode mode) override;
     QString summaryDetail(const RowView& firstLine) const override;
 
 private:

@@ -160,12 +160,17 @@ void allocateMoney(Dataset& lines, double money) {
     }
 }
 
-void checkSettled(const Dataset& lines, int position, double open) {
-    const double amount = lines.at(position).number("XJS");
-    const bool tooMuch = open > 0 ? amount > open : open < 0 ? amount < open : amount != 0;
-    if (tooMuch)
-        throw CheckFailure("当前行的[" + lines.column("XJS").caption + "]大于[未结算金额]！", "XJS",
-                           position);
+void checkSettled(const Dataset& lines, int position, const RowView& document) {
+    const double amount = lines.at(position).number("XJS"), open = document.number("WJS");
+    const auto isPartOf = [amount](double whole) {
+        return std::min(whole, 0.0) <= amount && amount <= std::max(whole, 0.0);
+    };
+    if (isPartOf(open) || isPartOf(-document.number("EJS")))
+        return;
+    const QString caption = "[" + lines.column("XJS").caption + "]";
+    throw CheckFailure(amount * open < 0 ? "当前行退回的" + caption + "大于[已结算金额]！"
+                                         : "当前行的" + caption + "大于[未结算金额]！",
+                       "XJS", position);
 }
 
 CheckFailure missingDocument(const RowView& line, int position, const QString& field) {
@@ -209,7 +214,7 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
             throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已不属于该往来单位！", "XJS",
                                i);
         if (guarded)
-            checkSettled(lines, i, row.number("WJS"));
+            checkSettled(lines, i, row);
         moveAmount(row, "WJS", "EJS", booking.sign() * lines.at(i).number("XJS"));
     }
     settled.apply(booking.transaction);

@@ -32,8 +32,8 @@ Balance balanceOf(const QString& documentKind, const QList<Balance>& balances);
 // Pays the lines (XJS) in their order until the money runs out; without money all are paid whole.
 void allocateMoney(Dataset& lines, double money);
 
-// Refuses a line that settles more than is open.
-void checkSettled(const Dataset& lines, int position, double open);
+// Refuses a line that settles more of a document than is open, or gives back more than was settled.
+void checkSettled(const Dataset& lines, int position, const RowView& document);
 
 // The refusal of a line that names a document which is gone or unaudited.
 CheckFailure missingDocument(const RowView& line, int position, const QString& field);

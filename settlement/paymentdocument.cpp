@@ -34,12 +34,6 @@ void PaymentDocument::fillNewHeader(const Row& header) {
     takeUsualMethod();
 }
 
-void PaymentDocument::opened() {
-    DepartmentDocument::opened();
-    if (!isNew())
-        advance_ = head().text("BJ");
-}
-
 void PaymentDocument::takePartner(const RowView& partner) {
     DepartmentDocument::takePartner(partner);
     loadOpenDocuments();
@@ -153,7 +147,7 @@ void PaymentDocument::checkHeader() {
 }
 
 void PaymentDocument::checkLine(const RowView& line, SaveMode) {
-    checkSettled(lines, lines.positionOf(line), line.number("WJS"));
+    checkSettled(lines, lines.positionOf(line), line);
 }
 
 QString PaymentDocument::summaryDetail(const RowView&) const {
@@ -191,8 +185,15 @@ void PaymentDocument::rewind(const DocumentCopy& copy) const {
     copy.header.set("WJS", copy.header.number("ZJE"));
 }
 
-// What the unaudit has opened again is offered with everything else.
+// What the unaudit has opened again is offered with everything else, and with its amount.
 void PaymentDocument::posted(Posting posting) {
-    if (posting == Posting::Unaudit)
-        loadOpenDocuments();
+    if (posting == Posting::Audit)
+        return;
+    const Dataset before = lines;
+    loadOpenDocuments();
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        if (const RowView same = before.find({{"DJLX", line.value("DJLX")}, {"DJID", line.value("DJID")}}))
+            line.set("XJS", same.value("XJS"));
+    }
 }

@@ -40,7 +40,6 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
-    void opened() override;
     void takePartner(const RowView& partner) override;
     void openAmountChanged() override;
     bool isEmptyLine(const RowView& line, SaveMode mode) const override;

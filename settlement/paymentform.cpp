@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/ui/messages.h"
 
 #include <QCheckBox>
 #include <QLineEdit>
@@ -61,7 +62,7 @@ DocumentLayout describe(const PaymentKind& kind, const QString& name, const QStr
 PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QString& caption,
                          QWidget* parent)
     : DepartmentForm(std::make_unique<PaymentDocument>(kind), describe(kind, name, caption), parent) {
-    allocate_ = addLineTool("自动分配(&K)", "tbAuto", [this] { payment().allocate(); });
+    allocate_ = addLineTool("自动分配(&K)", "tbAuto", [this] { allocate(); });
     reload_ = addLineTool("刷新(&R)", "tbRefresh", [this] { payment().loadOpenDocuments(); });
     history_ = findChild<QPushButton*>("btJSLC");
     total_ = findChild<QLineEdit*>("Edit_HJ");
@@ -78,6 +79,14 @@ PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QSt
         refresh();
     });
     refresh();
+}
+
+void PaymentForm::allocate() {
+    const double money = payment().head().number("ZJE");
+    payment().allocate();
+    if (const double rest = snapped(money - payment().settledTotal()); money > 0 && rest > 0)
+        MsgBox(this, QString("余款%1没有可结算的单据，请另开预%2款！")
+                         .arg(FormatNumber(2, rest, true), payment().is.word));
 }
 
 void PaymentForm::refresh() {

@@ -20,6 +20,7 @@ protected:
 
 private:
     PaymentDocument& payment() { return static_cast<PaymentDocument&>(document()); }
+    void allocate();
 
     QPushButton* allocate_;
     QPushButton* reload_;

@@ -162,9 +162,9 @@ void WriteOff::checkLine(const RowView& line, SaveMode mode) {
     if (mode != SaveMode::BeforeAudit)
         return;
     const int position = lines.positionOf(line);
-    checkSettled(lines, position, line.number("WJS"));
     if (line.number("XJS") * line.number("WJS") < 0) // more would be open afterwards
         throw CheckFailure("当前行的[本次核销金额]与[未结算金额]正负不同！", "XJS", position);
+    checkSettled(lines, position, line);
 }
 
 void WriteOff::book(const Booking& booking) {

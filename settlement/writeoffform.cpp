@@ -28,7 +28,7 @@ DocumentLayout describe() {
             .sums = {"XJS"},
             .footer = {authorBoxes()},
             .amountField = "ZJE",
-            .partners = "GHS",
+            .partners = "GHS,KH",
             .balances = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"},
             .posts = "结算岗",
             .firstCell = "XJS",

@@ -86,6 +86,9 @@ std::optional<QVariant> GetDocumentReportValue(const Report& report, const QStri
             const Dataset& dataset = ofHeader ? report.header : report.lines;
             if (!dataset.has(field))
                 return {};
+            // Who took an audit back hasn't approved the document.
+            if (sameName(field, u"SHR") && row && row.has("SH") && !row.flag("SH"))
+                return QVariant();
             return row ? row.value(field) : QVariant();
         }
         if (sameName(table, u"SUM") && report.lines.has(field))

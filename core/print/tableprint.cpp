@@ -69,6 +69,7 @@ public:
 private:
     void chooseColumns();
     void chooseWidths();
+    bool leaveOutEmptyColumns();
     void paginate();
     QString text(int row, int column) const;
     QList<int> widestNumbers(const QString& field) const;
@@ -125,6 +126,15 @@ QList<int> TablePages::widestNumbers(const QString& field) const {
     return rows_.isEmpty() ? QList<int>() : QList<int>{least, greatest};
 }
 
+bool TablePages::leaveOutEmptyColumns() {
+    return columns_.removeIf([this](const Column& column) {
+        for (int row = 0; row < rows_.count(); ++row)
+            if (!rows_.at(row).isEmpty(column.name))
+                return false;
+        return true;
+    }) > 0;
+}
+
 void TablePages::chooseWidths() {
     const QFontMetricsF metrics(fontOf(em)), bold(fontOf(em, true));
     QList<double> least;
@@ -156,6 +166,9 @@ void TablePages::chooseWidths() {
         const double share = (area_.width() - needed) / (wanted - needed);
         for (int i = 0; i < widths_.size(); ++i)
             widths_[i] = least[i] + (widths_[i] - least[i]) * share;
+    } else if (!rows_.isEmpty() && leaveOutEmptyColumns()) { // rather than making everything smaller
+        widths_.clear();
+        return chooseWidths();
     } else {
         widths_ = least;
         scale_ = area_.width() / needed;

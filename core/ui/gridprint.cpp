@@ -12,7 +12,8 @@ Dataset shownTable(const DataGrid& grid) {
             continue;
         Column is = rows.column(column.field);
         is.caption = grid.caption(column.field);
-        is.see.clear(); // the grid has asked
+        is.see.clear();          // the grid has asked
+        is.defaultValue.clear(); // a row of totals begins empty
         if (column.kind == CellKind::Pick) {
             is.type = FieldType::Text;
             names << column.field;

@@ -33,8 +33,8 @@ public:
     ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
         : partner_(request.partner),
           departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
-          table_(table.name), period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
-          unused_(new QCheckBox("仅显示未引用单据")) {
+          table_(table.name), period_(new PeriodBar), department_(new ChoiceBox),
+          held_(new QCheckBox("限制往来单位")), unused_(new QCheckBox("仅显示未引用单据")) {
         const bool offersUnused = request.mode == 4, hasPartner = !partner_.isEmpty();
         department_->setObjectName("ComboBox_BM");
         department_->setMinimumWidth(160);
@@ -143,7 +143,7 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber, const QString& am
     QDialog dialog(owner);
     dialog.setObjectName("TFormCX_JZPZ");
     dialog.setWindowTitle("调阅记帐凭证");
-    auto* top = new DataGrid(&vouchers, {{.field = "ID", .width = 130},
+    auto* top = new DataGrid(&vouchers, {{.field = "ID", .width = 165},
                                          {.field = "RQ"},
                                          {.field = "PZZ", .width = 60},
                                          {.field = "FJS", .width = 60},

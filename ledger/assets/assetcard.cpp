@@ -235,6 +235,19 @@ void AssetCard::writeVoucher(Transaction& transaction, const Row& change) const 
     lines.apply(transaction);
 }
 
+QString AssetCard::voucherHint() const {
+    const Dataset change = storedChange(*FormDM->MainConnection);
+    const QString number = change.isEmpty() ? QString() : change.at(0).text("VoucherNumber");
+    const QVariant booked = FormDM->MainConnection->value(
+        "select coalesce(M.JFJE, 0) + coalesce(M.DFJE, 0) from JZPZ_ZB Z join JZPZ_MX M on M.ID = Z.ID "
+        "where Z.ID = ? and Z.SH = 'T' and M.KMBM = ? order by M.XH limit 1",
+        {number, row().text("FaSubCode")});
+    if (!booked.isValid() || snapped(booked.toDouble() - row().number("OrgValue")) == 0)
+        return {};
+    return QString("\n\n该资产的记账凭证[%1]已审核，金额仍是%2，请更正凭证！")
+        .arg(number, FormatNumber(2, booked.toDouble(), true));
+}
+
 QString AssetCard::removalQuestion() const {
     const Dataset change = storedChange(*FormDM->MainConnection);
     if (!change.isEmpty() && RecordExists("JZPZ_ZB", "ID", change.at(0).text("VoucherNumber")))

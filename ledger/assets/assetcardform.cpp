@@ -236,7 +236,7 @@ bool TFormFA_Change::perform(const QString& failurePrefix, const std::function<v
 
 void TFormFA_Change::save() {
     if (perform("保存失败！", [this] { asset_.save(); }))
-        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+        MsgBox(this, "保存成功！" + asset_.voucherHint(), "提示：", QMessageBox::Information);
 }
 
 void TFormFA_Change::makeVoucher() {

@@ -85,6 +85,8 @@ void Depreciation::require(Step step) const {
 void Depreciation::perform(Step step, const std::function<void(Transaction&)>& work) const {
     changeBooks([&](Transaction& transaction) {
         require(step);
+        if (step == Audit || step == Unaudit)
+            requireOpenMonth(transaction, first_);
         work(transaction);
     });
 }
@@ -151,9 +153,10 @@ QString Depreciation::makeVoucher() const {
         rows.setFilter([](const RowView& row) { return row.number("CurDepValue") != 0; });
         if (rows.isEmpty())
             throw Failure("本期没有折旧金额，不需要生成凭证！");
-        number = VoucherNumbers(VoucherWriter::Depreciation, FormDM->BusinessDate).next();
+        const QDate day = closingDay(first_);
+        number = VoucherNumbers(VoucherWriter::Depreciation, day).next();
         NewVouchers vouchers;
-        vouchers.addUnaudited(number, FormDM->BusinessDate);
+        vouchers.addUnaudited(number, day);
         for (const auto& [account, side] : {std::pair("DepExpSubCode", "JFJE"), {"AccDepSubCode", "DFJE"}})
             for (int i = 0; i < rows.count(); ++i) {
                 const Row line = vouchers.addLine("计提固定资产折旧");
@@ -175,9 +178,17 @@ void Depreciation::discardUnlessAudited(const QString& voucher) {
     });
 }
 
+bool Depreciation::waitsForAudit(const QString& voucher) {
+    return FormDM->MainConnection->value("select SH from JZPZ_ZB where ID = ?", {voucher}) == "F";
+}
+
 void Depreciation::enterWork(const Row& row, const QVariant& work) {
     if (row.flag("Audit"))
         throw Failure(records + "已审核，不能修改！");
+    const double left = snapped(row.number("LifeSpan") - row.number("LastWork"));
+    if (work.toDouble() > left)
+        throw Failure("[" + row.column("CurWork").caption + "]不能大于剩余的工作量" +
+                      FormatNumber(2, left, true) + "！");
     addUp(row, work, row.number("LastWork"), row.number("LastDepValue"));
 }
 

@@ -20,6 +20,7 @@ public:
     // An unaudited voucher, whose number it answers and stamps on the rows.
     QString makeVoucher() const;
     static void discardUnlessAudited(const QString& voucher);
+    static bool waitsForAudit(const QString& voucher);
 
     static void enterWork(const Row& row, const QVariant& work);
     void saveWork(Dataset& rows) const;

@@ -214,7 +214,10 @@ void DepreciationForm::makeVoucher() {
     QString number;
     if (!attempt(this, "生成记账凭证失败！", [&] { number = month().makeVoucher(); }))
         return;
-    showVoucherDialog(this, number);
+    do
+        showVoucherDialog(this, number);
+    while (Depreciation::waitsForAudit(number) &&
+           !Confirm(this, "凭证还没有审核，将被删除，您确信要退出吗?"));
     Depreciation::discardUnlessAudited(number);
 }
 

@@ -14,6 +14,16 @@ QTime timeOf(const RowView& shift, bool isEnd) {
     return readTime(shift.text(isEnd ? "XBSJ" : "SBSJ"));
 }
 
+// How long after the shift's beginning or end it is. One over midnight has that on two days: the nearer
+// counts.
+int secondsAfter(const RowView& shift, bool isEnd, const QTime& time) {
+    constexpr int day = 24 * 60 * 60;
+    const int seconds = timeOf(shift, isEnd).secsTo(time);
+    if (timeOf(shift, false) < timeOf(shift, true) || std::abs(seconds) <= day / 2)
+        return seconds;
+    return seconds > 0 ? seconds - day : seconds + day;
+}
+
 // Writes the status and how far from the due time it was; answers the message.
 QString judge(const Row& record, bool isEnd, int secondsAfter) {
     const int minutes = std::abs(secondsAfter) / 60;
@@ -65,7 +75,7 @@ QString Shifts::nearest(const QTime& time, bool isEnd) const {
     QString code;
     int least = std::numeric_limits<int>::max();
     for (int i = 0; i < rows.count(); ++i)
-        if (const int minutes = std::abs(time.secsTo(timeOf(rows.at(i), isEnd))) / 60; minutes <= least) {
+        if (const int minutes = std::abs(secondsAfter(rows.at(i), isEnd, time)) / 60; minutes <= least) {
             least = minutes;
             code = rows.at(i).text("BM");
         }
@@ -108,7 +118,7 @@ QString recordSign(const Sign& sign, const QDateTime& now) {
     describe(record, sign, shift, now);
     QString message;
     if (sign.kind == Sign::Present) {
-        message = judge(record, sign.isEnd, timeOf(shift, sign.isEnd).secsTo(now.time()));
+        message = judge(record, sign.isEnd, secondsAfter(shift, sign.isEnd, now.time()));
     } else {
         record.set("QDZT", sign.kind == Sign::Absent ? "旷工" : "请假");
         message = record.text("QDZT") + "登记成功！";

@@ -4,11 +4,6 @@
 
 namespace {
 
-void add(Sums& sums, const Sums& others) {
-    for (auto other = others.cbegin(); other != others.cend(); ++other)
-        sums[other.key()] += *other;
-}
-
 Sides sidesOf(const RowView& row, const QString& debit = "JFJE", const QString& credit = "DFJE") {
     return {row.number(debit), row.number(credit)};
 }
@@ -36,6 +31,11 @@ void setBalance(const Row& row, const QString& fields, bool isDebit, double bala
 }
 
 } // namespace
+
+void addSums(Sums& sums, const Sums& others) {
+    for (auto other = others.cbegin(); other != others.cend(); ++other)
+        sums[other.key()] += *other;
+}
 
 void setAmount(const Row& row, const QString& field, double value) {
     row.set(field, snapped(value) == 0 ? QVariant() : value);
@@ -98,13 +98,13 @@ Opening openingAt(const QDate& day, const LedgerAccount& of) {
     const QDate newYear(day.year(), 1, 1);
     const auto [before, moved] = openingDocuments({theBeginning, newYear.addDays(-1)}, of);
     Sums carried = before;
-    add(carried, moved);
-    add(carried, movements(theBeginning, newYear, of));
+    addSums(carried, moved);
+    addSums(carried, movements(theBeginning, newYear, of));
     for (Sides& sides : carried)
         sides = sides.debit > sides.credit ? Sides{sides.balance(true), 0} : Sides{0, sides.balance(false)};
     Opening opening = openingDocuments({newYear, newYear.addYears(1).addDays(-1)}, of);
-    add(opening.yearStart, carried);
-    add(opening.moved, movements(newYear, day, of));
+    addSums(opening.yearStart, carried);
+    addSums(opening.moved, movements(newYear, day, of));
     return opening;
 }
 

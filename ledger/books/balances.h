@@ -35,6 +35,7 @@ struct Sides {
     double balance(bool isDebit) const { return snapped(isDebit ? debit - credit : credit - debit); }
 };
 using Sums = QHash<QString, Sides>; // by account code in lower case
+void addSums(Sums& sums, const Sums& others);
 
 struct Opening {
     Sums yearStart; // balances

@@ -1,6 +1,7 @@
 #include "ledger/books/carryforward.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "ledger/books/vouchers.h"
 
 namespace {
@@ -32,12 +33,29 @@ void enterMonth(Database& database, const QDate& month) {
 // YE is debit less credit.
 Dataset monthBalances(Database& database, const Period& month) {
     return database.selectMany(
-        "select K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC, "
+        "select K.FL, K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC, "
         "sum(coalesce(M.JFJE, 0)) - sum(coalesce(M.DFJE, 0)) as YE from JZPZ_ZB Z, JZPZ_MX M, BM_KM K "
         "where Z.ID = M.ID and K.BM = M.KM1BM and K.CC = 0 and Z.SH = 'T' and Z.DJLX <> 'JZ' and Z.RQ >= ? "
         "and Z.RQ < ? "
-        "group by K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC order by M.KM1BM, M.KM2BM, M.KM3BM, M.KMQC",
+        "group by K.FL, K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC order by M.KM1BM, M.KM2BM, M.KM3BM, "
+        "M.KMQC",
         {month.from, month.to.addDays(1)}, "JZPZ_MX");
+}
+
+// Income or expenses that no type takes along would keep the balance sheet uneven for ever.
+void requireTypes(const Dataset& balances) {
+    QStringList names;
+    for (int i = 0; i < balances.count(); ++i) {
+        const RowView row = balances.at(i);
+        const bool hasType = std::ranges::any_of(
+            closedTypes, [&](const AccountType& type) { return row.text("LX") == type.name; });
+        if (row.text("FL") == "5" && !hasType && snapped(row.number("YE")) != 0)
+            names << row.text("KMBM") + " " + row.text("KMQC") + "：" +
+                         FormatNumber(2, row.number("YE"), true);
+    }
+    if (!names.isEmpty())
+        throw Failure("以下科目没有损益类的[科目类型]，不能结转，请先在[会计科目]中设置：\n\n" +
+                      names.join("\n"));
 }
 
 void closeAccounts(NewVouchers& vouchers, const Dataset& balances, bool isIncome, const QString& summary) {
@@ -63,6 +81,7 @@ void carryForward(const Period& month, const QString& word, const QString& summa
             throw Failure("本期损益已经结转！");
 
         Dataset balances = monthBalances(database, month);
+        requireTypes(balances);
         VoucherNumbers numbers(VoucherWriter::CarryForward, month.to);
         NewVouchers vouchers;
         for (const AccountType& type : closedTypes) {

@@ -1,5 +1,6 @@
 #include "ledger/books/carryforwardform.h"
 
+#include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
@@ -37,7 +38,8 @@ TFormZW_JZ::TFormZW_JZ(QWidget* parent)
     (new QVBoxLayout(group))->addWidget(boxes_);
     auto* notes = new QLabel("本模块结转损益类科目，并生成结转凭证：期末将其余额转入“本年利润”科目。\n"
                              "结转前请先审核本期所有凭证，否则结果可能不正确。\n"
-                             "结转后系统进入下一会计期间，原期间不再编制新凭证。");
+                             "结转后系统进入下一会计期间，原期间不再编制新凭证。\n"
+                             "12月结转后，请登记凭证，将“本年利润”的余额转入“利润分配”科目。");
     auto* row = new QHBoxLayout;
     buttons_ << addButton(row, "btJZ", "开始结转本期损益", [this] { carry(); })
              << addButton(row, "btQXJZ", "取消上期损益结转", [this] { undo(); });
@@ -71,8 +73,18 @@ void TFormZW_JZ::carry() {
     for (const auto& [field, caption] : {std::pair("PZZ", "凭证字"), {"ZY", "摘要"}})
         if (WarnIf(this, row.text(field).trimmed().isEmpty(), QString("还没有填写[%1]呢！").arg(caption)))
             return boxes_->focusBox(field);
-    if (Confirm(this, "您确信要结转本期损益吗?"))
-        run("结转损益", [&] { carryForward(*month_, row.text("PZZ"), row.text("ZY")); });
+    const Period month = *month_;
+    QString question = "您确信要结转本期损益吗?";
+    if (FormDM->BusinessDate < month.to)
+        question +=
+            QString("\n\n%1还没有结束，以后的单据将记入下一会计期间！").arg(month.to.toString("yyyy年M月"));
+    if (!Confirm(this, question))
+        return;
+    const QString yearEnd = QString("\n\n请登记一张%1的记帐凭证，将[本年利润]的余额转入[利润分配]。")
+                                .arg(month.to.toString(Qt::ISODate));
+    run(
+        "结转损益", [&] { carryForward(month, row.text("PZZ"), row.text("ZY")); },
+        month.to.month() == 12 ? yearEnd : QString());
 }
 
 void TFormZW_JZ::undo() {
@@ -80,12 +92,12 @@ void TFormZW_JZ::undo() {
         run("取消上期损益结转", [&] { undoCarryForward(*month_); });
 }
 
-void TFormZW_JZ::run(const QString& name, const std::function<void()>& step) {
+void TFormZW_JZ::run(const QString& name, const std::function<void()>& step, const QString& next) {
     const bool done = attempt(this, name + "失败！", [&] {
         const WaitCursor wait;
         step();
     });
     showMonth();
     if (done)
-        MsgBox(this, name + "成功！", "提示：", QMessageBox::Information);
+        MsgBox(this, name + "成功！" + next, "提示：", QMessageBox::Information);
 }

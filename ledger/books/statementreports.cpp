@@ -1,10 +1,13 @@
 #include "ledger/books/statementreports.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "core/ui/dialogs.h"
 #include "ledger/books/statements.h"
 #include "masterdata/records/accountsform.h"
 #include "masterdata/records/codetableform.h"
+
+#include <QLabel>
 
 namespace {
 
@@ -108,23 +111,43 @@ ReportDefinition incomeStatementReport() {
             .variables = company};
 }
 
+static QString explained(const SheetGaps& gaps) {
+    QStringList texts;
+    if (gaps.profit != 0)
+        texts << QString("本期损益%1还没有结转，资产与负债及所有者权益相差此数。月末请[结转损益]。")
+                     .arg(FormatNumber(2, gaps.profit, true));
+    if (!gaps.accounts.isEmpty())
+        texts << "以下科目有余额，但不在本表的任何行中，请在[定义]中加入：" + gaps.accounts.join("；");
+    return texts.join("\n");
+}
+
 ReportDefinition balanceSheetReport() {
-    return {.name = "TFormZW_ZCFZB",
-            .caption = "资产负债表",
-            .printCode = "ZW302",
-            .closingDate = "截止日期：",
-            .columns = shownHalf("1", "资产") + shownHalf("2", "负债及所有者权益"),
-            .rows = [](const ReportRequest& asked) { return balanceSheet(asked.period.to); },
-            .firstRows = [] { return statementLines("GG_ZCFZB"); },
-            .ownLayout = true,
-            .commands = {defining("TFormZW_ZCFZB_DY", "GG_ZCFZB", "资产负债表定义",
-                                  definedHalf("1", "资产类") + definedHalf("2", "负债及所有者权益类"))},
-            .header =
-                [](const ReportRequest& asked) {
-                    return pageHeader("截止日期：" + asked.period.to.toString(Qt::ISODate));
-                },
-            .footer = "",
-            .landscape = true,
-            .titleAlign = titleCentred,
-            .variables = company};
+    const auto gaps = std::make_shared<SheetGaps>();
+    return {
+        .name = "TFormZW_ZCFZB",
+        .caption = "资产负债表",
+        .printCode = "ZW302",
+        .closingDate = "截止日期：",
+        .opened =
+            [](ReportForm& form) {
+                auto* explanation = new QLabel;
+                explanation->setObjectName("Label_Gaps");
+                explanation->setWordWrap(true);
+                form.placeAroundGrid(nullptr, explanation);
+            },
+        .columns = shownHalf("1", "资产") + shownHalf("2", "负债及所有者权益"),
+        .rows = [gaps](const ReportRequest& asked) { return balanceSheet(asked.period.to, gaps.get()); },
+        .ran = [gaps](ReportForm& form) { form.findChild<QLabel*>("Label_Gaps")->setText(explained(*gaps)); },
+        .firstRows = [] { return statementLines("GG_ZCFZB"); },
+        .ownLayout = true,
+        .commands = {defining("TFormZW_ZCFZB_DY", "GG_ZCFZB", "资产负债表定义",
+                              definedHalf("1", "资产类") + definedHalf("2", "负债及所有者权益类"))},
+        .header =
+            [](const ReportRequest& asked) {
+                return pageHeader("截止日期：" + asked.period.to.toString(Qt::ISODate));
+            },
+        .footer = "",
+        .landscape = true,
+        .titleAlign = titleCentred,
+        .variables = company};
 }

@@ -1,6 +1,7 @@
 #include "ledger/books/statements.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "ledger/books/balances.h"
 
 #include <QRegularExpression>
@@ -26,6 +27,7 @@ public:
     void takeOpening(const Opening& opening);
     void takeMovement(const PathMovement& movement);
     void fill(const Dataset& chart);
+    bool lists(const QString& code) const { return places_.contains(code); }
 
 private:
     QStringList codesOf(const RowView& row) const;
@@ -148,18 +150,53 @@ Dataset incomeStatement(const Period& period) {
     return rows;
 }
 
-Dataset balanceSheet(const QDate& day) {
+// An account of which only parts are listed is named by the others of its parts.
+static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& chart, const Sums& balances) {
+    const auto isListed = [&](const QString& code) { return halves[0].lists(code) || halves[1].lists(code); };
+    const auto pathOf = [&](int position) { return chart.at(position).text("ID").toLower().split(u','); };
+    QSet<QString> split;
+    for (int i = 0; i < chart.count(); ++i)
+        if (const QStringList path = pathOf(i); isListed(path.last()))
+            split.unite(QSet(path.cbegin(), path.cend()));
+
+    SheetGaps gaps;
+    for (int i = 0; i < chart.count(); ++i) {
+        const QStringList path = pathOf(i);
+        const Sides sides = balances.value(path.last());
+        const bool isWhole = path.size() == 1 || split.contains(path[path.size() - 2]);
+        if (path.first().startsWith(u'5'))
+            gaps.profit += path.size() == 1 ? sides.balance(false) : 0;
+        else if (isWhole && !split.contains(path.last()) && std::ranges::none_of(path, isListed) &&
+                 sides.balance(true) != 0)
+            gaps.accounts << chart.at(i).text("BM") + " " + chart.at(i).text("MC") + " " +
+                                 FormatNumber(2, sides.balance(chart.at(i).text("FX") == "借"), true);
+    }
+    gaps.profit = snapped(gaps.profit);
+    return gaps;
+}
+
+Dataset balanceSheet(const QDate& day, SheetGaps* gaps) {
     const QDate newYear(day.year(), 1, 1);
     const Opening opening = openingAt(newYear);
     const QList<PathMovement> moved = pathMovements(newYear, day.addDays(1));
-    const Dataset chart = FormDM->MainConnection->select("select BM, FX from BM_KM", {}, "BM_KM");
+    const Dataset chart = FormDM->MainConnection->select(
+        "select ID, BM, MC, FL, FX from BM_KM where FL <> '*' order by ID", {}, "BM_KM");
 
     Dataset rows = statementLines("GG_ZCFZB");
-    for (SheetHalf half : {SheetHalf(rows, "1", "14"), SheetHalf(rows, "2", "23")}) {
+    std::array halves = {SheetHalf(rows, "1", "14"), SheetHalf(rows, "2", "23")};
+    for (SheetHalf& half : halves) {
         half.takeOpening(opening);
         for (const PathMovement& movement : moved)
             half.takeMovement(movement);
         half.fill(chart);
+    }
+    if (gaps) {
+        Sums balances = opening.yearStart;
+        addSums(balances, opening.moved);
+        for (const PathMovement& movement : moved)
+            for (const QString& code : movement.path)
+                balances[code] += movement.sides;
+        *gaps = gapsOf(halves, chart, balances);
     }
     return rows;
 }

@@ -8,7 +8,12 @@
 Dataset statementLines(const QString& table);
 
 Dataset incomeStatement(const Period& period);
-Dataset balanceSheet(const QDate& day);
+// What keeps the two sides of a balance sheet from being equal.
+struct SheetGaps {
+    double profit = 0;    // not carried forward yet
+    QStringList accounts; // with a balance, but in no line
+};
+Dataset balanceSheet(const QDate& day, SheetGaps* gaps = nullptr);
 
 // The line numbers of "H1+H2-H5", negative where they are subtracted. A Failure names the line.
 QList<int> formulaTerms(const RowView& row, const QString& half);

@@ -110,6 +110,10 @@ void Voucher::completeHeader() {
         throw CheckFailure("借方和贷方金额合计不相等！", "JFJE", lines.count() - 1);
 }
 
+void Voucher::book(const Booking& booking) {
+    requireOpenMonth(booking.transaction, head().date("RQ"), lines);
+}
+
 void Voucher::checkUnaudit(Database&, const RowView& storedHeader) const {
     if (storedHeader.text("DJLX") != "SG")
         throw CheckFailure("该凭证是机制凭证,不能在此取消审核！", {});

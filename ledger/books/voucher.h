@@ -21,6 +21,7 @@ public:
     void replaceLines(const Dataset& lines);                        // by those of a template
     // Writes what is missing on one side into the first line without an amount, or into a new one.
     void balance();
+    void book(const Booking& booking) override;
 
 protected:
     void fillNewHeader(const Row& header) override;

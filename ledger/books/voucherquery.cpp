@@ -17,11 +17,11 @@ Dataset vouchersAsked(const ReportRequest& asked) {
 }
 
 Report storedVoucher(const QString& number) {
-    Report report;
-    report.header.open(*FormDM->MainConnection, "JZPZ_ZB", "ID = ?", {number});
-    if (report.header.isEmpty())
+    Voucher voucher; // refuses what the user may not see
+    voucher.open(number);
+    if (voucher.isNew())
         throw Failure("记帐凭证[" + number + "]已被删除！");
-    report.lines.open(*FormDM->MainConnection, "JZPZ_MX", "ID = ?", {number}, "XH");
+    Report report{.header = voucher.header, .lines = voucher.lines};
     completeVoucherReport(report);
     return report;
 }

@@ -61,6 +61,8 @@ Row NewVouchers::addLine(const QString& summary) {
 }
 
 void NewVouchers::store(Transaction& transaction) {
+    if (!headers_.isEmpty())
+        requireOpenMonth(transaction, headers_.at(0).date("RQ"), lines_);
     headers_.apply(transaction);
     lines_.apply(transaction);
 }
@@ -90,6 +92,18 @@ void deleteVouchers(Transaction& transaction, const Condition& which) {
     database.execute("delete from JZPZ_MX where ID in (select ID from JZPZ_ZB where " + which.sql + ")",
                      which.values);
     database.execute("delete from JZPZ_ZB where " + which.sql, which.values);
+}
+
+void requireOpenMonth(Transaction& transaction, const QDate& day, const Dataset& lines) {
+    const Dataset accounts = transaction.database().select(
+        "select BM from BM_KM where CC = 0 and (FL = '5' or LX = '成本')", {}, "BM_KM");
+    for (int i = 0; i < lines.count(); ++i)
+        if (accounts.find({{"BM", lines.at(i).value("KM1BM")}}))
+            return requireOpenMonth(transaction, day);
+}
+
+QDate closingDay(const QDate& month) {
+    return std::min(QDate(month.year(), month.month(), month.daysInMonth()), FormDM->BusinessDate);
 }
 
 std::optional<Account> accountByCode(const QString& code) {
@@ -131,29 +145,4 @@ void setAccount(const Row& line, const Account& account, const CodeName& item) {
             path << path.last() + item.code;
     }
     writeAccount(line, {.path = path, .fullName = name});
-}
-
-static std::optional<Period> storedPeriod(Database& database, const QString& lock) {
-    const Dataset options = database.select("select QYBJ, QYND, DQYF from GG_XTBL" + lock, {}, "GG_XTBL");
-    if (options.isEmpty() || !options.at(0).flag("QYBJ"))
-        return std::nullopt;
-    const QDate first(options.at(0).integer("QYND"), options.at(0).integer("DQYF"), 1);
-    if (!first.isValid())
-        throw Failure("请先在[帐套选项]中设置[会计年度]和[当前会计期间]！");
-    return Period{first, first.addMonths(1).addDays(-1)};
-}
-
-std::optional<Period> accountingPeriod() {
-    return storedPeriod(*FormDM->MainConnection, {});
-}
-
-std::optional<Period> lockedPeriod(Transaction& transaction) {
-    return storedPeriod(transaction.database(), transaction.database().forUpdate());
-}
-
-void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption) {
-    if (month && (day < month->from || day > month->to))
-        throw Failure(QString("当前会计期间是%1。\n\n[%2]应该介于%3至%4之间。")
-                          .arg(month->from.toString("yyyy年M月"), caption, month->from.toString(Qt::ISODate),
-                               month->to.toString(Qt::ISODate)));
 }

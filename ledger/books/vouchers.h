@@ -1,5 +1,5 @@
 #pragma once
-#include "core/data/database.h"
+#include "core/rules/accountingperiod.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/records/accounts.h"
 
@@ -44,6 +44,10 @@ Dataset lockedVoucher(Transaction& transaction, const QString& number);
 
 // With their lines; the condition is one on JZPZ_ZB.
 void deleteVouchers(Transaction& transaction, const Condition& which);
+// Refuses what would change the income or expenses of a closed month.
+void requireOpenMonth(Transaction& transaction, const QDate& day, const Dataset& lines);
+// When a voucher is dated that is about a whole month.
+QDate closingDay(const QDate& month);
 // Their numbers will be given out again, so the records of fixed assets must no longer name them.
 void releaseVoucherNumbers(Database& database, const Condition& which);
 
@@ -56,10 +60,3 @@ Account accountNamed(const QString& name);
 Account requiredAccount(const QString& name);
 // Posts a line to an account, or to what the account is kept of one partner, department or employee.
 void setAccount(const Row& line, const Account& account, const CodeName& item = {});
-
-// The month that vouchers may be made for; none while the account set keeps no periods.
-std::optional<Period> accountingPeriod();
-// The same; nobody closes it until the transaction ends.
-std::optional<Period> lockedPeriod(Transaction& transaction);
-// A Failure when there is a month and the day in the box of this caption lies outside.
-void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption);

@@ -114,8 +114,12 @@ QWidget* TFormGZ_Main::makeCommands() {
     }) << add("tbSave", "document-save", "保存[&S]", [this] {
         run("保存", [this] { sheet_.save(); });
     }) << add("tbJS", "accessories-calculator", "计算[&J]", [this] {
-        if (sheet_.state() == Open)
-            sheet_.compute(withTax_->isChecked());
+        if (sheet_.state() != Open)
+            return;
+        sheet_.compute(withTax_->isChecked());
+        if (!withTax_->isChecked())
+            MsgBox(this, "没有计算个人所得税：[显示增强功能]中的[计提个人所得税]没有选中。", "提示：",
+                   QMessageBox::Information);
     });
     add("tbDC", "document-export", "导出[&O]", [this] { ExportToExcel(this, *grid_, title()); });
     add("tbPrint", "document-print", "打印[&P]", [this] { print(); });

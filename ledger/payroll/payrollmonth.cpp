@@ -226,8 +226,7 @@ void PayrollMonth::unaudit() {
 
 void PayrollMonth::accrue() {
     step(Audited, [&](Transaction& transaction, const Row& stored) {
-        PayrollVoucher voucher(stored, "JT", "计提",
-                               std::min(first_.addMonths(1).addDays(-1), FormDM->BusinessDate));
+        PayrollVoucher voucher(stored, "JT", "计提", closingDay(first_));
         voucher.addNamed("管理费用 - 管理人员工资", "JFJE", stored.number("GLFY"));
         voucher.addNamed("营业费用 - 销售人员工资", "JFJE", stored.number("YYFY"));
         voucher.addNamed("应付工资", "DFJE", stored.number("ZJE"));
@@ -249,8 +248,12 @@ void PayrollMonth::pay(const QString& account) {
 void PayrollMonth::removeVoucher(State from, const QString& flag) {
     step(from, [&](Transaction& transaction, const Row& stored) {
         const QString number = stored.text("PZH_" + flag);
-        if (!RecordExists("JZPZ_ZB", "ID", number))
+        const Dataset voucher = lockedVoucher(transaction, number);
+        if (voucher.isEmpty())
             throw CheckFailure("该凭证不存在，删除失败！");
+        Dataset booked;
+        booked.open(transaction.database(), "JZPZ_MX", "ID = ?", {number});
+        requireOpenMonth(transaction, voucher.at(0).date("RQ"), booked);
         deleteVouchers(transaction, {"ID = ?", {number}});
         stored.set(flag, false);
         stored.set("PZH_" + flag, QString());

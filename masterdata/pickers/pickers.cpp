@@ -214,28 +214,40 @@ static const QList<GridColumn> partnerColumns = {{.field = "BM", .width = 90},
                                                  {.field = "DH", .width = 110},
                                                  {.field = "SJ", .width = 100}};
 
-std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kind) {
-    const bool suppliers = kind == "GHS" && hasOtherRight("SEE_GHS");
-    QString which = suppliers ? "DWLX = 1" : "DWLX > 1";
-    if (!suppliers && !hasOtherRight("HY_SEE"))
-        which += " and DWLX <> 3";
+static Dataset partnersOf(const QString& types, const PickerSearch& search, int most) {
+    QString sql = "select BM, MC, DZ, DH, SJ from BM_WLDW where QY_FLAG = 'T' and " + types;
+    QVariantList values;
+    if (!search.category.isEmpty()) {
+        sql += " and LB like ? escape '!'";
+        values << beginningWith(search.category);
+    }
+    if (!search.text.isEmpty()) {
+        const Condition found = PartnerSearchCondition("全部", search.text);
+        sql += " and " + found.sql;
+        values += found.values;
+    }
+    return database().select(sql + QString(" order by BM limit %1").arg(most), values, "BM_WLDW");
+}
+
+// "GHS,KH" offers both, the suppliers first.
+std::optional<CodeName> ChoosePartner(QWidget* owner, const QString& kinds) {
+    const QString customers = hasOtherRight("HY_SEE") ? "DWLX > 1" : "DWLX > 1 and DWLX <> 3";
+    QStringList types, categories;
+    for (const QString& kind : kinds.split(',')) {
+        const bool suppliers = kind == "GHS" && hasOtherRight("SEE_GHS");
+        types << (suppliers ? "DWLX = 1" : customers);
+        categories << (suppliers ? "LX = 1" : "LX > 1");
+    }
+    types.removeDuplicates();
     PickerList list{.name = "TFormChoiceWldw",
                     .caption = "<<往来单位>>选择",
                     .columns = partnerColumns,
-                    .categories = categoriesOf("BM_DWLB", suppliers ? "LX = 1" : "LX > 1")};
-    list.find = [which](const PickerSearch& search) {
-        QString sql = "select BM, MC, DZ, DH, SJ from BM_WLDW where QY_FLAG = 'T' and " + which;
-        QVariantList values;
-        if (!search.category.isEmpty()) {
-            sql += " and LB like ? escape '!'";
-            values << beginningWith(search.category);
-        }
-        if (!search.text.isEmpty()) {
-            const Condition found = PartnerSearchCondition("全部", search.text);
-            sql += " and " + found.sql;
-            values += found.values;
-        }
-        return database().select(sql + QString(" order by BM limit %1").arg(pickerLimit), values, "BM_WLDW");
+                    .categories = categoriesOf("BM_DWLB", "(" + categories.join(" or ") + ")")};
+    list.find = [types](const PickerSearch& search) {
+        Dataset found = partnersOf(types.first(), search, pickerLimit);
+        if (types.size() > 1)
+            found.addStored(partnersOf(types.last(), search, pickerLimit - found.count()));
+        return found;
     };
     return chooseRow(owner, std::move(list));
 }

@@ -185,13 +185,16 @@ std::optional<CodeName> ChooseAuxItem(QWidget* owner, const QString& kind, const
                     .caption = "辅助核算",
                     .columns = {{.field = "BM", .width = 120}, {.field = "MC", .width = 320}},
                     .search = current};
-    list.find = [table](const PickerSearch& search) {
+    QString hidden;
+    if (kind == "DW")
+        for (const auto& [right, type] : {std::pair("SEE_GHS", "1"), {"HY_SEE", "3"}})
+            hidden += hasOtherRight(right) ? QString() : QString(" and DWLX <> ") + type;
+    list.find = [table, hidden](const PickerSearch& search) {
         const QString initials = table == "BM_WLDW" ? " or JP like ? escape '!'" : "";
         return FormDM->MainConnection->select(
             QString("select BM, MC from %1 where QY_FLAG = 'T' and (BM like ? escape '!' or MC like ? escape "
-                    "'!'%2) "
-                    "order by BM limit %3")
-                .arg(table, initials)
+                    "'!'%2)%3 order by BM limit %4")
+                .arg(table, initials, hidden)
                 .arg(pickerLimit),
             QVariantList(initials.isEmpty() ? 2 : 3, containing(search.text)), table);
     };

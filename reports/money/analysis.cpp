@@ -71,6 +71,15 @@ const QList<Source>& sources() {
     return all;
 }
 
+// What others have settled stays with the partner when the document is unaudited: it goes on counting that.
+Condition partlySettled(const Source& source) {
+    return {QString(" from (select ID, RQ, 'T' as SH, ZY, DWBM, case SH when 'T' then ZJE else EJS - XJS end "
+                    "as ZJE, case SH when 'T' then XJS end as XJS, case SH when 'T' then WJS end as WJS "
+                    "from %1_ZB where SH = 'T' or EJS <> XJS) Z")
+                .arg(source.kind),
+            {}};
+}
+
 // An opening document reads like a header for each balance that it sets. Its audit posted what was open then.
 Condition headersOf(const Source& source, const ReportRequest& asked) {
     if (source.kind == "XSD" || source.kind == "XTD") // few are paid by card: no look at each sale's payments
@@ -78,14 +87,16 @@ Condition headersOf(const Source& source, const ReportRequest& asked) {
                         "group by ID) J on J.ID = Z.ID")
                     .arg(source.kind),
                 {}};
+    if (source.kind == "SRD" || source.kind == "ZCD")
+        return partlySettled(source);
     if (source.kind != "QCWLD")
         return {" from " + source.kind + "_ZB Z", {}};
-    Condition lines{"1 = 1", {}};
+    Condition lines{"(H.SH = 'T' or (M.EJS <> 0 and M.KXLX like '%账款'))", {}};
     lines += sameAs(asked, "DWBM", "M.DWBM");
-    return {" from (select H.ID, H.RQ, H.SH, '' as ZY, M.KXLX, sum(coalesce(M.WJS, 0) + coalesce(M.EJS, 0)) "
-            "as YJS, sum(M.WJS) as WJS "
+    return {" from (select H.ID, H.RQ, 'T' as SH, '' as ZY, M.KXLX, sum(coalesce(M.EJS, 0) + case H.SH when "
+            "'T' then coalesce(M.WJS, 0) else 0 end) as YJS, sum(case H.SH when 'T' then M.WJS end) as WJS "
             "from QCWLD_ZB H join QCWLD_MX M on M.ID = H.ID where " +
-                lines.sql + " group by H.ID, H.RQ, H.SH, M.KXLX) Z",
+                lines.sql + " group by H.ID, H.RQ, M.KXLX) Z",
             lines.values};
 }
 

@@ -163,7 +163,7 @@ protected:
     void lineButton(const Row& line, const QString& field) override {
         auto& balances = static_cast<OpeningPartnerBalances&>(document());
         if (field == "DWBM") {
-            if (const auto partner = ChoosePartner(this, "GHS"))
+            if (const auto partner = ChoosePartner(this, "GHS,KH"))
                 balances.enterPartner(line, partner->code, true, asker());
         } else if (field == "BMBM") {
             if (const auto department = ChooseDepartment(this))

@@ -43,6 +43,7 @@ TEST_P(Assets, ACardSpreadsWhatIsLeftOverItsLife) {
     EXPECT_EQ(shown("select PerValue, PerRate, NetRate from FA_Info"), "158.33 2.08 4");
     const std::pair<Fields, QString> refused[] = {
         {{{"OrgValue", -1}}, "[原值]不能小于零！"},
+        {{{"OrgValue", 1000}}, "[入账前已计提折旧]不能大于[原值]！"},
         {{{"AccDepSubCode", ""}, {"OrgValue", 0}}, "还没有填写[固累计折旧科目]呢！"},
         {{{"DepMode", byWork}, {"LifeSpan", 0}}, "还没有填写[从入账日期起预计使用工作量]呢！"},
         {{{"DepMode", notDepreciated}, {"LifeSpan", 0}}, ""},
@@ -82,6 +83,8 @@ TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
     EXPECT_TRUE(march.stored().isEmpty()) << "not in the month of their entry";
     april.generate();
     Dataset rows = april.stored(), late = rows;
+    EXPECT_EQ(refusalOf([&] { Depreciation::enterWork(rows.at(1), 19988.01); }),
+              "[本期工作量]不能大于剩余的工作量19988.00！");
     Depreciation::enterWork(rows.at(1), 800);
     april.saveWork(rows);
     AssetCard open(AssetCard::Edit);
@@ -95,6 +98,7 @@ TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
     EXPECT_NE(refusalOf([&] { april.audit(); }), "");
 
     const QString number = april.makeVoucher();
+    EXPECT_EQ(run->value("select RQ from JZPZ_ZB where ID = ?", {number}).toDate(), QDate(2024, 4, 30));
     EXPECT_EQ(lines(), "5501001 158.33 - 5501001 304 - 1502 - 158.33 1502 - 304");
     EXPECT_NE(refusalOf([&] { april.makeVoucher(); }), "");
     EXPECT_NE(refusalOf([&] { april.unaudit(); }), "");

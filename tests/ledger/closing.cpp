@@ -1,8 +1,13 @@
 #include "core/rules/context.h"
+#include "ledger/assets/depreciation.h"
 #include "ledger/books/carryforward.h"
 #include "ledger/books/statements.h"
+#include "ledger/books/voucher.h"
 #include "ledger/books/vouchergenerator.h"
 #include "ledger/books/voucherrules.h"
+#include "ledger/payroll/payrollmonth.h"
+#include "settlement/amortisation.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
@@ -80,6 +85,57 @@ TEST_P(MonthEnd, AMonthIsClosedOnlyOnceAndWholly) {
     run->execute("update GG_XTBL set QYND = 2025, DQYF = 12");
     EXPECT_EQ(refusalOf(carry), "本期损益已经结转！");
     EXPECT_EQ(lines("DJLX = 'JZ'").size(), 8);
+}
+
+TEST_P(MonthEnd, AClosedMonthKeepsItsIncomeAndExpenses) {
+    bookDecember();
+    run->execute("update JZPZ_ZB set DJLX = 'SG'");
+    run->execute("insert into GZ_ZB (ND, YF, SH, ZJE, YYFY) values ('2025', '11', 'T', 500, 500), "
+                 "('2025', '12', 'T', 700, 700)");
+    run->execute("insert into FA_Depreciation (Period, FaCode, CurDepValue) values ('202512', 'A', 5)");
+    run->execute("insert into TXD_ZB (ID, RQ, SH) values ('T1', '2025-12-31', 'T')");
+    PayrollMonth wages(december.from), earlier(QDate(2025, 11, 1));
+    wages.accrue();
+    carryForward(december, "转", "结转");
+
+    ScriptedAsker asker;
+    const auto unaudit = [&](Document&& document, const QString& number) {
+        document.open(number);
+        document.post(Posting::Unaudit, asker);
+    };
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"an expense by hand", [&] { book(december.to, "5502", "1001", 100); }},
+        {"taking one back", [&] { unaudit(Voucher(), "4"); }},
+        {"taking wages back", [&] { wages.removeAccrual(); }},
+        {"depreciation", [&] { Depreciation(december.from).audit(); }},
+        {"taking an amortisation back", [&] { unaudit(Amortisation(), "T1"); }}};
+    for (const auto& [step, change] : steps)
+        EXPECT_TRUE(refusalOf(change).contains("取消2025年12月的损益结转")) << step;
+    EXPECT_TRUE(refusalOf([&] { earlier.accrue(); }).contains("取消2025年11月的损益结转"));
+    EXPECT_EQ(refusalOf([&] { unaudit(Voucher(), "1"); }), "") << "capital";
+    EXPECT_EQ(refusalOf([&] { book(december.to, "3131", "3141", 320); }), "") << "the year's profit";
+
+    undoCarryForward(january);
+    for (const auto& [step, change] : steps)
+        EXPECT_EQ(refusalOf(change), "") << step;
+}
+
+TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
+    bookDecember();
+    run->execute(
+        "insert into BM_KM (ID, BM, MC, QC, FL, CC, FX) values ('5802', '5802', '杂费', '杂费', '5', 0, "
+        "'借'), ('1201', '1201', '押金', '押金', '1', 0, '借')");
+    book(december.to, "5802", "1001", 77);
+    book(december.to, "1201", "1001", 9);
+    EXPECT_TRUE(refusalOf([] { carryForward(december, "转", "结转"); }).endsWith("5802 杂费：77.00"));
+    SheetGaps gaps;
+    balanceSheet(december.to, &gaps);
+    EXPECT_EQ(gaps.accounts, QStringList("1201 押金 9.00"));
+    EXPECT_EQ(gaps.profit, 243);
+    run->execute("update BM_KM set LX = '期间费用' where BM = '5802'");
+    carryForward(december, "转", "结转");
+    balanceSheet(december.to, &gaps);
+    EXPECT_EQ(gaps.profit, 0);
 }
 
 TEST_P(MonthEnd, ALineOfTheSheetFollowsItsListOrItsFormula) {

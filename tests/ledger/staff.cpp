@@ -112,6 +112,12 @@ TEST_P(Staff, ASignIsJudgedByItsShiftAndTakenOnce) {
                                                       {true, {17, 30}, "不好意思，您早退"},
                                                       {true, {17, 59, 59}, "恭喜您按时下班！0小时29分！"},
                                                       {true, {18, 0}, "辛苦了，您加班时间为0小时30分！"}};
+    run->execute("insert into KQ_BC (BM, SBSJ, XBSJ) values ('3', '20:00', '08:00')");
+    EXPECT_EQ(recordSign({"admin", "3", true}, {february, {23, 50}}),
+              "签到成功！\n\n不好意思，您早退8小时10分！");
+    EXPECT_EQ(recordSign({"admin", "3", false}, {february, {0, 20}}),
+              "签到成功！\n\n不好意思，您迟到4小时20分！");
+    run->execute("delete from KQ_JL");
     QDate day = february;
     for (const auto& [isEnd, time, said] : cases)
         EXPECT_EQ(recordSign({"admin", "1", isEnd}, {day = day.addDays(1), time}), "签到成功！\n\n" + said);

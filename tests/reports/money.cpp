@@ -38,6 +38,25 @@ TEST_P(MoneyReports, OpeningBalancesAddToWhatWasBeforeTheirYear) {
     EXPECT_EQ(openItemsOf(Balance::AdvanceReceived, {"20001", {}}).rows({}).at(0).number("JYE"), 30);
 }
 
+TEST_P(MoneyReports, WhatWasSettledOfAnUnauditedDocumentStaysWithThePartner) {
+    const QDate today = FormDM->BusinessDate;
+    run->execute("insert into SRD_ZB (ID, RQ, SH, DWBM, ZJE, XJS, EJS, WJS) values "
+                 "('R1', ?, 'F', '20001', 300, 20, 100, 200), ('R2', ?, 'F', '20001', 9, 0, 0, 9)",
+                 {today, today});
+    run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q', ?, 'F')", {today});
+    run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, YJS, EJS, WJS) values "
+                 "('Q', 1, '20001', '应收账款', 100, 70, 30), ('Q', 2, '20001', '会员充值', 500, 5, 495)");
+    run->execute(
+        "insert into SKD_ZB (ID, RQ, SH, DWBM, BJ, YSE, ZJE) values ('K', ?, 'T', '20001', 'F', 150, 150)",
+        {today});
+    for (const QDate& day : {today, today.addDays(1)}) {
+        const Dataset analysis =
+            balanceAnalysis().rows({.period = {day, day}, .values = {{"DWBM", "20001"}}});
+        EXPECT_EQ(analysis.at(analysis.count() - 1).number("YS_YE"), 0);
+        EXPECT_EQ(analysis.at(analysis.count() - 1).number("US_YE"), 0);
+    }
+}
+
 TEST_P(MoneyReports, BalancesSumAllPagesButOnlyWhomTheUserMaySee) {
     run->execute("update BM_WLDW set YINFYE = 40, WLYE = -40 where BM = '10002'");
     run->execute("update BM_WLDW set YINSYE = 15, WLYE = 15 where BM = '20001'");

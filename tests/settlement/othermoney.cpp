@@ -75,8 +75,10 @@ TEST_P(OtherMoney, ATransferNeedsTwoOfTheOwnAccountsAndAnAmount) {
 TEST_P(OtherMoney, APartlySettledIncomeCanOnlyBeAuditedAgain) {
     AccountDocument income(incomeKind);
     income.startNew();
-    income.enter("DWBM", "10002", asker);
     addLine(income, "5301", "100");
+    income.enter("XJS", "99", asker);
+    EXPECT_EQ(audit(income), "请先填写[往来单位]！") << "who owes the rest?";
+    income.enter("DWBM", "10002", asker);
     income.enter("XJS", "100.01", asker);
     EXPECT_EQ(audit(income), "[本次现收]不能大于[应收金额]！");
     income.enter("XJS", "10", asker);
@@ -177,7 +179,13 @@ TEST_P(OtherMoney, APrepaidLineIsAmortisedNoFurtherThanItGoes) {
     ASSERT_EQ(audit(rent), "");
     EXPECT_EQ(number("select JSJE from FSD_JS"), 500);
 
-    Amortisation first, second;
+    Amortisation first, second, empty;
+    empty.startNew();
+    empty.enter("KMBM", "5502", asker);
+    EXPECT_EQ(audit(empty), "还没有填写[本次摊销金额]呢！");
+    type(empty, empty.lines.at(1), "XTX", "200.01");
+    EXPECT_EQ(audit(empty), "当前行的[本次摊销金额]大于[未摊销金额]！");
+    EXPECT_EQ(empty.lines.count(), 2) << "nothing is dropped by a refusal";
     for (Amortisation* month : {&first, &second}) {
         month->startNew();
         month->enter("KMBM", "5502", asker);

@@ -176,8 +176,9 @@ TEST_P(Payments, WhatIsForgivenIsSettledToo) {
 
     ASSERT_EQ(unaudit(receipt), "");
     EXPECT_EQ(receipt.lines.at(0).number("WJS"), 100) << "offered anew";
-    EXPECT_EQ(receipt.lines.at(0).number("XJS"), 0);
-    EXPECT_EQ(audit(receipt), "[实收金额]不能大于[收款合计]！");
+    ASSERT_EQ(audit(receipt), "") << "as it was";
+    EXPECT_EQ(balance("YINSYE"), 40);
+    ASSERT_EQ(unaudit(receipt), "");
 
     run->becomeEmployee("0101", {}, "'SKD1''SKD2''SKD6'", "'01'");
     begin(receipt);
@@ -304,6 +305,23 @@ TEST_P(Payments, NothingIsGivenBackToAnOpeningDocumentThatIsNotAudited) {
     EXPECT_EQ(unaudit(receipt), "当前行的单据[Q1]已不存在或未审核！");
     run->execute("delete from QCWLD_MX");
     EXPECT_EQ(unaudit(receipt), "") << "what is gone is passed over";
+}
+
+TEST_P(Payments, NoMoreIsGivenBackThanWasSettled) {
+    sale("S1", 240);
+    PaymentDocument receipt(receiptKind), back(receiptKind);
+    begin(receipt);
+    type(receipt, receipt.lines.at(0), "XJS", "50");
+    ASSERT_EQ(audit(receipt), "");
+    begin(back);
+    type(back, back.lines.at(0), "XJS", "-50.01");
+    EXPECT_EQ(audit(back), "当前行退回的[本次收款]大于[已结算金额]！");
+    type(back, back.lines.at(0), "XJS", "-50");
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(audit(back), "当前行退回的[本次收款]大于[已结算金额]！") << "not any more";
+    ASSERT_EQ(audit(receipt), "");
+    ASSERT_EQ(audit(back), "");
+    EXPECT_EQ(balance("YINSYE"), 240);
 }
 
 TEST_P(Payments, NoMoreIsWrittenDownThanIsSettled) {

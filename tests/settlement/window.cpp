@@ -54,7 +54,7 @@ TEST_P(PaymentWindow, MoneyIsTakenWithTheKeyboardAlone) {
 
     press(Qt::Key_F9, Qt::ShiftModifier);
     ASSERT_EQ(lastSaid(), "取消审核成功！");
-    EXPECT_EQ(shownTotal(), "") << "to be settled anew";
+    EXPECT_EQ(shownTotal(), "130.00") << "to be corrected and audited again";
     form->showDocument(receipt.number());
     EXPECT_EQ(shownTotal(), "130.00") << "as it is stored";
     EXPECT_TRUE(form->close());

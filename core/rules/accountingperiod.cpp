@@ -1,0 +1,36 @@
+#include "core/rules/accountingperiod.h"
+
+#include "core/rules/context.h"
+
+static std::optional<Period> storedPeriod(Database& database, const QString& lock) {
+    const Dataset options = database.select("select QYBJ, QYND, DQYF from GG_XTBL" + lock, {}, "GG_XTBL");
+    if (options.isEmpty() || !options.at(0).flag("QYBJ"))
+        return std::nullopt;
+    const QDate first(options.at(0).integer("QYND"), options.at(0).integer("DQYF"), 1);
+    if (!first.isValid())
+        throw Failure("请先在[帐套选项]中设置[会计年度]和[当前会计期间]！");
+    return Period{first, first.addMonths(1).addDays(-1)};
+}
+
+std::optional<Period> accountingPeriod() {
+    return storedPeriod(*FormDM->MainConnection, {});
+}
+
+std::optional<Period> lockedPeriod(Transaction& transaction) {
+    return storedPeriod(transaction.database(), transaction.database().forUpdate());
+}
+
+void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption) {
+    if (month && (day < month->from || day > month->to))
+        throw Failure(QString("当前会计期间是%1。\n\n[%2]应该介于%3至%4之间。")
+                          .arg(month->from.toString("yyyy年M月"), caption, month->from.toString(Qt::ISODate),
+                               month->to.toString(Qt::ISODate)));
+}
+
+void requireOpenMonth(Transaction& transaction, const QDate& day) {
+    const auto month = lockedPeriod(transaction);
+    if (month && day < month->from)
+        throw Failure(QString("%1的损益已经结转，不能再记入或取消该月的收入和费用！\n\n请先在[结转损益]"
+                              "中取消%1的损益结转。")
+                          .arg(day.toString("yyyy年M月")));
+}
