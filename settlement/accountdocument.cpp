@@ -110,6 +110,8 @@ void AccountDocument::checkHeader() {
     const RowView header = head();
     if (!is.open)
         requireFilled(header, "JSFSBM", "结算方式");
+    else if (header.number("WJS") != 0) // nobody could ever settle it
+        requireFilled(header, "DWBM", "往来单位");
     requireFilled(header, "BMBM", "部门");
     requireFilled(header, "JBRBM", "经办人");
     requireFilled(header, "JSFSBM", "结算方式");
@@ -118,8 +120,6 @@ void AccountDocument::checkHeader() {
     for (const char* field : {"DWBM", "ZJE", "XJS"})
         if (header.value(field) != header.stored(field))
             requireChangeable();
-    if (header.number("WJS") != 0) // nobody could ever settle it
-        requireFilled(header, "DWBM", "往来单位");
     if (header.number("WJS") < 0)
         throw CheckFailure("[" + header.column("XJS").caption + "]不能大于[" + is.total + "]！", "XJS");
 }

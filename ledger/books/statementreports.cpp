@@ -114,7 +114,8 @@ ReportDefinition incomeStatementReport() {
 static QString explained(const SheetGaps& gaps) {
     QStringList texts;
     if (gaps.profit != 0)
-        texts << QString("本期损益%1还没有结转，资产与负债及所有者权益相差此数。月末请[结转损益]。")
+        texts << QString("截至该日有%1的损益还没有结转，资产与负债及所有者权益相差此数。[结转损益]"
+                         "以月末最后一天入账。")
                      .arg(FormatNumber(2, gaps.profit, true));
     if (!gaps.accounts.isEmpty())
         texts << "以下科目有余额，但不在本表的任何行中，请在[定义]中加入：" + gaps.accounts.join("；");
