@@ -3,6 +3,7 @@
 #include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/periods.h"
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/choicebox.h"
@@ -62,13 +63,16 @@ Report reportOf(const Shift& shift) {
     return report;
 }
 
-// The shift began when somebody handed over to him, or when he did so last.
-QString sinceLastHandover() {
-    const QDateTime last = FormDM->MainConnection
-                               ->value("select max(SJ) from JBD_ZB where GBR = ? or JBR = ?",
-                                       {FormDM->UserName, FormDM->UserName})
-                               .toDateTime();
-    return last.isValid() ? "（自 " + last.toString("MM-dd HH:mm") + "）" : QString();
+// The shift began when somebody handed over to him, or when he did so last; his first one with its first
+// sale.
+QString sinceWhen() {
+    Database& database = *FormDM->MainConnection;
+    const Condition taken = takenByUser();
+    QVariant start = database.value("select max(SJ) from JBD_ZB where GBR = ? or JBR = ?",
+                                    {FormDM->UserName, FormDM->UserName});
+    if (start.isNull())
+        start = database.value("select min(Z.RQ) from XSD_ZB Z where " + taken.sql, taken.values);
+    return start.isNull() ? QString() : "（自 " + start.toDateTime().toString("MM-dd HH:mm") + "）";
 }
 
 } // namespace
@@ -125,7 +129,7 @@ QLayout* TFormXS_JBD::makeFigures() {
     settlement->setFooter("MC", {"SK", "TK", "YE"});
     auto* figures = new QVBoxLayout;
     for (const auto& [title, grid] :
-         {std::pair("开单情况" + sinceLastHandover(), documents), {"结算情况", settlement}}) {
+         {std::pair("开单情况" + sinceWhen(), documents), {"结算情况", settlement}}) {
         grid->setReadOnly(true);
         grid->setFocusPolicy(Qt::ClickFocus); // Enter goes from the password to the cash
         figures->addWidget(new QLabel(title));

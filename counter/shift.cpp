@@ -1,6 +1,7 @@
 #include "counter/shift.h"
 
 #include "core/data/doubt.h"
+#include "core/data/limits.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/numbering.h"
@@ -139,6 +140,8 @@ void Shift::handOver(const QString& receiver) {
     const QVariant name = database.value("select MC from BM_YG where BM = ?", {receiver});
     if (!name.isValid())
         throw Failure("没有该操作员！");
+    if (const QString refusal = limitRefusal(head(), head().column("BBYE")); !refusal.isEmpty())
+        throw Failure(refusal);
     if (!learnOutcome()) {
         const ShiftFigures shown = figures;
         count();

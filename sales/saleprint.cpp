@@ -62,7 +62,8 @@ private:
         if (!memberCard_.isEmpty())
             return memberCard_;
         return FormDM->MainConnection
-            ->value("select CARD from HY_CARD where KHBM = ? order by CARD", {header_.current().text("DWBM")})
+            ->value("select CARD from HY_CARD where KHBM = ? and STATE = '在用' order by CARD",
+                    {header_.current().text("DWBM")})
             .toString();
     }
 

@@ -7,6 +7,7 @@
 #include "core/ui/forms.h"
 #include "documents/dialogs/dialogs.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
@@ -47,7 +48,10 @@ void GoodsForm::prepare() {
     drugName_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long name widens no window
     lineToolsMiddle()->insertWidget(0, drugName_, 1);
     grid()->setToolTip("双击－显示药品图例（片） 、库存数量");
-    grid()->activated = [this](Row, const QString&) { showPictures(); };
+    grid()->activated = [this](Row, const QString&) {
+        if (QApplication::mouseButtons()) // Enter may have been meant for the message before
+            showPictures();
+    };
     if (described().scans)
         buildScanBox();
 }

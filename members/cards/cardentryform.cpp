@@ -36,20 +36,25 @@ TFormInputCard::TFormInputCard(QWidget* owner) : QDialog(owner) {
     layout->addWidget(passwordBoxes());
     auto* buttons = new QHBoxLayout;
     const auto addStep = [&](const char* name, const char* text, const char* right,
-                             void (*show)(QWidget*, const QString&)) {
+                             const std::function<void(const QString& member)>& show) {
         addButton(buttons, name, text, [this, right, show] {
             if (LacksRight(this, right))
                 return;
             enterCard();
             const MemberCard card = found_;
-            show(this, card.member);
+            show(card.member);
             if (!card.member.isEmpty())
                 findMember(card.member, card.number); // his figures have moved
         });
     };
-    addStep("btFK", "发卡[&F]", "HY_FK", showCardIssue);
-    addStep("btCZ", "充值[&C]", "HY_CZ", topUpMember);
-    addStep("btDF", "兑分[&D]", "HY_DXJF", redeemForMember);
+    addStep("btFK", "发卡[&F]", "HY_FK", [this](const QString& member) {
+        const QString issued = showCardIssue(this, member);
+        if (member.isEmpty() && !card_->isReadOnly())
+            card_->setText(issued);
+        enterCard();
+    });
+    addStep("btCZ", "充值[&C]", "HY_CZ", [this](const QString& member) { topUpMember(this, member); });
+    addStep("btDF", "兑分[&D]", "HY_DXJF", [this](const QString& member) { redeemForMember(this, member); });
     buttons->addStretch();
     ok_ = addButton(buttons, "btOK", "确定(&O)", [this] {
         enterCard();

@@ -135,6 +135,8 @@ void CardIssue::save() {
             cards.at(i).set("KHBM", member().value("BM"));
         cards.apply(transaction);
     });
+    if (!newNumbers.isEmpty())
+        issued = newNumbers.last();
     untouchedMember_ = members;
     untouchedCards_ = cards;
 }

@@ -8,6 +8,7 @@ class CardIssue {
 public:
     Dataset members = Dataset::ofTable("BM_WLDW"), cards = Dataset::ofTable("HY_CARD");
     int validDays = 365; // of a new card
+    QString issued;      // the latest number
 
     Row member() { return members.at(0); }
     // An unknown code begins a new member. Who has no card gets one that is numbered like him.

@@ -14,6 +14,7 @@
 #include "members/cards/cardissue.h"
 #include "members/cards/cardlist.h"
 #include "members/cards/cards.h"
+#include "members/list/memberform.h"
 #include "members/list/members.h"
 #include "members/listform.h"
 #include "members/value/valueforms.h"
@@ -51,6 +52,8 @@ public:
         code_->disconnect(this); // it may lose the focus while the window is taken apart
         FormDM->DefaultIni.keep("HY", "YXQX", issue_.validDays);
     }
+
+    const QString& issued() const { return issue_.issued; }
 
 protected:
     bool hasUnsavedChanges() const override { return issue_.hasUnsavedChanges(); }
@@ -125,6 +128,7 @@ private:
             issue_.changed(field);
             showMember();
         };
+        static_cast<QLineEdit*>(boxes_->box("SR"))->setPlaceholderText("农历不写“-”");
         for (const char* field : {"MC", "DZ", "DH", "SJ", "SYZK", "SYJG", "LB", "HYJB", "SR", "DWZY", "JWBS"})
             boxes_->setReadOnly(field, !hasOtherRight("HY_BJ"));
     }
@@ -178,6 +182,8 @@ private:
     }
 
     bool save(bool silently) {
+        if (!mayRegister(this, issue_.member()))
+            return false;
         const bool saved = attemptChecked(
             this, "保存失败！", [this] { issue_.save(); },
             [this](const CheckFailure& failure) {
@@ -207,7 +213,8 @@ private:
 
 } // namespace
 
-void showCardIssue(QWidget* owner, const QString& member) {
+QString showCardIssue(QWidget* owner, const QString& member) {
     TFormHY_Card_Sale form(member);
     showModally(owner, form, {960, 500});
+    return form.issued();
 }

@@ -3,5 +3,5 @@
 
 class QWidget;
 
-// Without a code it begins a new member.
-void showCardIssue(QWidget* owner, const QString& member); // TFormHY_Card_Sale
+// Without a code it begins a new member. Answers the number of a card that was issued.
+QString showCardIssue(QWidget* owner, const QString& member); // TFormHY_Card_Sale

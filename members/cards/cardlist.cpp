@@ -23,7 +23,7 @@ public:
         search_->changed = [this] { load(1); };
         pager_->turned = [this](int page) { load(page); };
         load(1);
-        showRows(rows_, {{"CARD", "会员卡号"},
+        showRows(rows_, {{"CARD", "会员卡号", 170},
                          {"BM", "会员编码", 80},
                          {"MC", "会员名称", 90},
                          {"DZ", "地址", 150},

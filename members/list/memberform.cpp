@@ -122,7 +122,7 @@ private:
     }
 
     QWidget* memberButton(const char* name, const char* text, const char* right,
-                          void (*show)(QWidget*, const QString&)) {
+                          const std::function<void(QWidget*, const QString&)>& show) {
         return namedButton(name, text, [this, right, show] {
             if (LacksRight(this, right))
                 return;
@@ -158,7 +158,7 @@ private:
     }
 
     void followGrid() {
-        grid->setToolTip("双击－查询客户消费记录");
+        grid->setToolTip("双击－查询客户消费记录\n生日－1985-02-10为公历，19850210为农历");
         grid->entryRule = [this](Row row, const QString& field, const QString& text) -> EntryResult {
             return members_.enter(row, field, text);
         };
@@ -228,6 +228,9 @@ private:
                                                          row.stored("QY_FLAG") == "T" &&
                                                          !mayDisable(this, "BM_WLDW", row))
                 return false;
+        for (int i = 0; i < members_.rows.count(); ++i)
+            if (!mayRegister(this, members_.rows.at(i)))
+                return false;
         return saveBy([this] { members_.save(); });
     }
 
@@ -264,6 +267,11 @@ private:
 };
 
 } // namespace
+
+bool mayRegister(QWidget* owner, const RowView& member) {
+    const QString known = member.isNew() ? knownElsewhere(member) : QString();
+    return known.isEmpty() || Confirm(owner, known + "\n\n您确信要保存吗？");
+}
 
 QWidget* memberWindow(QWidget* parent) {
     return new TFormHY(false, parent);

@@ -37,23 +37,12 @@ void requireMemberCategory(const QString& category) {
         throw Failure("[" + category + "]不是会员的类别！其他客户请在[往来单位]中登记。");
 }
 
-// The same person under another code: his points and money would lie apart.
-void requireUnknown(const RowView& member) {
-    const Dataset known = FormDM->MainConnection->select(
-        "select BM, MC from BM_WLDW where DWLX = 3 and BM <> ? and ((SJ <> '' and SJ = ? and MC = ?) or "
-        "(SFZ <> '' and SFZ = ?)) limit 1",
-        {member.text("BM"), member.text("SJ"), member.text("MC"), member.text("SFZ")}, "BM_WLDW");
-    if (!known.isEmpty())
-        throw Failure("已有会员[" + known.at(0).text("BM") + "-" + known.at(0).text("MC") +
-                      "]使用相同的手机或身份证号！");
-}
-
 void requireRemovable(const Dataset& stored) {
     if (stored.isEmpty())
         return;
     const RowView member = stored.at(0);
     double open = 0;
-    for (const char* balance : {"YUSYE", "YUFYE", "YINSYE", "YINFYE"})
+    for (const char* balance : {"YUSYE", "YUFYE", "YINSYE", "YINFYE", "CARD_YE"})
         open += std::abs(member.number(balance));
     if (snapped(open) != 0)
         throw Failure("当前行VIP会员往来金额不为零，不能删除！");
@@ -61,6 +50,16 @@ void requireRemovable(const Dataset& stored) {
 }
 
 } // namespace
+
+QString knownElsewhere(const RowView& member) {
+    const Dataset known = FormDM->MainConnection->select(
+        "select BM, MC from BM_WLDW where DWLX = 3 and BM <> ? and ((SJ <> '' and SJ = ? and MC = ?) or "
+        "(SFZ <> '' and SFZ = ?)) limit 1",
+        {member.text("BM"), member.text("SJ"), member.text("MC"), member.text("SFZ")}, "BM_WLDW");
+    return known.isEmpty() ? QString()
+                           : "已有会员[" + known.at(0).text("BM") + "-" + known.at(0).text("MC") +
+                                 "]使用相同的手机或身份证号！";
+}
 
 void fillNewMember(const Row& member, const QString& level) {
     member.set("DWLX", 3);
@@ -111,9 +110,20 @@ void pushLevelTerms(const Dataset& levels) {
     });
 }
 
+// Who was born on a day that this month lacks has his birthday on its last day.
 Condition birthdayCondition(const QDate& day) {
-    const QString solar = day.toString("MM-dd"), lunar = SolarToLunarDate(day).right(4);
-    return {"(SR like ? or SR like ?)", {"%" + solar, "%" + (lunar.isEmpty() ? solar : lunar)}};
+    QStringList births{day.toString("MM-dd")};
+    if (births[0] == "02-28" && !QDate::isLeapYear(day.year()))
+        births << "02-29";
+    const QString lunar = SolarToLunarDate(day).right(4);
+    if (!lunar.isEmpty())
+        births << lunar;
+    if (lunar.endsWith("29") && SolarToLunarDate(day.addDays(1)).endsWith("01"))
+        births << lunar.left(2) + "30";
+    QVariantList values;
+    for (const QString& birth : std::as_const(births))
+        values << "%" + birth;
+    return {"(" + QStringList(births.size(), "SR like ?").join(" or ") + ")", values};
 }
 
 int birthdayLookAhead() {
@@ -147,7 +157,7 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         if (row.isEmpty("LB"))
             row.set("LB", category);
         requireMemberCategory(row.text("LB"));
-        requireUnknown(row);
+        refuse(knownElsewhere(row));
         row.set("DWLX", 3);
         row.set("QY_FLAG", "T");
         SetInitials(row, readings);

@@ -8,6 +8,8 @@
 // What a new one begins with. Without a level he gets that with the least advantage.
 void fillNewMember(const Row& member, const QString& level = {});
 QString nextMemberCode(const QString& category, const QString& after = {});
+// The same person under another code, whose points and money would lie apart: "", or what to say about it.
+QString knownElsewhere(const RowView& member);
 // What follows from a field's new value: initials, a level's terms, what is left of points and money.
 void memberChanged(const Row& member, const QString& field);
 // Gives all members of these levels the terms that the rows hold.

@@ -1,6 +1,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/formdialog.h"
+#include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/codes.h"
@@ -39,6 +40,10 @@ public:
                 SetInitials(rows().rows.at(i));
         }));
         delete import;
+        QAction* print = commands()->findChild<QAction*>("tbPrint");
+        commands()->insertAction(
+            print, commands()->add("tbPrint", "document-print", "打印[&P]", [this] { printTerms(); }));
+        delete print;
         auto* column = static_cast<QBoxLayout*>(layout());
         column->insertWidget(1, rowOf({new QLabel("部门："), departmentBox(), nullptr}));
         pages_->addWidget(singleDrugPage());
@@ -52,6 +57,20 @@ public:
 
 private:
     Row scheme() { return rows().rows.current(); }
+
+    void printTerms() {
+        QList<Column> fields = rows().rows.columns();
+        fields << Column{.name = "NR", .caption = "促销内容"};
+        Dataset schemes(fields);
+        for (int i = 0; i < rows().rows.count(); ++i) {
+            const Row row = schemes.append();
+            row.copyFrom(rows().rows.at(i));
+            row.set("NR", termsOf(row));
+        }
+        QList<GridColumn> printed = columns;
+        printed.insert(2, {.field = "NR", .width = 300});
+        PrintGrid(this, DataGrid(&schemes, printed), "赠品促销方案");
+    }
 
     QWidget* departmentBox() {
         auto* box = new ChoiceBox;

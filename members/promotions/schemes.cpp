@@ -1,6 +1,7 @@
 #include "members/promotions/schemes.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 
@@ -62,6 +63,28 @@ void SchemeRows::clearRewards(const Row& scheme) {
     for (const char* field : {"MZSL", "MZJE", "ZSSL", "ZSJE"})
         scheme.set(field, QVariant());
     setGift(scheme, {});
+}
+
+QString termsOf(const RowView& scheme) {
+    const auto number = [&](const QString& field) { return ShortestNumber(scheme.number(field)); };
+    QStringList reached;
+    if (scheme.text("LX") == "1") {
+        for (const QString tier : {"1", "2", "3"})
+            if (scheme.number("JE" + tier) > 0)
+                reached << "满" + number("JE" + tier) + "元减" + number("ZS" + tier) + "元";
+        return reached.join("，");
+    }
+    if (scheme.number("MZSL") > 0)
+        reached << "满" + number("MZSL") + "件";
+    if (scheme.number("MZJE") > 0)
+        reached << "满" + number("MZJE") + "元";
+    const QString given = scheme.number("ZSSL") > 0 ? "送本品" + number("ZSSL")
+                          : scheme.number("ZSZK") > 0
+                              ? "减" + ShortestNumber(scheme.number("ZSZK") * 100) + "%"
+                          : scheme.number("ZSJE") > 0 ? "减" + number("ZSJE") + "元"
+                          : scheme.isEmpty("ZPBM")    ? QString()
+                                                      : "送[" + scheme.text("ZPMC") + "]" + number("ZPSL");
+    return reached.join("或") + given;
 }
 
 void addToScheme(const QString& department, const QString& scheme, const QStringList& drugs) {

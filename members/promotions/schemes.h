@@ -17,6 +17,8 @@ protected:
     void store(Transaction& transaction) override;
 };
 
+QString termsOf(const RowView& scheme); // "满3件送本品1"
+
 // Each is one transaction. A drug leaves all schemes of the department.
 void addToScheme(const QString& department, const QString& scheme, const QStringList& drugs);
 void removeFromSchemes(const QString& department, const QStringList& drugs);

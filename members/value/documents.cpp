@@ -9,14 +9,25 @@ namespace {
 
 const char tooManyPoints[] = "[兑现积分]不能大于[剩余积分]！";
 
+bool isServed(const RowView& partner) {
+    return partner && partner.integer("DWLX") == 3 && partner.flag("QY_FLAG");
+}
+
 void add(const Row& row, const char* field, double amount) {
     row.set(field, row.number(field) + amount);
 }
 
 } // namespace
 
+void MemberDocument::fillNewHeader(const Row&) {
+    handleMyself();
+    const Dataset found = keyedRows(*FormDM->MainConnection, "BM_WLDW", {{member}});
+    if (!found.isEmpty() && isServed(found.at(0)))
+        takePartner(found.at(0));
+}
+
 void MemberDocument::takePartner(const RowView& partner) {
-    const bool isMember = partner && partner.integer("DWLX") == 3 && partner.flag("QY_FLAG");
+    const bool isMember = isServed(partner);
     head().set("DWBM", isMember ? partner.text("BM") : QString());
     head().set("DWMC", isMember ? partner.text("MC") : QString());
     if (!isMember) // no sale would ever take the value off
@@ -52,7 +63,7 @@ void TopUp::opened() {
 }
 
 void TopUp::fillNewHeader(const Row& header) {
-    handleMyself();
+    MemberDocument::fillNewHeader(header);
     takeUsualMethod();
     if (!types.isEmpty()) {
         header.set("LXBM", types.at(0).value("BM"));
@@ -144,9 +155,16 @@ Dataset redemptionHistory(const QString& member) {
             "order by RQ, ID",
         {member, member, member}, "DFD_ZB");
     Dataset rows = found;
+    const double all =
+        FormDM->MainConnection->value("select DXJF from BM_WLDW where BM = ?", {member}).toDouble();
+    if (const double carried = snapped(all - found.sum("DXJF")); carried != 0) {
+        const Row before = rows.append();
+        before.set("LX", "期初结转");
+        before.set("DXJF", carried);
+    }
     const Row total = rows.append();
     total.set("LX", "合  计");
-    for (const char* field : {"DXJF", "DXJE"})
-        total.set(field, found.sum(field));
+    total.set("DXJF", all);
+    total.set("DXJE", found.sum("DXJE"));
     return rows;
 }

@@ -4,8 +4,12 @@
 
 // A document about a member's card or points. He changes neither its department nor its handler.
 class MemberDocument : public DepartmentDocument {
+public:
+    QString member; // whom new ones are about, if that is known
+
 protected:
     using DepartmentDocument::DepartmentDocument;
+    void fillNewHeader(const Row& header) override;
     void takePartner(const RowView& partner) override;
     QString summaryDetail(const RowView&) const override { return head().text("DWMC"); }
     // Changes his locked row.
@@ -40,7 +44,6 @@ public:
     void book(const Booking& booking) override;
 
 protected:
-    void fillNewHeader(const Row&) override { handleMyself(); }
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     void checkHeader() override;
 };

@@ -51,12 +51,20 @@ public:
 
     void showFor(QWidget* owner, const QString& member) {
         showModally(owner, *this, {}, [&] {
+            auto& value = static_cast<MemberDocument&>(document());
+            value.member = member;
             startNew();
-            if (RecordExists("BM_WLDW", "BM", member))
-                edit([&] {
-                    static_cast<DepartmentDocument&>(document()).enterPartner(member, false, asker());
-                });
+            if (RecordExists("BM_WLDW", "BM", member) && value.head().isEmpty("DWBM"))
+                edit([&] { value.enterPartner(member, false, asker()); }); // which says why he isn't served
         });
+    }
+
+protected:
+    void beginEntry() override {
+        if (document().head().isEmpty("DWBM"))
+            headerForm()->focusBox("DWBM");
+        else
+            DepartmentForm::beginEntry();
     }
 };
 

@@ -112,6 +112,10 @@ TEST_P(Shifts, TheFiguresAreThoseOfTheDocuments) {
     EXPECT_EQ(settlement.sum("YE"), 80);
     EXPECT_FALSE(shift.takesInitialCash());
 
+    for (const double kept : {-50, 177}) {
+        shift.handover.current().set("BBYE", kept);
+        EXPECT_THROW(shift.handOver("0002"), Failure) << kept;
+    }
     shift.handover.current().set("BBYE", 120);
     shift.handOver("0002");
     const QString number = shift.head().text("ID");

@@ -63,10 +63,11 @@ TEST_P(Members, NoPointIsSpentTwice) {
     run->execute("insert into XTD_ZB (ID, RQ, DWBM, SH, DXJF, J3) values ('T1', '2020-01-01', '3090001', "
                  "'T', 20, 2.5)");
     const Dataset history = redemptionHistory("3090001");
-    ASSERT_EQ(history.count(), 3);
-    EXPECT_EQ(history.at(2).text("LX"), "合  计");
-    EXPECT_EQ(history.at(2).number("DXJF"), 40);
-    EXPECT_EQ(history.at(2).number("DXJE"), -2.5);
+    ASSERT_EQ(history.count(), 4);
+    EXPECT_EQ(history.at(2).number("DXJF"), 20) << "was spent before there were documents";
+    EXPECT_EQ(history.at(3).text("LX"), "合  计");
+    EXPECT_EQ(history.at(3).number("DXJF"), 60) << "as his row says";
+    EXPECT_EQ(history.at(3).number("DXJE"), -2.5);
     ASSERT_EQ(unaudit(second), "");
     EXPECT_EQ(figures("LJJF, DXJF, SYJF"), "100 0 100");
 }
@@ -134,12 +135,28 @@ TEST_P(Members, ACardNumberBelongsToOneMember) {
 }
 
 TEST_P(Members, BirthdaysCountInEitherCalendar) {
-    const Condition today = birthdayCondition(QDate(2024, 2, 10));
-    for (const auto& [birthday, found] :
-         {std::pair("1980-02-10", 1), {"19800101", 1}, {"1980-01-01", 0}, {"19800210", 0}, {"", 0}}) {
+    const QDate newYear(2024, 2, 10), shortFebruary(2025, 2, 28), leapYear(2024, 2, 28);
+    const QDate lastOfYear(2025, 1, 28); // whose twelfth lunar month has 29 days
+    const struct {
+        QDate day;
+        const char* birthday;
+        int found;
+    } cases[] = {
+        {newYear, "1980-02-10", 1},
+        {newYear, "19800101", 1},
+        {newYear, "1980-01-01", 0},
+        {newYear, "19800210", 0},
+        {newYear, "", 0},
+        {shortFebruary, "1980-02-29", 1},
+        {leapYear, "1980-02-29", 0},
+        {lastOfYear, "19801230", 1},
+        {lastOfYear, "19801130", 0},
+    };
+    for (const auto& [day, birthday, found] : cases) {
+        const Condition born = birthdayCondition(day);
         run->execute("update BM_WLDW set SR = ? where BM = '3090001'", {birthday});
-        EXPECT_EQ(run->value("select count(*) from BM_WLDW where " + today.sql, today.values).toInt(), found)
-            << birthday;
+        EXPECT_EQ(run->value("select count(*) from BM_WLDW where " + born.sql, born.values).toInt(), found)
+            << birthday << day.toString().toStdString();
     }
 }
 
