@@ -147,7 +147,7 @@ QList<GridColumn> columnsOf(const Kind& kind) {
             column.caption += wording->caption;
             column.width = 90;
         }
-        if (field == "ID")
+        if (field == "ID" || field == "PZH")
             column.width = 140;
         if (moments.contains(field) || (field == "RQ" && (kind.code == "XSD" || kind.code == "XTD")))
             column.kind = CellKind::Moment;

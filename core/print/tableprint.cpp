@@ -62,7 +62,7 @@ public:
         paginate();
     }
 
-    int count() const override { return int(firstRows_.size()); }
+    int count() const override { return int(firstRows_.size() * firstColumns_.size()); }
     QPageLayout layout() const override { return layout_; }
     void paint(QPainter& painter, int page) const override;
 
@@ -70,8 +70,13 @@ private:
     void chooseColumns();
     void chooseWidths();
     bool leaveOutEmptyColumns();
+    void splitColumns(double width);
     void paginate();
     QString text(int row, int column) const;
+    // Some amounts are written as texts, "(12.00)".
+    bool isAmount(const Column& column) const {
+        return column.isNumber() || print_.decimals.contains(column.name);
+    }
     QList<int> widestNumbers(const QString& field) const;
     QStringList linesOf(const QString& text, int column) const { return wrapped(text, widths_[column]); }
     static QStringList wrapped(const QString& text, double width, bool bold = false);
@@ -80,7 +85,7 @@ private:
     double top() const { return 34 + (print_.pageHeader.isEmpty() ? 0 : 20); }
     static void drawCell(QPainter& painter, const QRectF& cell, const QStringList& lines,
                          Qt::Alignment align);
-    void paintHead(QPainter& painter, double y) const;
+    void paintHead(QPainter& painter, double y, int first, int end) const;
 
     const Dataset rows_;
     const TablePrint print_;
@@ -90,7 +95,7 @@ private:
     QList<double> widths_; // in the table's own units, which scale_ turns into those of the page
     double scale_ = 1;
     double headLines_ = 1, groupLines_ = 0;
-    std::vector<int> firstRows_;
+    std::vector<int> firstRows_, firstColumns_{0}; // of the pages below each other and side by side
 };
 
 void TablePages::chooseColumns() {
@@ -135,6 +140,22 @@ bool TablePages::leaveOutEmptyColumns() {
     }) > 0;
 }
 
+// A table that would become too small to read goes on on the next page, in equal parts.
+void TablePages::splitColumns(double width) {
+    constexpr double smallest = 0.65;
+    const double part = width / std::ceil(smallest * width / area_.width());
+    double used = 0, widest = 0;
+    for (int i = 0; i < widths_.size(); ++i) {
+        if (used >= part) {
+            firstColumns_.push_back(i);
+            used = 0;
+        }
+        used += widths_[i];
+        widest = qMax(widest, used);
+    }
+    scale_ = qMin(1.0, area_.width() / widest);
+}
+
 void TablePages::chooseWidths() {
     const QFontMetricsF metrics(fontOf(em)), bold(fontOf(em, true));
     QList<double> least;
@@ -171,7 +192,7 @@ void TablePages::chooseWidths() {
         return chooseWidths();
     } else {
         widths_ = least;
-        scale_ = area_.width() / needed;
+        splitColumns(needed);
     }
     for (int i = 0; i < columns_.size(); ++i) {
         const QString caption = columns_[i].caption;
@@ -239,11 +260,11 @@ void TablePages::drawCell(QPainter& painter, const QRectF& cell, const QStringLi
     }
 }
 
-void TablePages::paintHead(QPainter& painter, double y) const {
+void TablePages::paintHead(QPainter& painter, double y, int first, int end) const {
     painter.setFont(fontOf(em, true));
     const double group = groupLines_ * (lineHeight + padding);
     double x = 0;
-    for (int i = 0; i < columns_.size();) {
+    for (int i = first; i < end;) {
         const QString caption = columns_[i].caption;
         if (!caption.contains('|')) {
             drawCell(painter, QRectF(x, y, widths_[i], headHeight()), wrapped(caption, widths_[i], true),
@@ -253,8 +274,8 @@ void TablePages::paintHead(QPainter& painter, double y) const {
         }
         const QString shared = caption.section('|', 0, 0);
         const double left = x;
-        for (; i < columns_.size() && columns_[i].caption.section('|', 0, 0) == shared &&
-               columns_[i].caption.contains('|');
+        for (;
+             i < end && columns_[i].caption.section('|', 0, 0) == shared && columns_[i].caption.contains('|');
              x += widths_[i++])
             drawCell(painter, QRectF(x, y + group, widths_[i], headHeight() - group),
                      wrapped(columns_[i].caption.section('|', 1), widths_[i], true), Qt::AlignHCenter);
@@ -279,20 +300,23 @@ void TablePages::paint(QPainter& painter, int page) const {
         painter.drawText(QRectF(0, area_.height() - 18, area_.width(), 18), Qt::AlignLeft | Qt::AlignBottom,
                          company);
 
-    const double width = std::accumulate(widths_.begin(), widths_.end(), 0.0) * scale_;
+    const size_t parts = firstColumns_.size(), part = page % parts, block = page / parts;
+    const int first = firstColumns_[part],
+              last = part + 1 < parts ? firstColumns_[part + 1] : int(columns_.size());
+    const double width = std::accumulate(widths_.begin() + first, widths_.begin() + last, 0.0) * scale_;
     painter.translate((area_.width() - width) / 2, top());
     painter.scale(scale_, scale_);
-    paintHead(painter, 0);
+    paintHead(painter, 0, first, last);
     painter.setFont(fontOf(em));
     double y = headHeight();
-    const int end = page + 1 < count() ? firstRows_[page + 1] : int(rows_.count());
-    for (int row = firstRows_[page]; row < end; ++row) {
+    const int end = block + 1 < firstRows_.size() ? firstRows_[block + 1] : int(rows_.count());
+    for (int row = firstRows_[block]; row < end; ++row) {
         const double height = rowHeight(row);
         double x = 0;
-        for (int i = 0; i < columns_.size(); x += widths_[i++])
+        for (int i = first; i < last; x += widths_[i++])
             drawCell(painter, QRectF(x, y, widths_[i], height),
                      columns_[i].isText() ? linesOf(text(row, i), i) : QStringList{text(row, i)},
-                     columns_[i].isNumber()   ? Qt::AlignRight
+                     isAmount(columns_[i])    ? Qt::AlignRight
                      : columns_[i].width == 1 ? Qt::AlignHCenter // ticks
                                               : Qt::AlignLeft);
         y += height;

@@ -53,8 +53,11 @@ QList<GridColumn> amountColumns() {
     for (const bool receipts : {true, false}) {
         const QString side = receipts ? "收款|" : "付款|";
         for (const Source& source : ReceiptPaymentSources)
-            if (source.isReceipt == receipts)
+            if (source.isReceipt == receipts) {
                 columns << amountColumn(source.field(), side + source.title);
+                if (source.title.size() > 6) // "待摊费用发生单"
+                    columns.last().width = 115;
+            }
         columns << amountColumn(receipts ? "SK_HJ" : "FK_HJ", side + "合计");
     }
     return columns << amountColumn("SFKJE", "余额");

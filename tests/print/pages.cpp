@@ -325,3 +325,18 @@ TEST_F(PagesTest, ATableShowsEveryRowOnce) {
     EXPECT_TRUE(text.contains("-1234567.89"));
     EXPECT_TRUE(text.contains(QString("制表    第%1页").arg(pages->count()).simplified()));
 }
+
+TEST_F(PagesTest, ATableThatIsTooWideGoesOnOnTheNextPage) {
+    QList<Column> columns;
+    for (int i = 10; i < 50; ++i)
+        columns << Column{QString("C%1").arg(i), FieldType::Text, 20, QString("栏%1").arg(i)};
+    Dataset rows(columns);
+    const Row row = rows.append();
+    for (const Column& column : std::as_const(columns))
+        row.set(column.name, "value-" + column.name);
+    const auto pages = layOutTable(rows, {.title = "清单"});
+    const QString text = PaintedText::of(*pages);
+    EXPECT_GT(pages->count(), 1);
+    for (const Column& column : std::as_const(columns))
+        EXPECT_EQ(text.count(column.caption) + text.count("value-" + column.name), 2);
+}
