@@ -15,6 +15,7 @@
 #include "sales/orders/salesorder.h"
 #include "sales/prescriptions/sold.h"
 #include "sales/salepayment.h"
+#include "sales/vouchers.h"
 
 // --- header
 
@@ -695,15 +696,10 @@ void Sale::useVouchers(const Booking& booking) const {
             numbers << settlement.at(i).text("PH").split(',', Qt::SkipEmptyParts);
     numbers.sort(); // so that nobody waits in a circle
     Database& database = booking.database();
-    for (const QString& voucher : numbers) {
-        if (!booking.isAudit()) {
+    for (const QString& voucher : numbers)
+        if (booking.isAudit())
+            takeVoucher(database, number(), voucher);
+        else
             database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ? and ID = ?",
                              {voucher, number()});
-            continue;
-        }
-        const int used = database.execute(
-            "update DJQ_MX set ID = ?, ZT = 1 where HM = ? and coalesce(ZT, 0) <> 1", {number(), voucher});
-        if (used == 0 && database.value("select 1 from DJQ_MX where HM = ?", {voucher}).isValid())
-            throw Failure("代金券编号(" + voucher + ")已使用！");
-    }
 }

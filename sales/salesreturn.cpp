@@ -8,6 +8,7 @@
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
 #include "masterdata/lookup/supervision.h"
+#include "sales/vouchers.h"
 
 // --- header
 
@@ -290,5 +291,7 @@ void SalesReturn::book(const Booking& booking) {
     keepHandedOver(booking);
     SalesDocument::book(booking);
     bookReturned(booking, "XSD", lines);
+    if (!booking.isReceived)
+        returnVouchers(booking, sourcesOf("XSD"), settlement);
     postToCustomer(booking, "YINFYE", MemberSale::Reverse);
 }

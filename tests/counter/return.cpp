@@ -139,6 +139,32 @@ TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
     EXPECT_EQ(proposed, "0 18 2 6 0 9 2 3 ");
 }
 
+TEST_P(CounterReturn, AVoucherServesAgainOnceItsSaleHasComeBack) {
+    const QString sale = sell(); // two boxes for 24
+    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+    run->execute("insert into DJQ_MX (PH, HM, ZT, ID) values ('V', 'V1', 1, ?), ('V', 'V2', 1, ?)",
+                 {sale, sale});
+    run->execute("update XSD_JS set JSJE = 14 where ID = ?", {sale});
+    run->execute("insert into XSD_JS (ID, XH, BM, MC, LX, JSJE, PH) select ?, 2, BM, MC, LX, 10, 'V1,V2' "
+                 "from BM_JSFS where LX = 4",
+                 {sale});
+    const auto accept = [this](InsuranceRefund&) {
+        for (const char* paid : {"XJS", "EJS"})
+            goods->head().set(paid, goods->settlement.sum("JSJE"));
+        goods->head().set("WJS", 0);
+        return true;
+    };
+    const auto unused = [&] { return run->value("select count(*) from DJQ_MX where ZT = 0").toInt(); };
+    for (const int expected : {1, 2}) {
+        copy(sale);
+        ASSERT_TRUE(goods->enter(goods->lines.at(0), "XS", "1", asker));
+        ASSERT_TRUE(::takeBack(*goods, asker, accept));
+        EXPECT_EQ(unused(), expected);
+    }
+    ASSERT_EQ(unaudit(*goods), "");
+    EXPECT_EQ(unused(), 1);
+}
+
 TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
     const QString sale = sell(16.8);
     const struct {

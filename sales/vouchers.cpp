@@ -1,0 +1,76 @@
+#include "sales/vouchers.h"
+
+#include "core/data/dataset.h"
+#include "sales/salepayment.h"
+
+namespace {
+
+QString saleWith(Database& database, const QStringList& sales, const QString& voucher) {
+    for (const QString& sale : sales)
+        if (database
+                .value("select 1 from XSD_JS where ID = ? and LX = 4 and ',' || PH || ',' like ?",
+                       {sale, "%," + voucher + ",%"})
+                .isValid())
+            return sale;
+    return {};
+}
+
+// What a sale is still paid with vouchers, after earlier returns.
+double paidByVoucher(Database& database, const QString& sale) {
+    const double paid =
+        database.value("select sum(JSJE) from XSD_JS where ID = ? and LX = 4", {sale}).toDouble();
+    const double back = database
+                            .value("select sum(J.JSJE) from XTD_JS J join XTD_ZB Z on Z.ID = J.ID "
+                                   "join GG_DJLY L on L.DJLX = 'XTD' and L.DJID = Z.ID "
+                                   "where L.LYLX = 'XSD' and L.LYID = ? and Z.SH = 'T' and J.LX = 4",
+                                   {sale})
+                            .toDouble();
+    return std::max(0.0, paid - back);
+}
+
+// Answers the vouchers that a sale doesn't need any more when this much of it stays paid with them.
+QStringList release(Database& database, const QString& sale, double paid) {
+    const Dataset vouchers = database.select(
+        "select M.HM, B.MZ from DJQ_MX M join DJQ_ZB B on B.PH = M.PH where M.ID = ? order by M.HM", {sale});
+    QStringList released;
+    double worth = vouchers.sum("MZ");
+    for (int i = 0; i < vouchers.count(); ++i) {
+        const RowView voucher = vouchers.at(i);
+        if (snapped(worth - voucher.number("MZ") - paid) < 0)
+            continue;
+        worth -= voucher.number("MZ");
+        released << voucher.text("HM");
+        database.execute("update DJQ_MX set ID = '', ZT = 0 where HM = ?", {voucher.value("HM")});
+    }
+    return released;
+}
+
+} // namespace
+
+void takeVoucher(Database& database, const QString& sale, const QString& voucher) {
+    const int used = database.execute(
+        "update DJQ_MX set ID = ?, ZT = 1 where HM = ? and coalesce(ZT, 0) <> 1", {sale, voucher});
+    if (used == 0 && database.value("select 1 from DJQ_MX where HM = ?", {voucher}).isValid())
+        throw Failure("代金券编号(" + voucher + ")已使用！");
+}
+
+void returnVouchers(const Booking& booking, const QStringList& sales, Dataset& settlement) {
+    const Row line = settlement.find({{"LX", int(PaidBy::Voucher)}});
+    if (!line || sales.isEmpty())
+        return;
+    Database& database = booking.database();
+    QStringList released;
+    if (booking.isAudit()) {
+        double back = line.number("JSJE");
+        for (const QString& sale : sales) {
+            const double paid = paidByVoucher(database, sale), share = std::min(back, paid);
+            if (share > 0)
+                released << release(database, sale, paid - share);
+            back -= share;
+        }
+    } else {
+        for (const QString& voucher : line.text("PH").split(',', Qt::SkipEmptyParts))
+            takeVoucher(database, saleWith(database, sales, voucher), voucher);
+    }
+    line.set("PH", released.join(','));
+}
