@@ -29,7 +29,10 @@ void requireWithin(const std::optional<Period>& month, const QDate& day, const Q
 
 void requireOpenMonth(Transaction& transaction, const QDate& day) {
     const auto month = lockedPeriod(transaction);
-    if (month && day < month->from)
+    const QString closing = "select 1 from JZPZ_ZB where DJLX = 'JZ' and SSNY = ? limit 1";
+    // The options can be set back by hand, but not what was carried forward.
+    if ((month && day < month->from) ||
+        transaction.database().value(closing, {day.toString("yyyyM")}).isValid())
         throw Failure(QString("%1的损益已经结转，不能再记入或取消该月的收入和费用！\n\n请先在[结转损益]"
                               "中取消%1的损益结转。")
                           .arg(day.toString("yyyy年M月")));

@@ -66,9 +66,7 @@ private:
 
 void VoucherMaker::openDocuments() {
     Database& database = *FormDM->MainConnection;
-    Condition waiting{"SH = 'T' and PZH = '' and RQ < ?", {day_.addDays(1)}};
-    if (!rule_.filter.isEmpty())
-        waiting.sql += " and " + rule_.filter;
+    const Condition waiting{unbooked(rule_) + " and RQ < ?", {day_.addDays(1)}};
     documents_.open(database, rule_.kind + "_ZB", waiting.sql, waiting.values, "RQ, ID");
     if (uses(PostTo::Methods)) {
         settlementOf_ = rowsOf(settlement_, rule_.kind + "_JS", waiting);

@@ -178,3 +178,17 @@ const VoucherRule* voucherRule(const QString& kind) {
                                    [&](const VoucherRule& rule) { return rule.kind == kind; });
     return rule == rules.cend() ? nullptr : &*rule;
 }
+
+QString unbooked(const VoucherRule& rule) {
+    QStringList conditions = {"SH = 'T'", "PZH = ''"}, amounts;
+    if (!rule.filter.isEmpty())
+        conditions << rule.filter;
+    for (const VoucherLine& line : rule.lines + rule.cost) {
+        if (line.to == Details || line.to == Departments) // amounts that may cancel out in the header
+            return conditions.join(" and ");
+        for (const QString& field : line.amount.split('-', Qt::SkipEmptyParts))
+            amounts << "coalesce(" + field + ", 0) <> 0";
+    }
+    amounts.removeDuplicates();
+    return conditions.join(" and ") + " and (" + amounts.join(" or ") + ")";
+}

@@ -43,3 +43,5 @@ struct VoucherRule {
 
 const QList<VoucherRule>& voucherRules();
 const VoucherRule* voucherRule(const QString& kind);
+// The condition on its audited documents that have no voucher yet, but something to book.
+QString unbooked(const VoucherRule& rule);

@@ -20,10 +20,7 @@ void expectSoundSales(const QDateTime& now) {
 void expectClosedBefore(const QDate& first) {
     EXPECT_EQ(accountingPeriod().value_or(Period()).from, first);
     for (const VoucherRule& rule : voucherRules())
-        EXPECT_EQ(count(QString("%1_ZB where SH = 'T' and PZH = '' and RQ < ? and %2")
-                            .arg(rule.kind, rule.filter.isEmpty() ? "1 = 1" : rule.filter),
-                        {first}),
-                  0)
+        EXPECT_EQ(count(rule.kind + "_ZB where " + unbooked(rule) + " and RQ < ?", {first}), 0)
             << rule.kind.toStdString();
     const Dataset sheet = balanceSheet(first.addDays(-1));
     const RowView totals = sheet.at(sheet.count() - 1);

@@ -113,6 +113,9 @@ TEST_P(MonthEnd, AClosedMonthKeepsItsIncomeAndExpenses) {
         EXPECT_TRUE(refusalOf(change).contains("取消2025年12月的损益结转")) << step;
     EXPECT_TRUE(refusalOf([&] { earlier.accrue(); }).contains("取消2025年11月的损益结转"));
     EXPECT_EQ(refusalOf([&] { unaudit(Voucher(), "1"); }), "") << "capital";
+    run->execute("update GG_XTBL set QYBJ = 'F'");
+    EXPECT_TRUE(refusalOf(steps[0].second).contains("取消2025年12月"));
+    run->execute("update GG_XTBL set QYBJ = 'T'");
     EXPECT_EQ(refusalOf([&] { book(december.to, "3131", "3141", 320); }), "") << "the year's profit";
 
     undoCarryForward(january);

@@ -68,7 +68,8 @@ TEST_P(Generator, EveryKindIsBookedOnItsOwnSides) {
          "DRBMBM=02 DCBMBM=01 ZJE=10 ZCB=12 ZCE=-2 QR=T",
          {"Dr 124302 10", "Cr 124301 12", "Cr 5101002 -2"}},
         {"PDD", "BMBM=01 ZJE=-50", {"Cr 124301 50", "Dr 1911001 50"}},
-        {"PDD", "BMBM=01 ZJE=0", {"Cr 124301 0", "Dr 1911001 0"}},
+        {"PDD", "BMBM=01 ZJE=0", {}},
+        {"DHD", "DWBM=7 ZJE=80 YJS=0", {}},
         {"ASS", "BMBM=01 FY=4", {"Cr 2181001 4", "Dr 124301 4"}},
         {"HXD", "DWBM=7 LX=1 ZJE=300", {"Cr 11517 300", "Dr 21217 300"}},
     };

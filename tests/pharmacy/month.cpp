@@ -23,9 +23,7 @@ struct Month : RunOnBothDatabases {
     }
     void expectAllBooked() {
         for (const VoucherRule& rule : voucherRules())
-            EXPECT_EQ(figure(QString("select count(*) from %1_ZB where SH = 'T' and PZH = '' and %2")
-                                 .arg(rule.kind, rule.filter.isEmpty() ? "1 = 1" : rule.filter)),
-                      0)
+            EXPECT_EQ(figure("select count(*) from " + rule.kind + "_ZB where " + unbooked(rule)), 0)
                 << qPrintable(rule.kind);
         const Dataset sheet = balanceSheet(SimulatedMonth::last());
         EXPECT_EQ(sheet.at(sheet.count() - 1).number("YE1"), sheet.at(sheet.count() - 1).number("YE2"));
