@@ -51,7 +51,7 @@ public:
         auto* ok = okAndCancel(this, [this, audited] { audited ? accept() : finish(); });
         grid_->entered = [this, ok] { // down the lines, until everything is settled
             const int next = lines_.positionOf(lines_.current()) + 1;
-            if (next == lines_.count() || unsettled() == 0)
+            if (next == lines_.count() || unsettled() == limits_.unpaid)
                 ok->setFocus();
             else
                 lines_.setCurrent(lines_.at(next));

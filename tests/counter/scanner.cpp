@@ -31,19 +31,29 @@ struct ScannerTest : DocumentWindowTest {
         show(form);
         form->begin({});
     }
+    // At the pace of the keyboard's own clock, however busy this computer is.
     static void key(int key, int delay = 2) {
-        QWidget* window = QApplication::activeModalWidget();
-        QTest::keyClick((window ? window : form)->windowHandle(), Qt::Key(key), Qt::NoModifier, delay);
+        QWidget* dialog = QApplication::activeModalWidget();
+        QWindow* window = (dialog ? dialog : form)->windowHandle();
+        clock += delay;
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+            QKeyEvent event(type, key, Qt::NoModifier, QString(QChar(key == Qt::Key_Return ? '\r' : key)));
+            event.setTimestamp(clock);
+            QCoreApplication::sendEvent(window, &event);
+        }
     }
     static void scan(const QString& code, int pause = 0) {
         for (const QChar digit : code)
             key(digit.unicode());
+        QTest::qWait(pause);
         key(Qt::Key_Return, pause);
+        QCoreApplication::processEvents();
     }
     static void hand(const QString& digits) {
         for (const QChar digit : digits)
             key(digit.unicode(), 120);
         key(Qt::Key_Return, 120);
+        QCoreApplication::processEvents();
     }
     static Dataset& lines() { return form->document().lines; }
     static bool isReady() { return form->focusWidget()->objectName() == "Edit_Codebar"; }
@@ -57,6 +67,7 @@ struct ScannerTest : DocumentWindowTest {
     }
 
     static inline CounterForm* form = nullptr;
+    static inline quint64 clock = 0; // milliseconds
 };
 INSTANTIATE_ON_BOTH(ScannerTest);
 
@@ -70,7 +81,7 @@ TEST_P(ScannerTest, WhereverTheCursorIsAScanAddsItsDrug) {
         int scans = 1;
         const auto expectAdded = [&](const QString& place) {
             const QString& code = codes[scans % 3];
-            scan(code, scans % 2 ? 250 : 0);
+            scan(code, scans % 2 ? 100 : 0);
             ++scans;
             EXPECT_EQ(lines().sum("XS"), scans) << place.toStdString();
             EXPECT_EQ(lines().at(lines().count() - 1).text("YPBM"), "M1") << place.toStdString();

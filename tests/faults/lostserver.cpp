@@ -132,14 +132,16 @@ TEST_P(LostServer, AHandoverIsMadeOnceWhateverBecomesOfItsAnswer) {
     finish();
     run->execute("insert into BM_YG (BM, ID, MC) values ('0002', '0002', '李梅')");
     Shift shift;
-    shift.handover.current().set("BBYE", 50);
+    const double cash = shift.head().number("QXJE");
+    ASSERT_GT(cash, 0);
+    shift.handover.current().set("BBYE", cash);
     line.breakAtCommit(1, true);
     EXPECT_TRUE(refusalOf([&] { shift.handOver("0002"); }).contains("不能确定是否已经交班"));
     line.mend();
     EXPECT_EQ(refusalOf([&] { shift.handOver("0002"); }), "");
     EXPECT_TRUE(shift.isHandedOver());
     EXPECT_EQ(stored("select count(*) from JBD_ZB"), 1);
-    EXPECT_EQ(stored("select CSJE from BM_YG where BM = '0002'"), 50);
+    EXPECT_EQ(stored("select CSJE from BM_YG where BM = '0002'"), cash);
 }
 
 TEST_P(LostServer, ItsNameIsLookedUpAnewForEachLine) {
