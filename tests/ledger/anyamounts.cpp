@@ -216,11 +216,9 @@ TEST_P(AnyAmounts, WhateverWasPostedTheBooksBalance) {
     }
     EXPECT_GT(data().value("select count(*) from JZPZ_ZB").toInt(), 150);
     EXPECT_EQ(unbalanced(), 0);
-    for (const VoucherRule& rule : voucherRules()) {
-        const QString filter = rule.filter.isEmpty() ? "1 = 1" : rule.filter;
-        const QString sql = "select count(*) from %1_ZB where SH = 'T' and PZH = '' and %2";
-        EXPECT_EQ(data().value(sql.arg(rule.kind, filter)).toInt(), 0) << rule.kind.toStdString();
-    }
+    for (const VoucherRule& rule : voucherRules())
+        EXPECT_EQ(data().value("select count(*) from " + rule.kind + "_ZB where " + unbooked(rule)), 0)
+            << rule.kind.toStdString();
     expectEven({first, first.addDays(9)});
     expectEven({first.addDays(10), first.addDays(19)});
     expectEven(year);
