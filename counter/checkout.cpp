@@ -73,8 +73,7 @@ bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
         return true;
     if (!isReady(sale, asker))
         return false;
-    sale.store();
-    if (!pay())
+    if (!sale.receivePayment(pay))
         return false;
     sale.checkSettlement();
     return sale.storedAtLeast([&] {

@@ -287,8 +287,7 @@ void TFormXS_XSD_POS::runCommand(int command) {
 
 void TFormXS_XSD_POS::readInsuranceCard() {
     const InsuredMember member = InsuranceReadCard();
-    if (sale().enterPartner(member.code, false, asker())) {
-        sale().memberCard = member.cardNumber;
+    if (sale().enterCard(member.code, member.cardNumber, asker())) {
         insuredCustomer_ = member.code;
         showInsuranceBalance(insuranceCard.accountBalance);
     }

@@ -20,11 +20,13 @@ InsuranceRefund::InsuranceRefund(SalesReturn& goods, Asker& asker)
     : goods_(goods), asker_(asker), settled_(Dataset::ofTable("YB_JSXX")) {
     for (const QString& sale : goods.sourcesOf("XSD")) {
         const Dataset found = keyedRows(*FormDM->MainConnection, "YB_JSXX", {{"XSD", sale}});
-        if (!found.isEmpty() && !settled_.isEmpty())
-            throw Failure("一张退货单只能退一张医保结算的销售单！");
         if (!found.isEmpty())
             settled_ = found;
     }
+    // Its share couldn't be told from what others paid.
+    for (int i = 0; i < goods.lines.count() && !settled_.isEmpty(); ++i)
+        if (goods.lines.at(i).value("LYID") != settled_.at(0).value("DJID"))
+            throw Failure("医保结算的销售单须单独退货，不能与其它药品在同一张退货单中！");
 }
 
 InsuranceRefund::~InsuranceRefund() {

@@ -1,6 +1,7 @@
 #include "documents/departmentdocument.h"
 
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
@@ -55,6 +56,13 @@ bool DepartmentDocument::enterPartner(const QString& text, bool typed, Asker& as
     if (!partner)
         throw CheckFailure("无符合条件的往来单位！", "DWBM");
     return true;
+}
+
+void DepartmentDocument::requireSamePartner(const QString& partner) const {
+    for (const QString kind : {"XDD", "XSD", "RKD"})
+        if (!sourcesOf(kind).isEmpty() && partner != head().text("DWBM"))
+            throw Failure("该单引用了[" + head().text("DWMC") + "]的" + documentKind(kind).title +
+                          "，不能更换往来单位！");
 }
 
 void DepartmentDocument::takePartner(const RowView& partner) {

@@ -32,6 +32,8 @@ protected:
     // Into the header. Before there are lines, the department that deals with him is proposed, if the user
     // has the right to it. None: the text meant nobody.
     virtual void takePartner(const RowView& partner);
+    // Goods go to whom they were ordered for, and back to whom they came from.
+    void requireSamePartner(const QString& partner) const;
     void setHandler(const QString& employee);
     void handleMyself(); // the user, in his own department
     bool hasLines() const;

@@ -335,7 +335,8 @@ void Document::tie(const Row& line, const QString& sourceKind, const RowView& or
 void Document::untie(const Row& line) {
     if (!line.has("LYID") || line.isEmpty("LYID"))
         return;
-    const Dataset::Key lineKey{{"LYLX", line.value("LYLX")}, {"LYID", line.value("LYID")}};
+    const QString sourceKind = line.text("LYLX");
+    const Dataset::Key lineKey{{"LYLX", sourceKind}, {"LYID", line.value("LYID")}};
     for (const char* field : {"LYLX", "LYID", "LYXH"})
         line.set(field, QVariant());
     if (lines.find(lineKey))
@@ -343,6 +344,7 @@ void Document::untie(const Row& line) {
     if (const Row source = sources.find(lineKey))
         sources.remove(source);
     markSources(head(), kind.code, sources);
+    sourceDropped(sourceKind);
 }
 
 QStringList Document::sourcesOf(const QString& sourceKind) const {
@@ -699,5 +701,5 @@ void Document::takeCopy(Database&, const DocumentCopy& copy) {
     for (const Row& line : copy.lines)
         lines.append().copyFrom(line);
     if (lines.has("LYID"))
-        takeSources(sources, kind.code, head(), lines);
+        takeSources(sources, kind.code, copy);
 }

@@ -106,7 +106,8 @@ public:
     void tie(const Row& line, const QString& sourceKind, const QString& number, int position = 0);
     void tie(const Row& line, const QString& sourceKind, const RowView& original);
     void untie(const Row& line);
-    QStringList sourcesOf(const QString& sourceKind) const; // their numbers
+    QStringList sourcesOf(const QString& sourceKind) const;      // their numbers
+    virtual void sourceDropped(const QString& /*sourceKind*/) {} // with its last line
 
     // --- saving and posting
 

@@ -71,8 +71,14 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
             partners << QVariantList{copy.header.value("DWBM")};
     }
     lockedRows(booking_.transaction, "JK_JSDJ", marks, [](const Row&) {}).apply(booking_.transaction);
-    if (!document_)
+    if (!document_) {
+        for (const DocumentCopy& copy : copies) { // a receipt finds its orders through its acceptance
+            Dataset sources = Dataset::ofTable("GG_DJLY");
+            takeSources(sources, table_.chopped(3), copy);
+            keepSources(booking_.transaction, sources);
+        }
         return;
+    }
 
     // Document by document, stock rows and partners would be locked in no order, and tills would wait for
     // this transaction while it waits for them.

@@ -54,6 +54,13 @@ void requireValid(const RowView& source, const Dataset& header) {
         throw Failure(nameOf(source.text("LYLX"), source.text("LYID")) + "已不存在或未审核！");
 }
 
+void markUsed(Transaction& transaction, Dataset& header, bool isUsed) {
+    if (!header.has("YY") || header.isEmpty())
+        return;
+    header.at(0).set("YY", isUsed ? "T" : "F");
+    header.apply(transaction);
+}
+
 } // namespace
 
 Row addSource(Dataset& sources, const QString& kind, const QString& number, const QString& sourceKind,
@@ -76,13 +83,14 @@ void markSources(const Row& header, const QString& kind, const Dataset& sources)
         }
 }
 
-void takeSources(Dataset& sources, const QString& kind, const RowView& header, const Dataset& lines) {
-    for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); !line.isEmpty("LYID"))
-            addSource(sources, kind, header.text("ID"), line.text("LYLX"), line.text("LYID"));
+void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy) {
+    const QString number = copy.header.text("ID");
+    for (const Row& line : copy.lines)
+        if (line.has("LYID") && !line.isEmpty("LYID"))
+            addSource(sources, kind, number, line.text("LYLX"), line.text("LYID"));
     for (const Mark& mark : marks)
-        if (mark.kind == kind && !header.isEmpty(mark.field))
-            addSource(sources, kind, header.text("ID"), mark.source, header.text(mark.field));
+        if (mark.kind == kind && !copy.header.isEmpty(mark.field))
+            addSource(sources, kind, number, mark.source, copy.header.text(mark.field));
 }
 
 void keepSources(Transaction& transaction, const Dataset& sources) {
@@ -128,12 +136,16 @@ void claimSources(Transaction& transaction, Posting posting, Dataset& sources) {
                 requireValid(source, header);
             requireUsable(source, user);
         }
-        if (header.has("YY") && !header.isEmpty()) {
-            header.at(0).set("YY", audit || user ? "T" : "F");
-            header.apply(transaction);
-        }
+        markUsed(transaction, header, audit || user);
         source.set("SH", audit ? "T" : "F");
     }
+}
+
+void claimMade(Transaction& transaction, Dataset& sources, const QString& kind, const QString& number,
+               const QString& sourceKind, const QString& made) {
+    addSource(sources, kind, number, sourceKind, made).set("SH", "T");
+    Dataset header = lockedRows(transaction, documentKind(sourceKind).header, {{made}});
+    markUsed(transaction, header, true);
 }
 
 void replaceSource(Transaction& transaction, const QString& kind, const QString& number,

@@ -13,7 +13,7 @@ Row addSource(Dataset& sources, const QString& kind, const QString& number, cons
 // Some headers repeat a source in a field of their own.
 void markSources(const Row& header, const QString& kind, const Dataset& sources);
 // Of a copy from another account set, which comes without these rows.
-void takeSources(Dataset& sources, const QString& kind, const RowView& header, const Dataset& lines);
+void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy);
 void keepSources(Transaction& transaction, const Dataset& sources);
 
 // For a look ahead: refuses sources that an audit would refuse.
@@ -22,6 +22,9 @@ void requireSources(Database& database, const Dataset& sources);
 // mustn't serve another audited document.
 void claimSources(Transaction& transaction, Posting posting, Dataset& sources);
 
+// A document that was made for this one is its source from the start.
+void claimMade(Transaction& transaction, Dataset& sources, const QString& kind, const QString& number,
+               const QString& sourceKind, const QString& made);
 // An audited document gets a source, in place of one of the same kind.
 void replaceSource(Transaction& transaction, const QString& kind, const QString& number,
                    const QString& sourceKind, const QString& source);

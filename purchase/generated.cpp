@@ -40,7 +40,6 @@ QString generate(Transaction& transaction, const QString& kind, const RowView& r
     clear(header, {"SHTX_JL", "YSGJ_JL", "DHYP_JL"});
     header.set("ID", freeNumber(transaction, kind, receipt.text("ID")));
     header.set("ID_RKD", receipt.value("ID"));
-    header.set("YY", "T");
     header.set("ZDR", FormDM->UserName);
     header.set("JBRBM", FormDM->UserCode);
     header.set("JBRMC", FormDM->UserName);
@@ -90,9 +89,8 @@ void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, cons
         made.open(booking.database(), kind + "_ZB", "ID_RKD = ?" + booking.database().forUpdate(),
                   {receipt.text("ID")});
         if (booking.isAudit() && made.isEmpty())
-            addSource(sources, "RKD", receipt.text("ID"), kind,
-                      generate(booking.transaction, kind, receipt, lines))
-                .set("SH", "T");
+            claimMade(booking.transaction, sources, "RKD", receipt.text("ID"), kind,
+                      generate(booking.transaction, kind, receipt, lines));
         for (int i = 0; i < made.count() && !booking.isAudit(); ++i)
             if (kind == "DHD" || !made.at(i).flag("SH")) {
                 drop(booking.database(), kind, made.at(i));

@@ -52,6 +52,7 @@ bool PurchaseDocument::enterPartner(const QString& text, bool typed, Asker& aske
     const RowView supplier = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
     if (!supplier)
         return false;
+    requireSamePartner(supplier.text("BM"));
     if (terms.buys)
         refuse(CheckSupplierGsp(supplier.text("BM"), true));
     takePartner(supplier);

@@ -20,7 +20,10 @@ bool CustomerDocument::enterPartner(const QString& text, bool typed, Asker& aske
     if (found.isEmpty())
         throw Failure("无符合条件的客户！");
     const RowView chosen = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
-    if (!chosen || !accepts(chosen, asker))
+    if (!chosen)
+        return false;
+    requireSamePartner(chosen.text("BM"));
+    if (!accepts(chosen, asker))
         return false;
     takePartner(chosen);
     return true;

@@ -87,13 +87,21 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
 
     const std::tuple before(header, lines, codes, settlement, sources);
     try {
+        while (!lines.isEmpty())
+            GoodsDocument::removeLine(lines.at(0));
         nameBuyer(*buyer);
-        replaceLines(prescribed, drugs, prescription.number("BL"));
+        addLines(prescribed, drugs, prescription.number("BL"));
     } catch (const Failure&) {
         std::tie(header, lines, codes, settlement, sources) = before;
         throw;
     }
     markup_ = prescription.number("BL");
+}
+
+// The patient goes with his prescription.
+void Sale::sourceDropped(const QString& sourceKind) {
+    if (sourceKind == "CFD")
+        nameBuyer({customer() ? customer().text("MC") : QString(), {}, {}, {}});
 }
 
 // The patient, unless a drug needs an identity that the prescription lacks.
@@ -106,9 +114,7 @@ std::optional<Buyer> Sale::buyerOf(const RowView& prescription, const Dataset& d
                  prescription.text("DZ")};
 }
 
-void Sale::replaceLines(const Dataset& prescribed, const Dataset& drugs, double markup) {
-    while (!lines.isEmpty())
-        GoodsDocument::removeLine(lines.at(0));
+void Sale::addLines(const Dataset& prescribed, const Dataset& drugs, double markup) {
     for (int i = 0; i < prescribed.count(); ++i) {
         const RowView wanted = prescribed.at(i), drug = drugs.find({{"BM", wanted.text("YPBM")}});
         if (!drug)
@@ -123,7 +129,7 @@ void Sale::replaceLines(const Dataset& prescribed, const Dataset& drugs, double 
 }
 
 void Sale::addPrescribed(const RowView& drug, const RowView& prescribed, double markup) {
-    requireInScope(drug);
+    requireSaleable(drug);
     const Row line = appendLine();
     beginLine(line, drug);
     leaveOutOfPromotions(line);

@@ -43,20 +43,15 @@ void Sale::opened() {
 }
 
 bool Sale::accepts(const RowView& customer, Asker& asker) {
-    if (!sourcesOf("XDD").isEmpty() && customer.text("BM") != head().text("DWBM"))
-        throw Failure("该单引用了[" + head().text("DWMC") + "]的销售订货单，不能更换客户！");
-    if (!head().isEmpty("QDR") && !asker.confirm("该单已签单优惠，更换客户将取消优惠，您确信吗？"))
-        return false;
     const int type = customer.integer("DWLX");
-    if (type == 4)
-        return true;
-    refuse(CheckCustomerGsp(customer.text("BM"), type));
-    return asker.acceptOverdue({customer.text("BM"), customer.text("MC")});
+    if (type != 4)
+        refuse(CheckCustomerGsp(customer.text("BM"), type));
+    return (type == 4 || asker.acceptOverdue({customer.text("BM"), customer.text("MC")})) &&
+           dropSignature(asker);
 }
 
 // A member's money on the card is spent first; nobody else can pay so.
 void Sale::takePartner(const RowView& customer) {
-    head().set("QDR", "");
     SalesDocument::takePartner(customer);
     const RowView before = method(), card = methods().find({{"LX", 2}});
     const bool wasCard = before && before.integer("LX") == 2;
@@ -137,8 +132,9 @@ double Sale::pointsMultiple() const {
 Document::Entry Sale::enterField(const QString& field, const QString& text, Asker& asker) {
     if ((field == "SK" || field == "JSFSBM") && isPaidElsewhere())
         throw Failure("该单已有手机或医保付款，请在前台完成收款！");
-    if (field == "FS")
-        requireUnsigned(text.toDouble() - head().number("FS"));
+    static const QStringList pricing = {"FS", "LX", "ZDZK", "BMBM"};
+    if (pricing.contains(field) && text != head().text(field) && !dropSignature(asker))
+        return {};
     if (field == "SK") {
         const int type = method() ? method().integer("LX") : 0;
         if (type == 9)
@@ -273,26 +269,42 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     lineChanged(line);
 }
 
-bool Sale::isPrescribed(const QString& drug) const {
+// "" unless the drug is sold on prescription alone, and those of this sale say less than the quantity.
+QString Sale::prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const {
+    const QString type = drug.text("YPLX");
+    if (!FormDM->PrescriptionRequired || head().text("LX") != "零售" ||
+        (type != "处方药" && type != "单轨制处方药"))
+        return {};
+    double prescribed = 0;
     for (const QString& prescription : sourcesOf("CFD"))
-        if (FormDM->MainConnection
-                ->value("select 1 from CFD_MX where ID = ? and YPBM = ? limit 1", {prescription, drug})
-                .isValid())
-            return true;
-    return false;
+        prescribed +=
+            FormDM->MainConnection
+                ->value("select sum(SL) from CFD_MX where ID = ? and YPBM = ?", {prescription, code})
+                .toDouble();
+    if (prescribed > 0 && snapped(quantity - prescribed) <= 0)
+        return {};
+    const QString name = drug.text(drug.has("YPMC") ? "YPMC" : "MC");
+    return prescribed > 0 ? "[" + name + "]的数量(" + ShortestNumber(quantity) + ")大于处方数量(" +
+                                ShortestNumber(prescribed) + ")！"
+                          : (options.atCounter ? "该药" : "[" + name + "]") +
+                                "为处方药,必须凭处方才可调配、购买和使用！";
+}
+
+void Sale::requireSaleable(const RowView& drug) const {
+    if (!drug.flag("QY_FLAG"))
+        throw Failure("[" + drug.text("MC") + "]已停用，不能销售！");
+    requireInScope(drug);
 }
 
 // Whether this customer may have the drug. Some are only sold to people known by name.
 bool Sale::admits(const RowView& drug, Asker& asker) {
-    requireInScope(drug);
-    const QString type = drug.text("YPLX");
-    if (type == "单轨制处方药")
+    requireSaleable(drug);
+    refuse(prescriptionRefusal(drug, drug.text("BM"), 0));
+    const bool isRetail = head().text("LX") == "零售";
+    if (isRetail && drug.text("YPLX") == "单轨制处方药")
         asker.inform("此药为单轨制处方药，必须凭处方销售！");
-    else if (type == "双轨制处方药")
+    else if (isRetail && drug.text("YPLX") == "双轨制处方药")
         asker.inform("此药为双轨制处方药，请凭处方或在执业药师指导下使用！");
-    else if (type == "处方药" && FormDM->PrescriptionRequired && !isPrescribed(drug.text("BM")))
-        throw Failure((options.atCounter ? "该药" : "[" + drug.text("MC") + "]") +
-                      "为处方药,必须凭处方才可调配、购买和使用！");
     if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
         return true;
     const std::optional<Buyer> buyer = asker.identifyBuyer(
@@ -351,6 +363,13 @@ void Sale::describe(const Row& line, const RowView& drug) const {
 
 // "" unless this buyer gets more of the drug than one person may have.
 QString Sale::purchaseLimitRefusal(const RowView& line) const {
+    double entered = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).text("YPBM") == line.text("YPBM"))
+            entered += lines.at(i).number("XS");
+    if (const QString refusal = prescriptionRefusal(line, line.text("YPBM"), entered);
+        !refusal.isEmpty() && !wasBooked(line))
+        return refusal;
     const bool byDay = line.text("TSFL") == ephedrine;
     const double limit = byDay ? ephedrineLimit : line.number("XGSL");
     if (limit == 0)
@@ -362,11 +381,13 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
             now += lines.at(i).number("SL");
     if (byDay) {
         Database& database = *FormDM->MainConnection;
-        const QDate today = database.now().date();
+        const QDateTime now = database.now();
         before = database
                      .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
-                            "Z.RQ < ? and Z.SH = 'T' and Z.SFZH = ? and M.TSFL = ?",
-                            {today, today.addDays(1), head().text("SFZH"), ephedrine})
+                            "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and Z.ID "
+                            "<> ?",
+                            {now.date(), now.date().addDays(1), now.addSecs(-paymentLasts),
+                             head().text("SFZH"), ephedrine, isNew() ? QString() : number()})
                      .toDouble();
     }
     if (snapped(now + before) <= limit)
@@ -420,6 +441,23 @@ void Sale::checkBeforePayment() const {
             throw CheckFailure(refusal, "XS", i);
 }
 
+bool Sale::receivePayment(const std::function<bool()>& pay) {
+    if (!lines.find({{"TSFL", ephedrine}})) {
+        store();
+        return pay();
+    }
+    head().set("FKSJ", FormDM->MainConnection->now());
+    store();
+    return storedAtLeast([&] {
+        auto leave = qScopeGuard([this] { head().set("FKSJ", QVariant()); });
+        checkBeforePayment(); // once more: he may stand at two tills
+        if (!pay())
+            return false;
+        leave.dismiss();
+        return true;
+    });
+}
+
 void Sale::lineChanged(const Row& line) {
     applyPromotions();
     const QString refusal = purchaseLimitRefusal(line);
@@ -429,10 +467,15 @@ void Sale::lineChanged(const Row& line) {
     refuse(refusal);
 }
 
-// A signed discount holds for what was signed.
-void Sale::requireUnsigned(double more) const {
-    if (more > 0 && !head().isEmpty("QDR") && !hasOtherRight("SJTZ"))
-        throw Failure("该单已由[" + head().text("QDR") + "]签单优惠，增加数量须重新签单！");
+// A signed discount holds for the quantities and prices that were signed. False when it is to stay.
+bool Sale::dropSignature(Asker& asker) {
+    if (head().isEmpty("QDR"))
+        return true;
+    if (!asker.confirm("该单已由[" + head().text("QDR") + "]签单优惠，修改将取消优惠，您确信吗？"))
+        return false;
+    head().set("QDR", "");
+    repriceLines();
+    return true;
 }
 
 void Sale::requireEntered(const RowView& line, const QString& field) const {
@@ -445,8 +488,10 @@ void Sale::requireEntered(const RowView& line, const QString& field) const {
 
 Document::Entry Sale::enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) {
     requireEntered(line, field);
-    if (QStringList{"XS", "JS", "SS"}.contains(field))
-        requireUnsigned(field == "XS" ? text.toDouble() - line.number("XS") : 1);
+    static const QStringList signedFields = {"YPBM", "XS", "JS",    "SS", "ZP", "YJ", "YJ_HS",
+                                             "ZK",   "DJ", "DJ_HS", "JE", "SE", "HJ"};
+    if (signedFields.contains(field) && text != line.text(field) && !dropSignature(asker))
+        return {};
     return SalesDocument::enterCell(line, field, text, asker);
 }
 
@@ -622,8 +667,23 @@ void Sale::completeHeader() {
 // --- posting
 
 bool Sale::ask(Posting posting, Asker& asker) {
-    return (posting == Posting::Unaudit || acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines)) &&
-           SalesDocument::ask(posting, asker);
+    if (posting == Posting::Unaudit)
+        return SalesDocument::ask(posting, asker);
+    return acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines) && SalesDocument::ask(posting, asker) &&
+           acceptFindings(asker) && acceptArrears(asker);
+}
+
+bool Sale::acceptFindings(Asker& asker) const {
+    const RowView unfit = lines.find({{"FHJL", "不合格"}});
+    return !unfit || asker.confirm("[" + unfit.text("YPMC") + "]的复核结论为[不合格]，您确信要销售吗？");
+}
+
+// Nobody can collect what a walk-in customer owes.
+bool Sale::acceptArrears(Asker& asker) const {
+    const bool isWalkIn = customer() && customer().integer("DWLX") == 4;
+    return !isWalkIn || head().number("WJS") <= 0 ||
+           asker.confirm("[" + head().text("DWMC") + "]有欠款" + ShortestNumber(head().number("WJS")) +
+                         "元，您确信要销售吗？");
 }
 
 QString Sale::actionName(Posting posting) const {
@@ -671,9 +731,8 @@ void Sale::book(const Booking& booking) {
         return;
     useVouchers(booking);
     if (booking.isAudit() && generatesPrescription())
-        addSource(sources, kind.code, number(), "CFD",
-                  GeneratePrescriptionDoc(booking.transaction, head(), lines))
-            .set("SH", "T");
+        claimMade(booking.transaction, sources, kind.code, number(), "CFD",
+                  GeneratePrescriptionDoc(booking.transaction, head(), lines));
     else if (!booking.isAudit() && dropGeneratedPrescription(booking.database(), head()))
         sources.remove(sources.find({{"LYLX", "CFD"}}));
 }

@@ -13,6 +13,7 @@ public:
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
+    void sourceDropped(const QString& sourceKind) override;
     bool ask(Posting posting, Asker& asker) override;
     void checkBeforePayment() const override;
     void book(const Booking& booking) override;
@@ -24,6 +25,8 @@ public:
     void takePrescription(const QString& number, Asker& asker);
     // What comes with a drug by a promotion or in a kit follows it. Its batch alone can be chosen.
     void requireEntered(const RowView& line, const QString& field) const;
+    // Stores the sale and lets the customer pay. What he is limited in counts at the other tills meanwhile.
+    bool receivePayment(const std::function<bool()>& pay);
     double paidElsewhere() const; // by phone or by the medical insurance
     void dropChanges();           // since it was saved; the card that was read stays
 
@@ -63,7 +66,8 @@ protected:
 
 private:
     static inline const QString ephedrine = "含麻黄碱类复方制剂";
-    static constexpr double ephedrineLimit = 2; // units a day
+    static constexpr double ephedrineLimit = 2;  // units a day
+    static constexpr int paymentLasts = 10 * 60; // seconds: a till that failed meanwhile blocks nobody
 
     struct Pack { // with a supervision code
         QString code, batch;
@@ -85,17 +89,20 @@ private:
     static void takeCost(const Row& line, double cost, bool orDrugCost);
     void receivedChanged();
     void keepPaid(double due);
-    void requireUnsigned(double more) const;
+    bool dropSignature(Asker& asker);
     bool isPaidElsewhere() const;
 
     void takeCustomerOf(const QString& order, Asker& asker);
+    bool acceptFindings(Asker& asker) const;
+    bool acceptArrears(Asker& asker) const;
 
     // --- prescriptions
     std::optional<Buyer> buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const;
-    void replaceLines(const Dataset& prescribed, const Dataset& drugs, double markup);
+    void addLines(const Dataset& prescribed, const Dataset& drugs, double markup);
     void addPrescribed(const RowView& drug, const RowView& prescribed, double markup);
     bool generatesPrescription() const;
-    bool isPrescribed(const QString& drug) const; // by a prescription of this sale
+    QString prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const;
+    void requireSaleable(const RowView& drug) const;
 
     // --- promotions
     void readPromotions();

@@ -126,15 +126,29 @@ void addSaleValues(Report& report, const SalesDocument& sale) {
         report.sumField = "JE";
 }
 
+Report partOf(const Report& sale, const QString& category) {
+    Report part = sale;
+    part.lines.setFilter([category](const RowView& line) {
+        return line.text("YPBM").startsWith(category, Qt::CaseInsensitive);
+    });
+    part.header.setCurrent(part.header.at(0));
+    const Row header = part.header.current();
+    const double whole = header.number("ZHJ");
+    for (const Document::Total& total : tradeTotals())
+        header.set(total.header, RoundMoney(part.lines.sum(total.line)));
+    const double share = whole != 0 ? header.number("ZHJ") / whole : 0; // of what was written down
+    header.set("TJE", RoundMoney(header.number("TJE") * share));
+    header.set("YJS", header.number("ZHJ") - header.number("TJE"));
+    part.amount = header.number("YJS");
+    return part;
+}
+
 void printByCategory(QWidget* owner, const PrintFormat& format, const Report& report) {
     if (format.file.endsWith(u".mbf", Qt::CaseInsensitive))
         throw Failure("小票格式不能分类打印！");
     const Dataset categories = mainCategories();
     for (int i = 0; i < categories.count(); ++i) {
-        Report part = report;
-        part.lines.setFilter([category = categories.at(i).text("BM")](const RowView& line) {
-            return line.text("YPBM").startsWith(category, Qt::CaseInsensitive);
-        });
+        const Report part = partOf(report, categories.at(i).text("BM"));
         if (part.lines.isEmpty())
             continue;
         const auto answer =

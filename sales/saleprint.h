@@ -10,5 +10,7 @@ struct PrintFormat;
 // and what the medical insurance has settled ("YB#GRZF").
 void addSaleValues(Report& report, const SalesDocument& sale);
 
+// The lines of one drug category with their own sums.
+Report partOf(const Report& sale, const QString& category);
 // Prints the lines of each drug category by themselves, as the user chooses.
 void printByCategory(QWidget* owner, const PrintFormat& format, const Report& report);

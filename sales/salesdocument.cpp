@@ -125,6 +125,16 @@ void SalesDocument::fieldChanged(const QString& field) {
 
 // --- customer
 
+bool SalesDocument::enterCard(const QString& member, const QString& card, Asker& asker) {
+    const Dataset before = header;
+    if (!enterPartner(member, false, asker))
+        return false;
+    if (before.has("SFZH") && !before.at(0).isEmpty("SFZH"))
+        head().copyFrom(before.at(0), {"DWMC", "SFZH", "LXDH", "LXDZ"});
+    memberCard = card;
+    return true;
+}
+
 void SalesDocument::takePartner(const RowView& chosen) {
     customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {chosen.text("BM")});
     memberCard.clear();

@@ -25,6 +25,9 @@ public:
     bool mayRemoveDrugs() const; // at the counter that is a right of its own
     double undiscountedAmount() const; // of the lines that allow no discount
 
+    // The member whose card was read. Who buys a drug that is sold by name stays: he may be somebody else.
+    bool enterCard(const QString& member, const QString& card, Asker& asker);
+
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;

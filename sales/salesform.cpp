@@ -283,9 +283,8 @@ void SalesForm::enterDoses() {
 
 void SalesForm::readMemberCard() {
     perform({}, [this] {
-        const auto card = InputMemberCard(this);
-        if (card && sales().enterPartner(card->member, false, asker_))
-            sales().memberCard = card->number;
+        if (const auto card = InputMemberCard(this))
+            sales().enterCard(card->member, card->number, asker_);
     });
     refresh();
 }

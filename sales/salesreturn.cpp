@@ -196,9 +196,11 @@ void SalesReturn::copySale(const QString& number) {
         left += std::max(0.0, leftToReturn(sold.at(i)));
     if (left == 0)
         throw Failure("该销售出库单已全部退货！");
+    requireSamePartner(sale.text("DWBM"));
     head().copyFrom(sale, {"DWBM", "DWMC"});
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
+    repriceLines();                                                             // typed ones
     if (!options.atCounter && methods().find({{"BM", sale.value("JSFSBM")}})) { // as it was paid
         head().set("JSFSBM", sale.value("JSFSBM"));
         fieldChanged("JSFSBM");

@@ -5,6 +5,7 @@
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "documents/lockedrows.h"
 
 #include <QSaveFile>
 #include <QUrl>
@@ -179,12 +180,31 @@ QByteArray dropFileOf(const CodeBill& bill, const StoredBill& stored) {
     return ("<?xml version=\"1.0\" encoding=\"" + bill.encoding + "\"?>\n" + text.trimmed() + "\n").toUtf8();
 }
 
-// 1 once uploaded, 2 when nobody knows. One by one: the document may have got others meanwhile.
-void setUploadState(const CodeBill& bill, const Dataset& codes, int state) {
+// 1 once uploaded, 2 when nobody knows; none: as it was read. One by one: the document may have got others
+// meanwhile.
+void setUploadState(const CodeBill& bill, const Dataset& codes, std::optional<int> state) {
     database().write([&](Transaction&) {
         for (int i = 0; i < codes.count(); ++i)
             database().execute("update JG_JGDTB set Upload = ? where DJLX = ? and DJID = ? and CODE = ?",
-                               {state, bill.kind, codes.at(i).text("DJID"), codes.at(i).text("CODE")});
+                               {state.value_or(codes.at(i).integer("Upload")), bill.kind,
+                                codes.at(i).text("DJID"), codes.at(i).text("CODE")});
+    });
+}
+
+// Until the answer has come nobody knows, and no other workstation sends them.
+void claimCodes(const Dataset& codes) {
+    QList<QVariantList> keys;
+    for (int i = 0; i < codes.count(); ++i)
+        keys << QVariantList{codes.at(i).value("DJLX"), codes.at(i).value("DJID"), codes.at(i).value("CODE")};
+    database().write([&](Transaction& transaction) {
+        Dataset stored = lockedRows(transaction, "JG_JGDTB", keys);
+        for (int i = 0; i < stored.count(); ++i) {
+            const RowView read = codes.find({{"CODE", stored.at(i).value("CODE")}});
+            if (stored.at(i).integer("Upload") != read.integer("Upload"))
+                throw BillRefusal("其他工作站正在上传该单据");
+            stored.at(i).set("Upload", 2);
+        }
+        stored.apply(transaction);
     });
 }
 
@@ -223,14 +243,18 @@ void UploadBillJson(const CodeBill& bill, const QString& number, const QString& 
     // Another workstation may have sent them since the list was read.
     sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9 && code.integer("Upload") != 1; });
     if (!sent.isEmpty()) {
+        const QJsonObject request = uploadOf(bill, stored, sent);
+        claimCodes(sent);
         try {
-            const BridgeReply reply = BridgeUpload(baseUrl, uploadOf(bill, stored, sent));
+            const BridgeReply reply = BridgeUpload(baseUrl, request);
             if (!UploadAccepted(reply.code))
                 throw BillRefusal(reply.message.toString());
         } catch (const BridgeAnswerLost&) {
-            setUploadState(bill, stored.codes, 2);
             throw LostAnswer(bill.caption + "[" + number +
                              "]可能已经上传，但没有收到应答。\n请在平台上核对，再重新上传或标记为已上传！");
+        } catch (const Failure&) {
+            setUploadState(bill, sent, {});
+            throw;
         }
     }
     setUploadState(bill, stored.codes, 1);

@@ -237,6 +237,8 @@ void Approval::store(const QString& approver, const QString& day) {
         } else {
             head().set("CZY", FormDM->UserName);
         }
+        if (pictures.hasChanges())
+            head().set("TPSJ", transaction.database().now());
         if (kind.alsoStore)
             kind.alsoStore(transaction.database(), head());
         subject.apply(transaction);

@@ -88,6 +88,5 @@ void requireComplete(const RowView& heading, bool forAnimals) {
 void correctHeading(Dataset& heading) {
     refuse(otherRefusal("CFTZ"));
     requireComplete(heading.current(), false);
-    requireFilled(heading.current(), "SFYS", "审方药师");
     FormDM->MainConnection->write([&](Transaction& transaction) { heading.apply(transaction); });
 }

@@ -115,7 +115,9 @@ protected:
             key, this, box, [box] { box->setFocus(); }, Qt::WidgetWithChildrenShortcut);
     }
 
-    // Ends on the prescription of this number, else on the last.
+    virtual bool isWanted(const RowView&) const { return true; }
+
+    // Ends on the prescription of this number, else on the last that is wanted.
     void retrieve(const QString& number = {}) {
         const WaitCursor wait;
         const Dataset found =
@@ -123,8 +125,12 @@ protected:
         filter_->clear();
         rows_ = found;
         if (!rows_.isEmpty()) {
-            const RowView last = rows_.at(rows_.count() - 1), wanted = rows_.find({{"ID", number}});
-            rows_.setCurrent(wanted ? wanted : last);
+            const RowView last = rows_.at(rows_.count() - 1);
+            RowView shown = rows_.find({{"ID", number}});
+            for (int i = rows_.count() - 1; i >= 0 && !shown; --i)
+                if (isWanted(rows_.at(i)))
+                    shown = rows_.at(i);
+            rows_.setCurrent(shown ? shown : last);
             newestSeen_ = std::max(newestSeen_, last.moment("RQ"));
         }
         showCurrent();
@@ -166,7 +172,7 @@ protected:
     ChoiceBox* department_;
     QLineEdit* filter_;
     DataGrid* grid_;
-    QAction* delete_;
+    QAction *modify_, *delete_;
 
 private:
     void arrange(const ListLook& look) {
@@ -206,7 +212,6 @@ private:
     }
 
     ChoiceRow* state_;
-    QAction* modify_;
 };
 
 class TFormXS_CF_Choice : public PrescriptionList {
@@ -226,6 +231,8 @@ public:
     QString chosen;
 
 private:
+    bool isWanted(const RowView& row) const override { return stateOf(row) == Passed && !row.flag("YY"); }
+
     void showCurrent() override {
         PrescriptionList::showCurrent();
         choose_->setEnabled(currentIs(Passed));
@@ -273,10 +280,23 @@ public:
         focusOnKey(Qt::Key_F3, filter_);
         if (!LacksRight(parent, "CFTZ"))
             offerCorrection();
+        grid_->installEventFilter(this);
         poll_.setObjectName("Timer1");
         connect(&poll_, &QTimer::timeout, this, [this] { poll(); });
         readSettings();
         retrieve();
+    }
+
+protected:
+    // Enter reads the prescription; only a double click edits its heading.
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (watched != grid_)
+            return PrescriptionList::eventFilter(watched, event);
+        const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+        if (key != Qt::Key_Return && key != Qt::Key_Enter)
+            return false;
+        modify_->trigger();
+        return true;
     }
 
 private:

@@ -123,7 +123,7 @@ QList<GridColumn> lineColumns() {
 }
 
 void offerLists(FieldForm* form, const QString& department) {
-    for (const char* field : {"CFLY", "CFLX", "CFYS", "TPRY", "SFYS", "BZ"})
+    for (const char* field : {"CFLY", "CFLX", "CFYS", "TPRY", "BZ"})
         if (form->box(field))
             form->setChoices(field, choicesOf(choicesFor(field, department)));
 }
@@ -515,11 +515,11 @@ public:
         if (heading_.isEmpty())
             throw stateHasChanged();
         const QString department = OwningDeptCode(heading_.current().text("BMBM"));
-        takeLoneChoices(heading_.current(), {"CFYS", "TPRY", "SFYS"}, department);
+        takeLoneChoices(heading_.current(), {"CFYS", "TPRY"}, department);
 
         form_ = new FieldForm(
             &heading_, patientBoxes() + Boxes{prescriberBoxes(),
-                                              {listBox("SFYS", "审方药师："),
+                                              {{.field = "SFYS", .caption = "审方药师：", .readOnly = true},
                                                {.field = "ID", .caption = "处方单号：", .readOnly = true}}});
         offerLists(form_, department);
         form_->entryRule = [](Row, const QString&, const QString& text) {

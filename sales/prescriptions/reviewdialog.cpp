@@ -62,7 +62,9 @@ private:
         pharmacist_->setObjectName("ComboBox_SFYS");
         pharmacist_->setEditable(true);
         pharmacist_->setChoices(choicesOf(names));
-        pharmacist_->setValue(names.size() == 1 ? names.first() : QString());
+        pharmacist_->setValue(names.size() == 1                  ? names.first()
+                              : names.contains(FormDM->UserName) ? FormDM->UserName
+                                                                 : QString());
         form->addRow("审方药师：", pharmacist_);
         if (signsByFinger())
             return;

@@ -59,7 +59,6 @@ QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const
     for (const char* unknown : {"XB", "NL"})
         heading.set(unknown, "");
     takePatient(heading, sale.text("DWBM"));
-    heading.set("YY", "T");
     heading.set("ID_XSD", sale.text("ID"));
     heading.set("BZ", "由销售单" + sale.text("ID") + "生成");
     header.apply(transaction);

@@ -27,8 +27,16 @@ void Replenishment::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 }
 
 void Replenishment::addProposed(const Dataset& drugs) {
-    for (int i = 0; i < drugs.count(); ++i)
-        fill(lineFor(DrugEntry::Scanned), drugs.at(i), drugs.at(i).number("BHSL"), drugs.at(i).number("LSJ"));
+    for (int i = 0; i < drugs.count(); ++i) {
+        const RowView drug = drugs.at(i);
+        const Row listed = lines.find({{"YPBM", drug.value("BM")}});
+        if (!listed) {
+            fill(lineFor(DrugEntry::Scanned), drug, drug.number("BHSL"), drug.number("LSJ"));
+        } else if (listed.number("SL") < drug.number("BHSL")) {
+            listed.set("SL", drug.number("BHSL"));
+            cellChanged(listed, "SL");
+        }
+    }
 }
 
 void Replenishment::takeShortfall(const DepartmentDocument& order) {

@@ -9,7 +9,7 @@ public:
 
     // Makes a new one that of an audited sales order: each drug with what the stock lacks for it.
     void takeShortfall(const DepartmentDocument& order);
-    void addProposed(const Dataset& drugs); // as proposeReplenishment() answers
+    void addProposed(const Dataset& drugs); // as proposeReplenishment() answers; what is listed is completed
     void cellChanged(const Row& line, const QString& field) override;
 
 protected:

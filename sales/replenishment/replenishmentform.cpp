@@ -68,8 +68,10 @@ QString show(QWidget* owner, const QString& number) {
 
 } // namespace
 
+// Each cashier has a list of his own.
 void showKeptReplenishment(QWidget* owner) {
-    FormDM->DefaultIni.keep("XSD", "ID_BHD", show(owner, FormDM->DefaultIni.text("XSD", "ID_BHD")));
+    const QString kept = "ID_BHD_" + FormDM->UserCode;
+    FormDM->DefaultIni.keep("XSD", kept, show(owner, FormDM->DefaultIni.text("XSD", kept)));
 }
 
 void showReplenishment(QWidget* owner, const QString& number) {

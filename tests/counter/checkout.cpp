@@ -84,6 +84,27 @@ TEST_P(Checkout, MembersPayWithACardThatIsTheirs) {
     EXPECT_EQ(stored("select CARD_YE from BM_WLDW where BM = '30001' and ? <> ''").toDouble(), 48);
 }
 
+TEST_P(Checkout, ABuyerAtTwoTillsGetsWhatOneMayHave) {
+    run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
+    const auto takeTwo = [&](Sale& at) {
+        at.head().set("SFZH", "110101199001011237");
+        at.enterScan("6903", asker);
+        at.enterScan("+2", asker);
+    };
+    Sale other;
+    other.options.atCounter = true;
+    other.startNew();
+    takeTwo(other);
+    takeTwo(*sale);
+    const auto buyThere = [&] { return refusalOf([&] { checkOut(other, asker, [] { return true; }); }); };
+    EXPECT_FALSE(checkOut(*sale, asker, [&] {
+        EXPECT_TRUE(buyThere().contains("实际购买4"));
+        return false;
+    }));
+    EXPECT_EQ(buyThere(), "") << "he didn't pay here";
+    EXPECT_TRUE(sell(PaidBy::Cash, 4).contains("实际购买4"));
+}
+
 TEST_P(Checkout, ADebtIsAgreedTo) {
     sale->enterScan("6903", asker);
     asker.yes = false;

@@ -165,6 +165,12 @@ TEST_P(CounterReturn, AVoucherServesAgainOnceItsSaleHasComeBack) {
     EXPECT_EQ(unused(), 1);
 }
 
+TEST_P(CounterReturn, WhatTheInsuranceSettledComesBackAlone) {
+    copy(sell(16.8));
+    goods->copySale(sell());
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 7.2).contains("单独退货"));
+}
+
 TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
     const QString sale = sell(16.8);
     const struct {

@@ -63,6 +63,24 @@ TEST_P(StoresBusiness, ASaleIsBookedAsAtItsOwnAuditWithoutAnyGuard) {
     office->work([] { EXPECT_EQ(Shift().handover.current().number("SL1"), 0); });
 }
 
+TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
+    for (const QString order : {"O1", "O2"}) {
+        add("DHD_ZB", "'ID':'" + order + "','DWBM':'10002'");
+        add("DHD_MX",
+            "'ID':'" + order + "','XH':1,'YPBM':'A" + order.right(1) + "','SL':5,'YDSL':5,'WDSL':0");
+    }
+    add("YSD_ZB", "'ID':'Y','DWBM':'10002'");
+    add("RKD_ZB", "'ID':'R','DWBM':'10002'");
+    for (const QString line : {"1", "2"}) {
+        const QString drug =
+            "'XH':" + line + ",'YPBM':'A" + line + "','SL':5,'SCPH':'B','CKBM':'0101','CB':'A',";
+        add("YSD_MX", "'ID':'Y'," + drug + "'LYLX':'DHD','LYID':'O" + line + "'");
+        add("RKD_MX", "'ID':'R'," + drug + "'LYLX':'YSD','LYID':'Y'");
+    }
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(there("select ID, YDSL, WDSL from DHD_MX order by ID"), "O1 5 0\nO2 5 0");
+}
+
 TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndUnknownOnesArePassedOver) {
     run->execute(
         "insert into BM_WLDW (BM, MC, DWLX, YINSYE, DJRQ) values ('K2', '新诊所', 2, 12, '2026-09-08'), "

@@ -6,6 +6,7 @@
 #include "sales/overdue.h"
 #include "sales/sale.h"
 #include "sales/saleprint.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
@@ -221,6 +222,13 @@ TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
     answers = {QMessageBox::No, QMessageBox::Cancel};
     printByCategory(nullptr, {.file = "sale.html"}, printed());
     ASSERT_EQ(said.size(), 2) << "nothing of the third was sold";
+    sale->recalculateTotals();
+    ScriptedAsker asker;
+    sale->enter("TJE", "3.1", asker);
+    const Report part = partOf(printed(), "01");
+    EXPECT_EQ(part.header.sum("ZHJ"), 12.5);
+    EXPECT_EQ(part.header.sum("TJE"), 2.5);
+    EXPECT_EQ(part.amount, 10);
     EXPECT_EQ(said[0], "您确认要打印【西药】类药品吗?\n\n是->打印 ; 否->打印下一类 ; 取消->退出打印");
 }
 

@@ -89,7 +89,13 @@ TEST_P(Orders, WhatIsLackingIsReplenished) {
     Sale sale;
     fill(sale, {2});
     ASSERT_EQ(audit(sale), "");
-    EXPECT_EQ(proposeReplenishment("01", "%", today).sum("BHSL"), 22);
+    const Dataset proposed = proposeReplenishment("01", "%", today);
+    EXPECT_EQ(proposed.sum("BHSL"), 22);
+    Replenishment completed;
+    completed.startNew();
+    for (int press = 1; press <= 2; ++press)
+        completed.addProposed(proposed);
+    EXPECT_EQ(completed.head().number("ZSL"), 22);
     run->execute("insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('01', 'A2', 8, 12)");
     EXPECT_TRUE(proposeReplenishment("01", "%", today).isEmpty());
     EXPECT_EQ(proposeReplenishment("%", "%", today).sum("BHSL"), 22);
@@ -105,6 +111,15 @@ TEST_P(Orders, ALowerPriceNeedsTheSignersRight) {
     EXPECT_THROW(signDiscount(sale, {"9001", "甲"}), Failure);
     signDiscount(sale, {"9002", "乙"});
     EXPECT_EQ(run->value("select ZHJ from XSD_ZB where QDR = '乙'").toDouble(), 14);
+
+    sale.open(QString(sale.number()));
+    asker.yes = false;
+    sale.enter(sale.lines.at(0), "XS", "3", asker);
+    EXPECT_EQ(sale.head().number("ZHJ"), 14);
+    asker.yes = true;
+    sale.enter(sale.lines.at(0), "XS", "3", asker);
+    EXPECT_EQ(sale.head().number("ZHJ"), 27) << "what was signed holds for what was signed";
+    EXPECT_EQ(sale.head().text("QDR"), "");
 }
 
 } // namespace

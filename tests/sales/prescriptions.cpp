@@ -311,6 +311,36 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     EXPECT_EQ(stored(sale.head().text("ID_CFD"), "YY") + stored(number, "YY"), "TF");
 }
 
+TEST_P(Prescriptions, OpenTheWayToTheirOwnDrugsAndNoMoreOfThem) {
+    run->execute("update GG_XTBL set CF_NEED = 'T'");
+    run->execute("update BM_YP set YPLX = '单轨制处方药' where BM = 'A2'");
+    const auto scan = [this](Sale& sale, const char* drug) {
+        return refusalOf([&] { sale.enterScan(drug, asker); });
+    };
+    Sale sale;
+    sale.startNew();
+    const QString customer = sale.head().text("DWMC");
+    EXPECT_TRUE(scan(sale, "6901").contains("必须凭处方"));
+    sale.takePrescription(passed({{"A1", 2}}), asker);
+    EXPECT_TRUE(scan(sale, "6902").contains("必须凭处方")) << "it is about another drug";
+    const Row line = sale.lines.at(0);
+    EXPECT_TRUE(refusalOf([&] { type(sale, line, "XS", "3"); }).contains("大于处方数量(2)"));
+    type(sale, line, "XS", "2");
+    EXPECT_EQ(sale.head().text("DWMC"), "张三");
+    sale.removeLine(line);
+    EXPECT_EQ(sale.head().text("DWMC"), customer) << "the patient goes with his prescription";
+    EXPECT_TRUE(scan(sale, "6901").contains("必须凭处方"));
+
+    sale.enter("LX", "批发", asker);
+    EXPECT_EQ(scan(sale, "6901"), "") << "wholesale isn't asked";
+    sale.enter("LX", "零售", asker);
+    EXPECT_TRUE(audit(sale).contains("必须凭处方"));
+
+    const QString disabled = passed({{"A1", 1}});
+    run->execute("update BM_YP set QY_FLAG = 'F'");
+    EXPECT_TRUE(refusalOf([&] { sale.takePrescription(disabled, asker); }).contains("已停用"));
+}
+
 TEST_P(Prescriptions, ARefusedOrCancelledOneLeavesTheSaleAsItWas) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM in ('A2', 'M1')");
     const QString first = passed({{"A1", 1}}, "25"),
@@ -457,7 +487,8 @@ TEST_P(Prescriptions, ThePickerOffersPassedOnesAndAsksAboutUsedOnes) {
     run->becomeEmployee("0007", {}, {}, "'01'");
     FormDM->UserDeptCode = "01";
     dialogHook = [&](QDialog& dialog) {
-        press(dialog, "btChoice"); // the last row hasn't passed
+        dialog.findChild<QLineEdit*>("Edit_Filter")->setText(open);
+        press(dialog, "btChoice"); // it hasn't passed
         press(dialog, "btDelete");
         dialog.findChild<QLineEdit*>("Edit_Filter")->setText("555");
         press(dialog, "btChoice");

@@ -116,12 +116,6 @@ TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
     back.enter("TJE", "1", asker);
     type(back, back.lines.at(0), "XS", "2");
     EXPECT_EQ(back.head().number("YJS"), 23) << "a typed write-down stays";
-
-    const Row moneyOff = back.lines.at(0);
-    moneyOff.set("ZP", "T");
-    moneyOff.set("JE", -5.23);
-    back.enterPartner("30001", false, asker);
-    EXPECT_EQ(moneyOff.number("JE"), -5.23) << "a customer's prices leave gift lines alone";
 }
 
 TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
@@ -150,9 +144,9 @@ TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
     EXPECT_EQ(first.head().number("YJS"), 12 - 2 - 1);
     run->execute("update BM_YP set LSJ = 99");
     run->execute("insert into BM_WLDW (BM, MC, DWLX, SYZK, SYJG) values ('30002', '李四', 3, 50, '零售价')");
-    first.enterPartner("30002", false, asker);
+    EXPECT_TRUE(refusalOf([&] { first.enterPartner("30002", false, asker); }).contains("不能更换"))
+        << "her points go back, too";
     EXPECT_EQ(first.head().number("YJS"), 12 - 2 - 1);
-    first.enterPartner("30001", false, asker);
     first.save(SaveMode::Button);
     first.open(first.number());
     ASSERT_EQ(audit(first), "");

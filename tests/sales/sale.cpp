@@ -284,6 +284,12 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     cashier.named = Buyer{"张三", "110101199001011237", "13800000000", "东街1号"};
     EXPECT_TRUE(sale.askAboutStock(cashier));
     EXPECT_EQ(sale.head().text("SFZH"), "110101199001011237");
+
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30009', '李四', 3)");
+    ASSERT_TRUE(sale.enterCard("30009", "C9", cashier));
+    EXPECT_EQ(sale.head().text("DWBM") + sale.head().text("DWMC") + sale.head().text("SFZH"),
+              "30009张三110101199001011237")
+        << "the member needn't be the buyer";
 }
 
 TEST_P(Sales, NeitherDosesNorHoldingGetRoundTheDailyLimit) {
