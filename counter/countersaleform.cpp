@@ -155,7 +155,7 @@ void TFormXS_XSD_POS::showCurrentLine() {
     if (!insuredCustomer_.isEmpty() && sale().head().text("DWBM") != insuredCustomer_)
         forgetInsurance();
     if (const RowView line = sale().lines.current(); line && !line.isEmpty("YPBM"))
-        drugName()->setText(line.text("YPMC") + "  ￥" + FormatNumber(2, line.number("DJ"), true));
+        drugName()->setText(line.text("YPMC") + "  ￥" + FormatNumber(2, line.number("DJ_HS"), true));
     showDue();
 }
 

@@ -47,6 +47,8 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
 void Sale::takeImported(const Row& line, const RowView& drug) {
     leaveOutOfPromotions(line);
     const bool byPackages = line.number("XS") == 0 && line.number("JS") + line.number("SS") > 0;
+    if (line.isEmpty("XS") && !byPackages)
+        line.set("XS", 1);
     CalcSalesLinePackages(byPackages ? "SS" : "XS", line, rules_, doses());
     if (line.number("XS") < 0)
         throw Failure("[数量]不能小于零！");

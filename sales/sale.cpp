@@ -13,23 +13,27 @@
 #include "masterdata/lookup/supervision.h"
 #include "sales/incompatible.h"
 #include "sales/orders/salesorder.h"
+#include "sales/overdue.h"
 #include "sales/prescriptions/sold.h"
 #include "sales/salepayment.h"
 #include "sales/vouchers.h"
 
 // --- header
 
+// Without a question to the user.
+static bool maySellTo(const RowView& customer) {
+    const QString code = customer.text("BM");
+    const int type = customer.integer("DWLX");
+    return type == 4 || (CheckCustomerGsp(code, type).isEmpty() && overdueRecords(code).isEmpty());
+}
+
 void Sale::fillNewHeader(const Row& header) {
     SalesDocument::fillNewHeader(header);
     Dataset found = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
-    if (found.isEmpty())
+    if (found.isEmpty() || !maySellTo(found.at(0)))
         found = FirstCustomer();
-    if (found.isEmpty())
-        return;
-    const RowView customer = found.at(0);
-    const int type = customer.integer("DWLX");
-    if (type == 4 || CheckCustomerGsp(customer.text("BM"), type).isEmpty())
-        takePartner(customer);
+    if (!found.isEmpty())
+        takePartner(found.at(0));
 }
 
 void Sale::opened() {
@@ -678,10 +682,10 @@ bool Sale::acceptFindings(Asker& asker) const {
     return !unfit || asker.confirm("[" + unfit.text("YPMC") + "]的复核结论为[不合格]，您确信要销售吗？");
 }
 
-// Nobody can collect what a walk-in customer owes.
+// Members and passers-by pay at once; held sales of the counter come here, too.
 bool Sale::acceptArrears(Asker& asker) const {
-    const bool isWalkIn = customer() && customer().integer("DWLX") == 4;
-    return !isWalkIn || head().number("WJS") <= 0 ||
+    const bool isPrivate = customer() && customer().integer("DWLX") >= 3;
+    return !isPrivate || head().number("WJS") <= 0 ||
            asker.confirm("[" + head().text("DWMC") + "]有欠款" + ShortestNumber(head().number("WJS")) +
                          "元，您确信要销售吗？");
 }

@@ -211,6 +211,8 @@ void SalesForm::showConsumption() {
 }
 
 void SalesForm::usePrescription(Sale& sale) {
+    if (sale.isAudited() && sale.head().isEmpty("ID_CFD"))
+        return void(MsgBox(this, "该单没有引用处方！"));
     if (sale.isAudited())
         return ShowPrescription(this, sale.head().text("ID_CFD"));
     edit([&] {

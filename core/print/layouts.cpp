@@ -57,7 +57,7 @@ const Page pages[] = {
      "XH:8 YPMC:28 YPGG:18 SCCJ:28 PZWH:21 SCPH:15 YXQZ:17 SL:13 HGSL:13 YSJL:12 YSR2:14"},
     {"RKD", true, true, "送货人签字", ""},
     {"THD", true, true, "供货方签字", ""},
-    {"XDD", true, true, "客户确认", ""},
+    {"XDD", true, true, "客户确认", "SQL_ZB.YJS=预收"},
     {"XSD", true, true, "客户签收", ""},
     {"XTD", true, true, "客户签字", ""},
     {"DBD", true, true, "收货人签字", ""},
@@ -137,7 +137,8 @@ QList<PrintedColumn> columnsOf(const TableInfo& lines, const Page& page, int mos
             const bool isAmount = name == u"DJ_HS" || name == u"HJ";
             if (const Column* column = lines.column(name);
                 column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance) &&
-                !(name == u"PZWH" && lines.column(u"BSYY"))) // the reason needs the room
+                !(name == u"SCPH" && lines.column(u"WFSL")) && // nobody orders a batch
+                !(name == u"PZWH" && lines.column(u"BSYY")))   // the reason needs the room
                 columns.append({column, width});
         }
         return columns;

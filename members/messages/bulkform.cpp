@@ -239,6 +239,7 @@ private:
         numbers.removeIf([this](const QString& number) {
             return number.isEmpty() || !recipients_->findItems(number, Qt::MatchExactly).isEmpty();
         });
+        numbers.removeDuplicates(); // a family may have one telephone
         recipients_->addItems(numbers);
         countRecipients();
     }

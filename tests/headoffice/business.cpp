@@ -72,10 +72,9 @@ TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
     add("YSD_ZB", "'ID':'Y','DWBM':'10002'");
     add("RKD_ZB", "'ID':'R','DWBM':'10002'");
     for (const QString line : {"1", "2"}) {
-        const QString drug =
-            "'XH':" + line + ",'YPBM':'A" + line + "','SL':5,'SCPH':'B','CKBM':'0101','CB':'A',";
+        const QString drug = "'XH':" + line + ",'YPBM':'A" + line + "','SL':5,'SCPH':'B','CB':'A',";
         add("YSD_MX", "'ID':'Y'," + drug + "'LYLX':'DHD','LYID':'O" + line + "'");
-        add("RKD_MX", "'ID':'R'," + drug + "'LYLX':'YSD','LYID':'Y'");
+        add("RKD_MX", "'ID':'R','CKBM':'0101'," + drug + "'LYLX':'YSD','LYID':'Y'");
     }
     EXPECT_EQ(office->upload(request()), "");
     EXPECT_EQ(there("select ID, YDSL, WDSL from DHD_MX order by ID"), "O1 5 0\nO2 5 0");

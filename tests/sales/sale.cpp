@@ -265,6 +265,20 @@ TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
     EXPECT_EQ(run->value("select max(YINSYE) from BM_WLDW").toDouble(), 12) << "of the one that nobody paid";
 }
 
+TEST_P(Sales, AnImportedPieceIsOne) {
+    Sale sale;
+    sale.startNew();
+    for (const char* quantity : {"", "1", "2"}) {
+        const Row line = sale.lines.append();
+        line.set("YPBM", "N1");
+        if (*quantity)
+            line.set("XS", quantity);
+        sale.completeImported(line, asker);
+    }
+    EXPECT_EQ(sale.lines.sum("SL"), 4);
+    EXPECT_EQ(sale.lines.sum("JE"), 12);
+}
+
 TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
     struct BuyerAsker : std::remove_reference_t<decltype(asker)> {
