@@ -75,7 +75,7 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
         for (const DocumentCopy& copy : copies) { // a receipt finds its orders through its acceptance
             Dataset sources = Dataset::ofTable("GG_DJLY");
             takeSources(sources, table_.chopped(3), copy);
-            keepSources(booking_.transaction, sources, false);
+            keepSources(booking_.transaction, sources);
         }
         return;
     }
@@ -90,7 +90,7 @@ void Reception::book(const QList<DocumentCopy>& copies, const std::function<void
         try {
             document_->takeCopy(booking_.database(), copy);
             document_->book(rest);
-            keepSources(booking_.transaction, document_->sources, true);
+            keepSources(booking_.transaction, document_->sources);
         } catch (const DatabaseFailure& failure) {
             throw DatabaseFailure(failure.kind, "单据[" + copy.header.text("ID") + "]：" + failure.text());
         } catch (const Failure& failure) {

@@ -93,7 +93,7 @@ void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy
             addSource(sources, kind, number, mark.source, copy.header.text(mark.field));
 }
 
-void keepSources(Transaction& transaction, const Dataset& sources, bool isBooked) {
+void keepSources(Transaction& transaction, const Dataset& sources) {
     QList<QVariantList> keys;
     for (int i = 0; i < sources.count(); ++i) {
         const RowView source = sources.at(i);
@@ -101,8 +101,8 @@ void keepSources(Transaction& transaction, const Dataset& sources, bool isBooked
                              source.value("LYID")};
     }
     if (!keys.isEmpty())
-        lockedRows(transaction, "GG_DJLY", keys, [isBooked](const Row& row) {
-            row.set("SH", isBooked ? "T" : "F");
+        lockedRows(transaction, "GG_DJLY", keys, [](const Row& row) {
+            row.set("SH", "T");
         }).apply(transaction);
 }
 

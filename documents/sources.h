@@ -14,8 +14,7 @@ Row addSource(Dataset& sources, const QString& kind, const QString& number, cons
 void markSources(const Row& header, const QString& kind, const Dataset& sources);
 // Of a copy from another account set, which comes without these rows.
 void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy);
-// Those of a copy that is booked hold them; any other only leads to them.
-void keepSources(Transaction& transaction, const Dataset& sources, bool isBooked);
+void keepSources(Transaction& transaction, const Dataset& sources);
 
 // For a look ahead: refuses sources that an audit would refuse.
 void requireSources(Database& database, const Dataset& sources);

@@ -8,6 +8,8 @@
 #include <QTimer>
 #include <QWindow>
 
+#include <limits>
+
 namespace {
 
 // Work on the database since the program last listened to its user.
@@ -73,12 +75,18 @@ Progress::Progress(QWidget* owner, const QString& text, int steps)
     : dialog_(text, "取消", 0, std::max(steps, 1), owner) {
     dialog_.setWindowTitle("请稍候");
     dialog_.setWindowModality(Qt::WindowModal);
-    dialog_.setMinimumDuration(1000);
+    dialog_.setMinimumDuration(std::numeric_limits<int>::max());
     dialog_.setAutoClose(false);
     dialog_.setAutoReset(false);
     dialog_.setValue(0);
     sinceStart_.start();
     sinceShown_.start();
+}
+
+bool Progress::Bar::event(QEvent* event) {
+    if (event->type() == QEvent::WindowBlocked)
+        hide();
+    return QProgressDialog::event(event);
 }
 
 bool Progress::step(int steps) {
@@ -87,6 +95,7 @@ bool Progress::step(int steps) {
     if (sinceStart_.elapsed() >= 1000 && sinceShown_.elapsed() >= 50) {
         const bool wasVisible = dialog_.isVisible();
         dialog_.setValue(std::min(done_, dialog_.maximum()));
+        dialog_.show();
         if (!wasVisible)
             waitUntilPainted(dialog_);
         sinceShown_.restart();

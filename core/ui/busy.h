@@ -41,8 +41,18 @@ public:
     bool step(int steps = 1); // false once the user has cancelled
 
 private:
+    // It comes with a step alone, and leaves while the user is asked something: his question must stay on
+    // top.
+    class Bar : public QProgressDialog {
+    public:
+        using QProgressDialog::QProgressDialog;
+
+    protected:
+        bool event(QEvent* event) override;
+    };
+
     WaitCursor cursor_;
-    QProgressDialog dialog_;
+    Bar dialog_;
     QElapsedTimer sinceStart_, sinceShown_;
     int done_ = 0;
 };

@@ -39,6 +39,7 @@ QStringList unauditAllReceived(HeadOffice& office) {
                 if (const QString refusal = office.unaudit(table, mark.text("DJID")); !refusal.isEmpty())
                     refusals << table + " " + mark.text("DJID") + " " + refusal;
         office.database->execute("delete from RKD_ZB where SH <> 'T'"); // or its order stays audited
+        office.database->execute("delete from GG_DJLY where DJLX in ('SHD', 'YSD')"); // were only copied
         if (refusals == before)
             return refusals;
     }
