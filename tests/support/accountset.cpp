@@ -53,8 +53,9 @@ TestAccountSet::TestAccountSet(Database::Engine engine) : engine_(engine) {
     static int count = 0;
     name_ = QStringLiteral("test_%1_%2").arg(QCoreApplication::applicationPid()).arg(++count);
     const QString origin = serverTemplate();
+    // Copied as files: else each of its pages goes through the log, which took most of a run's time.
     Database::openServer(testServer(QStringLiteral("postgres")))
-        ->execute(QStringLiteral("create database %1 template %2").arg(name_, origin));
+        ->execute(QStringLiteral("create database %1 template %2 strategy file_copy").arg(name_, origin));
 }
 
 TestAccountSet::~TestAccountSet() {
