@@ -40,6 +40,8 @@ private:
             return snapped(lines_.sum("JE") - nonDiscountable_);
         if (name == "HYKH")
             return memberCard();
+        if (name == "FKFS")
+            return waysOfPayment();
         if (name.startsWith("SFXM"))
             return categoryList(name);
         if (name.startsWith("HJ#"))
@@ -65,6 +67,14 @@ private:
             ->value("select CARD from HY_CARD where KHBM = ? and STATE = '在用' order by CARD",
                     {header_.current().text("DWBM")})
             .toString();
+    }
+
+    QString waysOfPayment() const {
+        QStringList ways;
+        for (int i = 0; i < settlement_.count(); ++i)
+            if (const RowView way = settlement_.at(i); way.number("JSJE") != 0)
+                ways << way.text("MC") + FormatNumber(2, way.number("JSJE"));
+        return ways.join(' ');
     }
 
     // LB and HJ of each category that was sold.
@@ -117,11 +127,25 @@ private:
     QHash<QString, std::optional<QVariant>> known_;
 };
 
+// On a receipt, money off is no second pack, and a gift says that it is one.
+std::optional<QVariant> promotionText(const QString& name, const RowView& line) {
+    static const QStringList ofPacks = {"YPGG", "SCCJ", "SCPH", "SL", "DJ", "DJ_HS"};
+    if (!line || !line.flag("ZP"))
+        return {};
+    const bool isMoneyOff = line.number("SL") == 0;
+    if (name == "YPMC")
+        return line.text("YPMC") + (isMoneyOff ? "（优惠）" : "（赠品）");
+    return isMoneyOff && ofPacks.contains(name) ? std::optional(QVariant(QString())) : std::nullopt;
+}
+
 } // namespace
 
 void addSaleValues(Report& report, const SalesDocument& sale) {
     const auto values = std::make_shared<SaleValues>(sale);
-    report.value = [values](const QString& name, const RowView& line) { return values->value(name, line); };
+    report.value = [values, isReceipt = sale.options.atCounter](const QString& name, const RowView& line) {
+        const std::optional<QVariant> text = isReceipt ? promotionText(name, line) : std::nullopt;
+        return text ? text : values->value(name, line);
+    };
     if (sale.options.atCounter)
         report.sumField = "JE";
 }

@@ -84,8 +84,8 @@ const Page pages[] = {
     {"TXD", false, true, "负责人签字", "KMQC", "XH:8 DJID:36 DJRQ:20 KMQC:60 DTX:22 WTX:22 XTX:24"},
     {"YPYHJH", false, false, "", "JHSM"},
     {"YPJCJH", false, false, "", "JHSM"},
-    {"CZD", false, true, "会员签字", "LXMC JE ZS HJ"},
-    {"DFD", false, false, "会员签字", "DXJF DXNR"},
+    {"CZD", false, true, "会员签字", "BM_WLDW.CARD_YE=卡内余额"},
+    {"DFD", false, false, "会员签字", "BM_WLDW.SYJF=剩余积分"},
     {"HYK", false, false, "会员签字", "BM MC SJ HYJB=会员级别", "CARD:50 FKRQ:30 YXQZ:30 STATE:20 CZY:30"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
@@ -158,7 +158,8 @@ QString plain(QString caption) {
 }
 
 // What stands above the lines or the form, and below them.
-const QStringList elsewhere{"RQ", "BMMC", "CKMC", "DWMC", "LXMC", "ZDR", "JBRMC", "JSFSMC", "SHR", "BZ"};
+const QStringList elsewhere{"RQ",    "BMMC",   "CKMC", "DWMC", "LXMC",  "ZDR",
+                            "JBRMC", "JSFSMC", "SHR",  "BZ",   "ID_JBD"};
 
 QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
     QStringList fields;

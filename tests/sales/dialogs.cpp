@@ -190,6 +190,7 @@ TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
     sale->settlement.removeAll();
     const Row paid = sale->settlement.append();
     paid.set("BM", "01");
+    paid.set("MC", "现金");
     paid.set("JSJE", 15.5);
     sale->insurance.append().set("PersonName", "王小明");
     const Report report = printed();
@@ -203,6 +204,7 @@ TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
         {"HJ#9", "0.00"},
         {"JSFS#01", "15.50"},
         {"JSFS#02", "0.00"},
+        {"FKFS", "现金15.50"},
         {"YB#FL", "甲类"},
         {"YB#PersonName", "王小明"},
         {"SFXM", "西药 西药 中成药 "},
@@ -214,6 +216,22 @@ TEST_P(SalePrint, TemplatesKnowWhatOnlySalesKnow) {
     sale->memberCard = "C2";
     const Report withCard = printed();
     EXPECT_EQ(PageValues(withCard, 7).text("HYKH"), "C2") << "the card that was read";
+}
+
+TEST_P(SalePrint, AReceiptSaysWhatAPromotionGave) {
+    sale->options.atCounter = true;
+    const auto shown = [this](const char* quantity) {
+        sale->lines.at(0).set("SL", quantity);
+        const Report report = printed();
+        const PageValues page(report, 7);
+        const RowView line = report.lines.at(0);
+        return page.text("YPMC", line).value() + " " + page.text("SL", line).value();
+    };
+    const QString usual = shown("2"), name = usual.section(' ', 0, 0);
+    EXPECT_EQ(usual, name + " 2.00");
+    sale->lines.at(0).set("ZP", "T");
+    EXPECT_EQ(shown("2"), name + "（赠品） 2.00");
+    EXPECT_EQ(shown("0"), name + "（优惠） ");
 }
 
 TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
