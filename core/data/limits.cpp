@@ -29,6 +29,7 @@ bool isBetween(double number, double end) {
 Limits::Limits(const QString& text) {
     for (const QString& part : text.split(u' ', Qt::SkipEmptyParts)) {
         isSoon |= part == u"soon";
+        isUntil |= part == u"until";
         isFilled |= part == u"filled";
         isPlain |= part == u"plain";
         if (part.startsWith(u'~'))
@@ -65,6 +66,13 @@ const Limits& Limits::of(const Column& column) {
     return found == all.cend() ? none : *found;
 }
 
+QString limitRefusal(const Column& column, const QString& caption, const QString& text) {
+    static const QRegularExpression digit("\\d");
+    if (!Limits::of(column).isUntil || !text.contains(digit) || QDate::fromString(text, "yyyy-M-d").isValid())
+        return {};
+    return about(caption, QStringLiteral("的值[%1]不是合法的日期").arg(text));
+}
+
 QString limitRefusal(const Column& column, const QString& caption, double number) {
     const Limits& limits = Limits::of(column);
     if (number < limits.least)
@@ -89,7 +97,8 @@ QString limitRefusal(const RowView& row, const Column& column) {
             return about(column.caption,
                          QStringLiteral("不能%1[%2]").arg(column.isDate() ? u"晚于" : u"大于", other));
     }
-    return column.isNumber() ? limitRefusal(column, column.caption, row.number(field)) : QString();
+    return column.isNumber() ? limitRefusal(column, column.caption, row.number(field))
+                             : limitRefusal(column, column.caption, row.text(field));
 }
 
 QString signRefusal(const RowView& row, const Column& column, double amount) {

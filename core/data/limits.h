@@ -12,6 +12,7 @@ class RowView;
 //   0~ZHJ    between 0 and another field of the row, also when that one is negative
 //   ~SL      typed, an amount has the sign of this field; what is computed may differ
 //   soon     no day behind the end of next year
+//   until    a day, or a text without digits such as 长期
 //   filled   a value, and not only blanks
 //   plain    a code, a number or a batch: what the input method writes in full width is meant as ASCII
 struct Limits {
@@ -23,10 +24,13 @@ struct Limits {
     QString other;          // the field that ends the range
     bool isBetween = false; // 0 and that field
     QString sign;           // the field that has it
-    bool isSoon = false, isFilled = false, isPlain = false;
+    bool isSoon = false, isUntil = false, isFilled = false, isPlain = false;
 };
 
-// "" or the refusal to show for a number that the column can't hold, whatever else its row says.
+// "" or the refusal to show for a text that the column can't hold.
+QString limitRefusal(const Column& column, const QString& caption, const QString& text);
+
+// The same for a number, whatever else its row says.
 QString limitRefusal(const Column& column, const QString& caption, double number);
 // The same for what the row holds now, measured by its other fields too.
 QString limitRefusal(const RowView& row, const Column& column);

@@ -405,8 +405,6 @@ void DesignPrintFormat(QWidget* owner, const QString& kind, const QString& code,
     const PrintFormats formats(kind, code);
     if (const QString refusal = formats.refusal(); !refusal.isEmpty())
         throw Failure(refusal);
-    if (!formats.exists())
-        throw Failure(QStringLiteral("没有登记[%1]的打印格式！").arg(code));
     const bool isUsable = report && (!report->header.isEmpty() || !report->lines.isEmpty());
     Report shown = isUsable ? *report : sampleReport(code);
     if (shown.title.isEmpty())

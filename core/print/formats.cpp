@@ -60,9 +60,17 @@ PrintFormats::PrintFormats(const QString& kind, const QString& code) : kind_(kin
     Database& database = *FormDM->MainConnection;
     const Dataset found = database.select(QString("select * from ") + registry.table + " where ShortName=?",
                                           {code}, registry.table);
-    if (found.isEmpty())
-        return;
-    const RowView row = found.at(0);
+    if (found.isEmpty()) // nobody has chosen one yet
+        fullName_ = code_;
+    else
+        readCommon(found.at(0));
+    isOwn_ =
+        !FormDM->IsAdministrator() &&
+        database.value(QString("select ") + registry.choice + " from BM_YG where BM=?", {FormDM->UserCode})
+                .toString() == u"1";
+}
+
+void PrintFormats::readCommon(const RowView& row) {
     fullName_ = row.text("FullName");
     common_.file = bareName(row.text("FileName"));
     common_.text = QString::fromUtf8(row.value("FileData").toByteArray());
@@ -71,10 +79,6 @@ PrintFormats::PrintFormats(const QString& kind, const QString& code) : kind_(kin
         common_.rows = row.integer("AllRows");
         common_.copies = row.integer("AllCopies");
     }
-    isOwn_ =
-        !FormDM->IsAdministrator() &&
-        database.value(QString("select ") + registry.choice + " from BM_YG where BM=?", {FormDM->UserCode})
-                .toString() == u"1";
 }
 
 QString PrintFormats::refusal() const {
@@ -125,9 +129,14 @@ void PrintFormats::choose(const PrintFormat& format) {
         values << format.rows << format.copies;
     }
     values << code_;
+    const QString sql = QString("update ") + registry.table + " set " + columns + " where ShortName=?";
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        transaction.database().execute(
-            QString("update ") + registry.table + " set " + columns + " where ShortName=?", values);
+        Database& database = transaction.database();
+        if (database.execute(sql, values) > 0)
+            return;
+        database.execute(QString("insert into ") + registry.table + " (ShortName, FullName) values (?, ?)",
+                         {code_, fullName_});
+        database.execute(sql, values);
     });
     common_ = format;
 }

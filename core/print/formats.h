@@ -26,7 +26,6 @@ class PrintFormats {
 public:
     PrintFormats(const QString& kind, const QString& code);
 
-    bool exists() const { return !fullName_.isEmpty(); }
     QString fullName() const { return fullName_; }
     bool isOwn() const { return isOwn_; }
     // "" when the user may set formats, else the refusal to show.
@@ -45,6 +44,7 @@ public:
     bool remove(const QString& name) const; // false: it isn't the user's
 
 private:
+    void readCommon(const RowView& row);
     bool isForA4(const QString& name) const;
     QString path(const QString& name) const;
 

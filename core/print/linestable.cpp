@@ -36,6 +36,35 @@ QString sumRow(const QList<PrintedColumn>& columns, const QString& caption, QStr
     return row + "</tr>";
 }
 
+QString groupOf(const PrintedColumn& column) {
+    return column.caption.contains('|') ? column.caption.section('|', 0, 0) : QString();
+}
+
+// Columns that follow each other share the first part of a caption such as "上午|温度".
+QString headOf(const QList<PrintedColumn>& columns, double shares) {
+    const auto title = [&](const QString& text, double width, const QString& span) {
+        return QString("<th width=\"%1%\"%2>%3</th>").arg(100 * width / shares, 0, 'f', 2).arg(span, text);
+    };
+    const bool hasGroups = std::any_of(columns.begin(), columns.end(), [](const PrintedColumn& column) {
+        return !groupOf(column).isEmpty();
+    });
+    QString upper, lower;
+    for (qsizetype i = 0; i < columns.size();) {
+        const QString group = groupOf(columns[i]);
+        if (group.isEmpty()) {
+            upper += title(columns[i].caption, columns[i].width, hasGroups ? " rowspan=\"2\"" : "");
+            ++i;
+            continue;
+        }
+        const qsizetype first = i;
+        double width = 0;
+        for (; i < columns.size() && groupOf(columns[i]) == group; width += columns[i++].width)
+            lower += title(columns[i].caption.section('|', 1), columns[i].width, {});
+        upper += title(group, width, QString(" colspan=\"%1\"").arg(i - first));
+    }
+    return "<tr>" + upper + "</tr>" + (hasGroups ? "<tr>" + lower + "</tr>" : QString());
+}
+
 QString tableOf(QString lines, const PageValues& values) {
     static const QRegularExpression tag(R"(<column\b([^>]*)>(.*?)</column>\s*)",
                                         QRegularExpression::DotMatchesEverythingOption);
@@ -52,13 +81,9 @@ QString tableOf(QString lines, const PageValues& values) {
         columns.append(column);
         shares += column.width;
     }
-    QString head, line;
-    for (const PrintedColumn& column : std::as_const(columns)) {
-        head += QString("<th width=\"%1%\">%2</th>")
-                    .arg(100 * column.width / shares, 0, 'f', 2)
-                    .arg(column.caption);
+    QString line;
+    for (const PrintedColumn& column : std::as_const(columns))
         line += cell(column, column.name);
-    }
     const QString further = lines.remove(tag)
                                 .replace("<row>", QString("<tr><td colspan=\"%1\">").arg(columns.size()))
                                 .replace("</row>", "</td></tr>");
@@ -67,8 +92,8 @@ QString tableOf(QString lines, const PageValues& values) {
                                ? QString()
                                : sumRow(columns, "合&nbsp;&nbsp;计", &PrintedColumn::total);
     return "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"2\">"
-           "<thead><tr>" +
-           head + "</tr></thead>{{#SQL_MX}}<tr>" + line + "</tr>{{/SQL_MX}}{{#ManyPages}}" +
+           "<thead>" +
+           headOf(columns, shares) + "</thead>{{#SQL_MX}}<tr>" + line + "</tr>{{/SQL_MX}}{{#ManyPages}}" +
            sumRow(columns, "本页小计", &PrintedColumn::subtotal) + "{{/ManyPages}}{{#LastPage}}" + totals +
            further + "{{/LastPage}}</table>";
 }
@@ -99,5 +124,5 @@ QString columnTag(const Column& column, int width, const QString& sums) {
         .arg(column.type == FieldType::Decimal ? "right"
              : isShort                         ? "center"
                                                : "left",
-             sums, QString(column.caption).replace('|', "<br>"));
+             sums, column.caption);
 }

@@ -30,11 +30,15 @@ double roughWidth(const QString& text) {
     return width;
 }
 
-// Bar codes and telephone numbers are hard to read in two lines.
+bool isOfNumber(QChar c) {
+    return c == u'-' || (c.unicode() < 128 && c.isLetterOrNumber());
+}
+
+// Bar codes, approval and telephone numbers are hard to read in two lines.
 QString longestNumber(const QString& text) {
     qsizetype first = 0, longest = 0;
     for (qsizetype from = 0, to = 0; to <= text.size(); ++to)
-        if (to == text.size() || (!text[to].isDigit() && text[to] != u'-')) {
+        if (to == text.size() || !isOfNumber(text[to])) {
             if (to - from > longest) {
                 first = from;
                 longest = to - from;

@@ -53,7 +53,14 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
                               : text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
     if (column.isText() && column.width > 0 && plain.size() > column.width)
         throw Failure(QString("[%1]最多%2个字符！").arg(caption).arg(column.width));
-    if (column.isText() || plain.isEmpty())
+    if (column.isText()) {
+        const QDate until = limits.isUntil ? readDate(plain) : QDate();
+        const QString read = until.isValid() ? until.toString(Qt::ISODate) : plain;
+        if (const QString refusal = limitRefusal(column, caption, read); !refusal.isEmpty())
+            throw Failure(refusal);
+        return read;
+    }
+    if (plain.isEmpty())
         return plain;
 
     if (column.isDate()) {

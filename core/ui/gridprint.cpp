@@ -36,6 +36,31 @@ Dataset shownTable(const DataGrid& grid) {
     return table;
 }
 
+Dataset tableWithFooter(const DataGrid& grid) {
+    Dataset table = shownTable(grid);
+    Row last;
+    QStringList words; // of columns that hold no text
+    for (const Column& column : QList(table.columns())) {
+        QString text = grid.footerText(column.name);
+        if (text.isEmpty())
+            continue;
+        if (!last)
+            last = table.append();
+        bool isNumber = false;
+        const double number = QString(text).remove(',').toDouble(&isNumber);
+        if (column.isText())
+            last.set(column.name, text);
+        else if (isNumber)
+            last.set(column.name, number);
+        else
+            words << text;
+    }
+    for (const Column& column : QList(table.columns()))
+        if (!words.isEmpty() && column.isText() && last.isEmpty(column.name))
+            last.set(column.name, words.takeFirst());
+    return table;
+}
+
 void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title) {
     PrintDataSet(owner, shownTable(grid), {.title = title, .landscape = true});
 }

@@ -7,6 +7,7 @@ class QWidget;
 // What the grid shows, to be printed or exported: its visible columns under their titles, with names in the
 // place of codes and ticks.
 Dataset shownTable(const DataGrid& grid);
+Dataset tableWithFooter(const DataGrid& grid); // the footer is a last row
 
 // A preview of what the grid shows, as a table that can be printed from there.
 void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title);

@@ -39,9 +39,9 @@ void planAndInspect(const QualityRecordKind& kind, const QString& records, const
     saveBatchRecord(rows, shop, FormDM->BusinessDate, person);
 }
 
-void trackKeyVarieties() {
+void trackNearExpiry() {
     Dataset rows = Dataset::ofTable("GSP_JXQYPGZJL");
-    BatchRows(rows, shop).generate({.keyVarieties = BatchFilter::OfDepartment});
+    BatchRows(rows, shop).generate({.nearExpiry = true});
     saveBatchRecord(rows, shop, FormDM->BusinessDate, "CZY");
 }
 
@@ -58,7 +58,7 @@ void tell(Story& story) {
     story.daysAgo(1, "09:10", storekeeper, chooseKeyVarieties);
     story.daysAgo(1, "09:30", storekeeper, [] { planAndInspect(maintenancePlan, "GSP_YHJL", "YHR"); });
     story.daysAgo(1, "14:00", storekeeper, [] { planAndInspect(displayCheckPlan, "GSP_JCJL", "JCR"); });
-    story.daysAgo(1, "16:00", storekeeper, trackKeyVarieties);
+    story.daysAgo(1, "16:00", storekeeper, trackNearExpiry);
 }
 
 const Chapter chapter("quality", tell);

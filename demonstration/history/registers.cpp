@@ -21,15 +21,15 @@ void type(QualityRecord& record, const QString& field, const QString& text) {
         record.takePartner(FindPartners(text, {.exact = true}).at(0));
     else if (field == record.kind.parent.link)
         record.head().set(field, record.parents().at(text.toInt()).value);
-    else if (text.startsWith('+'))
+    else if (text.startsWith('+') || text.startsWith('-'))
         record.head().set(field, FormDM->BusinessDate.addDays(text.toInt()).toString(Qt::ISODate));
     else
         record.head().set(field, text);
     record.changed(field);
 }
 
-// "XM=甲/乙 NL=30" types 甲 into the first record, 乙 into the second and 30 into both. "+90" is the day that
-// many days ahead; a parent is named by its place among those that are offered.
+// "XM=甲/乙 NL=30" types 甲 into the first record, 乙 into the second and 30 into both. "+90" and "-90" are
+// days from today; a parent is named by its place among those that are offered.
 QualityRecord enter(const QualityListKind& list, const QString& entries, int which = 0) {
     QualityRecord record(*list.record);
     record.create();
@@ -51,20 +51,23 @@ const std::pair<const QualityListKind&, const char*> registers[] = {
     {assessments, "ZDMC=药品验收制度/效期管理制度 KHRY=林秀琴 KHBM=门店 ZXQK=记录齐全 KHJL=合格"},
     {pharmacists, "XM=林秀琴/陈国栋 XB=女/男 NL=41/52 SFZH=990101198503120021/990101197408050013 "
                   "ZYZG=执业药师/执业中药师 YXQ=+900"},
-    {duties, "XM=林秀琴/陈国栋 FWLX=上岗"},
+    {duties, "XM=林秀琴/陈国栋 FWLX=到岗/离岗"},
     {adverseReactions,
      "BM_BM=ADR001/ADR002 BM_CD=一般 HZ_XM=刘洋/周倩 HZ_XB=男/女 BLFY_SJMC=皮疹/口干 "
      "BLFY_SJMS=服药次日出现，停药两日后消失。 "
      "KYYP1_YPMC=阿莫西林胶囊/多潘立酮片 KYYP1_YF=口服，一日三次 BLFYJG_JG=治愈 BLFY_BGR=林秀琴 FY1=有"},
-    {recoveries, "YPBM=01010001/01040003 SCPH=230418/230602 SL=2/1 JBR=黄丽 YS=林秀琴"},
+    {recoveries, "YPBM=01010001/01040003 SCPH=230418/230602 YXQZ=-40/-20 SL=2/1 JBR=黄丽 YS=林秀琴"},
     {foreignMatterChecks, "YPBM=01090003 SCPH=B2611/B2640 QYS=20 BHGS=0 JCR=林秀琴 JCJG=合格"},
-    {unfitDrugs, "YPBM=01010001/01040003 SCPH=230418/230602 SL=2/1 CLYY=过期失效 CLYJ=报损销毁 JBR=孙建军"},
+    {unfitDrugs, "YPBM=01010001/01040003 SCPH=230418/230602 SCRQ=-770/-750 GJRQ=-700/-690 YXQZ=-40/-20 "
+                 "SL=2/1 CLYY=过期失效 CLYJ=报损销毁 JBR=孙建军"},
     {lossApprovals, "BSZS=2/1 BSZE=17.6/12.5 BSYY=过期失效 BGYYJ=已移入不合格品区 ZGYYJ=同意报损"},
-    {destructions, "YPBM=01010001/01040003 SCPH=230418/230602 SL=2/1 XHFS=焚烧 XHDD=市医疗废物处置中心 "
-                   "XHRY=孙建军 JDRY=林秀琴"},
-    {recalls, "YPBM=01010001/01040003 BZGG=盒装 SCPH=240105/240311 SL=6/4 ZHYY=说明书印刷错误"},
-    {retrievals,
-     "YPBM=01010001/01040003 BZGG=盒装 SCPH=240105/240311 SL=1 ZHYY=厂家通知召回 GMR=李建国/王晓燕"},
+    {destructions,
+     "YPBM=01010001/01040003 SCPH=230418/230602 YXQZ=-40/-20 SL=2/1 XHFS=焚烧 XHDD=市医疗废物处置中心 "
+     "XHRY=孙建军 JDRY=林秀琴"},
+    {recalls,
+     "YPBM=01010001/01040003 BZGG=盒装 SCPH=240105/240311 YXQZ=+300/+400 SL=6/4 ZHYY=说明书印刷错误"},
+    {retrievals, "YPBM=01010001/01040003 BZGG=盒装 SCPH=240105/240311 YXQZ=+300/+400 SL=1 ZHYY=厂家通知召回 "
+                 "GMR=李建国/王晓燕"},
     {fillings, "YPBM=030005 SCPH=Y2609/Y2611 ZDSL=500 ZDR=赵强 FHR=陈国栋"},
     {clearings, "YPBM=030005 SCPH=Y2606/Y2609 QDYY=更换批号 QDR=赵强 FHR=陈国栋"},
     {rejections, "YPBM=01060002/02030001 SCPH=C2610/D2608 YXQZ=+400 SL=10/20 JSYY=到货温度超标/外包装破损"},

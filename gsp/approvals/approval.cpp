@@ -1,12 +1,13 @@
 #include "gsp/approvals/approval.h"
 
 #include "core/rules/context.h"
-#include "core/ui/entry.h"
+#include "core/rules/rights.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/search.h"
+#include "masterdata/records/masterrecords.h"
 
 const QList<Certificate> certificates = {
     {1, "药品生产/经营许可证", "药品经营许可证"},
@@ -23,9 +24,10 @@ const QList<Certificate> certificates = {
 
 const QStringList enterpriseTypeNames = {"生产企业", "批发企业", "零售企业", "医疗机构", "其他"};
 
-QString storedExpiry(const QString& typed) {
-    const QDate day = readDate(typed);
-    return day.isValid() ? day.toString(Qt::ISODate) : typed;
+std::unique_ptr<Record> masterRecord(const QString& table) {
+    if (table == "BM_YP")
+        return std::make_unique<DrugRecord>();
+    return std::make_unique<PartnerRecord>();
 }
 
 namespace {
@@ -140,16 +142,18 @@ const ApprovalKind qualityFile = {
 };
 
 Approval::Approval(const ApprovalKind& kind)
-    : kind(kind), subject(Dataset::ofTable(kind.subjects)), record(Dataset::ofTable(kind.table)),
-      acceptances(Dataset::ofTable("YSD_MX")) {}
+    : kind(kind), master(masterRecord(kind.subjects)), subject(master->rows),
+      record(Dataset::ofTable(kind.table)), acceptances(Dataset::ofTable("YSD_MX")) {}
 
 void Approval::open(const QString& code) {
     close();
     Database& database = *FormDM->MainConnection;
-    subject.open(database, kind.subjects, "BM = ?", {code});
-    if (subject.isEmpty())
+    if (!RecordExists(kind.subjects, "BM", code))
         return;
     record.open(database, kind.table, kind.key + " = ?", {code});
+    if (record.isEmpty() && !kind.right.isEmpty())
+        refuse(documentRefusal(kind.right, "Add"));
+    master->open(code);
     if (record.isEmpty()) {
         record.setCurrent(record.append());
         head().set(kind.key, subject.current().text("BM"));
@@ -177,9 +181,9 @@ bool Approval::hasChanges() const {
     return subject.hasChanges() || record.hasChanges() || acceptances.hasChanges() || pictures.hasChanges();
 }
 
-void Approval::subjectChanged(const QString& field) {
-    if (field == "MC")
-        SetInitials(subject.current());
+bool Approval::mayChangeSubject() const {
+    return !isOpen() || !subject.has("DWLX") || subject.current().integer("DWLX") != 3 ||
+           hasOtherRight("HY_BJ");
 }
 
 // --- signatures
@@ -241,7 +245,8 @@ void Approval::store(const QString& approver, const QString& day) {
             head().set("TPSJ", transaction.database().now());
         if (kind.alsoStore)
             kind.alsoStore(transaction.database(), head());
-        subject.apply(transaction);
+        if (subject.hasChanges())
+            master->save(transaction);
         record.apply(transaction);
         acceptances.apply(transaction);
         pictures.store(transaction.database());

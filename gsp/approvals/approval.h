@@ -1,6 +1,7 @@
 #pragma once
 #include "gsp/approvals/certificatepictures.h"
 #include "gsp/frames/signing.h"
+#include "masterdata/records/records.h"
 
 // What differs between the approvals of suppliers, drugs and buyers. The quality file of a drug is one that
 // nobody signs or approves: what it needs, it needs to be saved.
@@ -29,8 +30,8 @@ struct ApprovalKind {
 extern const ApprovalKind supplierApproval, drugApproval, buyerApproval, qualityFile;
 
 extern const QStringList enterpriseTypeNames; // QYLX counts them from 1
-// Certificates end on a day, or on a text such as "长期". A day is stored as it can be compared.
-QString storedExpiry(const QString& typed);
+
+std::unique_ptr<Record> masterRecord(const QString& table); // of drugs or partners
 
 // One of the ten licences and certificates of a partner.
 struct Certificate {
@@ -47,7 +48,9 @@ public:
     explicit Approval(const ApprovalKind& kind);
 
     const ApprovalKind& kind;
-    Dataset subject, record, acceptances;
+    const std::unique_ptr<Record> master;
+    Dataset& subject; // its row
+    Dataset record, acceptances;
     CertificatePictures pictures;
 
     Row head() { return record.current(); }
@@ -58,7 +61,7 @@ public:
     bool isOpen() const { return !record.isEmpty(); }
     bool isApproved() const { return isOpen() && kind.isSigned() && !head().isEmpty("SHR"); }
     bool hasChanges() const;
-    void subjectChanged(const QString& field); // by the user
+    bool mayChangeSubject() const; // members only with the right to them
 
     // Steps count from 1. They are signed in their order.
     bool isSignedByUser(int step) const;

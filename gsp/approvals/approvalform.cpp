@@ -31,10 +31,6 @@ static QGroupBox* group(const QString& title, const QList<QWidget*>& contents) {
     return box;
 }
 
-static EntryResult readExpiry(Row, const QString& field, const QString& text) {
-    return field.startsWith("XQ") ? storedExpiry(text) : text;
-}
-
 ApprovalForm::ApprovalForm(QWidget* owner, const ApprovalLayout& layout, const QString& code)
     : QDialog(owner), layout_(layout), approval_(layout.kind) {
     setObjectName(layout.name);
@@ -126,7 +122,10 @@ QLayout* ApprovalForm::makeHead() {
 
 QWidget* ApprovalForm::makeData() {
     auto* subject = addForm(approval_.subject, layout_.subject);
-    subject->changed = [this](const QString& field) { approval_.subjectChanged(field); };
+    subject->entryRule = [this](Row, const QString& field, const QString& text) {
+        return approval_.master->enter(field, text);
+    };
+    subject->changed = [this](const QString& field) { approval_.master->changed(field); };
     addForm(approval_.record, layout_.details);
     if (approval_.subject.has("JYFW")) {
         scopes_ = addForm(
@@ -157,9 +156,8 @@ QWidget* ApprovalForm::makeCertificates() {
                                  {.field = "XQ" + number, .caption = "有效期限"},
                                  {.widget = pictureButton("btCapture" + number, "图片", pictures)}};
     }
-    auto* form = addForm(approval_.record, lines);
-    form->entryRule = readExpiry;
-    return group("证件及效期（有效期限的填写格式是：年年年年-月月-日日）", {form});
+    return group("证件及效期（有效期限的填写格式是：年年年年-月月-日日）",
+                 {addForm(approval_.record, lines)});
 }
 
 QWidget* ApprovalForm::makeOpinions() {
@@ -174,7 +172,7 @@ QWidget* ApprovalForm::makeOpinions() {
             {.field = field("YJ"), .caption = layout_.kind.steps[step - 1].signer + "意见", .width = 245},
             {.widget = sign},
             {.field = field("QZ"), .caption = "签字人", .width = 70, .readOnly = true},
-            {.field = field("RQ"), .caption = "签字日期"}};
+            {.field = field("RQ"), .caption = "签字日期", .readOnly = true}};
     }
     lines << QList<FieldBox>{{.field = layout_.remark, .caption = "备注", .span = 2},
                              {.field = "SHR", .caption = "审核人", .width = 70, .readOnly = true},
@@ -252,8 +250,10 @@ void ApprovalForm::findTyped() {
 
 void ApprovalForm::refresh() {
     const bool isOpen = approval_.isOpen(), isApproved = approval_.isApproved();
-    for (FieldForm* form : std::as_const(forms_))
-        form->setEditable(!isApproved || form == scopes_);
+    for (FieldForm* form : std::as_const(forms_)) {
+        const bool isSubject = form == forms_.first() || form == scopes_;
+        form->setEditable((!isApproved || form == scopes_) && (!isSubject || approval_.mayChangeSubject()));
+    }
     for (int step = 1; step <= signButtons_.size(); ++step) {
         const bool canSign = approval_.canSign(step);
         signButtons_[step - 1]->setEnabled(canSign);

@@ -8,6 +8,7 @@
 #include "documents/document.h"
 #include "documents/lockedrows.h"
 #include "gsp/approvals/approval.h"
+#include "gsp/frames/qualityrecord.h"
 
 #include <QRegularExpression>
 
@@ -28,10 +29,10 @@ const std::pair<QString, QString> documents[] = {
     {"采购退货单", "THD_ZB"}, {"销售订货单", "XDD_ZB"}, {"销售出库单", "XSD_ZB"}, {"销售退货单", "XTD_ZB"},
 };
 
-// Not the record's code, nor signatures and approval, nor what posting keeps.
+// Not the record's code, nor signatures and approval, nor what posting keeps or the category says.
 QList<Column> changeableColumns(const ChangeTarget& target) {
     static const QRegularExpression kept(
-        R"(^((QZ|RQ)\d|SHR|SHRQ|CBJJ|(YINS|YINF|YUS|YUF|WL)YE|CARD_.*|LJXF|(LJ|DX|SY)JF|ZJXFRQ)$)");
+        R"(^((QZ|RQ)\d|SHR|SHRQ|DWLX|CBJJ|(YINS|YINF|YUS|YUF|WL)YE|CARD_.*|LJXF|(LJ|DX|SY)JF|ZJXFRQ)$)");
     QList<Column> columns = Catalogue::instance().table(target.table)->columns;
     columns.removeIf([&](const Column& column) {
         return column.name == target.key || column.caption.isEmpty() || column.type == FieldType::Blob ||
@@ -51,44 +52,47 @@ Column columnOfCaption(const ChangeTarget& target, const QString& item) {
     throw unknownItem(item);
 }
 
-QVariant newContent(const Column& column, const QString& typed) {
-    static const QRegularExpression expiry(R"(^XQ\d$)");
+QString newContent(const Column& column, const QString& typed) {
     const Failure unfit("[" + column.caption + "]不能修改为“" + typed + "”！");
     if (column.name == "QYLX") {
         const int type =
             enterpriseTypeNames.contains(typed) ? int(enterpriseTypeNames.indexOf(typed)) + 1 : typed.toInt();
         if (type < 1 || type > enterpriseTypeNames.size())
             throw unfit;
-        return type;
+        return QString::number(type);
     }
-    const QString text = readEntry(column, FormDM->DecimalsOf(column.name), column.caption,
-                                   expiry.match(column.name).hasMatch() ? storedExpiry(typed) : typed);
+    const QString text = readEntry(column, FormDM->DecimalsOf(column.name), column.caption, typed);
     const QStringList flags{"T", "F"};
-    if ((column.isText() && column.width > 0 && text.size() > column.width) ||
-        (flags.contains(column.defaultValue) && !flags.contains(text)))
+    if (flags.contains(column.defaultValue) && !flags.contains(text))
         throw unfit;
     return text;
 }
 
-// Whoever agrees must be allowed to make the change himself.
-void requireRightTo(const ChangeTarget& target, const Column& column, const RowView& record) {
-    refuse(menuRefusal(target.menu, target.kind));
-    refuse(changeRefusal(column));
-    if (record.has("DWLX") && record.integer("DWLX") == 3)
-        refuse(otherRefusal("HY_BJ"));
+void changeMaster(Transaction& transaction, const ChangeTarget& target, const QString& code,
+                  const QString& field, const QString& content) {
+    const auto record = masterRecord(target.table);
+    record->open(code);
+    record->head().set(field, record->enter(field, content));
+    record->changed(field);
+    record->save(transaction);
 }
 
+// Whoever agrees must be allowed to make the change himself, and is refused what he would be refused there.
 void carryOut(Transaction& transaction, const RowView& request) {
     const ChangeTarget target = targetOf(request);
     if (target.table.isEmpty())
         return;
     const Column column = columnOfCaption(target, request.text("XM"));
+    refuse(menuRefusal(target.menu, target.kind));
+    refuse(changeRefusal(column));
+    const QString content = newContent(column, request.text("XNR").trimmed());
+    if (target.isMaster())
+        return changeMaster(transaction, target, request.text("BM"), column.name, content);
     Dataset changed;
     changed.open(transaction.database(), target.table, target.key + " = ?", {request.text("BM")});
     if (changed.isEmpty())
         throw Failure(QString("[%1]中没有编码为[%2]的记录！").arg(target.kind, request.text("BM")));
-    requireRightTo(target, column, changed.at(0));
-    changed.at(0).set(column.name, newContent(column, request.text("XNR").trimmed()));
+    changed.at(0).set(column.name, content);
     changed.apply(transaction);
 }
 
@@ -177,9 +181,6 @@ void checkRequestRemoval(const RowView& request) {
 
 void removeRequest(const RowView& request) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        Dataset stored = rowAsSeen(transaction, "GSP_SJXGJL", request);
-        checkRequestRemoval(stored.at(0));
-        stored.removeAll();
-        stored.apply(transaction);
+        removeAsSeen(transaction, "GSP_SJXGJL", request, checkRequestRemoval);
     });
 }

@@ -8,6 +8,7 @@ struct ChangeTarget {
     QString table, key; // none for documents, which the approver changes by hand
     QString menu;       // right to the window that keeps the records
     bool isDrug() const { return table == "BM_YP" || key == "YPBM"; }
+    bool isMaster() const { return key == "BM"; }
 };
 extern const QList<ChangeTarget> changeTargets;
 ChangeTarget targetOf(const RowView& request);

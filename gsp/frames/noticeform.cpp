@@ -34,6 +34,10 @@ void NoticeForm::approve(bool approved) {
     const auto& remark = record_.kind.notice.remark;
     MsgBox(this, action + "成功！" + (approved && remark ? remark(record_.head()) : QString()), "提示：",
            QMessageBox::Information);
+    if (const auto& likewise = record_.kind.notice.likewise; approved && likewise)
+        if (const Notice::Likewise more = likewise(record_.head());
+            !more.question.isEmpty() && Confirm(this, more.question))
+            perform(action + "失败！", more.approve);
 }
 
 Report NoticeForm::report() {

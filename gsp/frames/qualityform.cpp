@@ -51,8 +51,21 @@ void QualityForm::build() {
     layout->addLayout(makeButtons());
     showRecord();
     EnterAsTab(this);
+    reachFilledBoxesLast();
     // Department and number are usually right.
     focusBox(kind.boxes.at(kind.notice.code.isEmpty() ? 0 : 1).first().field);
+}
+
+// From the drug Enter goes on to what the drug doesn't say.
+void QualityForm::reachFilledBoxesLast() {
+    QList<QWidget*> typed, filled;
+    for (const RecordBox& box : record_.kind.allBoxes())
+        for (const FieldForm* boxes : std::as_const(boxes_))
+            if (QWidget* control = boxes->box(box.field))
+                (record_.kind.drug.fields.contains(box.field) ? filled : typed) << control;
+    const QList<QWidget*> order = typed + filled;
+    for (qsizetype i = 1; i < order.size() && !filled.isEmpty(); ++i)
+        setTabOrder(order[i - 1], order[i]);
 }
 
 FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
@@ -283,7 +296,7 @@ void QualityForm::focusBox(const QString& field) {
 void QualityForm::showRecord() {
     fillOffers();
     for (FieldForm* boxes : boxes_)
-        boxes->setEditable(!record_.isLocked());
+        boxes->setEditable(!record_.isLocked(), {"ID"}); // another number opens another notice
     lockSteps();
     save_->setEnabled(!record_.isLocked());
     if (record_.kind.isFinal)

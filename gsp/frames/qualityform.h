@@ -30,6 +30,7 @@ protected:
 
 private:
     void build();
+    void reachFilledBoxesLast();
     FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
     FieldBox shown(FieldBox box) const;
     QLayout* makeColumn(const QList<BoxGroup>& groups);

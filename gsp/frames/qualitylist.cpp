@@ -69,7 +69,7 @@ static QString bareColumn(const QString& column) {
 QualityList::QualityList(QualityListKind kind, QWidget* parent)
     : QWidget(parent), kind_(withCommands(std::move(kind))) {
     setObjectName(kind_.name);
-    setWindowTitle(kind_.caption);
+    setWindowTitle(kind_.trace.rows ? kind_.trace.caption : kind_.caption);
     rows_ = read({"1 = 0", {}}); // the columns, for their captions
     auto* commands = new CommandBar(this);
     commands->add("tbHZ", "edit-find", "汇总[&H]", [this] { search(); });
@@ -91,17 +91,15 @@ QualityList::QualityList(QualityListKind kind, QWidget* parent)
     layout->addWidget(tree_ ? besideTree(tree_, list) : list, 1);
     EnterAsTab(this, {finder_});
 
-    if (kind_.searchesAtOnce)
+    if (kind_.searchesAtOnce) {
+        beginWithOldest();
         search();
+    }
 }
 
 void QualityList::makeRecordCommands(CommandBar* commands) {
-    if (!kind_.conditions.isEmpty())
-        conditions_ = commands->add("tbTJ", "view-filter", "条件[&T]", [this] {
-            if (const auto asked = ChooseConditions(this, {.list = kind_.conditions}))
-                asked_ = *asked;
-            conditions_->setText(asked_.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
-        });
+    if (hasConditions())
+        conditions_ = commands->add("tbTJ", "view-filter", "条件[&T]", [this] { askConditions(); });
     if (kind_.add)
         commands->add("tbAdd", "list-add", "新增[&A]", [this] { add(); });
     if (kind_.edit)
@@ -126,6 +124,37 @@ void QualityList::makeListCommands(CommandBar* commands) {
 }
 
 // --- what is searched
+
+void QualityList::askConditions() {
+    ConditionRequest request{.list = kind_.conditions};
+    Dataset own;
+    if (request.list.isEmpty()) {
+        request.list = kind_.table;
+        const Dataset records = Dataset::ofTable(kind_.table);
+        const QString source = kind_.order.contains('.') ? kind_.order.section('.', 0, 0) + "." : QString();
+        for (const GridColumn& shown : kind_.columns)
+            if (records.has(shown.field)) {
+                Column column = records.column(shown.field);
+                column.caption = grid_->caption(shown.field);
+                own.addColumn(column);
+                request.columns[shown.field] = source + shown.field;
+            }
+        request.rows = &own;
+    }
+    if (const auto asked = ChooseConditions(this, request))
+        asked_ = *asked;
+    conditions_->setText(asked_.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
+}
+
+// What waits for somebody is shown however old it is.
+void QualityList::beginWithOldest() {
+    const QVariant oldest =
+        period_ ? FormDM->MainConnection->value(
+                      QString("select min(%1) from %2 where %3").arg(kind_.date, kind_.table, kind_.where))
+                : QVariant();
+    if (const QDate day = oldest.toDate(); day.isValid() && day < FormDM->BusinessDate)
+        period_->setPeriod({day, FormDM->BusinessDate});
+}
 
 QLayout* QualityList::makeFilters() {
     auto* row = new QHBoxLayout;

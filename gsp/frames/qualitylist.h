@@ -68,7 +68,7 @@ struct QualityListKind {
     QString department = "BMBM"; // column; none: records of all departments
     bool withSections = false;   // offers departments of the kind "科室", too
     QString report = {};         // code of its print formats; none: prints the table
-    QString conditions = {};     // code of what else can be asked for; none: no button
+    QString conditions = {};     // code of what else can be asked for; none: the columns of its records
     QString order = "ID";
     QList<QualityFilter> filters = {};
 
@@ -133,10 +133,13 @@ private:
     void addFinder(QHBoxLayout* row);
     void addSwitch(QHBoxLayout* row);
     bool isSwitched() const;
+    void beginWithOldest();
     QWidget* makeGrid();
     QWidget* makeTrace();
     void currentChanged();
 
+    bool hasConditions() const { return !kind_.conditions.isEmpty() || kind_.record; }
+    void askConditions();
     const Filter* missingFilter() const;
     Condition departments(const QString& column) const;
     Condition condition() const;

@@ -25,6 +25,14 @@ static Dataset linesOf(const DataGrid& grid) {
     return lines;
 }
 
+static QStringList sumsOf(const DataGrid& grid) {
+    QStringList sums;
+    for (const Column& column : grid.dataset()->columns())
+        if (column.isNumber() && !grid.footerText(column.name).isEmpty())
+            sums << column.name;
+    return sums;
+}
+
 static Report reportOf(const QualityPrint& print) {
     QHash<QString, QVariant> named = print.named;
     named[searchedFor] = print.pageHeader;
@@ -34,13 +42,14 @@ static Report reportOf(const QualityPrint& print) {
             .value = [named](const QString& name, const RowView&) -> std::optional<QVariant> {
                 const auto found = named.find(name);
                 return found == named.end() ? std::nullopt : std::optional(*found);
-            }};
+            },
+            .sums = sumsOf(print.grid)};
 }
 
 void printRegister(QWidget* owner, const QualityPrint& print) {
     const PrintFormat format = print.report.isEmpty() ? PrintFormat() : LoadGspPrintFormat(print.report);
     if (format.file.isEmpty())
-        PrintDataSet(owner, shownTable(print.grid),
+        PrintDataSet(owner, tableWithFooter(print.grid),
                      {.title = FormDM->CompanyName + print.caption,
                       .pageHeader = print.pageHeader,
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),

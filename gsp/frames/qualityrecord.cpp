@@ -1,11 +1,13 @@
 #include "gsp/frames/qualityrecord.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/limits.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
+#include "gsp/frames/batches.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/search.h"
@@ -86,13 +88,16 @@ void QualityRecord::create(const QVariant& parent) {
     fresh.append();
     take(fresh);
     beganNew_ = true;
+    described_.clear();
     if (!kind.notice.lines.isEmpty()) {
         lines = Dataset::ofTable(kind.notice.lines);
         lines.setCurrent(lines.append());
     }
     const Row record = head();
+    static const QStringList daysOfBatch = {"SCRQ", "YXQZ", "GJRQ"}; // which aren't today's
     for (const RecordBox& box : kind.allBoxes())
-        if (const FieldType type = rows.column(box.field).type; box.readOnly)
+        if (const FieldType type = rows.column(box.field).type;
+            box.readOnly || daysOfBatch.contains(box.field))
             continue;
         else if (type == FieldType::Date)
             record.set(box.field, FormDM->BusinessDate);
@@ -143,6 +148,7 @@ void QualityRecord::open(const QVariant& id) {
         lines.setCurrent(lines.at(0));
     opened_ = rows;
     openedLines_ = lines;
+    noteDescribed();
 }
 
 Dataset QualityRecord::readLines(Database& database, const QVariant& id) const {
@@ -227,6 +233,30 @@ void QualityRecord::changed(const QString& field) {
         showParent();
     if (kind.changed)
         kind.changed(head(), field);
+    if (QStringList{"YPBM", "SCPH", kind.department}.contains(field))
+        batchFollows(field);
+}
+
+// What nobody knows of a batch stays as it was typed, unless it is what the batch before had.
+void QualityRecord::batchFollows(const QString& field) {
+    if (kind.drug.batch.isEmpty() || head().isEmpty("YPBM"))
+        return;
+    if (field == "SCPH" || kind.drug.inStock)
+        forgetDescribed();
+    describeBatch(head(), kind.drug.batch);
+    noteDescribed();
+}
+
+void QualityRecord::noteDescribed() {
+    described_.clear();
+    for (const QString& field : kind.drug.batch)
+        described_[field] = head().value(field);
+}
+
+void QualityRecord::forgetDescribed() {
+    for (const auto& [field, value] : described_.asKeyValueRange())
+        if (field != kind.drug.quantity && head().value(field) == value)
+            head().set(field, {});
 }
 
 Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
@@ -243,8 +273,10 @@ Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
 void QualityRecord::takeDrug(const RowView& drug) {
     static const QHash<QString, QString> columns = {{"YPMC", "MC"},    {"YPGG", "GG"},    {"CPBZ", "BZGG"},
                                                     {"GHDW", "GHSMC"}, {"GJQY", "GHSMC"}, {"CB", "CB_FLAG"}};
-    if (!head().isEmpty("YPBM") && head().text("YPBM") != drug.text("BM"))
+    if (!head().isEmpty("YPBM") && head().text("YPBM") != drug.text("BM")) {
         forgetBatch(head());
+        forgetDescribed();
+    }
     head().set("YPBM", drug.text("BM"));
     for (const QString& field : kind.drug.fields)
         head().set(field, drug.value(columns.value(field, field)));
@@ -286,6 +318,10 @@ void QualityRecord::check() const {
         if (head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);
     }
+    if (!kind.notice.code.isEmpty()) // stored like documents, whose limits are asked before
+        for (const Column& column : rows.columns())
+            if (const QString refusal = limitRefusal(head(), column); !refusal.isEmpty())
+                throw CheckFailure(refusal, column.name);
     if (kind.check)
         kind.check(head());
 }
@@ -340,7 +376,7 @@ void QualityRecord::approve(bool approved) {
         save();
     store([&](Transaction& transaction) {
         head().set("SH", approved);
-        head().set("SHR", FormDM->UserName);
+        head().set("SHR", approved ? FormDM->UserName : QString());
         rows.apply(transaction);
         if (kind.notice.post)
             kind.notice.post(transaction, head(), approved);
@@ -349,12 +385,19 @@ void QualityRecord::approve(bool approved) {
 
 void QualityRecord::remove(const QualityRecordKind& kind, const RowView& record) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        Dataset stored = rowAsSeen(transaction, kind.table, record);
-        refuse(kind.lockRefusal(stored.at(0)));
-        stored.removeAll();
-        stored.apply(transaction);
+        removeAsSeen(transaction, kind.table, record,
+                     [&](const RowView& stored) { refuse(kind.lockRefusal(stored)); });
         if (!kind.notice.lines.isEmpty())
             transaction.database().execute("delete from " + kind.notice.lines + " where ID = ?",
                                            {record.value("ID")});
     });
+}
+
+void removeAsSeen(Transaction& transaction, const QString& table, const RowView& seen,
+                  const std::function<void(const RowView&)>& check) {
+    Dataset stored = rowAsSeen(transaction, table, seen);
+    if (check)
+        check(stored.at(0));
+    stored.removeAll();
+    stored.apply(transaction);
 }

@@ -35,7 +35,8 @@ struct BoxGroup {
 struct DrugCopy {
     QStringList fields;
     QString quantity = {};
-    bool inStock = false; // only those that the record's department has
+    bool inStock = false;   // only those that the record's department has
+    QStringList batch = {}; // fields that follow from the batch in its box SCPH, see describeBatch
 };
 
 // What a record takes over from the partner in its box DWBM.
@@ -51,6 +52,12 @@ struct Notice {
     // What else follows from the approval, or from its withdrawal.
     std::function<void(Transaction&, const RowView& record, bool approved)> post = {};
     std::function<QString(const RowView& record)> remark = {}; // what the approver should know afterwards
+    // What he may want to approve likewise, named in a question. Without one there is nothing.
+    struct Likewise {
+        QString question = {};
+        std::function<void()> approve = {};
+    };
+    std::function<Likewise(const RowView& record)> likewise = {};
     QString lines = {};              // table of its drugs, which belong to the stock of its department
     QString report = {}, title = {}; // of its prints, where they differ from code and caption
     bool needsRights = true;
@@ -131,6 +138,10 @@ Dataset linesWithDrugs(Dataset rows);
 // Empties what a row knows of the batch, for another drug has none of it.
 void forgetBatch(const Row& row);
 
+// Deletes a record as the user sees it in a list, unless the check throws.
+void removeAsSeen(Transaction& transaction, const QString& table, const RowView& seen,
+                  const std::function<void(const RowView& stored)>& check = {});
+
 // One record while somebody works on it.
 class QualityRecord {
 public:
@@ -162,6 +173,9 @@ public:
 private:
     void take(Dataset record);
     void showParent();
+    void batchFollows(const QString& field);
+    void forgetDescribed();
+    void noteDescribed();
     QString captionOf(const QString& field) const;
     void check() const;
     void write();
@@ -171,7 +185,8 @@ private:
     void checkStored(Transaction& transaction) const;
     void store(const std::function<void(Transaction&)>& work);
 
-    Dataset opened_, openedLines_; // as last opened or saved
-    Dataset storedLines_;          // what the database held then
+    Dataset opened_, openedLines_;       // as last opened or saved
+    Dataset storedLines_;                // what the database held then
+    QHash<QString, QVariant> described_; // of the batch, by field
     bool beganNew_ = true;
 };

@@ -1,6 +1,7 @@
 #include "gsp/frames/signing.h"
 
 #include "core/data/failure.h"
+#include "core/data/limits.h"
 #include "core/rules/context.h"
 
 static QString signerOf(const RowView& record, int step) {
@@ -23,7 +24,9 @@ void checkSigning(const RowView& record, const QList<SigningStep>& steps, int st
 }
 
 void signStep(const Row& record, int step, const QString& signer) {
+    const QString day = QString("RQ%1").arg(step);
     record.set(QString("QZ%1").arg(step), signer);
-    record.set(QString("RQ%1").arg(step),
-               signer.isEmpty() ? QString() : FormDM->BusinessDate.toString(Qt::ISODate));
+    // Lists search by some of these days: they stay.
+    if (!signer.isEmpty() || !Limits::of(record.column(day)).isFilled)
+        record.set(day, signer.isEmpty() ? QString() : FormDM->BusinessDate.toString(Qt::ISODate));
 }

@@ -43,6 +43,9 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
                                 FieldBox{.field = "RQ",
                                          .caption = head_.column("RQ").caption + "：",
                                          .readOnly = !kind.tracksExpiry && FormDM->DocDateLocked()}}});
+    boxes_->entryRule = [this](Row, const QString& field, const QString& text) {
+        return field != "BMBM" || leavesStock(text) ? EntryResult(text) : refused;
+    };
     grid_ = new BatchGrid(kind, rows_, [this] { return head_.current().text("BMBM"); });
     auto* buttons = new QHBoxLayout;
     buttons->addStretch();
@@ -61,6 +64,18 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
     resize(usualSize);
     EnterAsTab(this);
     grid_->setFocus();
+}
+
+// The batches are those of a department's stock.
+bool BatchRecordForm::leavesStock(const QString& department) {
+    if (department == head_.current().text("BMBM") || !grid_->finishEntry())
+        return department == head_.current().text("BMBM");
+    const bool hasDrugs = rows_.count() > 1 || (rows_.current() && !rows_.current().isEmpty("YPBM"));
+    if (hasDrugs && !Confirm(this, "更换部门将清空已填写的药品，您确信要更换吗?"))
+        return false;
+    rows_.removeAll();
+    rows_.setCurrent(rows_.append());
+    return true;
 }
 
 void BatchRecordForm::load(const RowView& listed) {

@@ -28,6 +28,7 @@ public:
     void reject() override;
 
 private:
+    bool leavesStock(const QString& department);
     void load(const RowView& listed); // none: a new entry
     void browse(int step);
     bool mayLeave();

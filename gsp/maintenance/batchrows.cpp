@@ -22,6 +22,13 @@ void copyFitting(const Row& row, const RowView& source, const QList<Column>& col
         }
 }
 
+// A plan names no storehouse: a batch that lies in two of them is one line there.
+bool showSame(const RowView& line, const RowView& other) {
+    const QStringList fields = {"YPBM", "SCPH", "SCRQ", "RKRQ", "YXQZ"};
+    return std::all_of(fields.begin(), fields.end(),
+                       [&](const QString& field) { return line.value(field) == other.value(field); });
+}
+
 bool passesDays(const RowView& batch, const BatchFilter& filter, const QDate& today) {
     const auto expiresWithin = [&](int days) {
         const QDate expiry = batch.date("YXQZ");
@@ -50,6 +57,7 @@ Dataset BatchRows::stock(Condition which, bool withHidden) const {
 
 void BatchRows::add(const Dataset& found, const QStringList& leftEmpty) {
     Dataset filled = rows_; // which no grid follows row by row
+    Row last;
     for (int i = 0; i < found.count(); ++i) {
         const bool fillsCurrent = i == 0 && filled.current() && filled.current().isEmpty("YPBM");
         const Row row = fillsCurrent ? filled.current() : filled.append();
@@ -57,6 +65,10 @@ void BatchRows::add(const Dataset& found, const QStringList& leftEmpty) {
         for (const QString& field : leftEmpty)
             if (row.has(field))
                 row.set(field, "");
+        if (last && filled.has("XH") && showSame(row, last))
+            filled.remove(row);
+        else
+            last = row;
     }
     if (filled.has("XH"))
         for (int i = 0; i < filled.count(); ++i)

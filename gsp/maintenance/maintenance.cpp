@@ -165,8 +165,8 @@ QualityListKind recordList(const BatchKind& kind, const QString& report, const C
             },
         .remove =
             [&kind](const RowView& row) {
-                FormDM->MainConnection->execute("delete from GSP_" + kind.code + " where ID = ?",
-                                                {row.value("ID")});
+                FormDM->MainConnection->write(
+                    [&](Transaction& transaction) { removeAsSeen(transaction, "GSP_" + kind.code, row); });
             },
     };
 }

@@ -15,7 +15,8 @@ void ClimateMonth::open(const QString& department, int year, int month) {
         row.set("Y", month);
         row.set("R", day);
     }
-    days.setCurrent(days.at(0));
+    const QDate today = FormDM->BusinessDate;
+    days.setCurrent(days.at(today.year() == year && today.month() == month ? today.day() - 1 : 0));
     rows = days;
     opened_ = days;
     department_ = department;

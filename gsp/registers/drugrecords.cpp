@@ -16,7 +16,7 @@ static const QualityRecordKind recovery = {
               {"DZ", "BZ"}},
     .required = {"BMBM", "YPBM", "YPMC", "SL"},
     .offers = {{"ZSFS", always({"现金结算", "药品兑换", ""})}},
-    .drug = {{"YPMC", "YPGG", "JXMC", "SCCJ", "TYMC", "JLDW"}, "SL"},
+    .drug = {.fields = {"YPMC", "YPGG", "JXMC", "SCCJ", "TYMC", "JLDW"}, .quantity = "SL", .batch = {"YXQZ"}},
 };
 
 const QualityListKind recoveries = {
@@ -27,7 +27,6 @@ const QualityListKind recoveries = {
                 "JLDW", "SL", "ZSFS", "JBR", "YS", "DZ", wide("BZ"), "CZY"},
     .date = "HSRQ",
     .report = "GQYPHSDJB",
-    .conditions = "GSP_GQYPHSDJB",
     .record = &recovery,
 };
 
@@ -57,7 +56,6 @@ const QualityListKind foreignMatterChecks = {
                 "GZD", "BHGS", "JCR", "JCRQ", "JCJG", "FCR", "FCRQ", "FCJG", wide("CLYJ"), "CZY"},
     .date = "JCRQ",
     .report = "KJYWJCJL",
-    .conditions = "GSP_KJYWJCJL",
     .record = &foreignMatterCheck,
 };
 
@@ -78,7 +76,9 @@ static const QualityRecordKind unfitDrug = {
               {across("CLYJ")},
               {"FZR", "JBR"}},
     .required = {"BMBM", "YPBM", "YPMC", "SL"},
-    .drug = {{"YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "TYMC", "CPBZ", "PZWH", "GHDW", "JLDW"}, "SL"},
+    .drug = {.fields = {"YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "TYMC", "CPBZ", "PZWH", "GHDW", "JLDW"},
+             .quantity = "SL",
+             .batch = {"YXQZ", "SCRQ", "GJRQ", "GHDW", "SL"}},
 };
 
 const QualityListKind unfitDrugs = {
@@ -90,7 +90,6 @@ const QualityListKind unfitDrugs = {
                 "GJRQ", "CLRQ",         wide("CLYY"), wide("CLYJ"), "FZR",  "JBR",  "CZY"},
     .date = "CLRQ",
     .report = "BHGYPCLJL",
-    .conditions = "GSP_BHGYPCLJL",
     .record = &unfitDrug,
 };
 
@@ -128,7 +127,9 @@ static const QualityRecordKind destruction = {
               {"XHRY", "JDRY"}},
     .required = {"BMBM", "YPBM", "YPMC", "SL"},
     .offers = {{"XHFS", storedIn("GSP_BFYPXHB", "XHFS")}},
-    .drug = {{"YPMC", "YPGG", "JXMC", "SCCJ", "TYMC", "JLDW"}, "SL"},
+    .drug = {.fields = {"YPMC", "YPGG", "JXMC", "SCCJ", "TYMC", "JLDW"},
+             .quantity = "SL",
+             .batch = {"YXQZ", "SL"}},
 };
 
 const QualityListKind destructions = {
@@ -139,6 +140,5 @@ const QualityListKind destructions = {
                 "JLDW", "SL", "XHFS", "XHRQ", "XHDD", "XHRY", "JDRY", "CZY"},
     .date = "XHRQ",
     .report = "BFYPXHB",
-    .conditions = "GSP_BFYPXHB",
     .record = &destruction,
 };

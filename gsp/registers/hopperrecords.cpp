@@ -15,7 +15,7 @@ static const QualityRecordKind filling = {
               {across("BZ")}},
     .required = {"BMBM", "YPBM", "YPMC", "ZDSL"},
     .offers = {{"ZLZK", always({"合  格", "不合格"})}, {"ZDR", storekeepers()}, {"FHR", storekeepers()}},
-    .drug = {{"YPMC", "TYMC", "CDMC", "SCCJ"}, "ZDSL"},
+    .drug = {.fields = {"YPMC", "TYMC", "CDMC", "SCCJ"}, .quantity = "ZDSL", .batch = {"GJQY"}},
     .lockedDay = "ZDRQ",
 };
 
@@ -27,7 +27,6 @@ const QualityListKind fillings = {
                 "ZDSL", "ZLZK", "ZDRQ", "ZDR", "FHR", "CZY", wide("BZ")},
     .date = "ZDRQ",
     .report = "ZYYPZDFHJL",
-    .conditions = "GSP_ZYYPZDFHJL",
     .select = "select Z.*, (select CCTJ from BM_YP where BM = Z.YPBM) as CCTJ from GSP_ZYYPZDFHJL Z",
     .record = &filling,
 };
@@ -45,7 +44,7 @@ static const QualityRecordKind clearing = {
               {across("BZ")}},
     .required = {"BMBM", "YPBM", "YPMC", "QDYY"},
     .offers = {{"SFCD", always({"是", "否"})}, {"QDR", storekeepers()}, {"FHR", storekeepers()}},
-    .drug = {{"YPMC", "TYMC", "CDMC", "SCCJ"}},
+    .drug = {.fields = {"YPMC", "TYMC", "CDMC", "SCCJ"}, .batch = {"GJQY"}},
     .lockedDay = "QDRQ",
 };
 
@@ -57,7 +56,6 @@ const QualityListKind clearings = {
                 "QDRQ", wide("QDYY"), "SFCD", "QDR", "FHR", "CZY", wide("BZ")},
     .date = "QDRQ",
     .report = "ZYYPQDFHJL",
-    .conditions = "GSP_ZYYPQDFHJL",
     .select = "select Z.*, (select CCTJ from BM_YP where BM = Z.YPBM) as CCTJ from GSP_ZYYPQDFHJL Z",
     .record = &clearing,
 };

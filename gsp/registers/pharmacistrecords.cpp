@@ -23,7 +23,6 @@ const QualityListKind pharmacists = {
     .table = "GSP_YSXX",
     .columns = {"BMMC", "XM", "XB", "NL", wide("SFZH"), wide("ZYZG"), "ZSBH", "YXQ", "SFGP", "CZY"},
     .report = "YSXX",
-    .conditions = "GSP_YSXX",
     .record = &pharmacist,
 };
 
@@ -53,6 +52,5 @@ const QualityListKind duties = {
     .columns = {"BMMC", "XM", "XB", "NL", wide("SFZH"), moment("FWSJ"), "FWLX", "CZY"},
     .date = "FWSJ",
     .report = "YSZGFWJL",
-    .conditions = "GSP_YSZGFWJL",
     .record = &duty,
 };

@@ -20,7 +20,9 @@ static QualityRecordKind recallRecord(const QString& code, const QString& captio
                   {"GMR", "SFZCYLSG"}},
         .required = {"BMBM", "YPBM", "YPMC", "TYMC", "BZGG", "PZWH", "SL", "ZHYY"},
         .offers = {{"SFZCYLSG", always({"否", "是"})}},
-        .drug = {{"YPMC", "BZGG", "PZWH", "SCCJ", "TYMC", "JLDW"}, "SL"},
+        .drug = {.fields = {"YPMC", "BZGG", "PZWH", "SCCJ", "TYMC", "JLDW"},
+                 .quantity = "SL",
+                 .batch = {"YXQZ", "SL", "WZHSL", "XSSL", "XSRQ", "GMR"}},
     };
 }
 
@@ -35,7 +37,6 @@ static QualityListKind recallList(const QString& code, const QString& caption, c
                     "WZHSL",      "WZHYY", "XSSL",         "XSRQ",       "GMR",  "SFZCYLSG", "CZY"},
         .date = "ZHRQ",
         .report = code,
-        .conditions = "GSP_" + code,
         .record = &record,
     };
 }

@@ -40,7 +40,6 @@ const QualityListKind rejections = {
     .date = "RQ1",
     .dateCaption = "验收日期",
     .report = "YPJSBGD",
-    .conditions = "GSP_YPJSBGD",
     .record = &rejectionReport,
     .undatedToo = true,
 };

@@ -1,6 +1,9 @@
 #include "documents/goods/salestops.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
+#include "documents/lockedrows.h"
 #include "gsp/registers/registers.h"
+#include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 
 // A notice stops the sale of a batch in a department; another one lets it be sold again. The batches
@@ -36,35 +39,60 @@ Offer batchNumbers(State state) {
     };
 }
 
-// A batch may lie in several storehouses and have come from several suppliers: the notice is about all of it.
-void describeBatch(const Row& notice, const Dataset& found) {
-    double quantity = 0;
-    QStringList suppliers;
-    for (int i = 0; i < found.count(); ++i) {
-        const RowView stock = found.at(i);
-        if (stock.text("SCPH").compare(notice.text("SCPH"), Qt::CaseInsensitive) != 0)
-            continue;
-        quantity += stock.number("SL");
-        if (const QString supplier = stock.text("GHQY"); !supplier.isEmpty() && !suppliers.contains(supplier))
-            suppliers << supplier;
-    }
-    for (const char* field : {"SCRQ", "YXQZ"})
-        notice.set(field, found.isEmpty() ? QVariant() : found.at(0).value(field));
-    notice.set("GHQY", suppliers.join("、").left(notice.column("GHQY").width));
-    notice.set("SL", found.isEmpty() ? QVariant() : quantity);
+// The first batch is proposed with the drug and with the department; another one is chosen or typed.
+auto proposeBatch(State state) {
+    return [state](const Row& notice, const QString& field) {
+        if (field != "YPBM" && (field != "BMBM" || notice.isEmpty("YPBM")))
+            return;
+        const Dataset found = batchesIn(notice, state);
+        notice.set("SCPH", found.isEmpty() ? QVariant() : found.at(0).value("SCPH"));
+    };
 }
 
-// The first batch is proposed with the drug and with the department; another one is chosen or typed.
-auto batchFollows(State state) {
-    return [state](const Row& notice, const QString& field) {
-        const bool proposes = field == "YPBM" || (field == "BMBM" && !notice.isEmpty("YPBM"));
-        if (!proposes && field != "SCPH")
-            return;
-        const Dataset found =
-            proposes ? batchesIn(notice, state) : batches(notice, "SCPH = ?", notice.text("SCPH"));
-        if (proposes)
-            notice.set("SCPH", found.isEmpty() ? QVariant() : found.at(0).value("SCPH"));
-        describeBatch(notice, found);
+// The batch in other departments, and what was unpacked or put together from it.
+Dataset alike(const RowView& notice, State state) {
+    const QVariant drug = notice.value("YPBM"), batch = notice.value("SCPH");
+    return FormDM->MainConnection->select(
+        "select K.BMBM, K.YPBM, K.SCPH, sum(K.KCSL) as KCSL from KC_KCDTB K where coalesce(K.ZT, 0) = ? and "
+        "K.KCSL > 0 and not (K.BMBM = ? and K.YPBM = ? and K.SCPH = ?) and ((K.YPBM = ? and K.SCPH = ?) or "
+        "exists (select 1 from CLD_ZB Z join CLD_MX M on M.ID = Z.ID where Z.SH = 'T' and Z.YPBM = ? and "
+        "Z.SCPH = ? and M.YPBM = K.YPBM and M.SCPH = K.SCPH) or "
+        "exists (select 1 from ASS_ZB Z join ASS_MX M on M.ID = Z.ID where Z.SH = 'T' and M.YPBM = ? and "
+        "M.SCPH = ? and Z.YPBM = K.YPBM and Z.SCPH = K.SCPH)) " +
+            DeptRightCondition("K.BMBM", "and") +
+            " group by K.BMBM, K.YPBM, K.SCPH order by K.BMBM, K.YPBM, K.SCPH",
+        {int(state), OwningDeptCode(notice.text("BMBM")), drug, batch, drug, batch, drug, batch, drug, batch},
+        "KC_KCDTB");
+}
+
+void approveFor(const QualityRecordKind& kind, const RowView& notice, const RowView& stock) {
+    QualityRecord other(kind);
+    other.create();
+    other.head().copyFrom(notice, {"RQ", "TSYY", "BZ"});
+    other.head().set("BMBM", stock.value("BMBM"));
+    other.changed("BMBM");
+    other.takeDrug(keyedRows(*FormDM->MainConnection, "BM_YP", {{stock.value("YPBM")}}).at(0));
+    other.head().set("SCPH", stock.value("SCPH"));
+    other.changed("SCPH");
+    other.approve(true);
+}
+
+auto offerAlike(State state) {
+    return [state](const RowView& notice) -> Notice::Likewise {
+        const Dataset found = notice.isEmpty("SCPH") ? Dataset() : alike(notice, state);
+        if (found.isEmpty())
+            return {};
+        QStringList names;
+        for (int i = 0; i < found.count(); ++i)
+            names << LookupName("BM_BM", found.at(i).text("BMBM")) + "：" +
+                         LookupName("BM_YP", found.at(i).text("YPBM")) + " " + found.at(i).text("SCPH");
+        const bool stops = state == Saleable;
+        return {QString("同批号的药品，或由其拆零、组装的药品%1：\n%2\n\n是否一并%3？")
+                    .arg(stops ? "仍在销售" : "仍在停售", names.join("\n"), stops ? "停售" : "解除停售"),
+                [found, notice, stops] {
+                    for (int i = 0; i < found.count(); ++i)
+                        approveFor(*(stops ? saleStops : saleResumptions).record, notice, found.at(i));
+                }};
     };
 }
 
@@ -108,8 +136,10 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
                   {fixed("ZDR"), fixed("SHR")}},
         .required = {"BMBM", "YPBM"},
         .offers = {{"SCPH", batchNumbers(from)}},
-        .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"}, .inStock = true},
-        .notice = {code, post, missingStock},
+        .drug = {.fields = {"YPMC", "TYMC", "YPGG", "JXMC", "SCCJ", "PZWH", "JLDW", "CB"},
+                 .inStock = true,
+                 .batch = {"SCRQ", "YXQZ", "GHQY", "SL"}},
+        .notice = {code, post, missingStock, offerAlike(from)},
         .lockedDay = "RQ",
         .begin =
             [](const Row& notice) {
@@ -123,7 +153,7 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
                 if (notice.text("CB") == "A" && notice.isEmpty("SCPH"))
                     throw CheckFailure("还没有选择[生产批号]呢！", "SCPH");
             },
-        .changed = batchFollows(from),
+        .changed = proposeBatch(from),
         .isFixed = [](const RowView& notice,
                       const QString& field) { return field == "SCPH" && notice.text("CB") != "A"; },
     };

@@ -25,7 +25,6 @@ const QualityListKind healthChecks = {
                 wide("BZ")},
     .date = "JCRQ",
     .report = "YGJKJCJL",
-    .conditions = "GSP_YGJKJC",
     .record = &healthCheck,
 };
 
@@ -80,6 +79,7 @@ const QualityListKind trainings = {
                 "CZY"},
     .date = "PXSJ",
     .report = "YGPXJL",
+    .filters = {{.name = "Edit1", .caption = "姓名：", .column = "XM"}},
     .record = &training,
 };
 

@@ -137,11 +137,9 @@ static const QualityRecordKind transport = {
 };
 
 static void removeTransport(const RowView& note) {
-    FormDM->MainConnection->write([&](Transaction& transaction) {
-        for (const char* table : {"GSP_YSZT", "GSP_YSD"})
-            transaction.database().execute(QString("delete from %1 where ID = ?").arg(table),
-                                           {note.text("ID")});
-    });
+    const QString number = note.text("ID");
+    QualityRecord::remove(transport, note);
+    FormDM->MainConnection->execute("delete from GSP_YSZT where ID = ?", {number});
 }
 
 const QualityListKind transports = {

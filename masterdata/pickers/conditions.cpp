@@ -120,15 +120,30 @@ public:
     Condition condition;
 
 private:
+    // The fields of a list's own rows.
+    static Dataset itemsOf(const Dataset& rows) {
+        Dataset items = Dataset::ofTable("GG_CXXM");
+        for (const Column& column : rows.columns()) {
+            const Row item = items.append();
+            item.set("MC", QString(column.caption).remove('|'));
+            item.set("ZD", column.name);
+            item.set("LX", column.isNumber() ? "N" : column.isDate() ? "D" : "C");
+        }
+        return items;
+    }
+
     void loadItems() {
-        items_ = database().select("select MC, ZD, LX, QZ from GG_CXXM where BB = ? order by XH",
-                                   {request_.list.isEmpty() ? "PUBLIC" : request_.list}, "GG_CXXM");
+        if (request_.rows && !request_.list.isEmpty())
+            items_ = itemsOf(*request_.rows);
+        else
+            items_ = database().select("select MC, ZD, LX, QZ from GG_CXXM where BB = ? order by XH",
+                                       {request_.list.isEmpty() ? "PUBLIC" : request_.list}, "GG_CXXM");
         for (int i = 0; i < items_.count(); ++i) {
             const RowView item = items_.at(i);
             const QString name = item.text("MC");
             if (columnOf(item).isEmpty())
                 continue;
-            if (request_.rows) {
+            if (request_.rows && request_.list.isEmpty()) {
                 const auto& shown = request_.rows->columns();
                 if (name == "单位" || std::none_of(shown.begin(), shown.end(), [&](const Column& column) {
                         return column.caption.section('|', -1) == name;

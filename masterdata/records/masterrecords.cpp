@@ -186,10 +186,13 @@ void PartnerRecord::copied() {
     head().set("DJRQ", FormDM->BusinessDate);
 }
 
-// Members have windows of their own, which ask who may change them.
+// Nobody becomes a member here or ceases to be one.
 void PartnerRecord::check() const {
-    if (head().integer("DWLX") == 3)
+    const bool isMember = head().integer("DWLX") == 3;
+    if (isMember != (!head().isNew() && head().stored("DWLX").toInt() == 3))
         throw CheckFailure("会员只能在[会员管理]中登记！", "LB");
+    if (const QString refusal = isMember ? otherRefusal("HY_BJ") : QString(); !refusal.isEmpty())
+        throw Failure(refusal);
 }
 
 void PartnerRecord::changed(const QString& field) {

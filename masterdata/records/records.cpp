@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/texts.h"
+#include "masterdata/lookup/lists.h"
 
 Record::Record(Kind kind) : kind(std::move(kind)), rows(Dataset::ofTable(this->kind.table)) {
     for (const Side& side : this->kind.sides)
@@ -66,9 +67,19 @@ void Record::proposeCode() {
     proposed_.add(head());
 }
 
+// Workbooks may bring a category that somebody enters later; who types one means one that is there.
+void Record::requireGroup(const QString& group) const {
+    const Column& column = rows.column(kind.groupedBy);
+    const QString table = column.names.section('.', 0, 0);
+    if (group != "*" && column.names == table + ".BM" && !RecordExists(table, "BM", group))
+        throw CheckFailure(QString("[%1]的值[%2]不存在！").arg(column.caption, group), kind.groupedBy);
+}
+
 QVariant Record::enter(const QString& field, const QString& text) {
     if (const QString refusal = changeRefusal(rows.column(field)); !refusal.isEmpty())
         throw Failure(refusal);
+    if (field == kind.groupedBy)
+        requireGroup(text);
     if (field != "BM")
         return text;
     const QString code = text.trimmed();
@@ -160,16 +171,18 @@ void Record::storeSide(Transaction& transaction, const Side& side) {
 }
 
 void Record::save() {
+    proposed_.write(rows, [this](Transaction& transaction) { save(transaction); });
+    touched_ = false;
+}
+
+void Record::save(Transaction& transaction) {
     checkHead();
     for (const Side& side : kind.sides)
         checkSide(side);
-    proposed_.write(rows, [this](Transaction& transaction) {
-        rows.apply(transaction);
-        for (const Side& side : kind.sides)
-            storeSide(transaction, side);
-        store(transaction);
-    });
-    touched_ = false;
+    rows.apply(transaction);
+    for (const Side& side : kind.sides)
+        storeSide(transaction, side);
+    store(transaction);
 }
 
 std::function<void(const Row&)> Record::completion(const QStringList& imported, const QString& category) {

@@ -52,7 +52,8 @@ public:
     virtual void sideChanged(const QString& table, const Row& row, const QString& field);
 
     void save();
-    void remove(); // with its side rows; refused while anything else names it
+    void save(Transaction& transaction); // with what else the caller stores
+    void remove();                       // with its side rows; refused while anything else names it
 
     // New records as a workbook brings them, without side rows. The first gives each row what it lacks in the
     // fields that weren't imported and refuses it when it has a fault. A row that names no category of its
@@ -74,6 +75,7 @@ protected:
 
 private:
     void begin(const QString& category);
+    void requireGroup(const QString& group) const;
     void checkHead() const;
     void openSides(const QString& code);
     void checkSide(const Side& side);

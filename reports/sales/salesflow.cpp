@@ -10,12 +10,17 @@ Dataset buyers(const ReportRequest& asked) {
     where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
     if (asked.value("SCPH") != "全部")
         where += sameAs(asked, "SCPH", "M.SCPH");
-    return FormDM->MainConnection->selectMany("select Z.ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, "
-                                              "W.SJ, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE, M.XSCB, "
-                                              "M.XSML, Z.BMMC from " +
-                                                  linesOf("XSD") + " join BM_WLDW W on W.BM = Z.DWBM where " +
-                                                  where.sql + " order by Z.RQ desc, Z.ID desc",
-                                              where.values, "XSD_MX");
+    const auto rows = [&](const QString& kind, const QString& figures) {
+        return "select Z.ID as ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, " +
+               figures + ", Z.BMMC from " + linesOf(kind) + " join BM_WLDW W on W.BM = Z.DWBM where " +
+               where.sql;
+    };
+    // What came back stands with its sale; a return that names none has a row of its own.
+    return FormDM->MainConnection->selectMany(rows("XSD", "M.SL, M.YTSL, M.DJ, M.JE, M.XSCB, M.XSML") +
+                                                  " union all " +
+                                                  rows("XTD", "null, M.SL, null, null, null, null") +
+                                                  " and coalesce(M.LYID, '') = '' order by RQ desc, ID desc",
+                                              where.values + where.values, "XSD_MX");
 }
 
 void offerSoldBatches(ReportForm& form) {
@@ -58,6 +63,7 @@ ReportDefinition salesFlow() {
                         {.field = "SCPH", .caption = "生产批号"},
                         {.field = "YXQZ", .caption = "有效期至"},
                         quantityColumn("SL", "数量"),
+                        quantityColumn("YTSL", "已退回"),
                         {.field = "DJ", .caption = "单价", .width = 80},
                         amountColumn("JE", "金额"),
                         amountColumn("XSCB", "销售成本"),

@@ -57,6 +57,9 @@ TEST_F(UiProgram, TypedTextsBecomeValuesOrSayWhyNot) {
         {known("BM_YP", "MC"), "Ｂ１－７", "Ｂ１－７"},
         {known("RKD_ZB", "RQ"), "991231", "[栏]不能晚于明年年底！"},
         {known("RKD_MX", "YXQZ"), "991231", "2099-12-31"},
+        {known("BM_YP", "PWXQ"), "20301231", "2030-12-31"},
+        {known("BM_YP", "PWXQ"), "长期", "长期"},
+        {known("BM_YP", "PWXQ"), "2025-02-30", "[栏]的值[2025-02-30]不是合法的日期！"},
     };
     for (const auto& [column, typed, expected] : cases) {
         QString read;
@@ -241,9 +244,7 @@ TEST_F(UiProgram, APeriodIsChosenOrTyped) {
 }
 
 TEST_F(UiProgram, APeriodMovesOnAtMidnightUnlessItsDaysWereTyped) {
-    const auto setClock = [](const QDate& day) {
-        FormDM->MainConnection->stopClock({day, QTime(12, 0)});
-    };
+    const auto setClock = [](const QDate& day) { FormDM->MainConnection->stopClock({day, QTime(12, 0)}); };
     const QDate eve(2026, 12, 31), newYear(2027, 1, 1);
     setClock(eve);
     FormDM->FollowClock();

@@ -12,8 +12,9 @@ struct Approvals : RunOnBothDatabases {
         RunOnBothDatabases::SetUp();
         if (IsSkipped())
             return;
-        run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('G1', '华康医药', 1)");
-        run->execute("insert into BM_YP (BM, MC, LB) values ('Y1', '阿莫西林胶囊', '01')");
+        run->execute("insert into BM_WLDW (BM, MC, DWLX, LB) values ('G1', '华康医药', 1, '101'), "
+                     "('H1', '王芳', 3, '301')");
+        run->execute("insert into BM_YP (BM, MC, JLDW, LB) values ('Y1', '阿莫西林胶囊', '盒', '01')");
         run->execute("insert into YP_FB (YPBM, YT) values ('Y1', '消炎')");
     }
 
@@ -29,6 +30,8 @@ struct Approvals : RunOnBothDatabases {
                 const int step = failure.field.right(1).toInt();
                 if (failure.text().contains("签字"))
                     approval.sign(step, "签字人");
+                else if (failure.field == "CCTJ")
+                    approval.subject.current().set("CCTJ", "常温");
                 else if (approval.subject.has(failure.field))
                     approval.subject.current().set(failure.field, "甲");
                 else
@@ -74,6 +77,37 @@ TEST_P(Approvals, PurchasingObeysThem) {
     approval.remove();
     EXPECT_FALSE(approval.isOpen());
     EXPECT_EQ(CheckSupplierGsp("G1"), "");
+}
+
+// An approval may be unfinished, a drug or partner never.
+TEST_P(Approvals, StoreNoDrugOrPartnerThatItsOwnWindowRefuses) {
+    const std::tuple<const ApprovalKind*, const char*, const char*, QVariant> cases[] = {
+        {&drugApproval, "Y1", "LSJ", -3},      {&drugApproval, "Y1", "MC", ""},
+        {&drugApproval, "Y1", "CCTJ", "冰箱"}, {&qualityFile, "Y1", "YXQX", -5},
+        {&supplierApproval, "G1", "MC", "  "}, {&buyerApproval, "G1", "LB", ""},
+    };
+    for (const auto& [kind, code, field, value] : cases) {
+        Approval approval(*kind);
+        approval.open(code);
+        for (const ApprovalKind::Field& needed : kind->needed)
+            approval.head().set(needed.name, "甲");
+        approval.subject.current().set(field, value);
+        EXPECT_THROW(approval.save(), Failure) << field;
+    }
+    EXPECT_EQ(run->value("select count(*) from GSP_FirstMedicine").toInt(), 0);
+}
+
+TEST_P(Approvals, AreBegunAndChangeMembersOnlyWithTheRight) {
+    run->becomeEmployee("0007", {}, "'SYQYSPB2'", {}, {});
+    Approval approval(supplierApproval);
+    approval.open("H1");
+    EXPECT_FALSE(approval.mayChangeSubject());
+    approval.subject.current().set("MC", "李四");
+    EXPECT_THROW(approval.save(), Failure);
+    run->becomeEmployee("0008");
+    EXPECT_THROW(approval.open("G1"), Failure);
+    EXPECT_FALSE(approval.isOpen());
+    EXPECT_EQ(run->value("select MC from BM_WLDW where BM = 'H1'").toString(), "王芳");
 }
 
 TEST_P(Approvals, SignaturesComeInTheirOrder) {

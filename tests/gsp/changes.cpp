@@ -8,8 +8,9 @@ namespace {
 
 struct Changing : RunOnBothDatabases {
     void addMasterData() {
-        run->execute("insert into BM_YP (BM, MC, TYMC, GG, JXMC, PZWH, CCTJ, SCCJ) values ('1', '甲', '甲', "
-                     "'1g', '片剂', 'H1', '常温', '厂')");
+        run->execute("insert into BM_YP (BM, MC, TYMC, GG, JXMC, PZWH, CCTJ, SCCJ, JLDW) values ('1', '甲', "
+                     "'甲', '1g', '片剂', 'H1', '常温', '厂', '盒')");
+        run->execute("insert into BM_WLDW (BM, MC, DWLX, LB) values ('1', '华康医药', 1, '101')");
         run->execute("insert into GSP_FirstEnterprise (DWBM) values ('1')");
     }
     static QString stored(const QString& sql) { return FormDM->MainConnection->value(sql).toString(); }
@@ -49,6 +50,13 @@ TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
         {"药品资料", "零售价", "-1"},
         {"药品资料", "单位", QString(200, u'盒')},
         {"药品资料", "启用", "否"},
+        {"药品资料", "验收属性", "药药"},
+        {"药品资料", "养护类型", "重点"},
+        {"药品资料", "积分规则", "abc"},
+        {"药品资料", "类别", "ZZ9"},
+        {"药品资料", "供货企业编码", "NOBODY"},
+        {"往来单位", "类别", "QQ"},
+        {"首营企业", "工商营业执照|有效期限", "2025-02-30"},
         {"首营企业", "企业类型", "药店"},
         {"首营品种", "质量标准", "药典"},
     };
@@ -59,6 +67,7 @@ TEST_P(Changing, WhatCannotBeWrittenStaysPending) {
     EXPECT_EQ(stored("select count(*) from GSP_SJXGJL where YJ <> ''"), "0");
     EXPECT_THROW(request("药品资料", "成本均价", "1"), Failure);
     EXPECT_THROW(request("首营企业", "审核人", "我"), Failure);
+    EXPECT_THROW(request("往来单位", "单位类型", "9"), Failure);
 }
 
 TEST_P(Changing, ARequestIsDecidedOnceUntilItIsAskedAgain) {

@@ -69,12 +69,12 @@ TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
     second.approve(true);
     first.lines.remove(first.lines.at(0));
     EXPECT_THROW(first.save(), Failure);
-    EXPECT_EQ(first.lines.count(), 2);
-    EXPECT_EQ(count("GSP_YHJH_MX"), 6);
+    EXPECT_EQ(first.lines.count(), 1) << "a batch in two storehouses is one line";
+    EXPECT_EQ(count("GSP_YHJH_MX"), 4);
     EXPECT_THROW(QualityRecord::remove(maintenancePlan, second.head()), Failure) << "it is approved";
     second.approve(false);
     QualityRecord::remove(maintenancePlan, second.head());
-    EXPECT_EQ(count("GSP_YHJH_MX"), 3);
+    EXPECT_EQ(count("GSP_YHJH_MX"), 2);
 }
 
 TEST_P(Maintenance, AKeyVarietyOfADepartmentBelowIsNotGeneratedAgain) {

@@ -2,6 +2,7 @@
 #include "core/rules/login.h"
 #include "core/rules/passwords.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
@@ -49,6 +50,30 @@ struct Registers : RunOnBothDatabases {
             control = combo->lineEdit();
         qobject_cast<QLineEdit*>(control)->setText(text);
     }
+    // As a user who has nothing to say fills in a new record.
+    static void fillIn(QDialog& dialog) {
+        for (auto* box : dialog.findChildren<QLineEdit*>()) {
+            if (box->text().isEmpty() && !box->isReadOnly())
+                box->setText(qobject_cast<DateBox*>(box) ? FormDM->BusinessDate.toString(Qt::ISODate) : "1");
+            for (auto* boxes : dialog.findChildren<FieldForm*>())
+                boxes->finishEntry(); // as leaving the box does
+        }
+        for (auto* box : dialog.findChildren<QPlainTextEdit*>())
+            box->setPlainText("1");
+        for (auto* box : dialog.findChildren<QComboBox*>())
+            if (box->currentIndex() < 0 && !box->isEditable())
+                box->setCurrentIndex(0);
+        if (dialog.findChild<QPushButton*>("btGetData"))
+            click(dialog, "btGetData");
+    }
+    void addWhatRecordsName() {
+        run->execute("insert into BM_YP (BM, MC, TYMC, GG, JXMC, SCCJ, PZWH, JLDW, CCTJ) "
+                     "values ('1', '1', '1', '1', '1', '1', '1', '1', '1')");
+        run->execute("insert into BM_WLDW (BM, MC, DZ) values ('1', '1', '1')");
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, DWMC, KCSL, KYSL, ZT) values "
+                     "('01', '0101', '1', 'B1', '2030-01-01', '1', 1, 1, 0), "
+                     "('01', '0101', '1', 'B2', '2030-01-01', '1', 1, 1, 1)");
+    }
     static Dataset& rows(QWidget& list) { return *list.findChild<DataGrid*>("DBGridEh1")->dataset(); }
 
     void addCheck(const QString& name, const QString& day, const QString& department = "01") {
@@ -64,12 +89,7 @@ INSTANTIATE_ON_BOTH(Registers);
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
     if (windowEntries().isEmpty())
         registerGspWindows();
-    run->execute("insert into BM_YP (BM, MC, TYMC, GG, JXMC, SCCJ, PZWH, JLDW, CCTJ) "
-                 "values ('1', '1', '1', '1', '1', '1', '1', '1', '1')");
-    run->execute("insert into BM_WLDW (BM, MC, DZ) values ('1', '1', '1')");
-    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, DWMC, KCSL, KYSL, ZT) values "
-                 "('01', '0101', '1', 'B1', '2030-01-01', '1', 1, 1, 0), "
-                 "('01', '0101', '1', 'B2', '2030-01-01', '1', 1, 1, 1)");
+    addWhatRecordsName();
     bool isUsual = false;
     QStringList signedLater = {"SHR", "SHRQ"};
     dialogHook = [&](QDialog& dialog) {
@@ -84,19 +104,7 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
             signedLater << "FZR";
         if (dialog.findChild<QWidget*>("btQZ1"))
             signedLater << QStringList{"QZ1", "QZ2", "QZ3", "RQ2", "RQ3"};
-        for (auto* box : dialog.findChildren<QLineEdit*>()) {
-            if (box->text().isEmpty() && !box->isReadOnly())
-                box->setText("1");
-            for (auto* boxes : dialog.findChildren<FieldForm*>())
-                boxes->finishEntry(); // as leaving the box does
-        }
-        for (auto* box : dialog.findChildren<QPlainTextEdit*>())
-            box->setPlainText("1");
-        for (auto* box : dialog.findChildren<QComboBox*>())
-            if (box->currentIndex() < 0 && !box->isEditable())
-                box->setCurrentIndex(0);
-        if (dialog.findChild<QPushButton*>("btGetData"))
-            click(dialog, "btGetData");
+        fillIn(dialog);
         click(dialog, "btSave");
     };
     for (const WindowEntry& entry : windowEntries()) {
@@ -119,6 +127,32 @@ TEST_P(Registers, EachShowsAllThatItsDialogStores) {
             EXPECT_TRUE(signedLater.contains(column.field) ||
                         !rows(*list).current().text(column.field).isEmpty())
                 << entry.caption.toStdString() << " " << column.field.toStdString();
+    }
+}
+
+TEST_P(Registers, NoRecordIsStoredWithoutTheDayThatItsListSearchesBy) {
+    if (windowEntries().isEmpty())
+        registerGspWindows();
+    addWhatRecordsName();
+    run->execute("insert into GSP_SBXX (BMBM, SBBH, SBMC) values ('01', '1', '1')");
+    run->execute("insert into GSP_JLQJ (BMBM, QJBH, QJMC) values ('01', '1', '1')");
+    run->execute("insert into GSP_CYDW (DWMC) values ('1')");
+    for (const WindowEntry& entry : windowEntries()) {
+        const std::unique_ptr<QWidget> list(entry.create(nullptr));
+        auto* add = list->findChild<QAction*>("tbAdd");
+        if (!add || !list->findChild<QWidget*>("PeriodFrom"))
+            continue;
+        dialogHook = [&](QDialog& dialog) {
+            if (!dynamic_cast<QualityForm*>(&dialog))
+                return;
+            fillIn(dialog);
+            said.clear();
+            for (auto* box : dialog.findChildren<DateBox*>())
+                box->clear();
+            click(dialog, "btSave");
+            EXPECT_TRUE(said.value(0).startsWith("请先填写[")) << entry.caption.toStdString();
+        };
+        add->trigger();
     }
 }
 
@@ -148,6 +182,23 @@ TEST_P(Registers, AListHoldsItsPeriodAndTheUsersDepartments) {
     EXPECT_EQ(found("%"), "02");
     run->becomeEmployee("0008");
     EXPECT_EQ(found("%"), "");
+}
+
+TEST_P(Registers, AListIsAskedForWhatItsColumnsHold) {
+    const QDate today = FormDM->BusinessDate;
+    for (const char* teacher : {"赵主任", "钱老师"})
+        run->execute("insert into GSP_YGPXJL (BMBM, XM, SKR, PXSJ) values ('01', '张三', ?, ?)",
+                     {teacher, today});
+    dialogHook = [](QDialog& dialog) {
+        Dataset& asked = *dialog.findChild<DataGrid*>()->dataset();
+        asked.find({{"MC", "授课人"}}).set("Z1", "钱");
+        click(dialog, "btOK");
+    };
+    QualityList list(trainings);
+    press(list, "tbTJ");
+    press(list, "tbHZ");
+    ASSERT_EQ(rows(list).count(), 1);
+    EXPECT_EQ(rows(list).at(0).text("SKR"), "钱老师");
 }
 
 TEST_P(Registers, RecordsAreEnteredEditedAndDeleted) {
@@ -390,12 +441,72 @@ TEST_P(Registers, ABatchIsSoldAgainWhenNoNoticeStopsIt) {
     const auto recall = approved(saleStops, 9), complaint = approved(saleStops, 8);
     complaint->approve(false);
     EXPECT_TRUE(isStopped()) << "by the recall";
+    EXPECT_EQ(complaint->head().text("SHR"), "") << "nobody approves it any more";
     approved(saleResumptions, 7);
     EXPECT_FALSE(isStopped());
     const auto mistake = approved(saleStops, 1);
     EXPECT_TRUE(isStopped());
     mistake->approve(false);
     EXPECT_FALSE(isStopped()) << "the recall is over";
+}
+
+TEST_P(Registers, WhatBelongsToAStoppedBatchIsOfferedWithIt) {
+    run->execute(
+        "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
+    run->execute("insert into BM_YP (BM, MC, CB_FLAG) values ('A1', '阿莫西林', 'A'), ('A2', '阿莫西林(粒)', "
+                 "'A'), ('K1', '礼包', 'A')");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values ('01', '0101', 'A1', 'B1', "
+        "4, 4), ('02', '0201', 'A1', 'B1', 4, 4), ('01', '0101', 'A2', 'B1', 100, 100), "
+        "('01', '0101', 'K1', 'S1', 3, 3), ('01', '0101', 'A2', 'B9', 100, 100)");
+    run->execute("insert into CLD_ZB (ID, BMBM, YPBM, SCPH, SH) values ('1', '01', 'A1', 'B1', 'T')");
+    run->execute("insert into CLD_MX (ID, XH, YPBM, SCPH) values ('1', 1, 'A2', 'B1')");
+    run->execute("insert into ASS_ZB (ID, BMBM, YPBM, SCPH, SH) values ('1', '01', 'K1', 'S1', 'T')");
+    run->execute("insert into ASS_MX (ID, XH, YPBM, SCPH) values ('1', 1, 'A1', 'B1')");
+    const auto approve = [&](const QualityListKind& kind) {
+        dialogHook = [&](QDialog& dialog) {
+            type(dialog, "YPBM", "A1");
+            dialog.findChild<FieldForm*>()->finishEntry();
+            if (dialog.findChild<QWidget*>("TSYY"))
+                type(dialog, "TSYY", "召回");
+            click(dialog, "btOK");
+        };
+        QualityList list(kind);
+        press(list, "tbAdd");
+        return run->value("select count(*) from KC_KCDTB where ZT = 1").toInt();
+    };
+    EXPECT_EQ(approve(saleStops), 4);
+    EXPECT_EQ(run->value("select count(*) from GSP_TSTZD where SH = 'T' and TSYY = '召回'").toInt(), 4);
+    EXPECT_EQ(approve(saleResumptions), 0);
+}
+
+TEST_P(Registers, ARecallKnowsItsBatch) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, DWMC, KCSL, YXQZ) values "
+                 "('01', '0101', 'A1', 'B1', '华东医药', 4, '2030-01-01'), "
+                 "('01', '0102', 'A1', 'B1', '康健医药', 2, '2030-01-01')");
+    run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-01', '01', '诊所', 'T'), "
+                 "('2', '2026-06-03', '01', '王芳', 'T'), ('3', '2026-06-03', '01', '李四', 'F')");
+    run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 5), "
+                 "('2', 1, 'A1', 'B1', 1), ('2', 2, 'A1', 'B2', 9), ('3', 1, 'A1', 'B1', 9)");
+    run->execute("insert into XTD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-09', '01', '诊所', 'T')");
+    run->execute("insert into XTD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 2)");
+    QualityRecord recall(*recalls.record);
+    recall.create();
+    const Row head = recall.head();
+    EXPECT_TRUE(head.isEmpty("YXQZ")) << "nothing ends today";
+    head.set("BMBM", "01");
+    head.set("YPBM", "A1");
+    const auto known = [&](const char* batch) {
+        head.set("SCPH", batch);
+        recall.changed("SCPH");
+        QStringList texts;
+        for (const char* field : {"YXQZ", "SL", "XSSL", "XSRQ", "GMR", "WZHSL"})
+            texts << head.text(field);
+        return texts.join(" ");
+    };
+    EXPECT_EQ(known("B1"), "2030-01-01 6 6 2026-06-01至2026-06-03 诊所、王芳 4");
+    EXPECT_EQ(known("B7"), " 6    ") << "what was typed stays";
 }
 
 TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {

@@ -52,6 +52,8 @@ TEST_P(Formats, AReportWithoutATemplateIsPrintedAsATable) {
     PrintFormats("BB", "CG102").choose({"表.html", "<p>表</p>", true, 7, 1});
     EXPECT_EQ(LoadPrintFormat("CG102").text, "<p>表</p>");
     EXPECT_EQ(LoadPrintFormat("CG102").rows, 0) << "as many rows as fit";
+    PrintFormats("GSP", "NEW").choose({"表.html", "<p>表</p>"});
+    EXPECT_EQ(LoadGspPrintFormat("NEW").text, "<p>表</p>") << "though no row was prepared for it";
 }
 
 TEST_P(Formats, FileNamesStayInTheirFolder) {

@@ -145,6 +145,7 @@ struct OldWindows : DocumentTest {
         approval.open("10002");
         for (const ApprovalKind::Field& field : supplierApproval.neededOfSubject)
             approval.subject.current().set(field.name, "甲");
+        approval.subject.current().set("LB", "101");
         for (const ApprovalKind::Field& field : supplierApproval.needed)
             approval.head().set(field.name, field.name.startsWith("XQ") ? "2099-12-31" : "甲");
         for (int step = 1; step <= supplierApproval.steps.size(); ++step) {

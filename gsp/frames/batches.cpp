@@ -1,0 +1,75 @@
+#include "gsp/frames/batches.h"
+
+#include "core/rules/context.h"
+#include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
+
+namespace {
+
+using Values = QHash<QString, QVariant>;
+
+Dataset lines(const QString& what, const QString& from, const Row& record, const QVariant& department) {
+    return FormDM->MainConnection->select("select " + what.arg(from),
+                                          {department, record.text("YPBM"), record.text("SCPH")}, "KC_KCDTB");
+}
+
+QString joined(const Dataset& rows, const QString& field) {
+    QStringList texts;
+    for (int i = 0; i < rows.count(); ++i)
+        if (const QString text = rows.at(i).text(field); !text.isEmpty() && !texts.contains(text))
+            texts << text;
+    return texts.join("、");
+}
+
+// Of a batch that has left the stock the receipts still tell.
+Values origin(const Row& record, const QString& department) {
+    Dataset found = lines("SCRQ, YXQZ, RKRQ, DWMC, KCSL from %1 where BMBM = ? and YPBM = ? and "
+                          "coalesce(SCPH, '') = ? and coalesce(CKBM, '') <> '' order by RKRQ",
+                          "KC_KCDTB", record, department);
+    if (found.isEmpty())
+        found = lines("M.SCRQ, M.YXQZ, date(Z.RQ) as RKRQ, Z.DWMC, 0 as KCSL from %1_ZB Z join %1_MX M on "
+                      "M.ID = Z.ID where Z.SH = 'T' and Z.BMBM like ? escape '!' and M.YPBM = ? and "
+                      "coalesce(M.SCPH, '') = ? order by Z.RQ",
+                      "RKD", record, beginningWith(department));
+    if (found.isEmpty())
+        return {};
+    const RowView first = found.at(0);
+    const QString suppliers = joined(found, "DWMC");
+    return {{"SCRQ", first.value("SCRQ")}, {"YXQZ", first.value("YXQZ")}, {"GJRQ", first.value("RKRQ")},
+            {"GHQY", suppliers},           {"GHDW", suppliers},           {"GJQY", suppliers},
+            {"SL", found.sum("KCSL")}};
+}
+
+Values whereabouts(const Row& record, const QString& department) {
+    const QString moved = "Z.DWMC, min(date(Z.RQ)) as RKRQ, max(date(Z.RQ)) as YXQZ, sum(M.SL) as KCSL from "
+                          "%1_ZB Z join %1_MX M on M.ID = Z.ID where Z.SH = 'T' and Z.BMBM like ? escape '!' "
+                          "and M.YPBM = ? and coalesce(M.SCPH, '') = ? group by Z.DWMC order by 4 desc";
+    const Dataset sold = lines(moved, "XSD", record, beginningWith(department));
+    if (sold.isEmpty())
+        return {};
+    QDate first = sold.at(0).date("RKRQ"), last = first;
+    for (int i = 0; i < sold.count(); ++i) {
+        first = std::min(first, sold.at(i).date("RKRQ"));
+        last = std::max(last, sold.at(i).date("YXQZ"));
+    }
+    const double quantity = sold.sum("KCSL"),
+                 returned = lines(moved, "XTD", record, beginningWith(department)).sum("KCSL");
+    return {{"XSSL", quantity},
+            {"WZHSL", std::max(0.0, snapped(quantity - returned))},
+            {"XSRQ", first.toString(Qt::ISODate) + (last > first ? "至" + last.toString(Qt::ISODate) : "")},
+            {"GMR", joined(sold, "DWMC")}};
+}
+
+} // namespace
+
+void describeBatch(const Row& record, const QStringList& fields) {
+    const QString department = OwningDeptCode(record.text("BMBM"));
+    Values known = origin(record, department);
+    if (fields.contains("XSSL"))
+        known.insert(whereabouts(record, department));
+    for (const QString& field : fields)
+        if (const QVariant value = known.value(field); value.isValid())
+            record.set(field, record.column(field).isText()
+                                  ? QVariant(value.toString().left(record.column(field).width))
+                                  : value);
+}
