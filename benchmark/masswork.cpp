@@ -1,4 +1,5 @@
 // What one button does to thousands of rows.
+#include "benchmark/bare.h"
 #include "benchmark/measurement.h"
 #include "core/rules/context.h"
 #include "core/ui/datagrid.h"
@@ -13,6 +14,8 @@
 #include "stock/transfer/transfer.h"
 
 #include <QTest>
+
+#include <thread>
 
 namespace {
 
@@ -75,7 +78,28 @@ void copyDelivery() {
     print("copying 500 lines into a receipt", wait / 1000, 1, "s");
 }
 
-void transferAll() {
+// How long a till waits at most that sells of this batch all the while.
+double longestWait(const AccountSet& set, const QVariantList& batch, const std::function<void()>& act) {
+    std::atomic<bool> isOver = false;
+    double longest = 0;
+    std::thread till([&] {
+        Bare bare(set);
+        while (!isOver) {
+            longest = std::max(longest, milliseconds([&] {
+                                   bare.run("update KC_KCDTB set KYSL = KYSL where BMBM = ? and CKBM = ? and "
+                                            "YPBM = ? and SCPH = ?",
+                                            batch);
+                               }));
+            QThread::msleep(1);
+        }
+    });
+    act();
+    isOver = true;
+    till.join();
+    return longest;
+}
+
+void transferAll(const AccountSet& set) {
     Slowest slowest;
     AgreeingAsker asker;
     Transfer transfer;
@@ -96,6 +120,14 @@ void transferAll() {
     slowest.time("audit", [&] { audit(transfer); });
     slowest.time("unaudit", [&] { transfer.post(Posting::Unaudit, asker); });
     slowest.print("transfer of 5,000 batches, slowest step", 3);
+    if (set.engine != Database::Engine::Postgres) // a file is for one computer
+        return;
+    Slowest waits;
+    const RowView first = transfer.lines.at(0);
+    const QVariantList batch = {"01", "0101", first.value("YPBM"), first.value("SCPH")};
+    waits.add("audit", longestWait(set, batch, [&] { audit(transfer); }));
+    waits.add("unaudit", longestWait(set, batch, [&] { transfer.post(Posting::Unaudit, asker); }));
+    waits.print("a till's wait for such a transfer", 0.3);
 }
 
 void changeWholeLists() {
@@ -135,11 +167,11 @@ void changeWholeLists() {
     slowest.print("prices, tags, vouchers, maintenance, slowest", 5);
 }
 
-void measure(const AccountSet&) {
+void measure(const AccountSet& set) {
     proposeOrders();
     moveThroughOrder();
     copyDelivery();
-    transferAll();
+    transferAll(set);
     changeWholeLists();
 }
 

@@ -97,16 +97,16 @@ const Measurement basics("basics", [](const AccountSet&) {
 
 int measure(const QString& folder, const QStringList& names) {
     QStringList known;
-    for (const auto& [name, run] : Measurement::all())
+    for (const auto& [name, subject] : Measurement::all())
         known << name;
     for (const QString& name : names)
         if (!known.contains(name))
             throw Failure("There is no subject \"" + name + "\", only: " + known.join(' '));
     TFormDM context(folder);
     openLargeSet();
-    for (const auto& [name, run] : Measurement::all())
-        if (names.isEmpty() || names.contains(name))
-            run(accountSets().constFirst());
+    for (const auto& [name, subject] : Measurement::all())
+        if (names.isEmpty() ? subject.occasion == Measurement::Always : names.contains(name))
+            subject.run(accountSets().constFirst());
     return 0;
 }
 

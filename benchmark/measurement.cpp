@@ -9,8 +9,8 @@
 
 namespace {
 
-std::multimap<QString, Measurement::Run>& measurements() {
-    static std::multimap<QString, Measurement::Run> measurements;
+std::multimap<QString, Measurement::Subject>& measurements() {
+    static std::multimap<QString, Measurement::Subject> measurements;
     return measurements;
 }
 
@@ -24,11 +24,12 @@ QStringList drugsOf(const QString& sql, const QVariantList& values) {
 
 } // namespace
 
-Measurement::Measurement(const QString& name, Run run) {
-    measurements().emplace(name, std::move(run));
+Measurement::Measurement(const QString& name, std::function<void(const AccountSet& set)> run,
+                         Occasion occasion) {
+    measurements().emplace(name, Subject{std::move(run), occasion});
 }
 
-const std::multimap<QString, Measurement::Run>& Measurement::all() {
+const std::multimap<QString, Measurement::Subject>& Measurement::all() {
     return measurements();
 }
 

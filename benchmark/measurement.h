@@ -7,9 +7,14 @@
 //     const Measurement measurement("grid", measure);
 // They run in the order of their names.
 struct Measurement {
-    using Run = std::function<void(const AccountSet& set)>;
-    Measurement(const QString& name, Run run);
-    static const std::multimap<QString, Run>& all();
+    enum Occasion { Always, WhenNamed };
+    struct Subject {
+        std::function<void(const AccountSet& set)> run;
+        Occasion occasion;
+    };
+    Measurement(const QString& name, std::function<void(const AccountSet& set)> run,
+                Occasion occasion = Always);
+    static const std::multimap<QString, Subject>& all();
 };
 
 // One line of the result.

@@ -1,7 +1,9 @@
 // The till must not grow slower with the years: the large account set against the demonstration pharmacy.
 #include "benchmark/measurement.h"
+#include "benchmark/slowline.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "counter/checkout.h"
 #include "counter/countersaleform.h"
 #include "demonstration/acting.h"
 #include "demonstration/demonstration.h"
@@ -12,6 +14,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 constexpr int Turns = 4, Scans = 10, Sales = 8;
 
 struct Waits {
@@ -106,6 +109,38 @@ void measure(const AccountSet& large) {
     printRatio("sale of 5 lines, against the demonstration", inLarge.sales, inSmall.sales);
 }
 
-const Measurement measurement("selling", measure);
+// From the first drug until it is paid for and posted, as the till of a branch does it.
+void sellFromAfar(const AccountSet& set) {
+    if (set.engine != Database::Engine::Postgres)
+        return;
+    const SlowLine line(set.server, 10ms);
+    AccountSet branch = set;
+    branch.server = line.address();
+    enter(branch);
+    AgreeingAsker asker;
+    Sale sale;
+    sale.options.atCounter = true;
+    QList<double> waits, questions;
+    const QStringList codes = barCodes(5 * Sales, Turns);
+    for (qsizetype first = 0; first < codes.size(); first += 5) {
+        sale.startNew();
+        const int before = line.questions();
+        waits << milliseconds([&] {
+            for (const QString& code : codes.mid(first, 5))
+                sale.enterScan(code, asker);
+            if (!checkOut(sale, asker, [&] {
+                    payAll(sale, PaidBy::Cash);
+                    return true;
+                }))
+                throw Failure("A sale wasn't posted.");
+        });
+        questions << line.questions() - before;
+    }
+    print("questions to the server for a sale of 5 lines", median(questions), 40, "times");
+    print("sale of 5 lines over 10 ms there and back", median(waits) / 1000, 0.5, "s");
+    enter(set);
+}
+
+const Measurement measurement("selling", measure), branch("branch", sellFromAfar);
 
 } // namespace

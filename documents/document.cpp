@@ -465,20 +465,19 @@ void Document::change(const std::function<void(Transaction&, const Dataset&)>& w
     for (int tries = 1;; ++tries) {
         try {
             FormDM->MainConnection->write([&](Transaction& transaction) {
+                // It stays when the transaction fails: a lost answer is looked for under this number.
+                if (isFirst)
+                    renumber(ClaimDocumentNumber(transaction, kind.code, number()));
                 for (Dataset* rows : datasets())
                     transaction.protect(*rows);
-                const Dataset stored = lockedHeader(transaction);
-                if (isFirst && !stored.isEmpty())
-                    throw DatabaseFailure(DatabaseFailure::Duplicate, "单号已存在！");
-                work(transaction, stored);
+                work(transaction, isFirst ? Dataset() : lockedHeader(transaction));
             });
             return;
         } catch (const DatabaseFailure& failure) {
             inDoubt_ |= isInDoubt(failure);
-            // Another workstation took the same number: this document gets the next one.
+            // Somebody else has just typed the same number: this document gets the next one.
             if (!isFirst || failure.kind != DatabaseFailure::Duplicate || tries == 5)
                 throw;
-            renumber(NextDocumentNumber(kind.code));
         }
     }
 }
@@ -494,8 +493,6 @@ void Document::applyParts(Transaction& transaction) {
         throw changedElsewhere(); // whose new lines have the numbers of these
     }
     storeMore(transaction);
-    if (isFirst)
-        SaveDocumentNumber(transaction, kind.code, number());
 }
 
 bool Document::learnOutcome() {
@@ -587,11 +584,12 @@ void Document::write(Posting posting) {
     const bool audit = posting == Posting::Audit;
     try {
         change([&](Transaction& transaction, const Dataset& stored) {
-            if (!isNew()) {
+            const bool isFirst = isNew();
+            if (!isFirst)
                 checkStored(transaction.database(), stored, posting);
-                applyParts(transaction);
+            applyParts(transaction); // before the stock is locked, which tills wait for
+            if (!isFirst)
                 requireStored(transaction);
-            }
             if (audit)
                 holdNamed(transaction, datasets());
             claimSources(transaction, posting, sources);

@@ -124,7 +124,8 @@ public:
     virtual void check(SaveMode mode);
     // Every question to the user, with no transaction open; what would be refused is best said now.
     virtual bool ask(Posting, Asker&) { return true; }
-    void write(Posting posting); // one transaction: stores what has changed, books, marks the header
+    // One transaction: stores what has changed, books, marks the header.
+    virtual void write(Posting posting);
     // What the document does to everything else. Tables are locked in the order of lockedRows().
     virtual void book(const Booking&) {}
     // Whatever ends a posting early, the document is stored as it is.

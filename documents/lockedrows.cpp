@@ -1,6 +1,7 @@
 #include "documents/lockedrows.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/groupupdate.h"
 
 QString keyText(const QVariantList& key) {
     QStringList parts;
@@ -14,8 +15,13 @@ namespace {
 // Sorted and without repetitions: all workstations lock in one order.
 QList<QVariantList> sortedKeys(const QList<QVariantList>& keys) {
     QMap<QString, QVariantList> sorted;
-    for (const QVariantList& key : keys)
-        sorted.insert(keyText(key), key);
+    for (const QVariantList& key : keys) {
+        QVariantList aligned = key; // line 9 comes before line 10
+        for (QVariant& part : aligned)
+            if (part.typeId() != QMetaType::QString)
+                part = part.toString().rightJustified(12);
+        sorted.insert(keyText(aligned), key);
+    }
     return sorted.values();
 }
 
@@ -37,23 +43,29 @@ void insertMissing(Database& database, const TableInfo& info, const Dataset& row
     }
 }
 
-Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys,
-             const QString& ending) {
+// Each key is looked up by itself: a row compared with all of them would take ten times as long.
+Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, bool lock) {
     Dataset result = Dataset::ofTable(info.name);
-    QStringList names, condition;
+    const bool isServer = database.engine() == Database::Engine::Postgres;
+    QStringList names, marks, condition;
     for (const Column& column : result.columns())
-        names << column.name;
-    for (const QString& part : info.key)
-        condition << part + " = ?";
-    const QString one = "(" + condition.join(" and ") + ")";
-
+        names << "T." + column.name;
+    for (const QString& part : info.key) {
+        marks << (isServer ? typedMark(*info.column(part)) : "?");
+        condition << QString("T.%1 = K.column%2").arg(part).arg(marks.size() + 1);
+    }
     for (const QList<QVariantList>& group : inGroups(keys)) {
         QVariantList values;
-        for (const QVariantList& key : group)
+        QStringList wanted;
+        for (const QVariantList& key : group) {
             values << key;
-        const QString sql = QString("select %1 from %2 where %3 order by %4%5")
-                                .arg(names.join(", "), info.name, QStringList(group.size(), one).join(" or "),
-                                     info.key.join(", "), ending);
+            wanted << QString("(%1, %2)").arg(wanted.size()).arg(marks.join(", "));
+        }
+        const QString sql =
+            QString("select %1 from (values %2) K cross join %3 T where %4 order by K.column1%5")
+                .arg(names.join(", "), wanted.join(", "), info.name, condition.join(" and "),
+                     // Their keys stay: who only names them needn't wait.
+                     lock && isServer ? " for no key update of T" : "");
         result.addStored(database.select(sql, values, info.name));
     }
     return result;
@@ -62,7 +74,7 @@ Dataset read(Database& database, const TableInfo& info, const QList<QVariantList
 } // namespace
 
 Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys) {
-    return read(database, *Catalogue::instance().table(table), sortedKeys(keys), {});
+    return read(database, *Catalogue::instance().table(table), sortedKeys(keys), false);
 }
 
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,
@@ -71,7 +83,12 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
     const TableInfo& info = *Catalogue::instance().table(table);
     const QList<QVariantList> sorted = sortedKeys(keys);
     if (create) {
-        Dataset rows = read(database, info, sorted, {});
+        // What one customer buys is there. Many rows may have to be made first, while nobody waits for
+        // others.
+        if (sorted.size() <= 8)
+            if (const Dataset all = read(database, info, sorted, true); all.count() == sorted.size())
+                return all;
+        Dataset rows = read(database, info, sorted, false);
         const int present = rows.count();
         QSet<QString> known;
         for (int i = 0; i < present; ++i) {
@@ -93,9 +110,7 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
             return rows;
         insertMissing(database, info, rows, present);
     }
-    // Their keys stay: who only names them needn't wait.
-    return read(database, info, sorted,
-                database.engine() == Database::Engine::Postgres ? " for no key update" : "");
+    return read(database, info, sorted, true);
 }
 
 Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView& seen,

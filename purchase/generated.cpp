@@ -9,20 +9,6 @@ namespace {
 
 const QStringList kinds = {"DHD", "SHD", "YSD"};
 
-QString freeNumber(Transaction& transaction, const QString& kind, QString number) {
-    const auto isTaken = [&] {
-        return transaction.database().value("select 1 from " + kind + "_ZB where ID = ?", {number}).isValid();
-    };
-    while (isTaken()) {
-        SaveDocumentNumber(transaction, kind, number);
-        const QString next = NextDocumentNumber(kind);
-        if (std::exchange(number, next) == next)
-            throw Failure("没有可用的单据编号！");
-    }
-    SaveDocumentNumber(transaction, kind, number);
-    return number;
-}
-
 // Their presets would be findings.
 void clear(const Row& row, std::initializer_list<const char*> fields) {
     for (const char* field : fields)
@@ -38,7 +24,7 @@ QString generate(Transaction& transaction, const QString& kind, const RowView& r
     header.copyFrom(receipt,
                     {"RQ", "DWBM", "DWMC", "BMBM", "BMMC", "ZSL", "ZJS", "ZSS", "ZJE", "ZSE", "ZHJ"});
     clear(header, {"SHTX_JL", "YSGJ_JL", "DHYP_JL"});
-    header.set("ID", freeNumber(transaction, kind, receipt.text("ID")));
+    header.set("ID", ClaimDocumentNumber(transaction, kind, receipt.text("ID")));
     header.set("ID_RKD", receipt.value("ID"));
     header.set("ZDR", FormDM->UserName);
     header.set("JBRBM", FormDM->UserCode);

@@ -1,7 +1,6 @@
 #include "sales/customerdocument.h"
 
 #include "core/rules/context.h"
-#include "masterdata/lookup/prices.h"
 
 CustomerDocument::CustomerDocument(Kind kind, Goods goods)
     : GoodsDocument(std::move(kind), std::move(goods)), rules_{.quantityDecimals = FormDM->QtyDecimals,
@@ -61,17 +60,6 @@ void CustomerDocument::requireInScope(const RowView& drug) const {
     const QString scope = drug.text("JYFL"), customerScope = customer() ? customer().text("JYFW") : QString();
     if (!scope.isEmpty() && !customerScope.isEmpty() && !customerScope.contains(scope))
         throw Failure("该药品不属于当前客户的经营范围！");
-}
-
-// The promotion's price, the department's or the drug's; the retail price of a drug that has none of its
-// kind.
-CustomerDocument::Price CustomerDocument::priceOf(const QString& drug, const QDate& day,
-                                                  const QString& column) const {
-    if (const double price = GetPromotionPrice(stockDepartment(), drug, column, day); price > 0)
-        return {price, true};
-    if (const double price = GetSellingPrice(stockDepartment(), drug, column); price != 0 || column == "LSJ")
-        return {price, false};
-    return priceOf(drug, day, "LSJ");
 }
 
 void CustomerDocument::copyEachLine(const QString& code, const QString& number, Asker& asker,

@@ -245,6 +245,11 @@ DrugSearch Sale::drugSearch() const {
             .byCodeOnly = options.byCodeOnly};
 }
 
+// A scan brings these marks along.
+static bool isKnownWithout(const RowView& drug, const char* mark) {
+    return drug.has(mark) && drug.isEmpty(mark);
+}
+
 void Sale::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     sell(drug, entry, {}, asker);
 }
@@ -269,7 +274,8 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     priceLine(line, head().isEmpty("ID_CFD") ? 0 : markup_);
     if (!pack.code.isEmpty())
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
-    warnOfIncompatible(lines, line, asker);
+    if (!isKnownWithout(drug, "Clashes"))
+        warnOfIncompatible(lines, line, asker);
     lineChanged(line);
 }
 
@@ -354,12 +360,14 @@ void Sale::describe(const Row& line, const RowView& drug) const {
     line.set("KB", drug.text("KB_FLAG"));
     line.set("DJ_LSJ", drug.value("LSJ"));
     line.set("DJ_ZDJ", drug.value("ZDJ"));
+    line.set("ZPCX", "");
+    if (schemes_.isEmpty() || isKnownWithout(drug, "InScheme"))
+        return;
     // Of the promotions that run today, the department's own goes before that of all.
     const Dataset joined =
         FormDM->MainConnection->select("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
                                        "order by case BMBM when 'ALL' then 1 else 0 end, ZPCX desc",
                                        {drug.text("BM"), stockDepartment()}, "YP_ZPCX");
-    line.set("ZPCX", "");
     for (int i = 0; i < joined.count() && line.isEmpty("ZPCX"); ++i)
         if (schemes_.find({{"BM", joined.at(i).text("ZPCX")}}))
             line.set("ZPCX", joined.at(i).text("ZPCX"));
@@ -626,6 +634,36 @@ void Sale::takeShare(const Row& line, const BatchShare& share) {
     line.set("XS", share.quantity);
     refuse(CalcSalesLineAmounts("XS", line, rules_));
     CalcSalesLinePackages("XS", line, rules_);
+}
+
+bool Sale::followStock() {
+    bool follows = false;
+    for (int i = 0, before = lines.count(); i < before; ++i)
+        follows |= followStock(lines.at(i));
+    if (follows)
+        recalculateTotals();
+    return follows;
+}
+
+// The customer may have paid: whatever batches the line gets, its amounts stay.
+bool Sale::followStock(const Row& line) {
+    const double quantity = line.number("SL");
+    if (quantity <= 0 || line.text("CB") == "N" || keepsBatch(line) || !line.isEmpty("UID"))
+        return false;
+    const Dataset batches = batchesFor(line, {.saleable = true, .mayLack = true});
+    const auto hasEnough = [&](const RowView& batch) { return batch && batch.number("KYSL") >= quantity; };
+    bool canServe = doses() == 1 && batches.sum("KYSL") >= quantity;
+    for (int i = 0; i < batches.count(); ++i)
+        canServe |= hasEnough(batches.at(i));
+    if (!canServe || hasEnough(batchOfLine(batches, line)))
+        return false;
+    QMap<QString, double> paid;
+    for (const char* amount : {"JE", "SE", "HJ"})
+        paid[amount] = lines.sum(amount);
+    placeQuantity(line, line.number("XS"), batches);
+    for (const auto& [amount, sum] : paid.asKeyValueRange())
+        line.set(amount, line.number(amount) + sum - lines.sum(amount));
+    return true;
 }
 
 // --- checks

@@ -51,6 +51,7 @@ protected:
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
     Entry enterQuantity(const Row& line, const QString& text) override;
+    bool followStock() override;
     void lineChanged(const Row& line) override;
     void allLinesChanged() override;
     bool isPricedByPromotion(const RowView& line) const override;
@@ -84,6 +85,7 @@ private:
     void placeQuantity(const Row& line, double quantity,
                        const Dataset& batches); // on as many lines as it takes
     void takeShare(const Row& line, const BatchShare& share);
+    bool followStock(const Row& line);
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     static void takeCost(const Row& line, double cost, bool orDrugCost);

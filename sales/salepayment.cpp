@@ -80,11 +80,7 @@ VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDi
 SalePayment::SalePayment(Sale& sale, PaymentServices services)
     : lines(Dataset::ofTable("XSD_JS")), sale_(sale), services_(std::move(services)) {
     if (sale_.options.atCounter && !sale_.isAudited()) {
-        const Dataset options = FormDM->MainConnection->select(
-            "select DJQ_QY, DJQ_DZ, DJQ_HY, DJQ_BH, DJQ_MZJE1, DJQ_MZJE2, DJQ_MZJE3, DJQ_MZJE4, DJQ_MZJE5,"
-            " DJQ_DKJE1, DJQ_DKJE2, DJQ_DKJE3, DJQ_DKJE4, DJQ_DKJE5 from GG_XTBL where ID = 1",
-            {}, "GG_XTBL");
-        vouchers_ = offeredVouchers(options.at(0), sale_.head().number("ZJE"), sale_.undiscountedAmount(),
+        vouchers_ = offeredVouchers(FormDM->Options(), sale_.head().number("ZJE"), sale_.undiscountedAmount(),
                                     sale_.isMember());
         // A voucher beyond the amount due could neither be accepted nor be made smaller.
         vouchers_.limit = std::min(vouchers_.limit, due());

@@ -198,27 +198,27 @@ bool SalesDocument::takesLastPrice(const Row& line) const {
 void SalesDocument::priceLine(const Row& line, double markup) {
     if (takesLastPrice(line))
         return refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-    const QString code = line.text("YPBM");
-    const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{code}});
-    const bool isDiscounted = !drug.isEmpty() && drug.at(0).flag("DZ_FLAG");
     const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
+    const SellingPrices prices(stockDepartment(), line.text("YPBM"), day);
+    using Price = SellingPrices::Price;
+    const bool isDiscounted = prices.allows("DZ_FLAG");
     const auto percentOf = [&](const Price& price, double discount) {
         return isDiscounted && !price.isPromotion ? discount : 100;
     };
     const auto paid = [&](const Price& price, double percent) {
         return price.amount * (rules_.salesPriceField.startsWith("YJ") ? percent : 100);
     };
-    Price price = priceOf(code, day, priceColumn_);
+    Price price = prices.of(priceColumn_);
     double percent = percentOf(price, discount_);
     if (isMember()) { // never more than others pay
-        const Price usual = priceOf(code, day, "LSJ");
+        const Price usual = prices.of("LSJ");
         const double usualPercent = percentOf(usual, usualDiscount());
         if (paid(usual, usualPercent) < paid(price, percent))
             std::tie(price, percent) = std::tuple(usual, usualPercent);
     }
     // Neither discount nor points come on top of a promotion's price.
     line.set("DZ", isDiscounted && !price.isPromotion ? "T" : "F");
-    line.set("JF", !drug.isEmpty() && drug.at(0).flag("JF_FLAG") && !price.isPromotion ? "T" : "F");
+    line.set("JF", prices.allows("JF_FLAG") && !price.isPromotion ? "T" : "F");
     line.set("ZK", percent);
     line.set(rules_.salesPriceField, price.amount * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));

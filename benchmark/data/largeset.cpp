@@ -30,6 +30,7 @@ public:
         storeSales();
         storeStock();
         addLastYear(database_);
+        database_.execute("update GG_XTBL set SchemaMark = ''");
         Catalogue::instance().upgrade(database_); // brings the indexes back
         if (isServer_)
             database_.execute("vacuum analyze");

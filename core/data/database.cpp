@@ -78,6 +78,9 @@ const QString commitText = QStringLiteral("commit");
                               QStringLiteral("数据不能写入，请检查磁盘的剩余空间和文件的权限！\n") + reason);
     case DatabaseFailure::Damaged:
         throw DatabaseFailure(kind, QStringLiteral("数据文件已损坏，请用备份恢复！\n") + reason);
+    case DatabaseFailure::Duplicate:
+        throw DatabaseFailure(
+            kind, QStringLiteral("相同编号的数据已存在，可能由其他用户刚刚保存，请重新打开后再试！"));
     default:
         throw DatabaseFailure(kind, reason);
     }

@@ -87,9 +87,9 @@ private:
 };
 
 // How many of the rows that are left one statement takes. Few different texts do for any number of rows, so
-// that they stay prepared.
+// that they stay prepared; what one customer buys needs only one.
 inline int groupOf(qsizetype left) {
-    return left >= 40 ? 40 : left >= 8 ? 8 : 1;
+    return left >= 40 ? 40 : int(std::min<qsizetype>(left, 8));
 }
 template <class Item> QList<QList<Item>> inGroups(const QList<Item>& items) {
     QList<QList<Item>> groups;

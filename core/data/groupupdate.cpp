@@ -3,8 +3,6 @@
 #include "core/data/catalogue.h"
 #include "core/data/database.h"
 
-namespace {
-
 QString typedMark(const Column& column) {
     return column.isText()                      ? "cast(? as citext)"
            : column.type == FieldType::Decimal  ? "cast(? as numeric)"
@@ -12,8 +10,6 @@ QString typedMark(const Column& column) {
            : column.type == FieldType::DateTime ? "cast(? as timestamp)"
                                                 : "cast(? as integer)";
 }
-
-} // namespace
 
 int updateGroup(Database& server, const TableInfo& table, const QStringList& fields,
                 const QList<RowView>& rows) {

@@ -21,11 +21,8 @@ int ownSequence(const QString& number) {
     return number.size() == prefix.size() + 4 && number.startsWith(prefix) ? number.right(4).toInt() : 0;
 }
 
-} // namespace
-
-QString NextDocumentNumber(const QString& kind) {
+QString nextNumber(Database& database, const QString& kind) {
     const DocumentKind& described = documentKind(kind);
-    Database& database = *FormDM->MainConnection;
     int sequence =
         database
             .value("select LSH from GG_LSH where YGBM = ? and DJLX = ? and RQ = ?",
@@ -40,6 +37,12 @@ QString NextDocumentNumber(const QString& kind) {
     return number;
 }
 
+} // namespace
+
+QString NextDocumentNumber(const QString& kind) {
+    return nextNumber(*FormDM->MainConnection, kind);
+}
+
 void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QString& number) {
     const int sequence = ownSequence(number);
     if (!sequence)
@@ -47,12 +50,23 @@ void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QSt
     const QString code = documentKind(kind).numberCode;
     const QString day = FormDM->BusinessDate.toString("yyyyMMdd");
     Database& database = transaction.database();
-    database.execute("delete from GG_LSH where YGBM = ? and DJLX = ? and RQ < ?",
-                     {FormDM->UserCode, code, day});
+    if (sequence == 1)
+        database.execute("delete from GG_LSH where YGBM = ? and DJLX = ? and RQ < ?",
+                         {FormDM->UserCode, code, day});
     database.execute(
         "insert into GG_LSH (YGBM, DJLX, RQ, LSH) values (?, ?, ?, ?) "
         "on conflict (YGBM, DJLX, RQ) do update set LSH = excluded.LSH where GG_LSH.LSH < excluded.LSH",
         {FormDM->UserCode, code, day, sequence});
+}
+
+QString ClaimDocumentNumber(Transaction& transaction, const QString& kind, const QString& number) {
+    SaveDocumentNumber(transaction, kind, number);
+    const QString taken = "select 1 from " + documentKind(kind).header + " where ID = ?";
+    if (!transaction.database().value(taken, {number}).isValid())
+        return number;
+    const QString next = nextNumber(transaction.database(), kind);
+    SaveDocumentNumber(transaction, kind, next);
+    return next;
 }
 
 QString BrowseDocument(const QString& kind, const QString& current, Browse direction) {

@@ -8,6 +8,9 @@ class Transaction;
 QString NextDocumentNumber(const QString& kind);
 // Makes a stored number count: the day's sequence only ever rises, and only by numbers of the user's own.
 void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QString& number);
+// The same for a document that is about to be stored. Answers the next number when somebody has taken this
+// one; further tills under the same login wait for theirs until the transaction ends.
+QString ClaimDocumentNumber(Transaction& transaction, const QString& kind, const QString& number);
 
 enum class Browse { Prior, Next };
 // The nearest document the user may see; without one, the next step in his own numbers of the day. Answers

@@ -360,7 +360,7 @@ Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice
         return isWanted(row) && row.number("KYSL") > 0 &&
                !(saleable && (row.integer("ZT") == 1 || isExpired(row)));
     });
-    if (!left.isEmpty())
+    if (!left.isEmpty() || choice.mayLack)
         return left;
     left = all;
     left.setFilter(isWanted);
@@ -480,7 +480,9 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
     QList<StockQuestion> questions;
     try {
         requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);
-        questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting));
+        followingStock(posting, [&] {
+            questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting));
+        });
     } catch (const LineRefusal& refusal) {
         requirePostable(posting); // the goods may be gone because another workstation has just posted this
         goToLine(refusal.line);
@@ -492,6 +494,21 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
             return false;
     }
     return true;
+}
+
+void GoodsDocument::write(Posting posting) {
+    followingStock(posting, [&] { DepartmentDocument::write(posting); });
+}
+
+// Others may sell the last of a batch at any moment, also while a customer pays.
+void GoodsDocument::followingStock(Posting posting, const std::function<void()>& step) {
+    for (int tries = 1;; ++tries)
+        try {
+            return step();
+        } catch (const LineRefusal&) {
+            if (posting == Posting::Unaudit || tries == 10 || !followStock())
+                throw;
+        }
 }
 
 void GoodsDocument::book(const Booking& booking) {

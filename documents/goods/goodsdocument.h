@@ -61,6 +61,7 @@ public:
 
     // Says what the stock would refuse, and asks about goods that expire soon or sell at a loss.
     bool ask(Posting posting, Asker& asker) override;
+    void write(Posting posting) override;
     void book(const Booking& booking) override;
     QList<StockMove> allStockMoves(Posting posting) const;
 
@@ -119,6 +120,7 @@ protected:
         QString batch = {};      // empty: any
         bool saleable = false;   // neither stopped nor expired
         bool ownOnly = false;    // without what is borrowed
+        bool mayLack = false;    // none at all, rather than those that can't serve the line
     };
     // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
     // that is nothing, all of it: the posting then says what is wrong.
@@ -138,6 +140,9 @@ protected:
     static void keepBatch(const Row& line);
     static void proposeBatch(const Row& line);
     static bool keepsBatch(const RowView& line);
+    // Gives lines whose batch is only proposed others, where theirs has been sold or stopped since. False when
+    // nothing can serve them better.
+    virtual bool followStock() { return false; }
     // What was booked once may be booked again, though its batch has expired or was stopped since.
     static bool wasBooked(const RowView& line);
     bool isPastExpiry(const RowView& line) const;
@@ -151,6 +156,7 @@ protected:
 
 private:
     bool isCode(const QString& text) const;
+    void followingStock(Posting posting, const std::function<void()>& step);
 
     Rests<BridgeSilent> platform_;
 };

@@ -134,11 +134,12 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
 }
 
 // A stop follows the goods into all storehouses of the department that gets them.
-void carryStops(Database& database, const QList<StockMove>& moves, SaleStops& stops) {
+QList<QVariantList> followingStops(const QList<StockMove>& moves, SaleStops& stops) {
+    QList<QVariantList> batches;
     for (const StockMove& move : moves)
         if (!move.origin.isEmpty() && stops.follows(move.origin, move.department, move.drug, move.batch))
-            database.execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",
-                             {move.department, move.drug, move.batch});
+            batches << QVariantList{move.department, move.drug, move.batch};
+    return batches;
 }
 
 } // namespace
@@ -203,11 +204,14 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
         if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
     SaleStops stops(booking.database(), drugsOf(moves));
+    const QList<QVariantList> stopped = followingStops(moves, stops); // while nobody waits yet
     Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves),
                               [&](const Row& row) { begin(row, *first.value(keyText(keyOf(row))), stops); });
     StockRows stock(rows, stops);
     for (const StockMove& move : moves)
         moveRow(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
     rows.apply(booking.transaction);
-    carryStops(booking.database(), moves, stops);
+    for (const QVariantList& batch : stopped)
+        booking.database().execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",
+                                   batch);
 }

@@ -54,15 +54,37 @@ double GetSellingPrice(const QString& department, const QString& drug, const QSt
     return own != 0 ? own : GetDrugPrice(column, drug);
 }
 
-double GetPromotionPrice(const QString& department, const QString& drug, const QString& column,
-                         const QDate& day) {
-    return FormDM->MainConnection
-        ->value("select M." + priceColumn("CXD_MX", column) +
-                    " from CXD_MX M, CXD_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.SH = 'T' "
-                    "and Z.SSSJ1 <= ? and Z.SSSJ2 >= ? and (Z.BMBM = '%' or Z.BMBM like ? escape '!') "
-                    "order by Z.RQ desc, Z.ID desc, M.XH limit 1",
-                {drug, day, day, beginningWith(department)})
-        .toDouble();
+SellingPrices::SellingPrices(const QString& department, const QString& drug, const QDate& day) {
+    QStringList own, prices;
+    for (const Column& price : Catalogue::instance().table("YP_Price")->columns)
+        if (price.type == FieldType::Decimal) {
+            own << "M." + price.name;
+            prices << QString("Y.%1, P.%1 as own_%1, C.%1 as promotion_%1").arg(price.name);
+        }
+    found_ = FormDM->MainConnection->select(
+        QString("select Y.DZ_FLAG, Y.JF_FLAG, %1 from BM_YP Y "
+                "left join YP_Price P on P.YPBM = Y.BM and P.BMBM = ? "
+                "left join (select %2 from CXD_MX M join CXD_ZB Z on Z.ID = M.ID where M.YPBM = ? and "
+                "Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ? and (Z.BMBM = '%' or Z.BMBM like ? escape '!') "
+                "order by Z.RQ desc, Z.ID desc, M.XH limit 1) C on 1 = 1 where Y.BM = ?")
+            .arg(prices.join(", "), own.join(", ")),
+        {department, drug, day, day, beginningWith(department), drug}, "BM_YP");
+}
+
+SellingPrices::Price SellingPrices::of(const QString& column) const {
+    if (found_.isEmpty())
+        return {};
+    const RowView prices = found_.at(0);
+    if (const double price = prices.number("promotion_" + column); price > 0)
+        return {price, true};
+    for (const QString& field : {"own_" + column, column})
+        if (const double price = prices.number(field); price != 0)
+            return {price};
+    return column == "LSJ" ? Price() : of("LSJ");
+}
+
+bool SellingPrices::allows(const QString& flag) const {
+    return !found_.isEmpty() && found_.at(0).flag(flag);
 }
 
 MemberLevel DefaultMemberLevel() {

@@ -13,10 +13,24 @@ double GetDrugPrice(const QString& column, const QString& drug);
 double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column);
 // The department's own, else the drug's.
 double GetSellingPrice(const QString& department, const QString& drug, const QString& column);
-// Of the newest audited promotion that is running on the day, for all departments, the given one or one below
-// it.
-double GetPromotionPrice(const QString& department, const QString& drug, const QString& column,
-                         const QDate& day);
+
+// What a department sells a drug at on a day, for whatever kind of customer; read with one question.
+class SellingPrices {
+public:
+    SellingPrices(const QString& department, const QString& drug, const QDate& day);
+
+    struct Price {
+        double amount = 0;
+        bool isPromotion = false;
+    };
+    // That of the newest audited promotion which runs for all departments, this one or one below it; else the
+    // department's own, or the drug's. A drug without a price of the kind has its retail price.
+    Price of(const QString& column) const;
+    bool allows(const QString& flag) const; // "DZ_FLAG" discounts, "JF_FLAG" points
+
+private:
+    Dataset found_;
+};
 
 struct MemberLevel {
     QString code;

@@ -64,7 +64,7 @@ Condition similarDrugs(const QString& text, DrugSearch::By by) {
 
 } // namespace
 
-static Dataset findDrugs(Condition condition, const DrugSearch& how) {
+static Dataset findDrugs(Condition condition, const DrugSearch& how, const QString& further = {}) {
     const bool limited = (how.offer == DrugSearch::InStock || how.offer == DrugSearch::InStockOrUnmanaged) &&
                          !FormDM->AllowNegativeStock;
     QString stock = "from KC_KCDTB K where K.YPBM = Y.BM and K.BMBM = ?";
@@ -76,7 +76,7 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how) {
     if (limited)
         stock += " and K.KYSL > 0"; // what is reserved for others must not hide what is there
 
-    QString columns = "Y.*";
+    QString columns = "Y.*" + further;
     QVariantList values;
     if (!how.department.isEmpty()) {
         columns += QString(", (select coalesce(sum(K.%1), 0) %2) as SL")
@@ -109,7 +109,13 @@ static Dataset findDrugs(Condition condition, const DrugSearch& how) {
 // for a look at them all.
 Dataset FindDrugs(const QString& text, const DrugSearch& how) {
     const Condition exact = exactDrugs(text, how.by);
-    const Dataset found = findDrugs(exact, how);
+    // Most drugs are in no promotion and clash with no other: a sale needn't ask for theirs then.
+    const QString further =
+        how.by == DrugSearch::BarCode
+            ? ", (select 1 from YP_ZPCX where YPBM = Y.BM limit 1) as InScheme, "
+              "(select 1 from GG_PWJJ where YPBM = Y.BM or JPBM = Y.BM limit 1) as Clashes"
+            : "";
+    const Dataset found = findDrugs(exact, how, further);
     const bool typed = how.by != DrugSearch::Code && how.by != DrugSearch::SupervisionCode;
     if (!found.isEmpty() || !typed || text.isEmpty() || how.byCodeOnly ||
         FormDM->MainConnection

@@ -80,9 +80,13 @@ Condition partlySettled(const Source& source) {
             {}};
 }
 
+bool isPaidByCard(const Source& source) {
+    return source.kind == "XSD" || source.kind == "XTD";
+}
+
 // An opening document reads like a header for each balance that it sets. Its audit posted what was open then.
 Condition headersOf(const Source& source, const ReportRequest& asked) {
-    if (source.kind == "XSD" || source.kind == "XTD") // few are paid by card: no look at each sale's payments
+    if (isPaidByCard(source)) // few are paid by card: no look at each sale's payments
         return {QString(" from %1_ZB Z left join (select ID, sum(JSJE) as JSJE from %1_JS where LX = 2 "
                         "group by ID) J on J.ID = Z.ID")
                     .arg(source.kind),
@@ -123,20 +127,27 @@ void read(const Source& source, const ReportRequest& asked, Dataset& rows, const
         where += {source.limit, {}};
         return source.kind == "QCWLD" ? where : where += sameAs(asked, "DWBM", "Z.DWBM");
     };
-    QStringList amounts, sums;
-    for (const Choice& amount : source.amounts) {
+    QStringList amounts;
+    for (const Choice& amount : source.amounts)
         amounts << "coalesce(" + amount.text + ", 0) as " + amount.value;
-        sums << "coalesce(sum(" + amount.text + "), 0) as " + amount.value;
-    }
     addDocuments(rows, source.rank, source.title,
                  "select Z.RQ, Z.ID, Z.ZY, " + amounts.join(", ") + headers.sql, within(asked.period));
 
+    // Summed apart, what was paid by card needn't be found for each sale of all years.
     const Condition earlier = within({theBeginning, asked.period.from.addDays(-1)});
-    const Dataset moved = FormDM->MainConnection->selectMany(
-        "select " + sums.join(", ") + headers.sql + " where " + earlier.sql, earlier.values);
-    for (const Choice& amount : source.amounts)
-        if (amount.value != "BDWJS")
-            add(before, amount.value, moved.at(0).number(amount.value));
+    const auto addSums = [&](const QString& from, bool byCard) {
+        QStringList sums;
+        for (const Choice& amount : source.amounts)
+            if (amount.value != "BDWJS" && (amount.text == storedValue) == byCard)
+                sums << "sum(" + amount.text + ") as " + amount.value;
+        const Dataset moved = FormDM->MainConnection->selectMany(
+            "select " + sums.join(", ") + from + " where " + earlier.sql, earlier.values);
+        for (const Column& amount : moved.columns())
+            add(before, amount.name, moved.at(0).number(amount.name));
+    };
+    addSums(isPaidByCard(source) ? " from " + source.kind + "_ZB Z" : headers.sql, false);
+    if (isPaidByCard(source))
+        addSums(QString(" from %1_JS J join %1_ZB Z on Z.ID = J.ID and J.LX = 2").arg(source.kind), true);
 }
 
 Dataset analyse(const ReportRequest& asked) {

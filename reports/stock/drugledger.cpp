@@ -80,12 +80,11 @@ void setTotal(const Row& row, const QString& side, const Holding& sum) {
 // What moved before the period has no row, but is part of every balance and of the totals.
 Dataset ledgerRows(const ReportRequest& asked) {
     Dataset rows = emptyLedger();
-    const QString firstDay = asked.period.from.toString(Qt::ISODate);
     Holding in, out;
-    for (const Movement& movement : movementsOf(asked, {theBeginning, asked.period.to})) {
+    for (const MovementSum& sum : earlierSums(asked))
+        (sum.increases ? in : out) += sum.moved;
+    for (const Movement& movement : movementsOf(asked, asked.period)) {
         (movement.increases ? in : out) += movement.moved;
-        if (movement.moment < firstDay)
-            continue;
         const Row row = rows.append();
         setMovement(row, movement);
         setBalance(row, in - out);

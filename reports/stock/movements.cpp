@@ -70,19 +70,31 @@ const QList<MovementKind> kinds = {
 };
 // clang-format on
 
-Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
-    Condition where{"Z.SH = 'T'", {}};
-    where += periodCondition("Z.RQ", days);
+Condition placeOf(const MovementKind& kind, const ReportRequest& asked) {
+    Condition where;
     where += inDepartments(asked, kind.department);
     where += sameAs(asked, "CKBM", kind.storehouse);
     where += Condition{kind.condition, {}};
     return where;
 }
 
-Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
-    Condition where = conditionOf(kind, asked, days);
-    where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
+Condition goodsOf(const ReportRequest& asked) {
+    Condition where;
+    where += sameAs(asked, "YPBM", "M.YPBM");
     where += asked.value("SCPH") == noBatch ? Condition{"M.SCPH = ''", {}} : sameAs(asked, "SCPH", "M.SCPH");
+    return where;
+}
+
+Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
+    Condition where{"Z.SH = 'T'", {}};
+    where += periodCondition("Z.RQ", days);
+    where += placeOf(kind, asked);
+    where += goodsOf(asked);
+    return where;
+}
+
+Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
+    const Condition where = conditionOf(kind, asked, days);
     const bool hidesPartner =
         kind.summary.contains("DWMC") && !maySee(*Catalogue::instance().column(kind.code + "_ZB", u"DWMC"));
     return FormDM->MainConnection->selectMany(
@@ -107,18 +119,43 @@ Movement movementOf(const MovementKind& kind, const RowView& line) {
             .price = kind.column.isEmpty() ? std::nullopt : std::optional(line.number("DJ"))};
 }
 
-QList<MovementSum> sumsOf(const MovementKind& kind, const ReportRequest& asked, const Period& days,
-                          bool isOpening) {
-    const Condition where = conditionOf(kind, asked, days);
+QList<MovementSum> sumsOf(const MovementKind& kind, const Condition& lines, bool isOpening) {
     const Dataset found = FormDM->MainConnection->selectMany(
-        QString("select M.YPBM, sum(%1) as SL, sum(%2) as JE from %3 where %4 group by M.YPBM")
-            .arg(kind.quantity, kind.amount, kind.tables(), where.sql),
-        where.values);
+        "select YPBM, sum(SL) as SL, sum(JE) as JE from (" + lines.sql + ") S group by YPBM", lines.values);
     QList<MovementSum> sums;
     for (int i = 0; i < found.count(); ++i)
         if (const Holding moved{found.at(i).number("SL"), found.at(i).number("JE")}; moved != Holding())
             sums << MovementSum{found.at(i).text("YPBM"), kind.column, isOpening, kind.side == In, moved};
     return sums;
+}
+
+QList<MovementSum> sumsWithin(const MovementKind& kind, const ReportRequest& asked, const Period& days,
+                              bool isOpening = false) {
+    const Condition where = conditionOf(kind, asked, days);
+    return sumsOf(kind,
+                  {QString("select M.YPBM, %1 as SL, %2 as JE from %3 where %4")
+                       .arg(kind.quantity, kind.amount, kind.tables(), where.sql),
+                   where.values},
+                  isOpening);
+}
+
+// Nearly all that a shop has ever sold lies before a period. So its lines are summed without a look at each
+// sale, and those that don't count are taken off again. A place would need the look.
+QList<MovementSum> sumsBefore(const MovementKind& kind, const ReportRequest& asked, const QDate& day) {
+    if (!placeOf(kind, asked).sql.isEmpty())
+        return sumsWithin(kind, asked, {theBeginning, day.addDays(-1)}, true);
+    const Condition goods = goodsOf(asked);
+    Condition others;
+    others += {"Z.SH < 'T' or Z.SH > 'T' or Z.RQ >= ?", {day}};
+    others += goods;
+    return sumsOf(
+        kind,
+        {QString("select M.YPBM, %1 as SL, %2 as JE from %3 M%4 union all "
+                 "select M.YPBM, -(%1), -(%2) from %5 where %6")
+             .arg(kind.quantity, kind.amount, kind.drugTable(),
+                  goods.sql.isEmpty() ? QString() : " where " + goods.sql, kind.tables(), others.sql),
+         goods.values + others.values},
+        true);
 }
 
 } // namespace
@@ -171,12 +208,19 @@ QStringList movedBatches(const QString& drug) {
     return method != "A" && batches == QStringList{noBatch} ? QStringList() : batches;
 }
 
+QList<MovementSum> earlierSums(const ReportRequest& asked) {
+    QList<MovementSum> sums;
+    for (const MovementKind& kind : kinds)
+        sums += sumsBefore(kind, asked, asked.period.from);
+    return sums;
+}
+
 QList<MovementSum> movementSums(const ReportRequest& asked) {
     // An opening stock is one on its own day, too.
-    QList<MovementSum> sums = sumsOf(kinds.first(), asked, {theBeginning, asked.period.to}, true);
+    QList<MovementSum> sums = sumsBefore(kinds.first(), asked, asked.period.to.addDays(1));
     for (qsizetype i = 1; i < kinds.size(); ++i) {
-        sums += sumsOf(kinds[i], asked, {theBeginning, asked.period.from.addDays(-1)}, true);
-        sums += sumsOf(kinds[i], asked, asked.period, false);
+        sums += sumsBefore(kinds[i], asked, asked.period.from);
+        sums += sumsWithin(kinds[i], asked, asked.period);
         asked.progress(i, kinds.size());
     }
     return sums;

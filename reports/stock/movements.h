@@ -45,3 +45,5 @@ struct MovementSum {
     Holding moved;
 };
 QList<MovementSum> movementSums(const ReportRequest& asked);
+// Only what the period begins with.
+QList<MovementSum> earlierSums(const ReportRequest& asked);

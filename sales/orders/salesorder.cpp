@@ -6,6 +6,7 @@
 #include "documents/openquantities.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/places.h"
+#include "masterdata/lookup/prices.h"
 
 static QList<Document::Total> orderTotals() {
     QList<Document::Total> totals = tradeTotals();
@@ -108,7 +109,8 @@ void SalesOrder::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 }
 
 void SalesOrder::priceLine(const Row& line) const {
-    line.set(rules_.salesPriceField, priceOf(line.text("YPBM"), head().date("RQ"), priceColumn_).amount);
+    line.set(rules_.salesPriceField,
+             SellingPrices(stockDepartment(), line.text("YPBM"), head().date("RQ")).of(priceColumn_).amount);
     refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
 }
 

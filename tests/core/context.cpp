@@ -5,6 +5,8 @@
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
+#include <future>
+
 namespace {
 
 struct Numbering : RunOnBothDatabases {
@@ -38,6 +40,25 @@ TEST_P(Numbering, RisesOnlyWithStoredNumbers) {
     FormDM->MainConnection->write(
         [&](Transaction& transaction) { SaveDocumentNumber(transaction, "ASS", own(4)); });
     EXPECT_EQ(NextDocumentNumber("ZZD"), own(5)) << "assemblies and transfers share a sequence";
+}
+
+TEST_P(Numbering, TwoTillsUnderOneLoginGetNumbersOfTheirOwn) {
+    const auto claim = [&](Database& till, const std::function<void()>& meanwhile) {
+        QString number;
+        till.write([&](Transaction& transaction) {
+            number = ClaimDocumentNumber(transaction, "RKD", own(1));
+            meanwhile();
+            till.execute("insert into RKD_ZB (ID) values (?)", {number});
+        });
+        return number;
+    };
+    std::future<QString> second;
+    const auto sellBeside = [&] {
+        second = std::async(std::launch::async, [&] { return claim(*run->set.connect(), [] {}); });
+        EXPECT_EQ(second.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
+    };
+    EXPECT_EQ(claim(*FormDM->MainConnection, sellBeside), own(1));
+    EXPECT_EQ(second.get(), own(2));
 }
 
 TEST_P(Numbering, BrowsingStaysWithinTheUsersRights) {

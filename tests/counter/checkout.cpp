@@ -73,6 +73,52 @@ TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
     EXPECT_TRUE(checkOut(again, asker, [] { return true; }));
 }
 
+// Three boxes at 3.34, of which 0.02 was let off, from whatever batch is left.
+TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
+    run->execute("update BM_YP set LSJ = 3.34 where BM = 'A1'");
+    const auto stock = [&](const char* batch, int quantity, int daysLeft) {
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, KCSL, KYSL, KCJE, CBJJ) "
+                     "values ('01', '0101', 'A1', ?, ?, ?, ?, ?, 1)",
+                     {batch, FormDM->BusinessDate.addDays(daysLeft), quantity, quantity, quantity});
+    };
+    const auto sellOut = [&](const char* batch) {
+        run->execute("update KC_KCDTB set KYSL = 0 where SCPH = ?", {batch});
+    };
+    const auto batches = [&] {
+        QStringList found;
+        for (int i = 0; i < sale->lines.count(); ++i)
+            found << sale->lines.at(i).text("SCPH") + " " + sale->lines.at(i).text("SL");
+        return found.join(", ");
+    };
+    stock("B1", 3, 100);
+    stock("B2", 3, 200);
+    stock("B3", 1, 300);
+    stock("B4", 9, 400);
+    sale->enterScan("6901", asker);
+    sale->enterScan("+3", asker);
+    DocumentTest::type(*sale, sale->lines.at(0), "HJ", "10");
+    ASSERT_EQ(batches(), "B1 3");
+
+    sellOut("B1"); // before there is talk of money
+    EXPECT_EQ(sell(PaidBy::Cash, 10,
+                   [&] {
+                       EXPECT_EQ(batches(), "B2 3");
+                       sellOut("B2"); // while he looks for it
+                   }),
+              "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(batches(), "B3 1, B4 2");
+    EXPECT_EQ(stored("select sum(HJ) from XSD_MX where ID = ?").toDouble(), 10);
+    EXPECT_EQ(run->value("select KYSL from KC_KCDTB where SCPH = 'B4'").toDouble(), 7);
+
+    sale->startNew(); // a chosen batch is the one that the customer holds
+    sale->enterScan("6901", asker);
+    stock("B5", 1, 500);
+    DocumentTest::type(*sale, sale->lines.at(0), "SCPH", "B5");
+    EXPECT_EQ(sell(PaidBy::Cash, 10, [&] { sellOut("B5"); }),
+              "落单后，当前行药品的可用库存数量(0)将为负数！");
+}
+
 TEST_P(Checkout, MembersPayWithACardThatIsTheirs) {
     ASSERT_TRUE(sale->enterPartner("30001", false, asker));
     sale->enterScan("6903", asker);

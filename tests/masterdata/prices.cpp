@@ -40,6 +40,8 @@ TEST_P(Prices, DrugsAndDepartments) {
 }
 
 TEST_P(Prices, Promotions) {
+    run->execute("insert into BM_YP (BM, LSJ, HYJ) values ('A', 10, 0)");
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ, HYJ) values ('02', 'A', 9, 6)");
     run->execute("insert into CXD_ZB (ID, RQ, BMBM, SSSJ1, SSSJ2, SH) values "
                  "('1', '2026-03-01', '%', '2026-03-01', '2026-03-10', 'T'), "
                  "('2', '2026-03-05', '0101', '2026-03-10', '2026-03-20', 'T'), "
@@ -49,15 +51,21 @@ TEST_P(Prices, Promotions) {
     const struct {
         const char* department;
         QDate day;
-        double price;
+        double retail, member;
+        bool isPromotion;
     } cases[] = {
-        {"01", {2026, 2, 28}, 0}, {"01", {2026, 3, 1}, 8},    {"01", {2026, 3, 10}, 7},
-        {"02", {2026, 3, 10}, 8}, {"0101", {2026, 3, 20}, 7}, {"010101", {2026, 3, 20}, 0},
-        {"01", {2026, 3, 21}, 0},
+        {"01", {2026, 2, 28}, 10, 10, false},     {"01", {2026, 3, 1}, 8, 8, true},
+        {"01", {2026, 3, 10}, 7, 7, true},        {"02", {2026, 3, 10}, 8, 6, true},
+        {"02", {2026, 3, 11}, 9, 6, false},       {"0101", {2026, 3, 20}, 7, 7, true},
+        {"010101", {2026, 3, 20}, 10, 10, false}, {"01", {2026, 3, 21}, 10, 10, false},
     };
-    for (const auto& [department, day, price] : cases)
-        EXPECT_EQ(GetPromotionPrice(department, "A", "LSJ", day), price)
-            << department << " " << qPrintable(day.toString(Qt::ISODate));
+    for (const auto& [department, day, retail, member, isPromotion] : cases) {
+        SCOPED_TRACE(department + day.toString(Qt::ISODate).toStdString());
+        const SellingPrices prices(department, "A", day);
+        EXPECT_EQ(prices.of("LSJ").amount, retail);
+        EXPECT_EQ(prices.of("LSJ").isPromotion, isPromotion);
+        EXPECT_EQ(prices.of("HYJ").amount, member);
+    }
 }
 
 TEST_P(Prices, NewMembersGetTheLowestLevel) {

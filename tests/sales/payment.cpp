@@ -232,6 +232,7 @@ TEST_P(Payment, RefusesWhatOnlyCashMayDo) {
     EXPECT_EQ(sale->head().number("WJS"), 100);
 
     run->execute("update GG_XTBL set DJQ_BH = 'T', DJQ_MZJE1 = 50, DJQ_DKJE1 = 10");
+    FormDM->Renew();
     SalePayment byAmount = payment();
     EXPECT_EQ(type(byAmount, Voucher, 20.5), "当前结算方式的[收款]不能大于可抵扣代金券金额(20)！");
     EXPECT_EQ(type(byAmount, Voucher, 20), "");

@@ -191,6 +191,7 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
     setUpCounter(sale);
     sale.startNew();
     sale.enterScan("6901", asker);
+    type(sale, sale.lines.at(0), "SCPH", "B1"); // else another batch would do
     sale.check(SaveMode::BeforeAudit);
     run->execute("update KC_KCDTB set ZT = 1 where SCPH = 'B1'");
     EXPECT_EQ(refusalOf([&] { sale.ask(Posting::Audit, asker); }), "当前行的药品已经停售！");

@@ -38,8 +38,8 @@ TEST_P(Prices, APromotionHoldsToItsLastDay) {
     promotion.enterScan("6901", asker);
     type(promotion, promotion.lines.at(0), "LSJ", "9");
     ASSERT_EQ(audit(promotion), "");
-    EXPECT_EQ(GetPromotionPrice("01", "A1", "LSJ", FormDM->BusinessDate.addDays(30)), 9);
-    EXPECT_EQ(GetPromotionPrice("01", "A1", "LSJ", FormDM->BusinessDate.addDays(31)), 0);
+    EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(30)).of("LSJ").amount, 9);
+    EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(31)).of("LSJ").amount, 12);
     EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
 }
 
