@@ -151,8 +151,11 @@ private:
         auto *departments = new ChoiceBox, *categories = new ChoiceBox;
         departments->setChoices(choicesOf(LoadDepartmentList({.withSections = false})));
         departments->setValue(queue_.department);
-        connect(departments, &ChoiceBox::valueChanged, this,
-                [this, departments] { queue_.department = departments->value(); });
+        connect(departments, &ChoiceBox::valueChanged, this, [this, departments] {
+            queue_.department = departments->value();
+            queue_.renewPrices();
+            ensureLine();
+        });
         categories->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
         categories->setValue("%");
         departments->setMinimumWidth(170);
@@ -279,6 +282,7 @@ private:
 
     Report report() {
         dropEmptyLine();
+        queue_.renewPrices();
         const Dataset labels = queue_.copies();
         ensureLine();
         if (labels.isEmpty())

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "documents/document.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/patterns.h"
 #include "members/selectedrows.h"
 
@@ -44,6 +45,29 @@ QString inStoreBarCode(const QString& drug) {
 
 LabelQueue::LabelQueue(const QString& table) : department(FormDM->UserDeptCode) {
     rows.open(*FormDM->MainConnection, table, "ID = ?", {FormDM->UserCode}, "XH");
+    renewPrices();
+}
+
+void LabelQueue::renewPrices() {
+    static const QStringList prices = {"PFJ", "LSJ", "HYJ"};
+    QStringList codes;
+    for (int i = 0; i < rows.count(); ++i)
+        codes << rows.at(i).text("YPBM");
+    codes.removeDuplicates();
+    QHash<QString, QVariantList> now;
+    for (const QStringList& group : inGroups(codes)) {
+        const Dataset found =
+            drugs("1", {}, {"Y.BM in " + marksFor(group.size()), QVariantList(group.begin(), group.end())});
+        for (int i = 0; i < found.count(); ++i)
+            for (const QString& price : prices)
+                now[keyText({found.at(i).text("YPBM")})] << found.at(i).value(price);
+    }
+    Dataset renewed = rows; // nobody watches it change
+    for (int i = 0; i < renewed.count(); ++i)
+        if (const QVariantList its = now.value(keyText({renewed.at(i).text("YPBM")})); !its.isEmpty())
+            for (qsizetype j = 0; j < prices.size(); ++j)
+                renewed.at(i).set(prices[j], its[j]);
+    rows = renewed;
 }
 
 Dataset LabelQueue::drugs(const QString& count, const Condition& joined, const Condition& where,

@@ -101,6 +101,14 @@ TEST_P(Pricing, AnInStoreCodeFindsOneDrug) {
     EXPECT_EQ(list("select YPTM, LSJ from YP_TMDY order by XH"), "2045600000003 19  5 A1 2");
     EXPECT_EQ(queue.copies().count(), 4);
 
+    run->execute("update YP_Price set LSJ = 21 where YPBM = '456'");
+    run->execute("update BM_YP set LSJ = 20 where BM = '456'");
+    queue.renewPrices();
+    EXPECT_EQ(queue.rows.at(0).number("LSJ"), 21);
+    queue.department = "02";
+    queue.renewPrices();
+    EXPECT_EQ(queue.rows.at(0).number("LSJ"), 20) << "which has no price of its own";
+
     LabelQueue tags("YP_JQDY");
     tags.addFromStock({}, true);
     tags.addFromStock({}, false);
