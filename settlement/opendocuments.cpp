@@ -216,6 +216,11 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
         if (guarded)
             checkSettled(lines, i, row);
         moveAmount(row, "WJS", "EJS", booking.sign() * lines.at(i).number("XJS"));
+        // Somebody has paid back since what would now never have come.
+        if (!guarded && !booking.isReceived &&
+            snapped(row.number("EJS")) * snapped(row.number("EJS") + row.number("WJS")) < 0)
+            throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已有退款，请先取消退款！",
+                               "XJS", i);
     }
     settled.apply(booking.transaction);
     bookBalances(booking, header, amounts);

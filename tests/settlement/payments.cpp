@@ -321,6 +321,7 @@ TEST_P(Payments, NoMoreIsGivenBackThanWasSettled) {
     EXPECT_EQ(audit(back), "当前行退回的[本次收款]大于[已结算金额]！") << "not any more";
     ASSERT_EQ(audit(receipt), "");
     ASSERT_EQ(audit(back), "");
+    EXPECT_EQ(unaudit(receipt), "当前行的单据[S1]已有退款，请先取消退款！");
     EXPECT_EQ(balance("YINSYE"), 240);
 }
 
