@@ -41,7 +41,20 @@ static QList<GridColumn> columns() {
     return columns;
 }
 
+// The signature counts here, not what the cashier may change himself.
+static Dataset openToAll(const Dataset& lines) {
+    QList<Column> columns = lines.columns();
+    for (Column& column : columns)
+        column.change.clear();
+    Dataset open(columns, lines.table());
+    open.addStored(lines);
+    if (!open.isEmpty())
+        open.setCurrent(open.at(0));
+    return open;
+}
+
 void askForSignedDiscount(QWidget* owner, Sale& sale) {
+    sale.lines = openToAll(sale.lines);
     QDialog dialog(owner);
     dialog.setObjectName("TFormXS_QDYH");
     dialog.setWindowTitle("店长签单优惠 ( F1 -> 签单 )");
@@ -82,6 +95,6 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     column->addLayout(buttons);
     dialog.resize(1080, 460);
     grid->focusCell("DJ");
-    if (!runDialog(dialog))
-        sale.dropChanges();
+    runDialog(dialog);
+    sale.dropChanges();
 }

@@ -21,6 +21,7 @@ public:
 
 protected:
     void fillNewHeader(const Row& header) override;
+    void fillNewLine(const Row& line) override { line.set("SL", QVariant()); } // until there is a drug
     void opened() override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;

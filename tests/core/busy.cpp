@@ -3,7 +3,9 @@
 #include "core/rules/context.h"
 #include "tests/core/program.h"
 
+#include <QProgressDialog>
 #include <QScopeGuard>
+#include <QTest>
 #include <QThread>
 
 namespace {
@@ -31,6 +33,29 @@ TEST_F(Hourglass, ComesWithLongWorkAndGoesWhenTheUserIsHeardAgain) {
     }
     QCoreApplication::processEvents();
     EXPECT_FALSE(QApplication::overrideCursor()) << "a question in between doesn't make it stay";
+}
+
+TEST_F(Hourglass, AQuestionStaysAboveTheProgressBar) {
+    QWidget window;
+    show(window);
+    Progress progress(&window, "正在导入……", 3);
+    QThread::msleep(1050);
+    const auto isShown = [&] {
+        QTest::qWait(10);
+        return window.findChild<QProgressDialog*>()->isVisible();
+    };
+    EXPECT_FALSE(isShown()) << "it comes with a step alone";
+    EXPECT_TRUE(progress.step());
+    EXPECT_TRUE(isShown());
+    {
+        QDialog question(&window);
+        question.setModal(true);
+        question.show();
+        EXPECT_FALSE(isShown());
+    }
+    QThread::msleep(60);
+    EXPECT_TRUE(progress.step());
+    EXPECT_TRUE(isShown());
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 #include "masterdata/dialogs.h"
 #include "core/print/formats.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "sales/buyeridentity.h"
+#include "sales/discount/signeddiscount.h"
 #include "sales/overdue.h"
 #include "sales/sale.h"
 #include "sales/saleprint.h"
@@ -232,6 +234,21 @@ TEST_P(SalePrint, AReceiptSaysWhatAPromotionGave) {
     sale->lines.at(0).set("ZP", "T");
     EXPECT_EQ(shown("2"), name + "（赠品） 2.00");
     EXPECT_EQ(shown("0"), name + "（优惠） ");
+}
+
+TEST_P(SalePrint, TheManagerSignsForPricesThatTheCashierMayNotChange) {
+    run->becomeEmployee("0007");
+    double price = 0;
+    dialogHook = [&](QDialog& dialog) {
+        auto* grid = dialog.findChild<DataGrid*>();
+        QTest::keyClicks(grid, "7");
+        grid->finishEntry();
+        price = sale->lines.at(0).number("DJ");
+        dialog.reject();
+    };
+    askForSignedDiscount(nullptr, *sale);
+    EXPECT_EQ(price, 7);
+    EXPECT_EQ(sale->lines.at(0).number("DJ"), 0) << "unsigned, it is dropped";
 }
 
 TEST_P(SalePrint, EachCategoryIsPrintedByItself) {
