@@ -596,7 +596,11 @@ QString ReportForm::pageFooter() const {
 }
 
 Report ReportForm::report() const {
-    Report report{.title = title(), .lines = rows_, .costColumns = is_.costColumns, .sums = is_.sums};
+    Report report{.title = title(),
+                  .lines = rows_,
+                  .costColumns = is_.costColumns,
+                  .sums = is_.sums,
+                  .onA3 = is_.paper == paperA3};
     const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
     // Without a period, the day of printing tells what the figures are of.
     const QString subject =

@@ -145,6 +145,7 @@ std::unique_ptr<QTextDocument> documentOf(const QString& html, const QSizeF& siz
     document->setDocumentMargin(0);
     QFont font(QStringList{"Noto Sans CJK SC", "Microsoft YaHei", "SimSun"}, 9);
     font.setHintingPreference(QFont::PreferNoHinting);
+    font.setStyleStrategy(QFont::PreferNoShaping); // else numbers after letters can't be searched in a PDF
     document->setDefaultFont(font);
     document->setPageSize(size);
     document->setHtml(html);

@@ -286,7 +286,8 @@ QString signatures(const TableInfo& header, const Page& page) {
            "</tr>\n</table>\n";
 }
 
-const QString portrait = "size: A4; margin: 12mm 7mm 10mm 7mm", landscape = "size: A4 landscape; margin: 9mm";
+const QString portrait = "size: A4; margin: 12mm 7mm 10mm 7mm", landscape = "size: A4 landscape; margin: 9mm",
+              landscapeA3 = "size: A3 landscape; margin: 9mm";
 const QString pageEnd =
     "<footer><p align=\"right\">第 {{PAGE}} 页&nbsp;&nbsp;共 {{PAGES}} 页</p></footer>\n</body>\n</html>\n";
 
@@ -330,38 +331,45 @@ QString searchLine() {
     return "<p class=\"remark\">{{" + searchedFor + "}}</p>\n";
 }
 
-// Days, numbers and the drug's code can't be broken and get the millimetres they need; texts share the rest
-// by their length, up to twice what they need.
+// Days, numbers, codes and batches can't be broken and get the millimetres they need; texts share the rest by
+// their length, up to twice what they need.
 QString registerTemplate(const Report& report) {
     const Dataset& lines = report.lines;
-    constexpr int paperWidth = 279, narrowest = 8;
-    const auto breaks = [](const Column& column) {
-        return column.isText() && column.name.compare("YPBM", Qt::CaseInsensitive) != 0 &&
-               column.name.compare("BM", Qt::CaseInsensitive) != 0;
+    const int paperWidth = report.onA3 ? 402 : 279;
+    constexpr int narrowest = 8;
+    static const QRegularExpression code("^[!-~]{0,20}$");
+    struct Share {
+        Column column;
+        int width;
+        bool breaks;
     };
-    QList<PrintedColumn> columns;
+    QList<Share> shares;
     int whole = 0, wished = 0;
     for (const Column& column : lines.columns()) {
         if (column.caption.isEmpty())
             continue;
-        qsizetype longest = 4;
-        for (int i = 0; i < lines.count(); ++i)
-            longest = std::max(longest, printedText(lines.at(i).value(column.name), column.name).size());
-        const int width = breaks(column)
-                              ? int(std::min<qsizetype>(longest, 14)) * 3
-                              : int(std::max<qsizetype>(longest, column.isDate() ? 10 : 5)) * 3 / 2 + 4;
-        (breaks(column) ? wished : whole) += width;
-        columns.append({&column, width});
+        qsizetype longest = 0;
+        bool isCode = true;
+        for (int i = 0; i < lines.count(); ++i) {
+            const QString text = printedText(lines.at(i).value(column.name), column.name);
+            longest = std::max(longest, text.size());
+            isCode = isCode && code.match(text).hasMatch();
+        }
+        const bool breaks = column.isText() && (longest == 0 || !isCode);
+        const int width = breaks ? int(std::clamp<qsizetype>(longest, 4, 14)) * 3
+                                 : int(std::max<qsizetype>(longest, column.isDate() ? 10 : 5)) * 3 / 2 + 4;
+        (breaks ? wished : whole) += width;
+        shares.append({column, width, breaks});
     }
     const int rest = std::min(paperWidth - whole, 2 * wished);
-    QString html = pageBegin(landscape) + searchLine() + "<lines>\n";
-    for (const auto& [column, width] : columns) {
-        Column printed = *column;
-        printed.width = 0; // short texts may be broken, too
-        html +=
-            "  " +
-            columnTag(printed, breaks(*column) ? std::max(narrowest, width * rest / wished) : width,
-                      report.sums.contains(column->name) ? " total=\"SUM." + column->name + '"' : QString());
+    QString html = pageBegin(report.onA3 ? landscapeA3 : landscape) + searchLine() + "<lines>\n";
+    for (Share& share : shares) {
+        share.column.width = 0; // short texts may be broken, too
+        html += "  " +
+                columnTag(share.column,
+                          share.breaks ? std::max(narrowest, share.width * rest / wished) : share.width,
+                          report.sums.contains(share.column.name) ? " total=\"SUM." + share.column.name + '"'
+                                                                  : QString());
     }
     return html + "</lines>\n" + pageEnd;
 }

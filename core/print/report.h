@@ -21,6 +21,7 @@ struct Report {
     QStringList names = {};   // those of them that the designer offers
     QStringList sums = {};    // fields of the lines that a first format sums up
     QStringList leftOut = {}; // fields that mean nothing this time: their columns aren't printed
+    bool onA3 = false;        // a first format of it
 
     RowView headerRow() const;
     QString summed() const;

@@ -19,6 +19,7 @@ QFont fontOf(double size, bool bold = false) {
     font.setPixelSize(qRound(size));
     font.setBold(bold);
     font.setHintingPreference(QFont::PreferNoHinting);
+    font.setStyleStrategy(QFont::PreferNoShaping); // else numbers after letters can't be searched in a PDF
     return font;
 }
 

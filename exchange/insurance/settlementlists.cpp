@@ -97,7 +97,8 @@ Dataset detailRows(const ReportRequest& asked) {
     return rows;
 }
 
-void endTrade(const QString& sequence) {
+void endTrade(const RowView& trade) {
+    const QString sequence = trade.text("BusinessSequence");
     Database& database = *FormDM->MainConnection;
     const Dataset known = database.select(
         "select J.DJID, J.BusinessValidate, coalesce(S.SH, R.SH, 'F') as SH, S.ID from YB_JSXX J"
@@ -105,13 +106,20 @@ void endTrade(const QString& sequence) {
         " left join XTD_ZB R on J.DJLX = 'XTD' and R.ID = J.DJID"
         " where J.BusinessSequence = ? order by SH desc",
         {sequence});
-    if (!known.isEmpty() && known.at(0).text("SH") == "T")
+    if (!known.isEmpty() && known.at(0).text("SH") == "T") {
+        // A return will need the number, which got lost with the answer.
+        database.execute(
+            "update YB_JSXX set SettlementNumber = ? where BusinessSequence = ? and SettlementNumber = ''",
+            {trade.value("SettlementNumber"), sequence});
         return InsuranceConfirmTrade({sequence, known.at(0).text("BusinessValidate")});
+    }
     if (!known.isEmpty() && !known.at(0).isEmpty("ID"))
         throw Failure("属于还没有落单的单据[" + known.at(0).text("DJID") + "]，请先落单！");
     // A sale may count on a settlement without knowing its trade: the answer was lost.
-    const QString unsure =
-        database.value("select DJID from YB_JSXX where DJLX = 'XSD' and SettlementNumber = ''").toString();
+    const QString unsure = database
+                               .value("select DJID from YB_JSXX where DJLX = 'XSD' and SettlementNumber = '' "
+                                      "and BusinessSequence = ''")
+                               .toString();
     if (known.isEmpty() && !unsure.isEmpty())
         throw Failure("可能属于单据[" + unsure + "]，请与医保中心核对！");
     InsuranceCancelTrade(sequence);
@@ -175,11 +183,10 @@ QStringList settleUncertainTrades(const Dataset& trades) {
     InsuranceAvailable();
     QStringList refused;
     for (int i = trades.count() - 1; i >= 0; --i) {
-        const QString sequence = trades.at(i).text("BusinessSequence");
         try {
-            endTrade(sequence);
+            endTrade(trades.at(i));
         } catch (const Failure& failure) {
-            refused << sequence + "：" + failure.text();
+            refused << trades.at(i).text("BusinessSequence") + "：" + failure.text();
         }
     }
     return refused;

@@ -225,6 +225,8 @@ TEST_P(Services, InsuranceListsAreReadAndUncertainTradesSettled) {
     EXPECT_TRUE(settleUncertainTrades(trades).join('\n').contains("还没有落单的单据[2]"));
     EXPECT_TRUE(
         contentOf(FormDM->DataFolder + "/calls.txt").endsWith("cancel T2\nconfirm T1 V1\nconfirm T1 V1\n"));
+    EXPECT_EQ(run->value("select SettlementNumber from YB_JSXX where DJID = '1'"), "S")
+        << "a return needs it, and the sale's answer may have been lost";
     writeFile(FormDM->DataFolder + "/refusal.txt", "no");
     EXPECT_EQ(settleUncertainTrades(trades).size(), 2) << "one refusal doesn't stop the others";
 }

@@ -238,6 +238,40 @@ TEST_F(PagesTest, FormsAndLabelsRunThroughThePrinterAsTheyAre) {
     EXPECT_THROW(savePdf(*both[0], FormDM->DataFolder + "/nowhere/a.pdf"), Failure);
 }
 
+// The font has other shapes for digits behind letters, and readers don't know what those mean.
+TEST_F(PagesTest, NumbersBehindLettersCanBeFoundInAPdf) {
+    const Report report = reportOf({1}, "H7");
+    for (const auto& pages :
+         {layOutHtml("{{#SQL_MX}}{{YPMC}}{{/SQL_MX}}", report), layOutTable(report.lines, {.title = "T"})}) {
+        const QString file = FormDM->DataFolder + "/a.pdf";
+        savePdf(*pages, file);
+        QFile pdf(file);
+        ASSERT_TRUE(pdf.open(QIODevice::ReadOnly));
+        EXPECT_TRUE(pdf.readAll().contains("<0037>"));
+    }
+}
+
+// What can't be broken isn't, which takes the paper that the report is made for.
+TEST_F(PagesTest, AFirstFormatOfAReportKeepsItsNumbersWhole) {
+    Report report;
+    report.value = [](const QString& name, const RowView&) {
+        return name == searchedFor ? std::optional<QVariant>("今天") : std::nullopt;
+    };
+    QList<Column> columns;
+    for (int i = 0; i < 16; ++i)
+        columns << Column{.name = QString("A%1").arg(i), .caption = i % 4 ? "名称" : "单号"};
+    report.lines = Dataset(columns);
+    const Row line = report.lines.append();
+    for (int i = 0; i < 16; ++i)
+        line.set(columns[i].name, i % 4 ? "江州惠民医药有限公司" : "2612170000100001");
+    for (const bool onA3 : {false, true}) {
+        report.onA3 = onA3;
+        const QString format = reportTemplate(report);
+        EXPECT_TRUE(format.contains(onA3 ? "size: A3 landscape" : "size: A4 landscape"));
+        EXPECT_EQ(PaintedText::of(*layOutHtml(format, report)).count("2612170000100001"), 4);
+    }
+}
+
 TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
     const Report report = reportOf({1});
     for (const auto& [file, text] : {std::pair("a.frf", "x"),
