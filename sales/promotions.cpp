@@ -167,8 +167,15 @@ void Sale::applyKit(const QString& drug) {
     }
 }
 
-// The more is spent on the drugs of a scheme, the more is taken off the whole sale.
+// What somebody typed besides stays, until the last drug is gone.
 void Sale::applySpendTiers() {
+    const double off = spendTiersOff(), typed = lines.sum("HJ") > 0 ? head().number("TJE") - tiersOff_ : 0;
+    head().set("TJE", off + typed);
+    tiersOff_ = off;
+}
+
+// The more is spent on the drugs of a scheme, the more is taken off the whole sale.
+double Sale::spendTiersOff() const {
     double off = 0;
     for (int i = 0; i < schemes_.count(); ++i) {
         const RowView scheme = schemes_.at(i);
@@ -186,5 +193,5 @@ void Sale::applySpendTiers() {
             break;
         }
     }
-    head().set("TJE", off);
+    return off;
 }

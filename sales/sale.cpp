@@ -39,6 +39,7 @@ void Sale::fillNewHeader(const Row& header) {
 void Sale::opened() {
     SalesDocument::opened();
     declined_.clear();
+    tiersOff_ = spendTiersOff();
     markup_ =
         head().isEmpty("ID_CFD")
             ? 0

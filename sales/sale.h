@@ -119,11 +119,13 @@ private:
     Row lineBesides(const QString& owner, const QString& drug);
     void applyKit(const QString& drug);
     void applySpendTiers();
+    double spendTiersOff() const;
 
     void useVouchers(const Booking& booking) const;
 
     Dataset schemes_;                            // promotions that run now in the department
     QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
+    double tiersOff_ = 0;                        // of the write-down, what promotions gave
     double markup_ = 0;                          // percent that the prescription adds to new lines
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;

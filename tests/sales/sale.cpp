@@ -162,8 +162,9 @@ TEST_P(Sales, PromotionsFollowTheQuantity) {
     sale.enterScan("6901", asker);
     EXPECT_EQ(sale.head().number("TJE"), 2);
     EXPECT_EQ(sale.head().number("YJS"), 14);
+    sale.enter("TJE", "2.5", asker);
     sale.removeLine(sale.lines.current());
-    EXPECT_EQ(sale.head().number("TJE"), 0);
+    EXPECT_EQ(sale.head().number("TJE"), 0.5) << "what was typed besides stays";
 }
 
 TEST_P(Sales, AWaitingTillHonoursWhatWasDecidedMeanwhile) {
