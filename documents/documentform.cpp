@@ -430,7 +430,9 @@ void DocumentForm::showDocument(const QString& number) {
 static bool mayLose(QWidget* form, Document& document, const QString& question) {
     finishEntry(form); // what is being typed is a change, too
     try {
-        document.learnOutcome();
+        // Or he would enter it again.
+        if (document.learnOutcome() && document.isAudited())
+            MsgBox(form, "单据[" + document.number() + "]已经审核通过！");
     } catch (const Failure&) { // it is still away
         return Confirm(form, "与数据库的连接已断开，不能确定该单是否已经保存或审核，" + question);
     }

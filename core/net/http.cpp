@@ -2,24 +2,58 @@
 
 #include "core/data/doubt.h"
 
+#include <QDeadlineTimer>
 #include <QEventLoop>
-#include <QNetworkAccessManager>
-#include <QNetworkReply>
+#include <QNetworkRequest>
+#include <QSslSocket>
 #include <QThread>
 #include <QTimer>
 
 namespace {
 
-// Qt's own texts show the whole address, which may hold a password.
-QString trouble(const QNetworkReply& reply) {
-    const QString host = reply.request().url().host();
-    const int status = reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
-    if (status >= 400)
-        return QString("服务器[%1]报告错误%2！").arg(host).arg(status);
-    return QString("不能连接服务器[%1]！").arg(host);
-}
+// What a server has sent so far.
+class Reply {
+public:
+    void add(const QByteArray& bytes) { bytes_ += bytes; }
+    bool hasHead() const { return headSize() > 0; }
+    int status() const { return bytes_.mid(0, bytes_.indexOf('\r')).split(' ').value(1).toInt(); }
+    // Up to the length that it names; else the server hangs up at the end.
+    bool isWhole(bool hasHungUp) const {
+        const QByteArray length = header("content-length");
+        if (!hasHead() || !length.isEmpty())
+            return hasHead() && bytes_.size() - headSize() >= length.toLongLong();
+        return isChunked() ? bytes_.endsWith("\r\n0\r\n\r\n") : hasHungUp;
+    }
+    QByteArray header(const QByteArray& name) const {
+        for (const QByteArray& line : bytes_.left(headSize()).split('\n'))
+            if (const qsizetype colon = line.indexOf(':'); line.left(colon).toLower() == name)
+                return line.mid(colon + 1).trimmed();
+        return {};
+    }
+    QByteArray body() const {
+        const QByteArray body = bytes_.mid(headSize());
+        if (!isChunked())
+            return body;
+        QByteArray whole;
+        for (qsizetype at = 0;;) { // each with its size in front
+            const qsizetype end = body.indexOf('\n', at) + 1;
+            const int size = body.mid(at, end - at).split(';').first().trimmed().toInt(nullptr, 16);
+            if (end == 0 || size <= 0)
+                return whole;
+            whole += body.mid(end, size);
+            at = end + size + 2;
+        }
+    }
 
-// A request with what it is redirected to.
+private:
+    qsizetype headSize() const { return bytes_.indexOf("\r\n\r\n") + 4 * bytes_.contains("\r\n\r\n"); }
+    bool isChunked() const { return header("transfer-encoding").toLower() == "chunked"; }
+
+    QByteArray bytes_;
+};
+
+// A request with what it is redirected to. Qt's own client sends it again when the line breaks before the
+// answer: the other side would have an order or a message twice.
 struct Exchange {
     QNetworkRequest request;
     std::optional<QByteArray> body; // sent by POST
@@ -28,51 +62,78 @@ struct Exchange {
     bool hasArrived = false; // perhaps, though nothing came back
     int redirects = 0;
 
-    void run(std::chrono::milliseconds timeout);
+    void run(std::chrono::milliseconds timeout) {
+        const QDeadlineTimer deadline(timeout);
+        while (ask(deadline)) {
+        }
+    }
 
 private:
-    bool ask(QEventLoop& loop); // false when there is nothing more to ask
-    bool follow(const QNetworkReply& reply);
+    bool ask(const QDeadlineTimer& deadline); // false when there is nothing more to ask
+    bool follow(const QByteArray& location, int status);
+    QByteArray bytes() const;
 };
 
-void Exchange::run(std::chrono::milliseconds timeout) {
+bool Exchange::ask(const QDeadlineTimer& deadline) {
+    const QUrl url = request.url();
+    const bool isSafe = url.scheme() == "https";
+    QSslSocket socket;
     QEventLoop loop;
-    // Qt's time-out begins anew with each byte.
-    QTimer::singleShot(timeout, &loop, &QEventLoop::quit);
-    while (ask(loop)) {
-    }
-}
+    Reply reply;
+    bool isSent = false;
+    QObject::connect(&socket, isSafe ? &QSslSocket::encrypted : &QSslSocket::connected, [&] {
+        socket.write(bytes());
+        isSent = true;
+    });
+    QObject::connect(&socket, &QSslSocket::readyRead, [&] {
+        reply.add(socket.readAll());
+        if (reply.isWhole(false))
+            loop.quit();
+    });
+    QObject::connect(&socket, &QSslSocket::errorOccurred, &loop, &QEventLoop::quit); // also a hang-up
+    QTimer::singleShot(std::max<qint64>(0, deadline.remainingTime()), &loop, &QEventLoop::quit);
+    if (isSafe)
+        socket.connectToHostEncrypted(url.host(), quint16(url.port(443)));
+    else
+        socket.connectToHost(url.host(), quint16(url.port(80)));
+    loop.exec();
 
-bool Exchange::ask(QEventLoop& loop) {
-    QNetworkAccessManager manager;
-    QNetworkReply* reply = body ? manager.post(request, *body) : manager.get(request);
-    QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
-    if (!reply->isFinished())
-        loop.exec();
-    if (!reply->isFinished() || reply->error() != QNetworkReply::NoError) {
-        error = reply->isFinished() ? trouble(*reply)
-                                    : QString("服务器[%1]没有应答！").arg(reply->request().url().host());
-        hasArrived = body && reply->error() != QNetworkReply::ConnectionRefusedError &&
-                     reply->error() != QNetworkReply::HostNotFoundError &&
-                     reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() < 400;
-    } else if (reply->attribute(QNetworkRequest::RedirectionTargetAttribute).isValid()) {
-        return follow(*reply);
+    if (!reply.isWhole(socket.error() == QAbstractSocket::RemoteHostClosedError)) {
+        error = isSent || deadline.hasExpired() ? QString("服务器[%1]没有应答！").arg(url.host())
+                                                : QString("不能连接服务器[%1]！").arg(url.host());
+        hasArrived = isSent && body;
+    } else if (reply.status() >= 400) {
+        error = QString("服务器[%1]报告错误%2！").arg(url.host()).arg(reply.status());
+    } else if (reply.status() >= 300) {
+        return follow(reply.header("location"), reply.status());
     } else {
-        answer = reply->readAll();
+        answer = reply.body();
     }
     return false;
 }
 
-// Qt itself asks on the same line, and waits for ever when the server is closing that.
-bool Exchange::follow(const QNetworkReply& reply) {
-    const QUrl url =
-        reply.url().resolved(reply.attribute(QNetworkRequest::RedirectionTargetAttribute).toUrl());
-    const bool isSafe = url.scheme() == "https" || (url.scheme() == "http" && reply.url().scheme() == "http");
-    if (!isSafe || ++redirects == 10) {
+QByteArray Exchange::bytes() const {
+    const QUrl url = request.url();
+    const QByteArray path = url.toEncoded(QUrl::RemoveScheme | QUrl::RemoveAuthority | QUrl::RemoveFragment);
+    QByteArray bytes =
+        (body ? "POST " : "GET ") + (path.startsWith('/') ? path : '/' + path) +
+        " HTTP/1.1\r\nHost: " + url.adjusted(QUrl::RemoveUserInfo).authority(QUrl::FullyEncoded).toLatin1() +
+        "\r\nUser-Agent: Mozilla/5.0\r\nConnection: close\r\n";
+    for (const QByteArray& name : request.rawHeaderList())
+        bytes += name + ": " + request.rawHeader(name) + "\r\n";
+    if (body)
+        bytes += "Content-Length: " + QByteArray::number(body->size()) + "\r\n";
+    return bytes + "\r\n" + body.value_or(QByteArray());
+}
+
+bool Exchange::follow(const QByteArray& location, int status) {
+    const QUrl from = request.url(), url = from.resolved(QUrl::fromEncoded(location));
+    const bool isSafe = url.scheme() == "https" || (url.scheme() == "http" && from.scheme() == "http");
+    if (location.isEmpty() || !isSafe || ++redirects == 10) {
         error = QString("不能连接服务器[%1]！").arg(url.host());
         return false;
     }
-    if (reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() < 307)
+    if (status < 307)
         body.reset();
     request.setUrl(url);
     return true;
@@ -80,8 +141,6 @@ bool Exchange::follow(const QNetworkReply& reply) {
 
 // In a thread, whose loop runs no events of the program.
 QByteArray answerOf(Exchange exchange, std::chrono::milliseconds timeout) {
-    exchange.request.setAttribute(QNetworkRequest::RedirectPolicyAttribute,
-                                  QNetworkRequest::ManualRedirectPolicy);
     const std::unique_ptr<QThread> thread(QThread::create([&] { exchange.run(timeout); }));
     thread->start();
     thread->wait();

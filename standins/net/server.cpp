@@ -56,6 +56,8 @@ void send(QTcpSocket* socket, const StandinReply& reply) {
     } else if (reply.pace == StandinReply::AtOnce) {
         socket->write(bytesOf(reply));
         socket->disconnectFromHost();
+    } else if (reply.pace == StandinReply::HangUp) {
+        socket->disconnectFromHost();
     }
 }
 

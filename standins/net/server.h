@@ -28,7 +28,7 @@ struct StandinReply {
     QByteArray body = {};
     int status = 200;
     QByteArray location = {}; // of a redirection
-    enum Pace { AtOnce, ByteByByte, Never } pace = AtOnce;
+    enum Pace { AtOnce, ByteByByte, Never, HangUp } pace = AtOnce;
 
     static StandinReply json(const QJsonObject& object);
 };

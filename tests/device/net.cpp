@@ -1,3 +1,4 @@
+#include "core/data/doubt.h"
 #include "core/net/bridge.h"
 #include "core/net/http.h"
 #include "core/rules/context.h"
@@ -8,6 +9,9 @@
 #include <gtest/gtest.h>
 
 #include <QJsonDocument>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QThread>
 
 namespace {
 
@@ -49,6 +53,30 @@ TEST_F(Http, SilenceAndDrippingEndWithTheTimeOut) {
         answer("/", {.pace = pace});
         EXPECT_EQ(refusalOf([&] { httpGet(request("/"), 300ms); }), "服务器[127.0.0.1]没有应答！");
     }
+}
+
+// An order must not arrive twice because the line broke before the answer.
+TEST_F(Http, WhatGetsNoAnswerIsSentOnce) {
+    answer("/", {.pace = StandinReply::HangUp});
+    EXPECT_THROW(httpPost(request("/"), "order"), LostAnswer);
+    EXPECT_THROW(httpGet(request("/?text=message")), Failure);
+    EXPECT_EQ(server.requests().size(), 2);
+}
+
+TEST_F(Http, AnswersMayComeInChunks) {
+    QTcpServer listener;
+    ASSERT_TRUE(listener.listen(QHostAddress::LocalHost));
+    std::unique_ptr<QThread> thread(QThread::create([port = listener.serverPort()] {
+        EXPECT_EQ(httpGet(QNetworkRequest(QString("http://127.0.0.1:%1").arg(port))), "medicine");
+    }));
+    thread->start();
+    ASSERT_TRUE(listener.waitForNewConnection(10000));
+    QTcpSocket* socket = listener.nextPendingConnection();
+    ASSERT_TRUE(socket->waitForReadyRead(10000));
+    socket->write(
+        "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nmedi\r\n4;x\r\ncine\r\n0\r\n\r\n");
+    socket->waitForBytesWritten(10000);
+    thread->wait(); // without a hang-up
 }
 
 struct Bridge : testing::Test {

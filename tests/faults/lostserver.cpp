@@ -98,6 +98,15 @@ TEST_P(LostServer, DuringACommitTheSaleIsFinishedOnceAfterwards) {
         }
 }
 
+TEST_P(LostServer, WhoGoesOnInsteadIsToldWhatWasPosted) {
+    enter("6903");
+    line.breakAtCommit(2, true);
+    finish();
+    line.mend();
+    EXPECT_TRUE(form->DocumentForm::mayDropDocument());
+    EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "or he would enter it again";
+}
+
 TEST_P(LostServer, AStatementThatMetABrokenLineIsNotRepeatedButTheNextOneArrives) {
     const auto sell = [&] { run->execute("update KC_KCDTB set KYSL = KYSL - 1 where YPBM = 'M1'"); };
     const auto restart = [&] {
