@@ -24,7 +24,7 @@ void refuse(const QString& refusal) {
 }
 
 void requireFilled(const RowView& header, const QString& field, const QString& caption) {
-    if (header.isEmpty(field))
+    if (header.text(field).trimmed().isEmpty())
         throw CheckFailure("请先填写[" + caption + "]！", field);
 }
 
@@ -216,6 +216,7 @@ bool Document::enter(const Row& line, const QString& field, const QString& text,
 
 bool Document::enterRead(const QString& field, const QString& text, Asker& asker) {
     refuse(changeRefusal(head().column(field)));
+    refuse(signRefusal(head(), head().column(field), text.toDouble()));
     const Entry entry = enterField(field, text, asker);
     if (!entry)
         return false;

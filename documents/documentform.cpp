@@ -274,12 +274,10 @@ QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& na
 // --- what the user enters
 
 void DocumentForm::follow(FieldForm* form) {
-    form->entryRule = [this, form](Row header, const QString& field, const QString& text) {
+    form->entryRule = [this](Row header, const QString& field, const QString& text) {
         bool taken = false;
         perform({}, [&] { taken = document_->enterRead(field, text, asker()); });
         refresh();
-        if (!taken && !text.isEmpty())
-            form->focusBox(field); // to try another text
         return taken ? EntryResult(header.value(field)) : refused;
     };
     form->buttonPressed = [this](const QString& field) { edit([&] { headerButton(field); }); };

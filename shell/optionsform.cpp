@@ -290,6 +290,7 @@ QString refusalOf(const Option& option, const QString& value) {
                    : QString("[%1]只能是0到4！").arg(option.caption);
     case Supplier:
     case Customer:
+        return partnerRefusal(value, option.kind == Supplier);
     case LedgerAccount:
         return value.isEmpty() || RecordExists(tableOf(option), "BM", value)
                    ? QString()

@@ -24,8 +24,8 @@ QString codeField(const TableInfo& table) {
 QString namedBy(const Column& column) {
     return column.names.section(u' ', 0, 0);
 }
-QString fixedBy(const Column& column) {
-    return column.names.section(u' ', 1);
+bool isFixed(const Column& column) {
+    return column.names.endsWith(QStringLiteral(" posted"));
 }
 
 // The table whose codes it holds.
@@ -67,12 +67,13 @@ const QList<Reference>& referencesTo(const QString& table) {
     return found == references.cend() ? none : *found;
 }
 
-// Documents keep what they said, and are stored whatever they say; their audit asks who is named.
-bool isDocument(const TableInfo& table) {
-    return QStringList{"document", "lines", "settlement", "quality", "log"}.contains(table.kind);
-}
+// Stored whatever it says; the audit asks who is named.
 bool isPosted(const TableInfo& table) {
-    return isDocument(table) || table.kind == u"stock";
+    return QStringList{"document", "lines", "settlement", "log", "stock"}.contains(table.kind);
+}
+// Documents and quality records keep what they said.
+bool keepsNames(const TableInfo& table) {
+    return table.kind == u"quality" || (isPosted(table) && table.kind != u"stock");
 }
 
 // What the column holds, with its sign around each part. Rights put codes between quotes.
@@ -125,17 +126,14 @@ void requireUnnamed(Database& database, const TableInfo& table, const RowView& r
 
 void requireUnposted(Database& database, const TableInfo& table, const RowView& record) {
     for (const Column& column : table.columns) {
-        if (fixedBy(column).isEmpty() || !record.has(column.name) ||
+        if (!isFixed(column) || !record.has(column.name) ||
             record.value(column.name) == record.stored(column.name))
             continue;
-        const bool byStock = fixedBy(column) == u"stock";
-        const TableInfo* user = userOf(database, table.name, record, [&](const Reference& reference) {
-            return byStock ? holdsStock(*reference.table) : isPosted(*reference.table);
-        });
-        if (user)
-            throw CheckFailure("该[" + titleOf(table) + "]" +
-                                   (byStock ? "还有库存" : "在[" + user->title + "]中已使用") +
-                                   "，不能修改[" + QString(column.caption).remove("编码") + "]！",
+        if (const TableInfo* user = userOf(database, table.name, record, [](const Reference& reference) {
+                return isPosted(*reference.table);
+            }))
+            throw CheckFailure(QString("该[%1]在[%2]中已使用，不能修改[%3]！")
+                                   .arg(titleOf(table), user->title, QString(column.caption).remove("编码")),
                                column.name);
     }
 }
@@ -165,7 +163,7 @@ void rename(Database& database, const Reference& reference, const RowView& recor
                                ? record.text(reference.field).left(reference.column->width)
                                : record.value(reference.field);
     const QString sql = "update " + reference.table->name + " set " + column;
-    if (isDocument(*reference.table)) {
+    if (keepsNames(*reference.table)) {
         // Whoever has taken this money has yet to hand it over.
         database.execute(sql + " = ? where " + column + " = ? and ID_JBD = ''", {value, old});
         return;
@@ -184,7 +182,7 @@ void rename(Database& database, const Reference& reference, const RowView& recor
 void followNames(Database& database, const TableInfo& table, const RowView& record) {
     for (const Reference& reference : referencesTo(table.name)) {
         const bool isCopy = !reference.code.isEmpty() || (!reference.isCode && reference.field != "BM");
-        if (isCopy && (!isDocument(*reference.table) || reference.table->column("ID_JBD")) &&
+        if (isCopy && (!keepsNames(*reference.table) || reference.table->column("ID_JBD")) &&
             record.has(reference.field) && record.value(reference.field) != record.stored(reference.field) &&
             !record.stored(reference.field).toString().isEmpty())
             rename(database, reference, record);

@@ -6,7 +6,7 @@
 //   BM_YP      the code of a record, which must exist
 //   BM_GW.MC   this field of a record, or any other text; "BM_GW.MC," several with a comma between them
 //   GHSBM.MC   a copy of this field of the record that GHSBM names in the same row
-// Behind a blank follows what keeps the column as it is: "stock" that names the row, or all that is "posted".
+// " posted" behind it keeps the column as it is once a document or stock names the row.
 
 // The title of a table whose rows name the record as it is stored, "" when none do. What is left out, as
 // "YP_KB.YPBM", belongs to the record itself.

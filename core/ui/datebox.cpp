@@ -1,6 +1,7 @@
 #include "core/ui/datebox.h"
 
 #include "core/ui/entry.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
 #include <QAction>
@@ -34,6 +35,7 @@ bool DateBox::finishEntry() {
     if (read.isValid() || typed.isEmpty())
         return true;
     MsgBox(this, "[" + typed + "]不是合法的日期！");
+    focusAgain(this);
     return false;
 }
 

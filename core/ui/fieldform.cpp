@@ -402,8 +402,8 @@ bool FieldForm::store(Box& box) {
     });
     if (rows_)
         show(box);
-    if (!accepted && box.control->hasFocus())
-        focusBox(box.is.field); // marks the old text: the next one takes its place
+    if (!accepted)
+        focusAgain(box.control);
     return accepted;
 }
 

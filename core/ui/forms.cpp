@@ -8,6 +8,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QMdiSubWindow>
 #include <QScreen>
 
@@ -52,6 +53,17 @@ bool isLeaving(const QFocusEvent& event) {
 
 void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {
     window->installEventFilter(new EnterFilter(window, except));
+}
+
+void focusAgain(QWidget* box) {
+    const auto focus = [box] {
+        if (!box->isVisible())
+            return;
+        box->setFocus();
+        if (auto* edit = qobject_cast<QLineEdit*>(box))
+            edit->selectAll();
+    };
+    QMetaObject::invokeMethod(box, focus, Qt::QueuedConnection);
 }
 
 bool finishEntry(QWidget* window) {

@@ -13,6 +13,10 @@ bool isLeaving(const QFocusEvent& event);
 // themselves; name the other boxes that do, such as one for bar codes.
 void EnterAsTab(QWidget* window, const QList<QWidget*>& except = {});
 
+// Goes back to a box whose text was refused while the user was leaving it. The next text replaces the old
+// one.
+void focusAgain(QWidget* box);
+
 // Stores what is being typed in this window, as leaving the box would. Toolbars and hot keys don't take the
 // focus, so every command begins with it. False when the entry was refused.
 bool finishEntry(QWidget* window);

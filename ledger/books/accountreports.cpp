@@ -112,12 +112,15 @@ void openSource(ReportForm& form, const RowView& row) {
 
 // --- balances
 
-// Levels and places of the tree are taken from the rows that are there.
+// Levels and places of the tree are taken from the rows that are there. Codes of strangers can begin alike,
+// but all of a class begin with its digit.
 std::function<bool(const RowView&)> accountsAsked(const ReportRequest& asked) {
     const int levels = asked.value("KMCC").toInt();
-    const QString place = asked.value("KMID"), code = place == all ? QString() : place.section(',', -1);
+    const QString place = asked.value("KMID"), path = place == all       ? QString()
+                                                      : place.size() > 1 ? place + ','
+                                                                         : place;
     return [=](const RowView& row) {
-        return row.integer("KMCC") < levels && row.text("KMBM").startsWith(code, Qt::CaseInsensitive);
+        return row.integer("KMCC") < levels && (row.text("KMID") + ',').startsWith(path);
     };
 }
 

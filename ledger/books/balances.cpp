@@ -113,9 +113,9 @@ Dataset accountBalances(const Period& period) {
     const Opening opening = openingAt(period.from);
     const Sums current = movements(period.from, period.to.addDays(1), {});
     const Dataset accounts = FormDM->MainConnection->select(
-        "select BM, MC, FX, CC, QY_FLAG from BM_KM where FL <> '*' order by BM", {}, "BM_KM");
+        "select ID, BM, MC, FX, CC, QY_FLAG from BM_KM where FL <> '*' order by BM", {}, "BM_KM");
 
-    Dataset rows({{"KMBM"}, {"KMMC"}, {"KMCC", FieldType::Int}});
+    Dataset rows({{"KMID"}, {"KMBM"}, {"KMMC"}, {"KMCC", FieldType::Int}});
     for (const char* sides : {"NCYE", "QCFS", "QCYE", "BQFS", "QMYE", "BNLJ"})
         addSides(rows, sides);
     for (int i = 0; i < accounts.count(); ++i) {
@@ -127,6 +127,7 @@ Dataset accountBalances(const Period& period) {
             !current.contains(code))
             continue;
         const Row row = rows.append();
+        row.set("KMID", account.text("ID"));
         row.set("KMBM", account.text("BM"));
         row.set("KMMC", QString(2 * account.integer("CC"), u' ') + account.text("MC"));
         row.set("KMCC", account.integer("CC"));

@@ -21,6 +21,7 @@ bool isGreaterCode(const QString& code, const QString& other); // "10" is greate
 
 // These answer "" or the refusal to show.
 QString CodeExists(const QString& table, const QString& code);
+QString barCodeRefusal(const QString& barCode, const QString& drug, const QString& name);
 
 // Before a stored record is deleted or gets another code; the caption is the record's.
 QString CheckCodeInUse(const QString& table, const RowView& record, const QString& caption,

@@ -125,6 +125,13 @@ QString LookupName(const QString& table, const QString& code) {
     return FormDM->MainConnection->value("select MC from " + info.name + " where BM = ?", {code}).toString();
 }
 
+QString partnerRefusal(const QString& code, bool isSupplier) {
+    const QVariant kind = FormDM->MainConnection->value("select DWLX from BM_WLDW where BM = ?", {code});
+    if (code.isEmpty() || (kind.isValid() && (kind.toInt() == 1) == isSupplier))
+        return {};
+    return QString("没有编码为[%1]的%2！").arg(code, isSupplier ? "供货商" : "客户");
+}
+
 bool RecordExists(const QString& table, const QString& column, const QVariant& value) {
     const TableInfo& info = knownTable(table, {column});
     return FormDM->MainConnection

@@ -36,4 +36,6 @@ const TableInfo& knownTable(const QString& table, const QStringList& columns);
 
 // The name behind a code, "" without one.
 QString LookupName(const QString& table, const QString& code);
+// "" or the refusal of a default partner that isn't there or of the other kind.
+QString partnerRefusal(const QString& code, bool isSupplier);
 bool RecordExists(const QString& table, const QString& column, const QVariant& value);

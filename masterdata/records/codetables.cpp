@@ -156,7 +156,22 @@ QString CodeRows::fault(const RowView& row) const {
     return {};
 }
 
+// As Enter in the last cell leaves it.
+bool CodeRows::isBlank(const RowView& row) const {
+    if (!row.isNew() || !(row.isEmpty(is.key) || proposed_.has(row)))
+        return false;
+    Dataset others = Dataset::ofTable(is.table);
+    const Row fresh = others.append();
+    fillNew(fresh);
+    return std::all_of(rows.columns().begin(), rows.columns().end(), [&](const Column& column) {
+        return column.name == is.key || row.value(column.name) == fresh.value(column.name);
+    });
+}
+
 void CodeRows::check() {
+    for (int i = rows.count() - 1; i >= 0; --i)
+        if (const Row row = rows.at(i); isBlank(row))
+            rows.remove(row);
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
         if (const QString found = fault(row); !found.isEmpty()) {

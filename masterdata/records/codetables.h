@@ -65,6 +65,7 @@ protected:
 
 private:
     QString nextCode() const;
+    bool isBlank(const RowView& row) const;
 
     CodeNode parent_;
     ProposedCodes proposed_;

@@ -18,6 +18,17 @@ QString rightsRefusal() {
     return menuRefusal("SetupQX", "权限设置");
 }
 
+void requireOwnBarCode(const RowView& drug, const QString& barCode) {
+    const QString refusal = barCodeRefusal(barCode, drug.text("BM"), drug.text("MC"));
+    if (!refusal.isEmpty())
+        throw CheckFailure(refusal, "TM");
+}
+
+void requirePartner(const RowView& record, const QString& field, bool isSupplier) {
+    if (const QString refusal = partnerRefusal(record.text(field), isSupplier); !refusal.isEmpty())
+        throw CheckFailure(refusal, field);
+}
+
 bool exists(const QString& sql, const QVariantList& values) {
     return FormDM->MainConnection->value(sql, values).isValid();
 }
@@ -39,14 +50,14 @@ DrugRecord::DrugRecord()
            .title = "药品",
            .groupedBy = "LB",
            .required = {"BM", "MC", "JLDW"},
-           .sides = {{"YP_FB", "YPBM", "功能主治", {"YT"}},
+           .sides = {{"YP_FB", "YPBM", "功能主治", {"YT"}, {}, true},
                      {"YP_Price", "YPBM", "部门售价", {"BMBM"}, {"BMBM"}},
                      {"YP_KCYJ", "YPBM", "库存上下限", {"BMBM"}, {"BMBM"}},
                      {"YP_HWBH", "YPBM", "货位", {"BMBM", "CKBM", "HWBH"}, {"BMBM", "CKBM"}},
                      {"YP_YPDM", "YPBM", "附加条码", {"YPTM"}, {"YPTM"}},
                      {"YP_KB", "YPBM", "捆绑药品", {"KBBM"}, {"KBBM"}},
                      {"YP_ASS", "YPBM", "组装组件", {"ASS_YPBM"}, {"ASS_YPBM"}},
-                     {"GG_PWJJ", "YPBM", "配伍禁忌", {"JPBM"}, {"JPBM"}}},
+                     {"GG_PWJJ", "YPBM", "配伍禁忌", {"JPBM"}, {"JPBM"}, true}},
            .tails = {{"YP_PIC", "YPBM"}, {"YP_SPLIT", "YPBM"}, {"YP_TMDY", "YPBM"}, {"YP_JQDY", "YPBM"}}}) {}
 
 void DrugRecord::fillNew(const QString& category) {
@@ -100,6 +111,8 @@ void DrugRecord::changed(const QString& field) {
 
 QVariant DrugRecord::enterSide(const QString& table, const Row& row, const QString& field,
                                const QString& text) {
+    if (field == "YPTM")
+        requireOwnBarCode(head(), text);
     const bool isDrug = field == "KBBM" || field == "ASS_YPBM" || field == "JPBM";
     if (!isDrug || text.isEmpty())
         return text;
@@ -146,6 +159,22 @@ void DrugRecord::check() const {
     for (const auto& [field, texts] : closedLists.asKeyValueRange())
         if (isEntered(field) && !drug.isEmpty(field) && !texts.contains(drug.text(field)))
             throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);
+    if (isEntered("GHSBM"))
+        requirePartner(drug, "GHSBM", true);
+    if (isEntered("TM"))
+        requireOwnBarCode(drug, drug.text("TM"));
+}
+
+QString DrugRecord::twin() const {
+    const RowView drug = head();
+    if (!drug.isNew() || drug.isEmpty("PZWH"))
+        return {};
+    const Dataset found = FormDM->MainConnection->select(
+        "select BM, MC from BM_YP where PZWH = ? and GG = ? and BZGG = ? and BM <> ? limit 1",
+        {drug.text("PZWH"), drug.text("GG"), drug.text("BZGG"), drug.text("BM")}, "BM_YP");
+    return found.isEmpty() ? QString()
+                           : QString("已有批准文号和规格相同的药品[%1-%2]！")
+                                 .arg(found.at(0).text("BM"), found.at(0).text("MC"));
 }
 
 void DrugRecord::store(Transaction& transaction) {
@@ -260,6 +289,8 @@ void StaffRecord::check() const {
         checkMaySetCredentials();
     // Nor may a new name be that of somebody who has left: his documents would be taken for the new one's.
     const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");
+    if (head().value("MRKH") != head().stored("MRKH"))
+        requirePartner(head(), "MRKH", false);
     if (isTaken("MC", head().text("MC")) ||
         (isNamed && exists("select 1 from BM_YG where MC = ? and BM <> ?", {head().text("MC"), code})))
         throw Failure("已有名称为[" + head().text("MC") + "]的员工，请加以区别！");
@@ -298,6 +329,10 @@ void DepartmentRecord::takeLevel() {
 void DepartmentRecord::fillNew(const QString& above) {
     head().set("FL", above.isEmpty() ? "*" : above);
     takeLevel();
+}
+
+void DepartmentRecord::copied() {
+    clear(head(), {"DWBH", "DataFile"});
 }
 
 void DepartmentRecord::changed(const QString& field) {

@@ -14,6 +14,7 @@ public:
     QVariant enterSide(const QString& table, const Row& row, const QString& field,
                        const QString& text) override;
     void sideChanged(const QString& table, const Row& row, const QString& field) override;
+    QString twin() const override;
 
 protected:
     void fillNew(const QString& category) override;
@@ -64,6 +65,7 @@ public:
 
 protected:
     void fillNew(const QString& above) override;
+    void copied() override;
     void check() const override;
 
 private:

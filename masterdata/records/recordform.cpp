@@ -150,6 +150,9 @@ bool RecordForm::finishEntries() {
 void RecordForm::save() {
     if (!finishEntries() || (record_.getsDisabled() && !mayDisable(this, record_.kind.table, record_.head())))
         return;
+    const QString twin = record_.twin();
+    if (!twin.isEmpty() && !Confirm(this, twin + "\n您确信要再增加一条吗？"))
+        return;
     if (attempt(this, {}, [this] { record_.save(); }))
         accept();
 }

@@ -50,7 +50,11 @@ void Record::copy() {
     row.set("BM", "");
     rows = other;
     rows.setCurrent(rows.at(0));
+    const std::map<QString, Dataset> former = sides_;
     openSides({});
+    for (const Side& side : kind.sides)
+        for (int i = 0; side.isCopied && i < former.at(side.table).count(); ++i)
+            sides_.at(side.table).append().copyFrom(former.at(side.table).at(i));
     copied();
     proposeCode();
     opened();
@@ -197,6 +201,8 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
         const bool isProposal = codes.give(head(), (group == "*" ? QString() : group) + kind.firstCode);
         checkHead();
+        if (const QString other = twin(); !other.isEmpty())
+            throw Failure(other);
         row.copyFrom(head());
         if (isProposal)
             proposed_.add(row);

@@ -14,6 +14,7 @@ public:
         QString title = {};
         QStringList required = {}; // a row without any of them is none
         QStringList unique = {};   // what may not come twice
+        bool isCopied = false;     // with the record
     };
     struct Kind {
         QString table;
@@ -42,6 +43,8 @@ public:
 
     bool isTouched() const { return touched_; } // by the user, since it was opened or saved
     bool getsDisabled() const;                  // once it is saved
+    // The record that a new one seems to repeat: nobody can join the two later.
+    virtual QString twin() const { return {}; }
     // What the user types goes through enter…() and, once it is stored, through …Changed().
     virtual QVariant enter(const QString& field, const QString& text);
     virtual void changed(const QString& field);

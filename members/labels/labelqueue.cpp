@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/patterns.h"
 #include "members/selectedrows.h"
 
@@ -18,16 +19,10 @@ bool isWeighed(const RowView& drug) {
 
 // "" or the refusal.
 QString writeBarCode(Database& database, const RowView& row, const QString& barCode) {
-    const QString drug = row.text("YPBM");
-    const Dataset other = database.select(
-        "select BM, MC from BM_YP where BM <> ? and BM in "
-        "(select BM from BM_YP where TM = ? union select YPBM from YP_YPDM where YPTM = ?) limit 1",
-        {drug, barCode, barCode}, "BM_YP");
-    if (!barCode.isEmpty() && !other.isEmpty())
-        return QString("条码[%1]已被[%2-%3]使用，不能用于[%4-%5]！")
-            .arg(barCode, other.at(0).text("BM"), other.at(0).text("MC"), drug, row.text("YPMC"));
-    database.execute("update BM_YP set TM = ? where BM = ?", {barCode, drug});
-    return {};
+    const QString drug = row.text("YPBM"), refusal = barCodeRefusal(barCode, drug, row.text("YPMC"));
+    if (refusal.isEmpty())
+        database.execute("update BM_YP set TM = ? where BM = ?", {barCode, drug});
+    return refusal;
 }
 
 } // namespace

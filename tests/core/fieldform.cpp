@@ -190,15 +190,19 @@ TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
     QTest::keyClicks(find<QLineEdit>("XJS"), "5x");
     QTest::keyClick(find<QLineEdit>("XJS"), Qt::Key_Return);
     EXPECT_EQ(find<QLineEdit>("XJS")->text(), "5.00");
-    EXPECT_EQ(QApplication::focusWidget(), find<QLineEdit>("XJS"));
+    QCoreApplication::processEvents();
+    QTest::keyClicks(find<QLineEdit>("XJS"), "6x");
+    QTest::keyClick(find<QLineEdit>("XJS"), Qt::Key_Tab);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(QApplication::focusWidget(), find<QLineEdit>("XJS")) << "where the right value goes";
     form->focusBox("DWBM");
     QTest::keyClicks(find<QLineEdit>("DWBM"), "1");
     EXPECT_FALSE(finishEntry(&*form));
     form->focusBox("RQ");
     QTest::keyClicks(find<DateBox>("RQ"), "x");
     EXPECT_FALSE(finishEntry(&*form));
-    EXPECT_EQ(boxes,
-              QStringList({"[现付]的值[5x]不是合法的数字！", "没有这个供应商！", "[x]不是合法的日期！"}));
+    EXPECT_EQ(boxes, QStringList({"[现付]的值[5x]不是合法的数字！", "[现付]的值[6x]不是合法的数字！",
+                                  "没有这个供应商！", "[x]不是合法的日期！"}));
     EXPECT_EQ(log, QStringList());
 }
 

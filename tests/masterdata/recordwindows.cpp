@@ -78,6 +78,36 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     EXPECT_EQ(refusalOf([&] { item.open("040001"); }), "该[药品]已被删除！");
 }
 
+TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
+    DrugRecord other, drug;
+    newDrug(other, "奎尼丁");
+    other.save();
+    newDrug(drug, "地高辛片");
+    for (const auto& [field, value] : {std::pair("PZWH", "国药准字H1"), {"GG", "0.25mg"}, {"TM", "6901"}})
+        drug.head().set(field, value);
+    drug.side("YP_FB").current().set("YT", "心衰");
+    drug.appendSide("GG_PWJJ").set("JPBM", other.head().text("BM"));
+    EXPECT_EQ(drug.twin(), "");
+    drug.save();
+
+    drug.copy();
+    EXPECT_EQ(drug.side("YP_FB").at(0).text("YT"), "心衰") << "the same substance in another pack";
+    EXPECT_EQ(drug.side("GG_PWJJ").at(0).text("DRUG_MC"), "奎尼丁");
+    const QString twin = "已有批准文号和规格相同的药品[010002-地高辛片]！";
+    EXPECT_EQ(drug.twin(), twin);
+    drug.head().set("TM", "6901");
+    const QString taken = "条码[6901]已被[010002-地高辛片]使用，不能用于[010003-地高辛片]！";
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), taken);
+    EXPECT_EQ(refusalOf([&] { drug.enterSide("YP_YPDM", drug.appendSide("YP_YPDM"), "YPTM", "6901"); }),
+              taken);
+
+    Dataset sheet = Dataset::ofTable("BM_YP");
+    const Row row = sheet.append();
+    for (const char* field : {"MC", "JLDW", "PZWH", "GG"})
+        row.set(field, drug.head().value(field));
+    EXPECT_EQ(refusalOf([&] { DrugRecord().completion({"MC", "JLDW", "PZWH", "GG"}, "01")(row); }), twin);
+}
+
 TEST_P(Records, AWorkbookBringsWholeRecords) {
     const auto import = [](Record& record, const QStringList& fields, const QList<QVariantList>& sheet,
                            const QString& chosen = {}) {

@@ -2,8 +2,10 @@
 
 #include "masterdata/records/codetables.h"
 #include "masterdata/records/masterrecords.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 #include "tests/support/run.h"
+#include "tests/support/worker.h"
 
 namespace {
 
@@ -83,7 +85,7 @@ TEST_P(References, WhoeverNamesARecordKeepsIt) {
 TEST_P(References, ACodeThatNobodyHasIsRefused) {
     int tried = 0;
     forEachNaming([&](const TableInfo& table, const Column& column, const TableInfo&, const QString&) {
-        const QStringList kept{"document", "lines", "settlement", "stock", "quality"};
+        const QStringList kept{"document", "lines", "settlement", "stock"};
         if (column.names.contains('.') || kept.contains(table.kind))
             return;
         const QString code = column.isText() ? "Q8" : "78";
@@ -141,10 +143,13 @@ TEST_P(References, WhatPostingsGoByStaysWhileItIsUsed) {
             FormDM->MainConnection->write([&](Transaction& transaction) { rows.apply(transaction); });
         });
     };
-    EXPECT_EQ(change("BM_YP", "A", "CB_FLAG", "N"), "该[药品]还有库存，不能修改[成本方式]！");
-    EXPECT_EQ(change("BM_YP", "A", "JLDW", "片"), "该[药品]还有库存，不能修改[单位]！");
+    EXPECT_EQ(change("BM_YP", "A", "CB_FLAG", "N"), "该[药品]在[库存动态表]中已使用，不能修改[成本方式]！");
     run->execute("update KC_KCDTB set KCSL = 0");
-    EXPECT_EQ(change("BM_YP", "A", "CB_FLAG", "N"), "");
+    EXPECT_EQ(change("BM_YP", "A", "JLDW", "片"), "");
+    run->execute("insert into XSD_MX (ID, XH, YPBM) values ('1', 1, 'A')");
+    EXPECT_EQ(change("BM_YP", "A", "CB_FLAG", "N"),
+              "该[药品]在[销售出库单明细]中已使用，不能修改[成本方式]！")
+        << "who takes the sale back gets stock again";
     EXPECT_EQ(change("BM_BM", "01", "LX", "科室"), "该[部门]在[销售出库单主表]中已使用，不能修改[类型]！");
     EXPECT_EQ(change("BM_JSFS", "03", "LX", "0"), "该[结算方式]在[销售出库单结算]中已使用，不能修改[类型]！");
     EXPECT_EQ(change("BM_JSFS", "04", "LX", "0"), "");
@@ -169,6 +174,23 @@ TEST_P(References, ACodeIsNeverGivenTwice) {
     EXPECT_EQ(add("当归"), "010003");
     open.appendSide("YP_Price").set("BMBM", "01");
     EXPECT_EQ(refusalOf([&] { open.save(); }), "[药品编码]的值[010002]不存在！");
+}
+
+const Worker drugWorker("newDrug", [](const QStringList& words) {
+    const WorkerRun run(words);
+    DrugRecord drug;
+    drug.create("01");
+    drug.head().set("MC", "甘草");
+    drug.head().set("JLDW", "克");
+    Worker::awaitOthers();
+    const QString refusal = refusalOf([&] { drug.save(); });
+    return refusal.isEmpty() ? drug.head().text("BM") : refusal;
+});
+
+TEST_P(References, WhoeverEntersARecordAtTheSameMomentSavesIt) {
+    QStringList codes = drugWorker.runTogether(QList<QStringList>(4, {addressOf(run->set)}));
+    codes.sort();
+    EXPECT_EQ(codes, QStringList({"010001", "010002", "010003", "010004"}));
 }
 
 struct Place {

@@ -156,7 +156,8 @@ TEST_P(Purchasing, RecordsStayAsStockAndPricesNeedThem) {
         return refusalOf([&] { record.save(); });
     };
     run->execute("update BM_YP set LB = '01'");
-    EXPECT_EQ(refusal(DrugRecord(), "A1", "CB_FLAG", "N"), "该[药品]还有库存，不能修改[成本方式]！");
+    EXPECT_EQ(refusal(DrugRecord(), "A1", "CB_FLAG", "N"),
+              "该[药品]在[库存动态表]中已使用，不能修改[成本方式]！");
     EXPECT_EQ(refusal(DrugRecord(), "A2", "CB_FLAG", "N"), "");
     EXPECT_TRUE(refusal(DrugRecord(), "A1", "LSJ", -12).endsWith("不能小于零！"));
     EXPECT_TRUE(refusal(DrugRecord(), "A1", "CCTJ", "冰箱").endsWith("只能是常温、阴凉、冷藏、冷冻！"));
