@@ -770,6 +770,10 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     const int position = currentPosition();
     if (event->matches(QKeySequence::Copy) && position >= 0)
         return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
+    if (event->matches(QKeySequence::Paste)) {
+        const QString text = QGuiApplication::clipboard()->text().trimmed();
+        return openEditor(&text);
+    }
     if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
         for (int i = 0; i < rows_->count(); ++i)
             selected_.insert(rows_->at(i).id());

@@ -6,6 +6,7 @@
 
 #include <QAbstractItemView>
 #include <QCalendarWidget>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QSpinBox>
@@ -68,7 +69,9 @@ TEST_F(Grid, EnterWalksThroughTheEditableCellsAndStoresEachOnce) {
     int ends = 0;
     grid.pastEnd = [&] { ++ends; };
     grid.focusCell("YPBM");
-    type("B7");
+    QGuiApplication::clipboard()->setText("B7\n"); // as a spreadsheet leaves it
+    QTest::keyClick(&grid, Qt::Key_V, Qt::ControlModifier);
+    QTest::keyClick(&grid, Qt::Key_Return);
     EXPECT_EQ(grid.currentField(), "SL");
     type("12.5");
     type("261231");

@@ -43,11 +43,11 @@ public:
         if (entry.run)
             return entry.run(nullptr);
         const std::unique_ptr<QWidget> window(entry.create(nullptr));
-        typeInto(*window);
         if (const auto* from = window->findChild<QWidget*>("PeriodFrom"))
             dynamic_cast<PeriodBar&>(*from->parentWidget())
                 .setPeriod({FormDM->BusinessDate.addYears(-1), FormDM->BusinessDate});
         press(*window, "汇总");
+        typeInto(*window);
         auto* grid = window->findChild<DataGrid*>();
         if (!grid || !grid->dataset() || grid->dataset()->isEmpty())
             return;
@@ -86,23 +86,53 @@ private:
 
     void typeInto(QWidget& window) {
         for (FieldForm* form : window.findChildren<FieldForm*>())
-            for (const QString& field : holders_.keys()) {
-                auto* box = qobject_cast<QLineEdit*>(form->box(field));
-                if (!box || !box->isEnabled() || box->isReadOnly())
-                    continue;
-                const Column& column = holders_[field].first().second;
-                if (column.isNumber() || column.isDate())
-                    type(window, *form, *box, field, column.isDate() ? "2099-12-31" : "-7");
-            }
+            for (const QString& field : holders_.keys())
+                if (auto* box = qobject_cast<QLineEdit*>(form->box(field));
+                    box && box->isEnabled() && !box->isReadOnly())
+                    type(window, field, box->text(), [&](const QString& text) {
+                        box->setText(text);
+                        return form->finishEntry();
+                    });
+        for (DataGrid* grid : window.findChildren<DataGrid*>())
+            if (grid->dataset() && !grid->dataset()->isEmpty() && !grid->isReadOnly())
+                typeInto(window, *grid);
+        for (QLineEdit* box :
+             window.findChildren<QLineEdit*>()) // those of the options are named by table and field
+            if (const QStringList names = box->objectName().split(' '); names.first() == "GG_XTBL")
+                type(window, names.last(), box->text(), [&](const QString& text) {
+                    box->setText(text);
+                    return true;
+                });
     }
 
-    void type(QWidget& window, FieldForm& form, QLineEdit& box, const QString& field, const QString& value) {
-        const QString before = box.text();
+    void typeInto(QWidget& window, DataGrid& grid) {
+        for (const GridColumn& column : grid.columns()) {
+            if (!column.editable || grid.dataset()->isEmpty())
+                continue;
+            grid.dataset()->setCurrent(grid.dataset()->at(0));
+            type(window, column.field, grid.cellText(0, column.field), [&](const QString& text) {
+                grid.focusCell(column.field);
+                grid.edit();
+                auto* editor = grid.findChild<QLineEdit*>();
+                if (editor)
+                    editor->setText(text);
+                return grid.finishEntry() && editor;
+            });
+        }
+    }
+
+    void type(QWidget& window, const QString& field, const QString& before,
+              const std::function<bool(const QString& text)>& enter) {
+        if (!holders_.contains(field))
+            return;
+        const Column& column = holders_[field].first().second;
+        if (!column.isNumber() && !column.isDate())
+            return;
+        const QString value = column.isDate() ? "2099-12-31" : "-7";
         const int held = timesHeld(field, value);
         const auto save = [&](const QString& text) {
-            box.setText(text);
-            if (form.finishEntry())
-                press(window, "保存");
+            if (enter(text))
+                press(window, window.findChild<QLineEdit*>("GG_XTBL JF") ? "确定" : "保存");
         };
         ++typed;
         save(value);
