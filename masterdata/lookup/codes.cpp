@@ -151,7 +151,7 @@ void ProposedCodes::write(Dataset& rows, const std::function<void(Transaction&)>
     }
 }
 
-bool ProposedCodes::renew(Dataset& rows) const {
+bool ProposedCodes::renew(Dataset& rows) {
     bool renewed = false;
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
@@ -164,6 +164,7 @@ bool ProposedCodes::renew(Dataset& rows) const {
         if (code.isEmpty())
             return false;
         row.set("BM", code);
+        add(row);
         renewed = true;
     }
     return renewed;

@@ -47,7 +47,7 @@ public:
     void write(Dataset& rows, const std::function<void(Transaction&)>& work); // as WriteCodes does
 
 private:
-    bool renew(Dataset& rows) const;
+    bool renew(Dataset& rows);
 
     QHash<int, QString> codes_; // by row
 };

@@ -78,6 +78,7 @@ TEST_P(Maintenance, TwoWorkstationsNeverWriteOverEachOther) {
 }
 
 TEST_P(Maintenance, AKeyVarietyOfADepartmentBelowIsNotGeneratedAgain) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('0101', '中药柜', '01'), ('02', '分店', '*')");
     for (const char* department : {"0101", "01", "02", "02"})
         generateKeyVarieties(department);
     EXPECT_EQ(count("GSP_ZDYHPZ"), 2);

@@ -23,11 +23,13 @@ TEST_P(CodeTables, RowsAreCheckedAndSavedTogether) {
     const Row row = forms.append();
     EXPECT_EQ(refusalOf([&] { forms.enter(row, "BM", "01"); }), "该编码已存在!");
     forms.rows.at(0).set("MC", "普通片");
+    row.set("JP", "TGJ");
     EXPECT_EQ(refusalOf([&] { forms.save(); }), "请先填写[名称]！");
     EXPECT_NE(run->value("select MC from BM_JX where BM = '01'").toString(), "普通片");
     row.set("MC", "贴膏剂");
     forms.changed(row, "MC");
     EXPECT_EQ(row.text("JP"), "TGJ");
+    forms.append(); // Enter in the last cell
     forms.save();
     EXPECT_EQ(run->value("select count(*) from BM_JX").toInt(), before + 1);
 
