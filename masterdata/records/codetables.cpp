@@ -170,7 +170,7 @@ bool CodeRows::isBlank(const RowView& row) const {
 
 void CodeRows::check() {
     for (int i = rows.count() - 1; i >= 0; --i)
-        if (const Row row = rows.at(i); isBlank(row))
+        if (const Row row = rows.at(i); isBlank(row) && !fault(row).isEmpty())
             rows.remove(row);
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
