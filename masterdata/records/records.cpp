@@ -54,7 +54,7 @@ void Record::copy() {
     openSides({});
     for (const Side& side : kind.sides)
         for (int i = 0; side.isCopied && i < former.at(side.table).count(); ++i)
-            sides_.at(side.table).append().copyFrom(former.at(side.table).at(i));
+            appendSide(side.table).copyFrom(former.at(side.table).at(i));
     copied();
     proposeCode();
     opened();

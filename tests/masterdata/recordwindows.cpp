@@ -91,7 +91,7 @@ TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     drug.save();
 
     drug.copy();
-    EXPECT_EQ(drug.side("YP_FB").at(0).text("YT"), "心衰") << "the same substance in another pack";
+    EXPECT_EQ(drug.side("YP_FB").current().text("YT"), "心衰") << "the same substance in another pack";
     EXPECT_EQ(drug.side("GG_PWJJ").at(0).text("DRUG_MC"), "奎尼丁");
     const QString twin = "已有批准文号和规格相同的药品[010002-地高辛片]！";
     EXPECT_EQ(drug.twin(), twin);
