@@ -52,12 +52,12 @@ void Record::copy() {
     rows.setCurrent(rows.at(0));
     const std::map<QString, Dataset> former = sides_;
     openSides({});
-    for (const Side& side : kind.sides)
-        for (int i = 0; side.isCopied && i < former.at(side.table).count(); ++i)
-            appendSide(side.table).copyFrom(former.at(side.table).at(i));
     copied();
     proposeCode();
     opened();
+    for (const Side& side : kind.sides)
+        for (int i = 0; side.isCopied && i < former.at(side.table).count(); ++i)
+            appendSide(side.table).copyFrom(former.at(side.table).at(i));
     touched_ = true;
 }
 

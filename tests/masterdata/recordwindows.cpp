@@ -101,6 +101,11 @@ TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     EXPECT_EQ(refusalOf([&] { drug.enterSide("YP_YPDM", drug.appendSide("YP_YPDM"), "YPTM", "6901"); }),
               taken);
 
+    drug.head().set("TM", "");
+    drug.save();
+    EXPECT_EQ(run->value("select count(*) from GG_PWJJ").toInt(), 2);
+    EXPECT_EQ(run->value("select count(*) from YP_FB where YT = '心衰'").toInt(), 2);
+
     Dataset sheet = Dataset::ofTable("BM_YP");
     const Row row = sheet.append();
     for (const char* field : {"MC", "JLDW", "PZWH", "GG"})
