@@ -170,7 +170,7 @@ QString DrugRecord::twin() const {
     if (!drug.isNew() || drug.isEmpty("PZWH"))
         return {};
     const Dataset found = FormDM->MainConnection->select(
-        "select BM, MC from BM_YP where PZWH = ? and GG = ? and BZGG = ? and BM <> ? limit 1",
+        "select BM, MC from BM_YP where PZWH = ? and GG = ? and BZGG = ? and BM <> ? order by BM limit 1",
         {drug.text("PZWH"), drug.text("GG"), drug.text("BZGG"), drug.text("BM")}, "BM_YP");
     return found.isEmpty() ? QString()
                            : QString("已有批准文号和规格相同的药品[%1-%2]！")
