@@ -7,6 +7,7 @@
 #include "documents/document.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/rowsbykey.h"
+#include "masterdata/lookup/codes.h"
 #include "members/selectedrows.h"
 
 namespace {
@@ -21,6 +22,15 @@ void saveForDepartment(Transaction& transaction, Dataset drugs, const QString& d
                 changes << PriceChange{i, drug.text("BM"), price, before, drug.number(price)};
         }
     changeSellingPrices(transaction, department, changes);
+}
+
+void saveForAll(Transaction& transaction, Dataset& drugs) {
+    Dataset changed = drugs;
+    changed.setFilter({});
+    drugs.apply(transaction);
+    for (int i = 0; i < changed.count(); ++i) // now against each other, too
+        if (const RowView drug = changed.at(i); drug.value("TM") != drug.stored("TM"))
+            refuse(barCodeRefusal(drug.text("TM"), drug.text("BM"), drug.text("MC")));
 }
 
 } // namespace
@@ -68,7 +78,8 @@ void adjustPrices(Dataset& drugs, const QString& base, const QHash<QString, QStr
 
 void savePrices(Dataset& drugs, const QString& department) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
-        department.isEmpty() ? drugs.apply(transaction) : saveForDepartment(transaction, drugs, department);
+        department.isEmpty() ? saveForAll(transaction, drugs)
+                             : saveForDepartment(transaction, drugs, department);
     });
     drugs.acceptChanges();
 }

@@ -5,6 +5,8 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/messages.h"
 #include "core/ui/searchrow.h"
+#include "documents/document.h"
+#include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 #include "members/prices/druglistform.h"
 #include "members/prices/pricelist.h"
@@ -34,6 +36,11 @@ public:
                 percentageBoxes());
         for (const auto& [price, caption] : captionedPrices)
             grid->changeColumn(price, [](GridColumn& shown) { shown.editable = true; });
+        grid->entryRule = [](Row drug, const QString& field, const QString& text) -> EntryResult {
+            if (field == "TM")
+                refuse(barCodeRefusal(text, drug.text("BM"), drug.text("MC")));
+            return text;
+        };
         focusByKey(Qt::Key_F1, departments);
         focusByKey(Qt::Key_F2, search);
         load();

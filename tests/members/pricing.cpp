@@ -47,6 +47,11 @@ TEST_P(Pricing, AnAdjustmentIsWholeAndADepartmentKeepsItsOwn) {
     adjustPrices(drugs, "LSJ", {{"LSJ", "-10"}});
     savePrices(drugs, {});
     EXPECT_EQ(list("select LSJ from BM_YP order by BM"), "18 4.5 1.8");
+
+    for (int i = 0; i < 2; ++i)
+        drugs.at(i).set("TM", "6901");
+    EXPECT_EQ(refusalOf([&] { savePrices(drugs, {}); }), "条码[6901]已被[4560-乙]使用，不能用于[456-甲]！");
+    EXPECT_EQ(list("select TM from BM_YP where TM <> ''"), "");
 }
 
 TEST_P(Pricing, DrugsFollowTheirScheme) {
