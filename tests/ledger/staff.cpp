@@ -83,9 +83,9 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
     PayrollItems items;
     EXPECT_EQ(refusalOf([&] { items.remove(items.rows.at(0)); }), "工资项目[工资]已有金额，不能删除！");
     const Row added = items.append();
+    added.set("XM", "奖金");
     EXPECT_EQ(refusalOf([&] { items.save(); }), "当前行[序号]还没有填呢！");
     added.set("XH", 9);
-    added.set("XM", "奖金");
     items.save();
     EXPECT_EQ(added.text("LM"), "F1");
     items.rows.at(0).set("KCXM", true);

@@ -90,6 +90,7 @@ TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     EXPECT_EQ(drug.twin(), "");
     drug.save();
 
+    drug.open("010002");
     drug.copy();
     EXPECT_EQ(drug.side("YP_FB").current().text("YT"), "心衰") << "the same substance in another pack";
     EXPECT_EQ(drug.side("GG_PWJJ").at(0).text("DRUG_MC"), "奎尼丁");
