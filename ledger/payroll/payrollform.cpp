@@ -162,8 +162,11 @@ void TFormGZ_Main::makeMenu() {
     };
     add("复制数据(&C)", [this] { copied_ = sheet_.month(); });
     paste_ = add("粘贴数据(&P)", [this] {
-        if (sheet_.lines.isEmpty() || Confirm(this, "本月数据已存在，您确信要粘贴吗?"))
-            sheet_.paste(copied_);
+        if (!sheet_.lines.isEmpty() && !Confirm(this, "本月数据已存在，您确信要粘贴吗?"))
+            return;
+        sheet_.paste(copied_);
+        const QStringList leavers = sheet_.leavers();
+        WarnIf(this, !leavers.isEmpty(), "以下员工已停用，请核对工资：\n\n" + leavers.join("、"));
     });
     add("清除本月数据(&B)", [this, mayClear] {
         if (mayClear("您确信要清除本月工资数据吗?"))

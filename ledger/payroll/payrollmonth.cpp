@@ -120,6 +120,16 @@ QStringList PayrollMonth::amountFields() const {
     return fields;
 }
 
+QStringList PayrollMonth::leavers() const {
+    const Dataset left =
+        FormDM->MainConnection->select("select BM from BM_YG where QY_FLAG = 'F'", {}, "BM_YG");
+    QStringList names;
+    for (int i = 0; i < lines.count(); ++i)
+        if (left.find({{"BM", lines.at(i).text("BM")}}))
+            names << lines.at(i).text("MC");
+    return names;
+}
+
 Row PayrollMonth::appendLine() {
     const Row line = lines.append();
     setMonth(line, first_);

@@ -15,6 +15,7 @@ public:
     QDate month() const { return first_; }
     State state() const;
     QStringList amountFields() const; // items and totals
+    QStringList leavers() const;      // who is in the sheet, but no longer employed
 
     // --- these wait for save()
     Row appendLine();

@@ -58,6 +58,11 @@ TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     EXPECT_EQ(summary("分人汇总表").at(0).number("L2"), 7205);
     EXPECT_EQ(summary("分月汇总表").at(1).number("ZJE"), 7205);
 
+    run->execute("update BM_YG set QY_FLAG = 'F'");
+    PayrollMonth march(february.addMonths(1));
+    march.paste(february);
+    EXPECT_EQ(march.leavers(), QStringList("甲")) << "nobody is paid on unnoticed";
+
     EXPECT_NE(refusalOf([&] { sheet.removeAccrual(); }), "");
     sheet.removePayment();
     sheet.removeAccrual();
