@@ -677,6 +677,11 @@ void Sale::checkHeader() {
     }
     const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");
     header.set("SKQZ", from.addDays(header.integer("SKQX")));
+    if (const double paid = paidElsewhere(), due = header.number("YJS");
+        options.atCounter && due > 0 && snapped(paid - due) > 0)
+        throw CheckFailure(
+            QString("顾客已用手机或医保付款%1元，多于应收金额！\n请先按已付款的药品落单，再办理退货。")
+                .arg(FormatNumber(2, paid)));
     SalesDocument::checkHeader();
 }
 

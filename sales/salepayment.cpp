@@ -410,10 +410,6 @@ void SalePayment::finish() {
     for (int i = 0; i < lines.count(); ++i)
         if (lines.at(i).integer("LX") == PaidBy::Cash)
             cash += lines.at(i).number("SK");
-    if (const double collected = sale_.paidElsewhere(); due() > 0 && snapped(collected - due()) > 0)
-        throw Failure(
-            QString("顾客已用手机或医保付款%1元，多于应收金额！\n请先按已付款的药品落单，再办理退货。")
-                .arg(FormatNumber(2, collected)));
     if (due() > 0 && snapped(received() - cash - due()) > 0)
         throw Failure("所有非现金的[结算方式]，其[实收]合计不能大于[应收金额]！");
 

@@ -118,9 +118,11 @@ QByteArray Exchange::bytes() const {
     QByteArray bytes =
         (body ? "POST " : "GET ") + (path.startsWith('/') ? path : '/' + path) +
         " HTTP/1.1\r\nHost: " + url.adjusted(QUrl::RemoveUserInfo).authority(QUrl::FullyEncoded).toLatin1() +
-        "\r\nUser-Agent: Mozilla/5.0\r\nConnection: close\r\n";
+        "\r\nConnection: close\r\n";
     for (const QByteArray& name : request.rawHeaderList())
         bytes += name + ": " + request.rawHeader(name) + "\r\n";
+    if (!request.hasRawHeader("User-Agent"))
+        bytes += "User-Agent: Mozilla/5.0\r\n";
     if (body)
         bytes += "Content-Length: " + QByteArray::number(body->size()) + "\r\n";
     return bytes + "\r\n" + body.value_or(QByteArray());

@@ -73,6 +73,25 @@ TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
     EXPECT_TRUE(checkOut(again, asker, [] { return true; }));
 }
 
+TEST_P(Checkout, WhatWasPaidByPhoneIsSoldBeforeItComesBack) {
+    sale->enterScan("6903", asker);
+    sale->enter(sale->lines.at(0), "XS", "2", asker);
+    PaymentServices services;
+    services.payByPhone = [](int, double, const PaymentServices::Keep& keep) {
+        keep(PaymentServices::Open);
+        keep(PaymentServices::Paid);
+        return true;
+    };
+    const auto payAndLeave = [&] {
+        SalePayment(*sale, services).payByPhone(PaidBy::WeChatPay);
+        return false;
+    };
+    EXPECT_FALSE(checkOut(*sale, asker, payAndLeave));
+    sale->enter(sale->lines.at(0), "XS", "1", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 0),
+              "顾客已用手机或医保付款4.00元，多于应收金额！\n请先按已付款的药品落单，再办理退货。");
+}
+
 // Three boxes at 3.34, of which 0.02 was let off, from whatever batch is left.
 TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
     run->execute("update BM_YP set LSJ = 3.34 where BM = 'A1'");
