@@ -99,7 +99,11 @@ struct ConditionRequest {
     const Dataset* rows = nullptr; // offers their fields instead; without a list the public ones among them
     QHash<QString, QString> columns = {}; // columns of the caller's query where fields are called otherwise
 };
-std::optional<Condition> ChooseConditions(QWidget* owner, const ConditionRequest& request); // TFormCX_TJ
+struct ChosenCondition : Condition {
+    QString text = {}; // as it can be printed: "生产批号包含A20445"
+};
+std::optional<ChosenCondition> ChooseConditions(QWidget* owner,
+                                                const ConditionRequest& request); // TFormCX_TJ
 
 // What happened to a drug since the beginning of the year, and where it lies.
 enum class DrugRecords {

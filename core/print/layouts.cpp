@@ -356,7 +356,8 @@ QString registerTemplate(const Report& report) {
             isCode = isCode && code.match(text).hasMatch();
         }
         const bool breaks = column.isText() && (longest == 0 || !isCode);
-        const int width = breaks ? int(std::clamp<qsizetype>(longest, 4, 14)) * 3
+        const qsizetype title = (column.caption.section('|', -1).size() + 1) / 2; // it may take two lines
+        const int width = breaks ? int(std::max(std::min<qsizetype>(longest, 14), title)) * 3
                                  : int(std::max<qsizetype>(longest, column.isDate() ? 10 : 5)) * 3 / 2 + 4;
         (breaks ? wished : whole) += width;
         shares.append({column, width, breaks});

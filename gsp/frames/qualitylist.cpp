@@ -496,5 +496,6 @@ QualityPrint QualityList::printed(const DataGrid& grid, const QString& caption, 
         const auto* list = qobject_cast<QComboBox*>(filter.box);
         name(plainCaption(filter.is.caption), list ? list->currentText().trimmed() : filter.value());
     }
+    name("条件", asked_.text);
     return print;
 }

@@ -160,7 +160,7 @@ private:
 
     const QualityListKind kind_;
     Dataset rows_, traced_;
-    Condition asked_;                // in the dialog of conditions
+    ChosenCondition asked_;          // in the dialog of conditions
     std::optional<Period> searched_; // last; prints name it
 
     PeriodBar* period_ = nullptr;

@@ -265,9 +265,14 @@ Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
     const QString department = head().text(kind.department);
     if (department.isEmpty())
         throw Failure("请先填写[部门]！");
-    return FindDrugs(text, {.by = isCode ? DrugSearch::Code : DrugSearch::Text,
-                            .department = OwningDeptCode(department),
-                            .offer = DrugSearch::InStock});
+    DrugSearch search{.by = isCode ? DrugSearch::Code : DrugSearch::Text,
+                      .department = OwningDeptCode(department),
+                      .offer = DrugSearch::InStock};
+    const Dataset found = FindDrugs(text, search);
+    if (!found.isEmpty())
+        return found;
+    search.offer = DrugSearch::All; // the last box may come back
+    return FindDrugs(text, search);
 }
 
 void QualityRecord::takeDrug(const RowView& drug) {

@@ -117,7 +117,7 @@ public:
         grid_->focusCell("Z1");
     }
 
-    Condition condition;
+    ChosenCondition condition;
 
 private:
     // The fields of a list's own rows.
@@ -205,8 +205,8 @@ private:
     void finish() {
         if (!grid_->finishEntry())
             return;
-        Condition all;
-        QStringList parts;
+        ChosenCondition all;
+        QStringList parts, texts;
         QList<Row> used;
         for (int i = 0; i < rows_.count(); ++i) {
             const Row row = rows_.at(i);
@@ -217,10 +217,12 @@ private:
             if (!item || form.isEmpty() || (needsValue && row.isEmpty("Z1")))
                 continue;
             parts << sqlOf(item, wanted, form, row.text("Z1"), all.values);
+            texts << readable(row);
             used << row;
         }
         if (!parts.isEmpty())
             all.sql = "(" + parts.join(" and ") + ")";
+        all.text = texts.join("，");
         if (!request_.list.isEmpty())
             keep(used);
         condition = all;
@@ -253,6 +255,8 @@ private:
         return sql;
     }
 
+    static QString readable(const RowView& row) { return row.text("MC") + row.text("YSF") + row.text("Z1"); }
+
     void keep(const QList<Row>& used) {
         FormDM->DefaultIni.keep("CX_TJ", "AutoSave", keep_->isChecked());
         database().write([&](Transaction& transaction) {
@@ -261,11 +265,10 @@ private:
                              {FormDM->UserCode, request_.list});
             for (int i = 0; i < used.size() && keep_->isChecked(); ++i) {
                 const Row& row = used[i];
-                const QString readable = row.text("MC") + row.text("YSF") + row.text("Z1");
                 database.execute(
                     "insert into GG_CXTJ (CZYBM, BB, XH, MC, YSF, Z1, Z2) values (?, ?, ?, ?, ?, ?, ?)",
                     {FormDM->UserCode, request_.list, i + 1, row.text("MC"), row.text("YSF"), row.text("Z1"),
-                     readable.left(250)});
+                     readable(row).left(250)});
             }
         });
     }
@@ -279,7 +282,7 @@ private:
 
 } // namespace
 
-std::optional<Condition> ChooseConditions(QWidget* owner, const ConditionRequest& request) {
+std::optional<ChosenCondition> ChooseConditions(QWidget* owner, const ConditionRequest& request) {
     TFormCX_TJ dialog(owner, request);
     return runDialog(dialog) ? std::optional(dialog.condition) : std::nullopt;
 }

@@ -271,6 +271,7 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
     const auto again = ChooseConditions(nullptr, request);
     ASSERT_TRUE(first && again);
     EXPECT_EQ(again->sql, first->sql);
+    EXPECT_EQ(again->text, "编号包含A");
     EXPECT_EQ(again->values, QVariantList{"%A%"});
 }
 

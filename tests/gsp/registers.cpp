@@ -11,6 +11,7 @@
 #include "gsp/windows.h"
 #include "masterdata/dialogs.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 #include <QAction>
@@ -419,6 +420,18 @@ TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
     };
     press(stops, "tbAdd");
     EXPECT_EQ(stopped(), 0);
+}
+
+TEST_P(Registers, ASoldOutDrugCanBeStoppedBeforeItComesBack) {
+    run->execute(
+        "insert into BM_YP (BM, MC, JP) values ('A1', '阿莫西林', 'AMXL'), ('A2', '阿莫西林片', 'AMXLP')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values "
+                 "('01', '0101', 'A2', 'B1', 4, 4)");
+    QualityRecord notice(*saleStops.record);
+    notice.create();
+    notice.head().set("BMBM", "01");
+    EXPECT_EQ(column(notice.findDrugs("AMXL", false), "BM"), "A2") << "what is there comes first";
+    EXPECT_EQ(column(notice.findDrugs("A1", false), "BM"), "A1");
 }
 
 TEST_P(Registers, ABatchIsSoldAgainWhenNoNoticeStopsIt) {
