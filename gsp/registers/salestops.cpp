@@ -1,6 +1,7 @@
 #include "documents/goods/salestops.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "documents/goods/madefrom.h"
 #include "documents/lockedrows.h"
 #include "gsp/registers/registers.h"
 #include "masterdata/lookup/lists.h"
@@ -52,16 +53,13 @@ auto proposeBatch(State state) {
 // The batch in other departments, and what was unpacked or put together from it.
 Dataset alike(const RowView& notice, State state) {
     const QVariant drug = notice.value("YPBM"), batch = notice.value("SCPH");
+    const Condition made = madeFrom("K", drug, batch.toString());
     return FormDM->MainConnection->select(
         "select K.BMBM, K.YPBM, K.SCPH, sum(K.KCSL) as KCSL from KC_KCDTB K where coalesce(K.ZT, 0) = ? and "
-        "K.KCSL > 0 and not (K.BMBM = ? and K.YPBM = ? and K.SCPH = ?) and ((K.YPBM = ? and K.SCPH = ?) or "
-        "exists (select 1 from CLD_ZB Z join CLD_MX M on M.ID = Z.ID where Z.SH = 'T' and Z.YPBM = ? and "
-        "Z.SCPH = ? and M.YPBM = K.YPBM and M.SCPH = K.SCPH) or "
-        "exists (select 1 from ASS_ZB Z join ASS_MX M on M.ID = Z.ID where Z.SH = 'T' and M.YPBM = ? and "
-        "M.SCPH = ? and Z.YPBM = K.YPBM and Z.SCPH = K.SCPH)) " +
-            DeptRightCondition("K.BMBM", "and") +
+        "K.KCSL > 0 and not (K.BMBM = ? and K.YPBM = ? and K.SCPH = ?) and ((K.YPBM = ? and K.SCPH = ?) or " +
+            made.sql + ") " + DeptRightCondition("K.BMBM", "and") +
             " group by K.BMBM, K.YPBM, K.SCPH order by K.BMBM, K.YPBM, K.SCPH",
-        {int(state), OwningDeptCode(notice.text("BMBM")), drug, batch, drug, batch, drug, batch, drug, batch},
+        QVariantList{int(state), OwningDeptCode(notice.text("BMBM")), drug, batch, drug, batch} + made.values,
         "KC_KCDTB");
 }
 

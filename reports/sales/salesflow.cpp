@@ -1,32 +1,71 @@
 // To whom a drug or one of its batches was sold, and how they can be reached.
 #include "core/rules/context.h"
+#include "documents/goods/madefrom.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
 namespace {
 
+// Loose pieces and kits have units of their own: they don't count among the drug's quantities.
+void setApart(const Row& sold, const QString& drug) {
+    if (sold.text("YPBM").compare(drug, Qt::CaseInsensitive) == 0) {
+        sold.set("YPMC", {});
+        sold.set("ZCSL", {});
+        return;
+    }
+    sold.set("ZCSL", sold.number("SL") - sold.number("YTSL"));
+    sold.set("SL", {});
+    sold.set("YTSL", {});
+}
+
+// The drug and whatever is made of it: indexes find their lines.
+Condition linesAbout(const QString& drug) {
+    const Dataset made = FormDM->MainConnection->select("select M.YPBM from " + linesOf("CLD") +
+                                                            " where Z.YPBM = ? union select Z.YPBM from " +
+                                                            linesOf("ASS") + " where M.YPBM = ?",
+                                                        {drug, drug});
+    QVariantList drugs{drug};
+    for (int i = 0; i < made.count(); ++i)
+        drugs << made.at(i).value("YPBM");
+    return {"M.YPBM in " + marksFor(drugs.size()), drugs};
+}
+
 Dataset buyers(const ReportRequest& asked) {
+    const QString drug = asked.value("YPBM");
+    const bool isOneBatch = asked.isLimited("SCPH") && asked.value("SCPH") != "全部";
+    Condition own{"M.YPBM = ?", {drug}};
+    if (isOneBatch)
+        own += sameAs(asked, "SCPH", "M.SCPH");
+    const Condition made =
+        madeFrom("M", drug, isOneBatch ? std::optional(asked.value("SCPH")) : std::nullopt);
     Condition where = auditedIn(asked);
-    where += Condition{"M.YPBM = ?", {asked.value("YPBM")}};
-    if (asked.value("SCPH") != "全部")
-        where += sameAs(asked, "SCPH", "M.SCPH");
+    where += linesAbout(drug);
+    where += Condition{own.sql + " or " + made.sql, own.values + made.values};
     const auto rows = [&](const QString& kind, const QString& figures) {
-        return "select Z.ID as ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, " +
+        return "select Z.ID as ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, "
+               "M.YPBM, M.YPMC, M.SL as ZCSL, " +
                figures + ", Z.BMMC from " + linesOf(kind) + " join BM_WLDW W on W.BM = Z.DWBM where " +
                where.sql;
     };
     // What came back stands with its sale; a return that names none has a row of its own.
-    return FormDM->MainConnection->selectMany(rows("XSD", "M.SL, M.YTSL, M.DJ, M.JE, M.XSCB, M.XSML") +
-                                                  " union all " +
-                                                  rows("XTD", "null, M.SL, null, null, null, null") +
-                                                  " and coalesce(M.LYID, '') = '' order by RQ desc, ID desc",
-                                              where.values + where.values, "XSD_MX");
+    Dataset found = FormDM->MainConnection->selectMany(
+        rows("XSD", "M.SL, M.YTSL, M.DJ, M.JE, M.XSCB, M.XSML") + " union all " +
+            rows("XTD", "null, M.SL, null, null, null, null") +
+            " and coalesce(M.LYID, '') = '' order by RQ desc, ID desc",
+        where.values + where.values, "XSD_MX");
+    for (int i = 0; i < found.count(); ++i)
+        setApart(found.at(i), drug);
+    return found;
 }
 
 void offerSoldBatches(ReportForm& form) {
+    const QString drug = form.request().value("YPBM");
     const Dataset sold = FormDM->MainConnection->select(
-        "select distinct SCPH from XSD_MX where YPBM = ? and SCPH <> '' order by SCPH",
-        {form.request().value("YPBM")});
+        "select SCPH from XSD_MX where YPBM = ? and SCPH <> '' union "
+        "select SCPH from CLD_ZB where YPBM = ? and SCPH <> '' and SH = 'T' union "
+        "select M.SCPH from " +
+            linesOf("ASS") + " where M.YPBM = ? and M.SCPH <> '' and Z.SH = 'T' order by SCPH",
+        {drug, drug, drug});
     QStringList batches;
     for (int i = 0; i < sold.count(); ++i)
         batches << sold.at(i).text("SCPH");
@@ -64,6 +103,8 @@ ReportDefinition salesFlow() {
                         {.field = "YXQZ", .caption = "有效期至"},
                         quantityColumn("SL", "数量"),
                         quantityColumn("YTSL", "已退回"),
+                        {.field = "YPMC", .caption = "拆零、组装品", .width = 130},
+                        {.field = "ZCSL", .caption = "其未退回数量", .width = 95},
                         {.field = "DJ", .caption = "单价", .width = 80},
                         amountColumn("JE", "金额"),
                         amountColumn("XSCB", "销售成本"),

@@ -154,6 +154,12 @@ TEST_P(SalesReports, ABatchIsFollowedToItsBuyers) {
     EXPECT_EQ(column(form.rows(), "ID"), "S3 S2");
     EXPECT_EQ(form.grid()->cellText(0, "RQ"), today.toString(Qt::ISODate));
     EXPECT_EQ(column(rowsOf(salesFlow(), {{"SCPH", "S2"}}), "ID"), "S2");
+
+    run->execute("insert into CLD_ZB (ID, YPBM, SCPH, SH) values ('C1', 'A1', 'whole', 'T')");
+    run->execute("insert into CLD_MX (ID, XH, YPBM, SCPH) values ('C1', 1, 'A2', 'S3')");
+    const Dataset pieces = rowsOf(salesFlow(), {{"SCPH", "whole"}});
+    EXPECT_EQ(column(pieces, "ID"), "S3") << "whoever bought loose pieces has the batch, too";
+    EXPECT_EQ(numbers(pieces, "SL") + numbers(pieces, "ZCSL"), "-1");
     QTest::keyClick(form.findChild<DataGrid*>("DBGridEh_YP"), Qt::Key_Down);
     EXPECT_EQ(form.findChild<ChoiceBox*>("ComboBox2")->count(), 1);
 }
