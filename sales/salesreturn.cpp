@@ -240,6 +240,11 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
 
 void SalesReturn::checkBeforePayment() const {
     requireReturnable(*FormDM->MainConnection, "XSD", lines);
+    if (options.atCounter) // which tells the insurance, too
+        return;
+    for (const QString& sale : sourcesOf("XSD"))
+        if (!keyedRows(*FormDM->MainConnection, "YB_JSXX", {{"XSD", sale}}).isEmpty())
+            throw Failure("销售出库单[" + sale + "]由医保结算，请在[前台退货]中办理退货！");
 }
 
 void SalesReturn::checkHeader() {

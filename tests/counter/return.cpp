@@ -169,6 +169,11 @@ TEST_P(CounterReturn, WhatTheInsuranceSettledComesBackAlone) {
     copy(sell(16.8));
     goods->copySale(sell());
     EXPECT_TRUE(takeBack(PaidBy::Cash, 7.2).contains("单独退货"));
+
+    SalesReturn inOffice;
+    inOffice.startNew();
+    inOffice.copySale(sell(16.8));
+    EXPECT_TRUE(audit(inOffice).contains("前台退货")) << "nobody would tell the insurance";
 }
 
 TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
