@@ -191,6 +191,10 @@ void setUploadState(const CodeBill& bill, const Dataset& codes, std::optional<in
     });
 }
 
+BillRefusal beingSent() {
+    return BillRefusal("其他工作站正在上传该单据");
+}
+
 // Until the answer has come nobody knows, and no other workstation sends them.
 void claimCodes(const Dataset& codes) {
     QList<QVariantList> keys;
@@ -201,7 +205,7 @@ void claimCodes(const Dataset& codes) {
         for (int i = 0; i < stored.count(); ++i) {
             const RowView read = codes.find({{"CODE", stored.at(i).value("CODE")}});
             if (stored.at(i).integer("Upload") != read.integer("Upload"))
-                throw BillRefusal("其他工作站正在上传该单据");
+                throw beingSent();
             stored.at(i).set("Upload", 2);
         }
         stored.apply(transaction);
@@ -224,7 +228,7 @@ Dataset billsToUpload(const Period& period, const QString& department, const QSt
         selects
             << QString(
                    "select case when exists (select 1 from JG_JGDTB J where J.DJLX = '%1' and J.DJID = Z.ID "
-                   "and J.Upload = 2) then 'F' else 'T' end as SH, Z.RQ, '%1' as DJLX, '%2' as DJMC, Z.ID as "
+                   "and J.Upload = 2) then 'T' else 'F' end as WZ, Z.RQ, '%1' as DJLX, '%2' as DJMC, Z.ID as "
                    "DJID, %3 as BMMC, %4 as DWMC, "
                    "Z.ZDR, "
                    "Z.SHR, Z.BZ from %5_ZB Z where Z.SH = 'T' and %6 and exists (select 1 from JG_JGDTB J "
@@ -233,15 +237,18 @@ Dataset billsToUpload(const Period& period, const QString& department, const QSt
                         bill.uploads ? "Z.DWMC" : "''", bill.document, where.sql);
         values << where.values;
     }
-    return database().select("select * from (" + selects.join(" union all ") + ") B order by RQ, DJLX, DJID",
+    return database().select("select B.*, case WZ when 'T' then 'F' else 'T' end as SH from (" +
+                                 selects.join(" union all ") + ") B order by RQ, DJLX, DJID",
                              values, "RKD_ZB");
 }
 
-void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl) {
+void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl, bool again) {
     const StoredBill stored(bill, number);
     Dataset sent = stored.codes;
     // Another workstation may have sent them since the list was read.
     sent.setFilter([](const RowView& code) { return code.integer("ZT") < 9 && code.integer("Upload") != 1; });
+    if (!again && sent.find({{"Upload", 2}}))
+        throw beingSent();
     if (!sent.isEmpty()) {
         const QJsonObject request = uploadOf(bill, stored, sent);
         claimCodes(sent);

@@ -23,7 +23,7 @@ const QList<CodeBill>& codeBills();
 const CodeBill* codeBill(const QString& kind);
 
 // The audited ones with codes that aren't uploaded yet. Those are ticked in SH, but for the ones whose upload
-// was never answered. "" is any kind, "%" any department of the user's.
+// was never answered, which have WZ. "" is any kind, "%" any department of the user's.
 Dataset billsToUpload(const Period& period, const QString& department, const QString& kind);
 
 // Why one document wasn't handed over; the others go on.
@@ -32,7 +32,8 @@ struct BillRefusal : Failure {
 };
 void markUploaded(const CodeBill& bill, const QString& number);
 // Marks its codes once the bridge has accepted them. One that is no longer audited is passed over.
-void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl);
+// What may have been sent is sent again only when the user knows.
+void UploadBillJson(const CodeBill& bill, const QString& number, const QString& baseUrl, bool again);
 void WriteBillXml(const CodeBill& bill, const QString& number, const QString& folder);
 void exportBill(const CodeBill& bill, const QString& number, const QString& folder);
 

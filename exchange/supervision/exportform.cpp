@@ -202,7 +202,7 @@ void TFormGSP_Export::upload() {
     attempt(this, {}, [&] {
         reachedEnd = forEachBill("上传", [&](const CodeBill& bill, const RowView& row) {
             if (bill.uploads && row.flag("SH"))
-                UploadBillJson(bill, row.text("DJID"), url);
+                UploadBillJson(bill, row.text("DJID"), url, row.flag("WZ"));
         });
     });
     search();

@@ -106,6 +106,20 @@ TEST_P(Services, OnlyWhatTheBridgeAcceptedIsMarked) {
     EXPECT_EQ(waiting(), (QStringList{"2", "3"}));
 }
 
+TEST_P(Services, WhatAnotherWorkstationSendsIsNotSentFromAnOldList) {
+    document("RKD", "1", "G1", {"81"});
+    TFormGSP_Export form;
+    const auto press = [&](const char* name) { form.findChild<QAction*>(name)->trigger(); };
+    press("btSUM");
+    run->execute("update JG_JGDTB set Upload = 2");
+    press("btAutoUpload");
+    EXPECT_TRUE(server->requests().isEmpty());
+    EXPECT_EQ(waiting(), QStringList{"1"});
+    form.findChild<QPushButton*>("spChoiceAll")->click(); // now he knows
+    press("btAutoUpload");
+    EXPECT_EQ(waiting(), QStringList());
+}
+
 TEST_P(Services, FilesStayInTheirFolderAndKeepTheirOddities) {
     document("THD", "../7", "G2", {"81", "82"}, 2);
     const CodeBill& bill = *codeBill("THD");
