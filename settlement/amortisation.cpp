@@ -94,7 +94,8 @@ void Amortisation::book(const Booking& booking) {
             throw missingDocument(line, i, "XTX");
         if (booking.isAudit() && !booking.isReceived)
             checkAmount(i, row);
-        moveAmount(row, "WTX", "ETX", booking.sign() * line.number("XTX"));
+        if (!moveAmount(row, "WTX", "ETX", booking.sign() * line.number("XTX")) && !booking.isReceived)
+            throw usedSince(line, i, "XTX");
     }
     prepaid.apply(booking.transaction);
 }

@@ -177,9 +177,17 @@ CheckFailure missingDocument(const RowView& line, int position, const QString& f
     return CheckFailure("当前行的单据[" + line.text("DJID") + "]已不存在或未审核！", field, position);
 }
 
-void moveAmount(const Row& row, const char* open, const char* done, double amount) {
+CheckFailure usedSince(const RowView& line, int position, const QString& field) {
+    return CheckFailure("当前行的单据[" + line.text("DJID") + "]后来又有相关记录，请先取消它们！", field,
+                        position);
+}
+
+bool moveAmount(const Row& row, const char* open, const char* done, double amount) {
+    const auto isSound = [&] { return snapped(row.number(open)) * snapped(row.number(done)) >= 0; };
+    const bool wasSound = isSound();
     row.set(open, row.number(open) - amount);
     row.set(done, row.number(done) + amount);
+    return isSound() || !wasSound;
 }
 
 void postSettlement(const Booking& booking, const RowView& header, const Dataset& lines,
@@ -215,12 +223,8 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
                                i);
         if (guarded)
             checkSettled(lines, i, row);
-        moveAmount(row, "WJS", "EJS", booking.sign() * lines.at(i).number("XJS"));
-        // Somebody has paid back since what would now never have come.
-        if (!guarded && !booking.isReceived &&
-            snapped(row.number("EJS")) * snapped(row.number("EJS") + row.number("WJS")) < 0)
-            throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已有退款，请先取消退款！",
-                               "XJS", i);
+        if (!moveAmount(row, "WJS", "EJS", booking.sign() * lines.at(i).number("XJS")) && !booking.isReceived)
+            throw usedSince(lines.at(i), i, "XJS");
     }
     settled.apply(booking.transaction);
     bookBalances(booking, header, amounts);

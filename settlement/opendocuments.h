@@ -37,8 +37,11 @@ void checkSettled(const Dataset& lines, int position, const RowView& document);
 
 // The refusal of a line that names a document which is gone or unaudited.
 CheckFailure missingDocument(const RowView& line, int position, const QString& field);
-// From what is open of a row to what is done; a negative amount goes back.
-void moveAmount(const Row& row, const char* open, const char* done, double amount);
+// The refusal to take back what later documents rely on: paid back since, or settled once more.
+CheckFailure usedSince(const RowView& line, int position, const QString& field);
+// From what is open of a row to what is done; a negative amount goes back. False when it leaves more done
+// than there is, or less than nothing.
+bool moveAmount(const Row& row, const char* open, const char* done, double amount);
 
 // Takes what the lines settle off the open documents and off the partner's balances; an unaudit gives it
 // back. The header names partner and department.

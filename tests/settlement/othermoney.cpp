@@ -198,6 +198,13 @@ TEST_P(OtherMoney, APrepaidLineIsAmortisedNoFurtherThanItGoes) {
     EXPECT_EQ(amortisationsOf(rent.lines.at(1)).sum("XTX"), 150);
     EXPECT_TRUE(amortisationsOf(rent.lines.at(0)).isEmpty()) << "the sub-account is another line";
 
+    Amortisation back;
+    back.startNew();
+    back.enter("KMBM", "5502", asker);
+    type(back, back.lines.at(1), "XTX", "-20");
+    ASSERT_EQ(audit(back), "");
+    EXPECT_NE(unaudit(first), "") << "a part of it was taken back";
+    ASSERT_EQ(unaudit(back), "");
     EXPECT_EQ(unaudit(rent), "该单已有其它相关摊销记录，不能取消审核！");
     ASSERT_EQ(unaudit(first), "");
     EXPECT_EQ(number("select sum(WTX) from FSD_MX"), 500);

@@ -321,8 +321,14 @@ TEST_P(Payments, NoMoreIsGivenBackThanWasSettled) {
     EXPECT_EQ(audit(back), "当前行退回的[本次收款]大于[已结算金额]！") << "not any more";
     ASSERT_EQ(audit(receipt), "");
     ASSERT_EQ(audit(back), "");
-    EXPECT_EQ(unaudit(receipt), "当前行的单据[S1]已有退款，请先取消退款！");
-    EXPECT_EQ(balance("YINSYE"), 240);
+    const QString usedSince = "当前行的单据[S1]后来又有相关记录，请先取消它们！";
+    EXPECT_EQ(unaudit(receipt), usedSince);
+    PaymentDocument rest(receiptKind);
+    begin(rest);
+    rest.allocate();
+    ASSERT_EQ(audit(rest), "");
+    EXPECT_EQ(unaudit(back), usedSince) << "290 would be settled of 240";
+    EXPECT_EQ(balance("YINSYE"), 0);
 }
 
 TEST_P(Payments, NoMoreIsWrittenDownThanIsSettled) {
