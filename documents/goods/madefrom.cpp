@@ -1,5 +1,7 @@
 #include "documents/goods/madefrom.h"
 
+#include "core/rules/context.h"
+
 Condition madeFrom(const QString& table, const QVariant& drug, const std::optional<QString>& batch) {
     const auto by = [&](const QString& kind, const QString& source, const QString& result) {
         const QString same =
@@ -16,4 +18,15 @@ Condition madeFrom(const QString& table, const QVariant& drug, const std::option
     };
     const Condition unpacked = by("CLD", "ZB", "MX"), assembled = by("ASS", "MX", "ZB");
     return {"(" + unpacked.sql + " or " + assembled.sql + ")", unpacked.values + assembled.values};
+}
+
+QVariantList drugsMadeFrom(const QVariant& drug) {
+    const Dataset made = FormDM->MainConnection->select(
+        "select M.YPBM from CLD_ZB Z join CLD_MX M on M.ID = Z.ID where Z.YPBM = ? union "
+        "select Z.YPBM from ASS_ZB Z join ASS_MX M on M.ID = Z.ID where M.YPBM = ?",
+        {drug, drug});
+    QVariantList drugs;
+    for (int i = 0; i < made.count(); ++i)
+        drugs << made.at(i).value("YPBM");
+    return drugs;
 }

@@ -1,6 +1,7 @@
 #include "gsp/frames/batches.h"
 
 #include "core/rules/context.h"
+#include "documents/goods/madefrom.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 
@@ -40,13 +41,30 @@ Values origin(const Row& record, const QString& department) {
             {"SL", found.sum("KCSL")}};
 }
 
+// Who bought loose pieces or kits of the batch has it, too.
+QString buyersOfPieces(const Row& record, const QString& department) {
+    const QVariantList drugs = drugsMadeFrom(record.value("YPBM"));
+    if (drugs.isEmpty())
+        return {};
+    const Condition made = madeFrom("M", record.value("YPBM"), record.text("SCPH"));
+    const Dataset found = FormDM->MainConnection->select(
+        "select distinct Z.DWMC from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where Z.SH = 'T' "
+        "and Z.BMBM like ? escape '!' and M.YPBM in " +
+            marksFor(drugs.size()) + " and " + made.sql + " order by Z.DWMC",
+        QVariantList{beginningWith(department)} + drugs + made.values, "KC_KCDTB");
+    return joined(found, "DWMC");
+}
+
 Values whereabouts(const Row& record, const QString& department) {
     const QString moved = "Z.DWMC, min(date(Z.RQ)) as RKRQ, max(date(Z.RQ)) as YXQZ, sum(M.SL) as KCSL from "
                           "%1_ZB Z join %1_MX M on M.ID = Z.ID where Z.SH = 'T' and Z.BMBM like ? escape '!' "
                           "and M.YPBM = ? and coalesce(M.SCPH, '') = ? group by Z.DWMC order by 4 desc";
     const Dataset sold = lines(moved, "XSD", record, beginningWith(department));
+    QStringList buyers =
+        (joined(sold, "DWMC") + "、" + buyersOfPieces(record, department)).split("、", Qt::SkipEmptyParts);
+    buyers.removeDuplicates();
     if (sold.isEmpty())
-        return {};
+        return buyers.isEmpty() ? Values() : Values{{"GMR", buyers.join("、")}};
     QDate first = sold.at(0).date("RKRQ"), last = first;
     for (int i = 0; i < sold.count(); ++i) {
         first = std::min(first, sold.at(i).date("RKRQ"));
@@ -57,7 +75,7 @@ Values whereabouts(const Row& record, const QString& department) {
     return {{"XSSL", quantity},
             {"WZHSL", std::max(0.0, snapped(quantity - returned))},
             {"XSRQ", first.toString(Qt::ISODate) + (last > first ? "至" + last.toString(Qt::ISODate) : "")},
-            {"GMR", joined(sold, "DWMC")}};
+            {"GMR", buyers.join("、")}};
 }
 
 } // namespace

@@ -18,18 +18,6 @@ void setApart(const Row& sold, const QString& drug) {
     sold.set("YTSL", {});
 }
 
-// The drug and whatever is made of it: indexes find their lines.
-Condition linesAbout(const QString& drug) {
-    const Dataset made = FormDM->MainConnection->select("select M.YPBM from " + linesOf("CLD") +
-                                                            " where Z.YPBM = ? union select Z.YPBM from " +
-                                                            linesOf("ASS") + " where M.YPBM = ?",
-                                                        {drug, drug});
-    QVariantList drugs{drug};
-    for (int i = 0; i < made.count(); ++i)
-        drugs << made.at(i).value("YPBM");
-    return {"M.YPBM in " + marksFor(drugs.size()), drugs};
-}
-
 Dataset buyers(const ReportRequest& asked) {
     const QString drug = asked.value("YPBM");
     const bool isOneBatch = asked.isLimited("SCPH") && asked.value("SCPH") != "全部";
@@ -39,7 +27,8 @@ Dataset buyers(const ReportRequest& asked) {
     const Condition made =
         madeFrom("M", drug, isOneBatch ? std::optional(asked.value("SCPH")) : std::nullopt);
     Condition where = auditedIn(asked);
-    where += linesAbout(drug);
+    const QVariantList drugs = QVariantList{drug} + drugsMadeFrom(drug);
+    where += Condition{"M.YPBM in " + marksFor(drugs.size()), drugs};
     where += Condition{own.sql + " or " + made.sql, own.values + made.values};
     const auto rows = [&](const QString& kind, const QString& figures) {
         return "select Z.ID as ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, "

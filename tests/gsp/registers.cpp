@@ -499,9 +499,13 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
                  "('01', '0101', 'A1', 'B1', '华东医药', 4, '2030-01-01'), "
                  "('01', '0102', 'A1', 'B1', '康健医药', 2, '2030-01-01')");
     run->execute("insert into XSD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-01', '01', '诊所', 'T'), "
-                 "('2', '2026-06-03', '01', '王芳', 'T'), ('3', '2026-06-03', '01', '李四', 'F')");
+                 "('2', '2026-06-03', '01', '王芳', 'T'), ('3', '2026-06-03', '01', '李四', 'F'), "
+                 "('4', '2026-06-04', '01', '张三', 'T')");
+    run->execute("insert into CLD_ZB (ID, YPBM, SCPH, SH) values ('1', 'A1', 'B1', 'T')");
+    run->execute("insert into CLD_MX (ID, XH, YPBM, SCPH) values ('1', 1, 'A2', 'P1')");
     run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 5), "
-                 "('2', 1, 'A1', 'B1', 1), ('2', 2, 'A1', 'B2', 9), ('3', 1, 'A1', 'B1', 9)");
+                 "('2', 1, 'A1', 'B1', 1), ('2', 2, 'A1', 'B2', 9), ('3', 1, 'A1', 'B1', 9), "
+                 "('4', 1, 'A2', 'P1', 20)");
     run->execute("insert into XTD_ZB (ID, RQ, BMBM, DWMC, SH) values ('1', '2026-06-09', '01', '诊所', 'T')");
     run->execute("insert into XTD_MX (ID, XH, YPBM, SCPH, SL) values ('1', 1, 'A1', 'B1', 2)");
     QualityRecord recall(*recalls.record);
@@ -518,7 +522,7 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
             texts << head.text(field);
         return texts.join(" ");
     };
-    EXPECT_EQ(known("B1"), "2030-01-01 6 6 2026-06-01至2026-06-03 诊所、王芳 4");
+    EXPECT_EQ(known("B1"), "2030-01-01 6 6 2026-06-01至2026-06-03 诊所、王芳、张三 4");
     EXPECT_EQ(known("B7"), " 6    ") << "what was typed stays";
 }
 
