@@ -7,7 +7,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "ledger/books/carryforward.h"
-#include "ledger/books/vouchers.h"
+#include "ledger/books/vouchergenerator.h"
 
 #include <QBoxLayout>
 #include <QGroupBox>
@@ -78,6 +78,8 @@ void TFormZW_JZ::carry() {
     if (FormDM->BusinessDate < month.to)
         question +=
             QString("\n\n%1还没有结束，以后的单据将记入下一会计期间！").arg(month.to.toString("yyyy年M月"));
+    if (const QStringList missing = missingFromBooks(month.to); !missing.isEmpty())
+        question += "\n\n还没有记帐：" + missing.join("、") + "。";
     if (!Confirm(this, question))
         return;
     const QString yearEnd = QString("\n\n请登记一张%1的记帐凭证，将[本年利润]的余额转入[利润分配]。")

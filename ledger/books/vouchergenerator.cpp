@@ -278,6 +278,26 @@ void makeVouchers(const VoucherRule& rule, const QString& title, const QDate& da
             FormDM->MainConnection->execute(QString("analyze ") + table);
 }
 
+QStringList missingFromBooks(const QDate& day) {
+    QStringList missing;
+    const auto count = [&](const QString& table, const QString& which, const QString& title) {
+        const int found =
+            FormDM->MainConnection
+                ->value("select count(*) from " + table + " where RQ < ? and " + which, {day.addDays(1)})
+                .toInt();
+        if (found > 0)
+            missing << QString("%1张%2").arg(found).arg(title);
+    };
+    count("JZPZ_ZB", "SH = 'F'", "未审核的记帐凭证");
+    const Dataset kinds = voucherKinds();
+    for (int i = 0; i < kinds.count(); ++i)
+        if (const RowView kind = kinds.at(i); kind.flag("IsMake")) {
+            const VoucherRule& rule = *voucherRule(kind.text("ShortName"));
+            count(rule.kind + "_ZB", unbooked(rule), kind.text("FullName"));
+        }
+    return missing;
+}
+
 QDate lastVoucherDay() {
     return FormDM->MainConnection
         ->value("select max(RQ) from JZPZ_ZB where DJLX not in ('SG', 'JZ', 'JTGZ', 'ZFGZ')")

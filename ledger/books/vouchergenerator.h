@@ -10,6 +10,9 @@ Dataset voucherKinds();
 // them or, when one of them can't be booked, of none.
 void makeVouchers(const VoucherRule& rule, const QString& title, const QDate& day, VoucherNumbers& numbers);
 
+// What of the time up to that day the books still lack, for whoever is about to close it: "3张采购入库单".
+QStringList missingFromBooks(const QDate& day);
+
 // The latest day with generated vouchers, whoever made them; invalid without any.
 QDate lastVoucherDay();
 // Deletes the vouchers of one kind that were made for a day; their documents have none again.

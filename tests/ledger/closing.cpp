@@ -165,9 +165,12 @@ TEST_P(MonthEnd, AKindWithoutAWindowIsBookedOnceItHasDocuments) {
     run->execute("insert into GBD_MX (ID, XH, BMBM, JE) values ('1', 1, '02', 10), ('1', 2, '01', 70), ('1', "
                  "3, '02', 20)");
     EXPECT_TRUE(voucherKinds().find({{"ShortName", "GBD"}}));
+    EXPECT_EQ(missingFromBooks(december.from), QStringList());
+    EXPECT_EQ(missingFromBooks(december.to), QStringList("1张货品收款单"));
     book(december.to, "1001", "1002", 1, VoucherNumbers(VoucherWriter::Generator, december.to).next());
     VoucherNumbers numbers(VoucherWriter::Generator, december.to);
     makeVouchers(*voucherRule("GBD"), "货品收款单", december.to, numbers);
+    EXPECT_EQ(missingFromBooks(december.to), QStringList());
     EXPECT_EQ(lines("DJLX = 'GBD'"), QStringList({"11317 70/", "21317 30/", "124301 /70", "124302 /30"}));
 }
 
