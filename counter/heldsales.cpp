@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/periods.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "masterdata/pickers/picker.h"
 #include "sales/salepayment.h"
@@ -10,7 +11,7 @@
 #include <QCheckBox>
 
 Dataset heldSales(const HeldSalesFilter& filter) {
-    Condition wanted{"SH = 'F'", {}};
+    Condition wanted{"SH = 'F'" + DeptRightCondition("BMBM", "and"), {}};
     if (filter.ofUser)
         wanted += {"ZDR = ?", {FormDM->UserName}};
     if (filter.ofDepartment)

@@ -105,6 +105,8 @@ TFormChangePass::TFormChangePass(QWidget* parent) : QDialog(parent) {
 }
 
 void TFormChangePass::change() {
+    if (CheckFilled(this, new_->text(), "新密码"))
+        return;
     if (WarnIf(this, new_->text() != repeated_->text(), "两次输入的新密码不一致，请重新输入！"))
         return;
     bool right = false;

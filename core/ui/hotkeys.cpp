@@ -137,15 +137,32 @@ private:
         const Row row = rows_.current();
         if (!row)
             return;
-        if (number != 0)
-            if (const Row other = rows_.find({{"KEY_VALUE", number}, {"MOD_VALUE", modifiers}});
-                other && !(other == row)) {
-                MsgBox(this, "[" + keyText(modifiers, number) + "]已经是[" + other.text("MC") + "]的热键！");
-                return;
-            }
+        const QString key = "[" + keyText(modifiers, number) + "]";
+        const bool types =
+            !(modifiers & 3) && (number < 112 || number > 135); // neither Ctrl, Alt nor F1 to F24
+        if (number != 0 && WarnIf(this, types, key + "用于录入，请使用功能键，或与Ctrl、Alt组合的键！"))
+            return;
+        const QString holder = number == 0 ? QString() : holderOf(number, modifiers);
+        if (WarnIf(this, !holder.isEmpty(), key + "已经是[" + holder + "]的热键！"))
+            return;
         row.set("KEY_VALUE", number == 0 ? QVariant() : QVariant(number));
         row.set("MOD_VALUE", number == 0 ? 0 : modifiers);
         showKey(row);
+    }
+
+    // One command serves many windows, so the key must be free in all of them.
+    QString holderOf(int number, int modifiers) const {
+        const RowView current = rows_.current();
+        const QStringList windows = current.text("RANGE").split(',', Qt::SkipEmptyParts);
+        Dataset all = rows_;
+        all.setFilter([&](const RowView& other) {
+            const QStringList others = other.text("RANGE").split(',');
+            return other.id() != current.id() && other.integer("KEY_VALUE") == number &&
+                   other.integer("MOD_VALUE") == modifiers &&
+                   std::ranges::any_of(windows,
+                                       [&](const QString& window) { return others.contains(window); });
+        });
+        return all.isEmpty() ? QString() : all.at(0).text("MC");
     }
 
     void save() {

@@ -281,6 +281,11 @@ void StaffRecord::check() const {
     if (isAdministrator != (code == administrator))
         throw Failure(isAdministrator ? "登录名称[admin]只能由管理员使用！"
                                       : "管理员的登录名称只能是[admin]！");
+    // Posts and titles let him sign and review.
+    for (const char* field : {"GW", "ZC"})
+        if (head().isNew() ? !head().isEmpty(field) : head().value(field) != head().stored(field))
+            if (const QString refusal = rightsRefusal(); !refusal.isEmpty())
+                throw Failure(refusal);
     if (!head().flag("QY_FLAG"))
         return;
     // Without a password, whoever gives him a login name or enables him can log in with his rights.
@@ -305,6 +310,14 @@ void StaffRecord::checkRemoval() const {
         throw Failure("不能删除或停用管理员！");
     if (head().text("BM") == FormDM->UserCode)
         throw Failure("不能删除或停用自己！");
+    // Nobody else could hand over what he has taken, where shifts are handed over at all.
+    const QVariant name = head().stored("MC");
+    for (const char* table : {"XSD_ZB", "XTD_ZB", "CZD_ZB"})
+        if (exists(QString("select 1 from %1 where SH = 'T' and ID_JBD = '' and (SKR = ? or (SKR = '' and "
+                           "SHR = ?)) and exists (select 1 from JBD_ZB) limit 1")
+                       .arg(table),
+                   {name, name}))
+            throw Failure("[" + name.toString() + "]还有没有交班的单据，请先交班！");
 }
 
 void StaffRecord::store(Transaction& transaction) {

@@ -303,9 +303,13 @@ TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
         auto* list = dialog->findChild<DataGrid*>();
         list->dataset()->setCurrent(list->dataset()->find({{"XH", 352}}));
         QTest::keyClick(list, Qt::Key_F2);
-        EXPECT_EQ(boxes, QStringList("[F2]已经是[选择药品]的热键！"));
+        EXPECT_EQ(boxes.takeLast(), "[F2]已经是[选择药品]的热键！");
+        QTest::keyClick(list, Qt::Key_7);
+        EXPECT_EQ(boxes.takeLast(), "[7]用于录入，请使用功能键，或与Ctrl、Alt组合的键！");
         QTest::keyClick(list, Qt::Key_B, Qt::ControlModifier | Qt::AltModifier);
         list->dataset()->setCurrent(list->dataset()->find({{"XH", 402}}));
+        QTest::keyClick(list, Qt::Key_F12);
+        EXPECT_EQ(boxes.takeLast(), "[F12]已经是[落单]的热键！") << "the command serves the till, too";
         QTest::keyClick(list, Qt::Key_Delete);
         QTest::mouseClick(dialog->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok),
                           Qt::LeftButton);

@@ -209,6 +209,33 @@ TEST_P(Records, EmployeesAreToldApartByNameLoginAndNumber) {
     EXPECT_EQ(refusalOf([&] { li.setEnabled(true); }), "已有名称为[李丽]的员工，请加以区别！");
 }
 
+TEST_P(Records, WhoeverHasMoneyToHandOverStaysAndKeepsItUnderANewName) {
+    StaffRecord li;
+    newEmployee(li, "李丽");
+    li.save();
+    run->execute("insert into XSD_ZB (ID, SH, SHR, SKR) values ('sold', 'T', '管理员', '李丽')");
+    run->execute("insert into JBD_ZB (ID) values ('shift')");
+    EXPECT_EQ(refusalOf([&] { li.setEnabled(false); }), "[李丽]还有没有交班的单据，请先交班！");
+    li.open(li.head().text("BM"));
+    li.head().set("MC", "李莉");
+    li.save();
+    EXPECT_EQ(run->value("select SKR from XSD_ZB").toString(), "李莉");
+    run->execute("update XSD_ZB set ID_JBD = 'shift'");
+    li.setEnabled(false);
+}
+
+TEST_P(Records, PostsAndTitlesAreGivenByWhoMayGiveRights) {
+    run->becomeEmployee("0001", "'ZL_YG'");
+    StaffRecord li;
+    newEmployee(li, "李丽");
+    li.save();
+    for (const auto& [field, value] : {std::pair("GW", "处方审核岗"), std::pair("ZC", "执业药师")}) {
+        li.open(li.head().text("BM"));
+        li.head().set(field, value);
+        EXPECT_TRUE(refusalOf([&] { li.save(); }).contains("权限设置")) << field;
+    }
+}
+
 TEST_P(Records, PasswordsAreStoredAsHashesAndTheAdministratorsBelongsToHim) {
     StaffRecord li;
     newEmployee(li, "李丽", "lili");
