@@ -140,7 +140,7 @@ void TFormXS_XSD_POS::hold() {
 void TFormXS_XSD_POS::pickUp() {
     if (!sale().isOpen())
         return;
-    const QString number = ChooseHeldSale(this);
+    const QString number = ChooseHeldSale(this, sale().department());
     if (number.isEmpty() || !mayDropDocument())
         return;
     showDocument(number);

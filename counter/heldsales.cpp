@@ -14,8 +14,9 @@ Dataset heldSales(const HeldSalesFilter& filter) {
     Condition wanted{"SH = 'F'" + DeptRightCondition("BMBM", "and"), {}};
     if (filter.ofUser)
         wanted += {"ZDR = ?", {FormDM->UserName}};
-    if (filter.ofDepartment)
-        wanted += {"BMBM = ?", {FormDM->UserDeptCode}};
+    if (!filter.department.isEmpty())
+        wanted += {"BMBM = ?", {filter.department}};
+    wanted.sql += DeptRightCondition("BMBM", " and ");
     return FormDM->MainConnection->select("select RQ, ID, ZY, DWMC, ZSL, ZJE, ZSE, ZHJ, XJS, QQJE, ZZK, "
                                           "BMMC, JBRMC, ZDR, BZ from XSD_ZB where " +
                                               wanted.sql + " order by RQ, ID desc",
@@ -71,7 +72,7 @@ std::function<bool(const RowView&)> matching(const PickerSearch& search) {
 
 class Filters : public QWidget {
 public:
-    Filters() {
+    explicit Filters(const QString& department) : department_(department) {
         auto* row = new QHBoxLayout(this);
         row->setContentsMargins(0, 0, 0, 0);
         for (const auto& [box, name, text, key] :
@@ -85,7 +86,9 @@ public:
         row->addStretch();
     }
 
-    HeldSalesFilter chosen() const { return {ofUser_->isChecked(), ofDepartment_->isChecked()}; }
+    HeldSalesFilter chosen() const {
+        return {ofUser_->isChecked(), ofDepartment_->isChecked() ? department_ : QString()};
+    }
     void onChange(const std::function<void()>& run) {
         for (QCheckBox* box : {ofUser_, ofDepartment_})
             connect(box, &QCheckBox::toggled, this, run);
@@ -96,13 +99,14 @@ public:
     }
 
 private:
+    const QString department_; // that the window sells for
     QCheckBox *ofUser_, *ofDepartment_;
 };
 
 } // namespace
 
-QString ChooseHeldSale(QWidget* owner) {
-    auto* filters = new Filters;
+QString ChooseHeldSale(QWidget* owner, const QString& department) {
+    auto* filters = new Filters(department);
     PickerList list{.name = "TFormXS_TD",
                     .caption = "提单(操作员：" + FormDM->UserName + ")",
                     .columns = {{.field = "RQ", .width = 140, .kind = CellKind::Moment},

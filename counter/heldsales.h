@@ -5,7 +5,8 @@ class QWidget;
 
 // Sales that were put aside: all that aren't posted yet, oldest first.
 struct HeldSalesFilter {
-    bool ofUser = true, ofDepartment = true;
+    bool ofUser = true;
+    QString department = {}; // empty: any
 };
 Dataset heldSales(const HeldSalesFilter& filter);
 
@@ -14,4 +15,4 @@ Dataset heldSales(const HeldSalesFilter& filter);
 QString unfinishedPayments();
 
 // The number of the one that the cashier takes up again, "" when he doesn't.
-QString ChooseHeldSale(QWidget* owner); // TFormXS_TD
+QString ChooseHeldSale(QWidget* owner, const QString& department); // TFormXS_TD

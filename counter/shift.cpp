@@ -100,6 +100,17 @@ Condition takenByUser() {
     return {"(Z.SKR = ? or (Z.SKR = '' and Z.SHR = ?)) and Z.SH = 'T'", {FormDM->UserName, FormDM->UserName}};
 }
 
+// Where he sold last.
+static QString departmentOfShift() {
+    const Condition open = notHandedOver();
+    const QString department = FormDM->MainConnection
+                                   ->value("select Z.BMBM from XSD_ZB Z where " + open.sql +
+                                               " order by Z.RQ desc, Z.ID desc limit 1",
+                                           open.values)
+                                   .toString();
+    return department.isEmpty() ? FormDM->UserDeptCode : department;
+}
+
 Shift::Shift() {
     handover = Dataset::ofTable("JBD_ZB");
     const Row head = handover.append();
@@ -107,8 +118,8 @@ Shift::Shift() {
     head.set("SH", "T");
     head.set("RQ", FormDM->BusinessDate);
     head.set("JBR", FormDM->UserName);
-    head.set("BMBM", FormDM->UserDeptCode);
-    head.set("BMMC", LookupName("BM_BM", FormDM->UserDeptCode));
+    head.set("BMBM", departmentOfShift());
+    head.set("BMMC", LookupName("BM_BM", head.text("BMBM")));
     count();
 }
 

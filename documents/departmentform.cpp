@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/dialogs/dialogs.h"
 #include "documents/paymentlines.h"
@@ -141,13 +142,17 @@ void DepartmentForm::showBalances() {
                                                      {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"},
                                                      {"LJJF", "累计积分"},   {"SYJF", "剩余积分"}};
     const RowView header = document().head();
-    const QString shown =
-        header && !described().balances.isEmpty() ? header.text("DWBM") + header.text("SH") : QString();
+    // Before and after an audit they would tell its amount.
+    const bool isHidden =
+        header && !described().amountField.isEmpty() && !maySee(header.column(described().amountField));
+    const QString shown = header && !isHidden && !described().balances.isEmpty()
+                              ? header.text("DWBM") + header.text("SH")
+                              : QString();
     if (shown == balancesOf_)
         return;
     balancesOf_ = shown;
     QStringList texts;
-    if (header) {
+    if (!shown.isEmpty()) {
         const Dataset found = FormDM->MainConnection->select("select " + described().balances.join(", ") +
                                                                  " from BM_WLDW where BM = ?",
                                                              {header.value("DWBM")}, "BM_WLDW");

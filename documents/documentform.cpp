@@ -156,10 +156,9 @@ static void yieldAltKey(QAction& command, const QWidget& window) {
 
 QMenu* DocumentForm::addCommandMenu(const QString& name, const QString& icon, const QString& text) {
     auto* menu = new QMenu(this);
-    commands_->add(name, icon, text, [this, menu, name] {
+    menus_ << commands_->add(name, icon, text, [this, menu, name] {
         const QWidget* button = commands_->widgetForAction(commands_->findChild<QAction*>(name));
-        if (canEdit())
-            menu->popup(button->mapToGlobal(button->rect().bottomLeft()));
+        menu->popup(button->mapToGlobal(button->rect().bottomLeft()));
     });
     return menu;
 }
@@ -276,8 +275,13 @@ QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& na
 void DocumentForm::follow(FieldForm* form) {
     form->entryRule = [this](Row header, const QString& field, const QString& text) {
         bool taken = false;
-        perform({}, [&] { taken = document_->enterRead(field, text, asker()); });
+        std::optional<CheckFailure> missing;
+        attemptChecked(
+            this, {}, [&] { taken = document_->enterRead(field, text, asker()); },
+            [&](const CheckFailure& failure) { missing.emplace(failure); });
         refresh();
+        if (missing && !missing->field.isEmpty()) // once the refused box has taken the focus back
+            QTimer::singleShot(0, this, [this, failure = *missing] { focusOn(failure); });
         return taken ? EntryResult(header.value(field)) : refused;
     };
     form->buttonPressed = [this](const QString& field) { edit([&] { headerButton(field); }); };
@@ -376,6 +380,8 @@ void DocumentForm::refresh() {
         grid_->setReadOnly(!editable, stillOpen.lines);
     if (audit_)
         audit_->setEnabled(mayAudit());
+    for (QAction* menu : std::as_const(menus_))
+        menu->setEnabled(editable);
     for (QPushButton* button : std::as_const(whenEditable_))
         button->setEnabled(editable);
     for (QPushButton* button : std::as_const(whenAudited_))
@@ -565,6 +571,8 @@ Report DocumentForm::report() {
                   .header = document_->header,
                   .lines = document_->lines,
                   .costColumns = layout_.costColumns};
+    if (!document_->isAudited() && report.header.has("SHR")) // it names who took the audit back
+        report.header.at(0).set("SHR", {});
     if (!layout_.amountField.isEmpty())
         report.amount = document_->head().number(layout_.amountField);
     completeReport(report);

@@ -166,6 +166,7 @@ private:
     QHBoxLayout* lineTools_;
     QHBoxLayout* lineToolsMiddle_;
     QList<QPushButton*> whenEditable_, whenAudited_;
+    QList<QAction*> menus_; // likewise
     DataGrid* grid_ = nullptr;
     QHBoxLayout* auditButtons_ = nullptr; // only in the usual arrangement, as the next three
     QPushButton* audit_ = nullptr;

@@ -16,10 +16,6 @@ bool servesOnce(const QString& kind) {
     return QStringList{"SHD", "YSD", "CFD", wholesalerBill, networkBill}.contains(kind);
 }
 
-bool isBill(const QString& kind) {
-    return kind == wholesalerBill || kind == networkBill;
-}
-
 QString nameOf(const QString& kind, const QString& number) {
     const QString title = kind.isEmpty() ? "其它单据"
                           : isBill(kind) ? "上游企业出库单"

@@ -6,6 +6,9 @@
 
 // Bills of others, of which nothing else is kept.
 inline const QString wholesalerBill = "SK_CKD", networkBill = "UP_CKD";
+inline bool isBill(const QString& kind) {
+    return kind == wholesalerBill || kind == networkBill;
+}
 
 Row addSource(Dataset& sources, const QString& kind, const QString& number, const QString& sourceKind,
               const QString& source);

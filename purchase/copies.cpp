@@ -74,6 +74,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
     static const QStringList taken = {"YPBM", "YPTM", "YPMC", "YPGG",  "JXMC", "CDMC", "SCCJ",
                                       "PZWH", "YXQX", "JLDW", "MJSL",  "CB",   "SCPH", "SCRQ",
                                       "YXQZ", "RT",   "YJ",   "YJ_HS", "ZK",   "DJ",   "DJ_HS"};
+    requireSource(source.code);
     Database& database = *FormDM->MainConnection;
     const Dataset found = keyedRows(database, source.code + "_ZB", {{number}});
     if (found.isEmpty())
@@ -108,6 +109,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
 }
 
 QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QString& bill) {
+    requireSource(wholesalerBill);
     QString unknown;
     addAll([&] {
         for (const QJsonValue& value : sent) {
@@ -138,6 +140,7 @@ void PurchaseDocument::pricePack(const Row& line, const RowView& drug) {
 
 QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QString& enterprise,
                                            const QString& bill) {
+    requireSource(networkBill);
     QString unknown, last;         // the drug and batch of the line before
     QHash<QString, Dataset> drugs; // by the product that a code begins with
     addAll([&] {

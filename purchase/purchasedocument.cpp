@@ -4,6 +4,7 @@
 #include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/sellingprices.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 
@@ -95,17 +96,29 @@ void PurchaseDocument::checkHeader() {
 
 // --- drugs
 
+bool PurchaseDocument::isStepBefore(const QString& source) const {
+    return !source.isEmpty() && !isBill(source) && terms.sourceNames.contains(documentKind(source).title);
+}
+
+Failure PurchaseDocument::stepIsMissing() const {
+    return Failure(QString("根据GSP要求，必须先%1才能%2！\n正确的操作方法是：点击[参考]，选择相应的%3。")
+                       .arg(terms.stepBefore, terms.step, terms.sourceNames));
+}
+
+void PurchaseDocument::requireSource(const QString& code) const {
+    const bool isPurchase = isBill(code) && terms.stepBefore == "采购";
+    if (FormDM->GspCheck && !terms.step.isEmpty() && !isPurchase && !isStepBefore(code))
+        throw stepIsMissing();
+}
+
 void PurchaseDocument::requireStepBefore(const QString& drug) const {
     if (!FormDM->GspCheck || terms.step.isEmpty())
         return;
     for (int i = 0; i < lines.count(); ++i)
-        for (const Source& source : terms.sources)
-            if (const RowView line = lines.at(i); line.text("LYLX") == source.code &&
-                                                  (drug.isEmpty() || line.text("YPBM") == drug) &&
-                                                  terms.sourceNames.contains(documentKind(source.code).title))
-                return;
-    throw Failure(QString("根据GSP要求，必须先%1才能%2！\n正确的操作方法是：点击[参考]，选择相应的%3。")
-                      .arg(terms.stepBefore, terms.step, terms.sourceNames));
+        if (const RowView line = lines.at(i);
+            isStepBefore(line.text("LYLX")) && (drug.isEmpty() || line.text("YPBM") == drug))
+            return;
+    throw stepIsMissing();
 }
 
 void PurchaseDocument::requireHeaderForDrugs() const {
@@ -138,10 +151,13 @@ void PurchaseDocument::describe(const Row& line, const RowView& drug) const {
     takeSellingPrices(line, {}, drug);
 }
 
+static double taxRateOf(const RowView& drug) {
+    return drug.number("RT") != 0 ? drug.number("RT") : FormDM->DefaultTaxRate;
+}
+
 void PurchaseDocument::beginLine(const Row& line, const RowView& drug) {
     describe(line, drug);
-    line.set("RT", drug.number("RT") == 0 && FormDM->DefaultTaxRate > 0 ? FormDM->DefaultTaxRate
-                                                                        : drug.number("RT"));
+    line.set("RT", taxRateOf(drug));
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "YJ", "YJ_HS", "CKBM", "CKMC", "HWBH", "YDSL", "KCSL"})
         if (line.has(field))
             line.set(field, QVariant());
@@ -224,6 +240,7 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
         line.set("CKBM", storehouse.code);
         line.set("CKMC", storehouse.name);
     }
+    CompleteExpiryDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
     const bool hasPackages = line.number("JS") + line.number("SS") > 0;
     CalcLinePackages(line.number("SL") == 0 && hasPackages ? "SS" : "SL", line);
     quantityChanged(line);
@@ -241,8 +258,8 @@ void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     if (line.number(known) == 0)
         line.set(known, expectedPrice(drug));
     line.set("ZK", discount());
-    if (line.number("RT") == 0)
-        line.set("RT", FormDM->DefaultTaxRate);
+    if (line.isEmpty("RT"))
+        line.set("RT", taxRateOf(drug));
     refuse(CalcPurchaseLineAmounts(known, line, rules_));
     if (amount == 0)
         return;

@@ -34,6 +34,8 @@ public:
     void requireHeaderForDrugs() const override;
     void repriceLines(); // by the supplier's last prices, if the user wants those
 
+    // Refuses a kind of source that leaves out a step of the quality rules.
+    void requireSource(const QString& code) const;
     // Copies add lines, and test none of their drugs: what was ordered or has arrived must be recorded. One
     // that fails leaves the lines as they were.
     void copyDocument(const Source& source, const QString& number);
@@ -73,6 +75,8 @@ protected:
 
 private:
     double discount() const { return header.has("ZDZK") ? head().number("ZDZK") : 100; }
+    bool isStepBefore(const QString& source) const;
+    Failure stepIsMissing() const;
     void requireStepBefore(const QString& drug) const; // empty: any
     void showSupplier(const RowView& named);           // by DWBM and DWMC, and nothing that follows from him
     void priceImported(const Row& line, const RowView& drug);

@@ -8,6 +8,7 @@
 #include "core/ui/dialogs.h"
 #include "documents/dialogs/dialogs.h"
 #include "documents/paymentlines.h"
+#include "documents/sources.h"
 #include "purchase/upstreampickers.h"
 
 #include <QAction>
@@ -176,11 +177,13 @@ QString PurchaseForm::chooseDocument(const QString& code, bool once, bool ofSupp
 }
 
 void PurchaseForm::copy(const PurchaseDocument::Source& source) {
+    purchase().requireSource(source.code);
     if (const QString number = chooseDocument(source.code, source.once); !number.isEmpty())
         purchase().copyDocument(source, number);
 }
 
 void PurchaseForm::copyFromWholesaler() {
+    purchase().requireSource(wholesalerBill);
     requireFilled(purchase().head(), "BMBM", "部门");
     const QString number = chooseWholesalerBill(this, purchase().stockDepartment());
     if (number.isEmpty())
@@ -191,6 +194,7 @@ void PurchaseForm::copyFromWholesaler() {
 }
 
 void PurchaseForm::copyFromNetwork() {
+    purchase().requireSource(networkBill);
     requireFilled(purchase().head(), "BMBM", "部门");
     const auto bill = chooseNetworkBill(
         this, FormDM->MainConnection

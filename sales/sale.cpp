@@ -734,6 +734,11 @@ bool Sale::acceptArrears(Asker& asker) const {
                          "元，您确信要销售吗？");
 }
 
+bool Sale::askAboutStock(Asker& asker) {
+    return acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), lines) &&
+           SalesDocument::askAboutStock(asker);
+}
+
 QString Sale::actionName(Posting posting) const {
     return options.atCounter ? "落单" : SalesDocument::actionName(posting);
 }

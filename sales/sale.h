@@ -15,6 +15,7 @@ public:
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     void sourceDropped(const QString& sourceKind) override;
     bool ask(Posting posting, Asker& asker) override;
+    bool askAboutStock(Asker& asker) override;
     void checkBeforePayment() const override;
     void book(const Booking& booking) override;
 

@@ -39,7 +39,7 @@ public:
     // The counter takes the money between the questions about the stock and these two steps.
     void checkSettlement();
     bool authorize(Asker& asker); // by the member's card
-    bool askAboutStock(Asker& asker);
+    virtual bool askAboutStock(Asker& asker);
     virtual void checkBeforePayment() const {} // what the posting would refuse besides the stock
     bool ask(Posting posting, Asker& asker) override;
 

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "masterdata/lookup/places.h"
@@ -147,6 +148,7 @@ Row SalesReturn::repeatedLine(const QString& drug, DrugEntry entry) {
 }
 
 bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
+    requirePack(*FormDM->MainConnection, code, true, stockDepartment());
     const int before = lines.count();
     const bool wasEmpty = lines.current() && lines.current().isEmpty("YPBM");
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))

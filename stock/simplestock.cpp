@@ -7,6 +7,7 @@
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
+#include "masterdata/lookup/supervision.h"
 
 const SimpleStockKind lossKind{"BSD", "库管员", true};
 const SimpleStockKind overageKind{"BYD", "库管员", false};
@@ -18,7 +19,7 @@ SimpleStockDocument::SimpleStockDocument(const SimpleStockKind& kind)
                           .lines = drugLines(),
                           .totals = {{"ZSL", "SL", "总数量"}, {"ZJE", "JE", "总金额"}},
                           .hasVoucher = !kind.isLoan()},
-                         {.fromStock = kind.leavesStock}),
+                         {.codes = kind.code == "BSD" ? "BSD" : "", .fromStock = kind.leavesStock}),
       is(kind) {}
 
 // --- header
@@ -64,9 +65,25 @@ GoodsDocument::BatchChoice SimpleStockDocument::batchesAtHand() const {
 }
 
 void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
+    placeDrug(drug, entry, batchesAtHand(), asker);
+}
+
+bool SimpleStockDocument::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
+    const OutgoingPack pack = findOutgoingPack(code, "AllocateWareHouseOut", asker);
+    if (pack.drug.isEmpty())
+        return false;
+    BatchChoice choice = batchesAtHand();
+    choice.batch = pack.batch;
+    placeDrug(pack.drug.at(0), entry, choice, asker);
+    AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "2");
+    return true;
+}
+
+void SimpleStockDocument::placeDrug(const RowView& drug, DrugEntry entry, const BatchChoice& choice,
+                                    Asker& asker) {
     const Row line = lineFor(entry);
     describe(line, drug);
-    const Dataset batches = is.leavesStock ? offeredBatches(line, batchesAtHand(), asker) : Dataset();
+    const Dataset batches = is.leavesStock ? offeredBatches(line, choice, asker) : Dataset();
     const RowView batch = batches.isEmpty() ? RowView() : batches.at(0);
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "HWBH"})
         if (line.has(field))

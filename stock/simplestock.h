@@ -32,6 +32,7 @@ protected:
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void enterScannedQuantity(const Row& line, const QString& text, Asker& asker) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
@@ -39,6 +40,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    void placeDrug(const RowView& drug, DrugEntry entry, const BatchChoice& choice, Asker& asker);
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
     BatchChoice batchesAtHand() const;

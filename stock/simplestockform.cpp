@@ -44,7 +44,9 @@ DocumentLayout describe(const SimpleStockKind& kind, const QString& name, const 
                                  .button = kind.code == otherInKind.code ? CellButton::None : picker}
                    << GridColumn{.field = "SCRQ", .editable = datesTyped}
                    << GridColumn{.field = "YXQZ", .editable = datesTyped} << GridColumn{.field = "JLDW"}
-                   << GridColumn{.field = "SL", .editable = true}
+                   << GridColumn{.field = "SL",
+                                 .editable = true,
+                                 .button = isLoss ? picker : CellButton::None} // its supervision codes
                    << GridColumn{.field = "DJ", .editable = true}
                    << GridColumn{.field = "JE", .editable = true};
     if (isLoss)

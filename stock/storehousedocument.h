@@ -5,6 +5,7 @@
 class StorehouseDocument : public GoodsDocument {
 public:
     QString storehouse() const { return head().text(storehouseField_); }
+    virtual QString priceColumn() const { return "CBJJ"; } // of the drugs, or the cost
 
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;

@@ -1,12 +1,29 @@
 #include "stock/storehouseform.h"
 
+QString StorehouseForm::shownPrice() {
+    const QString price = ours().priceColumn();
+    return price == "CBJJ" ? QString() : price;
+}
+
+RowView StorehouseForm::StockAsker::pickDrug(const Dataset& found) {
+    QStringList columns;
+    if (const QString price = static_cast<StorehouseForm*>(owner_)->shownPrice(); !price.isEmpty())
+        columns << price;
+    if (found.has("SL"))
+        columns << "SL";
+    return PickDrugFromResults(owner_, found, columns);
+}
+
 QStringList StorehouseForm::pickDrugs() {
     return ChooseStockDrugs(this, {.department = ours().stockDepartment(),
                                    .storehouse = ours().storehouse(),
+                                   .priceColumn = shownPrice(),
                                    .documentKind = ours().kind.code});
 }
 
 void StorehouseForm::lineButton(const Row& line, const QString& field) {
+    if (field == "SL" && line.flag("JG"))
+        return enterOutgoingCodes(line);
     if (field != "SCPH")
         return GoodsForm::lineButton(line, field);
     ours().requireDrug(line);

@@ -12,9 +12,19 @@ public:
 protected:
     QStringList pickDrugs() override;
     void lineButton(const Row& line, const QString& field) override;
+    Asker& asker() override { return asker_; }
 
 private:
+    // Shows drugs with their price and what the storehouse has of them.
+    struct StockAsker : WindowAsker {
+        using WindowAsker::WindowAsker;
+        RowView pickDrug(const Dataset& found) override;
+    };
+
+    QString shownPrice(); // "" when the cost counts
     StorehouseDocument& ours() { return static_cast<StorehouseDocument&>(document()); }
+
+    StockAsker asker_{this};
 };
 
 FieldBox storehouseBox(const QString& caption = "仓库：", const QString& field = "CKBM");

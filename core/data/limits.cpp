@@ -30,6 +30,7 @@ Limits::Limits(const QString& text) {
     for (const QString& part : text.split(u' ', Qt::SkipEmptyParts)) {
         isSoon |= part == u"soon";
         isUntil |= part == u"until";
+        isPast |= part == u"past";
         isFilled |= part == u"filled";
         isPlain |= part == u"plain";
         if (part.startsWith(u'~'))

@@ -13,6 +13,7 @@ class RowView;
 //   ~SL      typed, an amount has the sign of this field; what is computed may differ
 //   soon     no day behind the end of next year
 //   until    a day, or a text without digits such as 长期
+//   past     no day after today
 //   filled   a value, and not only blanks
 //   plain    a code, a number or a batch: what the input method writes in full width is meant as ASCII
 struct Limits {
@@ -24,7 +25,7 @@ struct Limits {
     QString other;          // the field that ends the range
     bool isBetween = false; // 0 and that field
     QString sign;           // the field that has it
-    bool isSoon = false, isUntil = false, isFilled = false, isPlain = false;
+    bool isSoon = false, isPast = false, isUntil = false, isFilled = false, isPlain = false;
 };
 
 // "" or the refusal to show for a text that the column can't hold.

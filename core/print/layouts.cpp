@@ -50,11 +50,12 @@ constexpr char settledColumns[] = "XH:8 DJID:36 DJRQ:20 ZY:62 YJS:20 WJS:20 XJS:
 constexpr char accountColumns[] = "XH:8 KMQC:80 JE:24 BZ:80";
 
 const Page pages[] = {
-    {"DHD", true, true, "供货方确认", "JHRQ DHDD HTH"},
+    {"DHD", true, true, "供货方确认", "JHRQ DHDD HTH SQL_ZB.YJS=预付"},
     {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL YSGJ_JL DHYP_JL",
      "XH:8 YPMC:32 YPGG:20 SCCJ:32 SCPH:16 YXQZ:18 JLDW:8 SL:14 JE:16 QYWD:14 DHWD:14"},
     {"YSD", false, false, "", "",
-     "XH:8 YPMC:28 YPGG:18 SCCJ:28 PZWH:21 SCPH:15 YXQZ:17 SL:13 HGSL:13 YSJL:12 YSR2:14"},
+     "XH:7 YPMC:24 YPGG:15 JXMC:10 SCCJ:22 PZWH:17 SCPH:14 SCRQ:16 YXQZ:16 DHRQ:16 SL:11 HGSL:11 YSJL:9 "
+     "YSR2:11"},
     {"RKD", true, true, "送货人签字", ""},
     {"THD", true, true, "供货方签字", ""},
     {"XDD", true, true, "客户确认", "SQL_ZB.YJS=预收"},
@@ -137,8 +138,8 @@ QList<PrintedColumn> columnsOf(const TableInfo& lines, const Page& page, int mos
             const bool isAmount = name == u"DJ_HS" || name == u"HJ";
             if (const Column* column = lines.column(name);
                 column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance) &&
-                !(name == u"SCPH" && lines.column(u"WFSL")) && // nobody orders a batch
-                !(name == u"PZWH" && lines.column(u"BSYY")))   // the reason needs the room
+                !(name == u"SCPH" && (lines.column(u"WFSL") || lines.column(u"WDSL"))) && // nobody orders one
+                !(name == u"PZWH" && lines.column(u"BSYY"))) // the reason needs the room
                 columns.append({column, width});
         }
         return columns;
@@ -166,7 +167,8 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
     const auto percent = [&] { return fields.size() % 3 ? 29 : 42; };
     const auto add = [&](const QString& name) {
         if (const Column* column = header.column(name))
-            fields.append(captioned(plain(column->caption), "{{SQL_ZB." + column->name + "}}", percent()));
+            fields.append(
+                captioned(column->caption.section('|', -1), "{{SQL_ZB." + column->name + "}}", percent()));
     };
     const auto addUnlessEmpty = [&](const QString& name) { // the others close up
         if (const QString section = "SQL_ZB." + name + "}}"; header.column(name)) {
@@ -174,7 +176,8 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
             fields.last() = "  {{#" + section + fields.last().trimmed() + "{{/" + section + "\n";
         }
     };
-    add("DWMC");
+    if (!hasLines || !header.column(u"YPBM")) // what is made of a drug has no partner
+        add("DWMC");
     if (fields.isEmpty())
         add("BMMC");
     add("ID");
@@ -189,14 +192,15 @@ QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
             add(further);
     }
     // A drug up here is what the document is about; without lines the form below names it.
-    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"CKMC", "PJHM", "DJMC"};
+    static const QStringList below{"JBRMC", "JXMC", "CDMC"}, seldom{"DWMC", "CKMC", "PJHM", "DJMC"};
     for (const Column& column : header.columns)
         if (column.name.endsWith(u"MC") && (hasLines || elsewhere.contains(column.name)) &&
             !below.contains(column.name) && !seldom.contains(column.name) &&
             !fields.join("").contains("." + column.name + "}"))
             add(column.name);
     for (const QString& name : seldom)
-        addUnlessEmpty(name);
+        if (!fields.join("").contains("." + name + "}"))
+            addUnlessEmpty(name);
 
     QString rows;
     for (qsizetype i = 0; i < fields.size(); i += 3)
@@ -249,7 +253,7 @@ QString linesTable(const Tables& tables, const Page& page, int most) {
             totals[field] = QString(" total=\"SQL_ZB.") + total + '"';
     for (const char* side : {"JFJE", "DFJE", "XJS", "DTX", "XTX", "HGSL"})
         totals[side] = QString(" total=\"SUM.") + side + '"';
-    if (page.code == QLatin1String("ASS")) // its header tells of the product, not of the parts
+    if (tables.header && tables.header->column(u"YPBM")) // its total is that of the drug, not of the parts
         totals["JE"] = " total=\"SUM.JE\"";
     if (tables.lines->column(u"POS")) // each of the two lists has the whole amount
         totals.remove("XJS");

@@ -218,7 +218,8 @@ void CompleteExpiryDates(const Row& line, const QString& changed) {
         return;
     if (changed == "SCRQ" && made.isValid() && !expires.isValid())
         line.set("YXQZ", made.addDays(shelfLife));
-    else if (changed == "YXQZ" && expires.isValid() && !made.isValid())
+    else if (changed == "YXQZ" && expires.isValid() && !made.isValid() &&
+             expires.addDays(-shelfLife) <= QDate::currentDate())
         line.set("SCRQ", expires.addDays(-shelfLife));
 }
 

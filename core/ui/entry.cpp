@@ -69,6 +69,8 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
             throw Failure(QString("[%1]的值[%2]不是合法的日期！").arg(caption, text));
         if (limits.isSoon && date.year() > FormDM->BusinessDate.year() + 1)
             throw Failure(QString("[%1]不能晚于明年年底！").arg(caption));
+        if (limits.isPast && date > FormDM->BusinessDate)
+            throw Failure(QString("[%1]不能晚于今天！").arg(caption));
         return date.toString(Qt::ISODate);
     }
 

@@ -49,5 +49,7 @@ void InputSupervisionCodesOut(QWidget* owner, const QString& kind, const RowView
 void SearchInDocument(QWidget* owner, Dataset& lines,
                       const std::function<void(const Row& line, double counted)>& count = {});
 
-// The password of somebody who holds a post in a department ("库管岗"), which signs for him.
-std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post); // TFormSign
+// The password of somebody who holds a post in a department ("库管岗"), which signs for him. A second
+// signature is never that of the `first` signer.
+std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post,
+                                const QString& first = {}); // TFormSign

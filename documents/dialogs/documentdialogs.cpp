@@ -33,8 +33,9 @@ public:
     ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
         : partner_(request.partner),
           departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
-          table_(table.name), period_(new PeriodBar), department_(new ChoiceBox),
-          held_(new QCheckBox("限制往来单位")), unused_(new QCheckBox("仅显示未引用单据")) {
+          table_(table.name), leavesOutEnded_(request.mode == 4 && table.column("ZZ")),
+          period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
+          unused_(new QCheckBox("仅显示未引用单据")) {
         const bool offersUnused = request.mode == 4, hasPartner = !partner_.isEmpty();
         department_->setObjectName("ComboBox_BM");
         department_->setMinimumWidth(160);
@@ -65,6 +66,8 @@ public:
     Condition condition() const {
         Condition all = period_->condition("RQ");
         all.sql += " and SH = 'T'";
+        if (leavesOutEnded_)
+            all.sql += " and ZZ <> 'T'";
         if (department_->value() == "%") {
             all.sql += DeptRightCondition(departmentColumn_, "and");
         } else {
@@ -82,6 +85,7 @@ public:
 
 private:
     const QString partner_, departmentColumn_, table_;
+    const bool leavesOutEnded_; // a terminated order is delivered no more
     PeriodBar* period_;
     ChoiceBox* department_;
     QCheckBox *held_, *unused_;
@@ -98,6 +102,7 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
                     .columns = {{.field = "ID", .width = 140}},
                     .prompt = "单据编号",
                     .key = "ID",
+                    .whenEmpty = "该时段没有单据，请选择其他时段或输入单号",
                     .filters = filters};
     for (const QString& name : request.columns)
         if (const Column* column = table->column(name); column && !names.contains(column->name)) {
@@ -227,10 +232,11 @@ void SearchInDocument(QWidget* owner, Dataset& lines,
 
 // --- signing
 
-std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post) {
+std::optional<CodeName> SignOff(QWidget* owner, const QString& department, const QString& post,
+                                const QString& first) {
     const Dataset people = database().select("select BM, MC from BM_YG where QY_FLAG = 'T' and BMBM like ? "
-                                             "escape '!' and GW like ? escape '!' order by BM",
-                                             {beginningWith(department), containing(post)}, "BM_YG");
+                                             "escape '!' and GW like ? escape '!' and BM <> ? order by BM",
+                                             {beginningWith(department), containing(post), first}, "BM_YG");
 
     QDialog dialog(owner);
     dialog.setObjectName("TFormSign");

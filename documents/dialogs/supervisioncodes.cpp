@@ -4,6 +4,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/goods/packs.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/supervision.h"
@@ -91,6 +92,8 @@ public:
     QString dataType;
 
 private:
+    QString department() const { return header_.text(header_.has("DCBMBM") ? "DCBMBM" : "BMBM"); }
+
     void showCodes() {
         shown_.close();
         for (int i = 0; i < codes_.count(); ++i)
@@ -106,6 +109,7 @@ private:
             throw Failure("电子监管码应是以8开头的20位或以1开头的16位数字！");
         if (codes_.find({{"CODE", code}}))
             throw Failure("该电子监管码重复(已扫过)！");
+        requirePack(*FormDM->MainConnection, code, incoming_, OwningDeptCode(department()));
         QString batch = line_.text("SCPH");
         if (incoming_) {
             const BridgeBatch found = askBridge(code);
@@ -147,7 +151,6 @@ private:
     }
 
     void chooseFromStock() {
-        const QString department = header_.text(header_.has("DCBMBM") ? "DCBMBM" : "BMBM");
         PickerList list{.name = "TFormChoiceJGBM",
                         .caption = "库存中的[电子监管码]",
                         .columns = {{.field = "CODE", .width = 200},
@@ -160,7 +163,8 @@ private:
             "select CODE, max(SJ) as SJ from JG_JGDTB where YPBM = ? and SCPH = ? and BMBM in (?, ?) and SH "
             "= 'T' "
             "group by CODE having sum(case when ZT = 2 then -1 else 1 end) > 0 order by CODE",
-            {line_.value("YPBM"), line_.value("SCPH"), department, OwningDeptCode(department)}, "JG_JGDTB");
+            {line_.value("YPBM"), line_.value("SCPH"), department(), OwningDeptCode(department())},
+            "JG_JGDTB");
         for (int i = list.all.count() - 1; i >= 0; --i)
             if (codes_.find({{"CODE", list.all.at(i).value("CODE")}}))
                 list.all.remove(list.all.at(i));

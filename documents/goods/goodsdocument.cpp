@@ -140,14 +140,14 @@ void GoodsDocument::requireDrug(const RowView& line) const {
 
 Document::Entry GoodsDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                          Asker& asker) {
+    if (field != "YPBM") // the totals would count a line that isn't saved
+        requireDrug(line);
     if (field == "YXQZ")
         return line.integer("YXQX") > 0 ? Entry(text) : Entry();
     if (field == "JS")
         return line.number("MJSL") > 0 ? Entry(text) : Entry();
-    if (field == "CKBM") {
-        requireDrug(line);
+    if (field == "CKBM")
         return places_.enter(line, text, asker) ? Entry(line.text("CKBM")) : Entry();
-    }
     if (field != "YPBM")
         return text;
     if (text.isEmpty())
@@ -297,6 +297,7 @@ bool GoodsDocument::enterSupervisionCode(const QString& code, DrugEntry entry, A
 }
 
 bool GoodsDocument::takeCode(const QString& code, DrugEntry, Asker& asker) {
+    requirePack(*FormDM->MainConnection, code, true, stockDepartment());
     if (!enterDrug(code, DrugEntry::SupervisionCode, asker))
         return false;
     AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "1");
@@ -306,6 +307,7 @@ bool GoodsDocument::takeCode(const QString& code, DrugEntry, Asker& asker) {
 
 GoodsDocument::OutgoingPack GoodsDocument::findOutgoingPack(const QString& code, const QString& dataType,
                                                             Asker& asker) {
+    requirePack(*FormDM->MainConnection, code, false, stockDepartment());
     const Dataset known = FormDM->MainConnection->select(
         "select YPBM, SCPH from JG_JGDTB where CODE = ? and ZT = 1 and SH = 'T' limit 1", {code}, "JG_JGDTB");
     if (!known.isEmpty())

@@ -208,7 +208,7 @@ void GoodsForm::addFindings(const QString& word) {
             lines.current().set(check + "RQ", FormDM->BusinessDate);
     };
     findings_->buttonPressed = [this, &lines, check, word](const QString&) {
-        if (const auto signer = SignOff(this, document().stockDepartment(), word + "岗"))
+        if (const auto signer = SignOff(this, document().stockDepartment(), word + "岗", FormDM->UserCode))
             lines.current().set(check + "R2", signer->name);
     };
     connect(allPassed, &QPushButton::clicked, this, [this, &lines] {

@@ -1,5 +1,6 @@
 #include "documents/goods/packs.h"
 
+#include "documents/document.h"
 #include "masterdata/lookup/places.h"
 
 namespace {
@@ -28,9 +29,9 @@ private:
     }
 };
 
-// Without the arrival of the same transfer, which is undone with it.
+// Of a transfer's own packs without their arrival, which is undone before.
 QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock) {
-    const QVariant document = codes.at(0).value("DJID");
+    const QVariant document = codes.at(0).text("DJLX") == "DRD" ? "" : codes.at(0).value("DJID");
     QVariantList numbers;
     for (int i = 0; i < codes.count(); ++i)
         numbers << codes.at(i).value("CODE");
@@ -52,7 +53,23 @@ QHash<QString, Pack> packsOf(Database& database, const Dataset& codes, bool lock
     return packs;
 }
 
+// "" or why the pack can't come in or leave.
+QString refusalOf(const QString& code, const Pack& pack, bool in, const QString& department) {
+    const QString fault = !pack.isKnown            ? QString()
+                          : in && pack.count > 0   ? "已在库存中，不能再次入库！"
+                          : !in && pack.count <= 0 ? "已出库，不能再次出库！"
+                          : !in && pack.places.value(department) <= 0 ? "不在本部门的库存中！"
+                                                                      : QString();
+    return fault.isEmpty() ? fault : "电子监管码[" + code + "]的药品" + fault;
+}
+
 } // namespace
+
+void requirePack(Database& database, const QString& code, bool comesIn, const QString& department) {
+    Dataset codes = Dataset::ofTable("JG_JGDTB");
+    codes.append().set("CODE", code);
+    refuse(refusalOf(code, packsOf(database, codes, false).value(code), comesIn, department));
+}
 
 void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
                   const QString& department, bool lock) {
@@ -61,15 +78,9 @@ void requirePacks(Database& database, Posting posting, const Dataset& lines, con
     const QHash<QString, Pack> packs = packsOf(database, codes, lock);
     for (int i = 0; i < codes.count(); ++i) {
         const RowView code = codes.at(i);
-        const Pack pack = packs.value(code.text("CODE"));
         const bool in = comesIn(code) == (posting == Posting::Audit);
-        const QString fault = !pack.isKnown            ? QString()
-                              : in && pack.count > 0   ? "已在库存中，不能再次入库！"
-                              : !in && pack.count <= 0 ? "已出库，不能再次出库！"
-                              : !in && pack.places.value(department) <= 0 ? "不在本部门的库存中！"
-                                                                          : QString();
-        if (!fault.isEmpty())
-            throw LineRefusal("电子监管码[" + code.text("CODE") + "]的药品" + fault,
-                              lines.positionOf(lines.find({{"UID", code.value("UID")}})));
+        const QString refusal = refusalOf(code.text("CODE"), packs.value(code.text("CODE")), in, department);
+        if (!refusal.isEmpty())
+            throw LineRefusal(refusal, lines.positionOf(lines.find({{"UID", code.value("UID")}})));
     }
 }

@@ -5,3 +5,5 @@
 // department where it lies. Refuses a posting of these codes otherwise. With a lock, nobody else moves them.
 void requirePacks(Database& database, Posting posting, const Dataset& lines, const Dataset& codes,
                   const QString& department, bool lock);
+// The same for a pack that is being scanned.
+void requirePack(Database& database, const QString& code, bool comesIn, const QString& department);

@@ -31,6 +31,16 @@ void begin(const Row& row, const StockMove& move, SaleStops& stops) {
     row.set("CKMC", move.storehouseName);
 }
 
+// Of goods that come back, when nothing else is left of their delivery.
+void rememberSupplier(Database& database, const Row& row) {
+    const Dataset received = database.select(
+        "select Z.DWBM, Z.DWMC from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+        "where M.YPBM = ? and M.SCPH = ? and Z.SH = 'T' order by Z.RQ desc, Z.ID desc limit 1",
+        {row.value("YPBM"), row.value("SCPH")}, "RKD_ZB");
+    if (!received.isEmpty())
+        row.copyFrom(received.at(0), {"DWBM", "DWMC"});
+}
+
 // Finds the row of each move without a search through all rows for every line.
 class StockRows {
 public:
@@ -205,8 +215,12 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
             known = &move;
     SaleStops stops(booking.database(), drugsOf(moves));
     const QList<QVariantList> stopped = followingStops(moves, stops); // while nobody waits yet
-    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves),
-                              [&](const Row& row) { begin(row, *first.value(keyText(keyOf(row))), stops); });
+    Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
+        const StockMove& move = *first.value(keyText(keyOf(row)));
+        begin(row, move, stops);
+        if (!move.isDelivery && move.onHand > 0)
+            rememberSupplier(booking.database(), row);
+    });
     StockRows stock(rows, stops);
     for (const StockMove& move : moves)
         moveRow(stock.of(move), booking.isReceived ? move.unguarded() : move, action);

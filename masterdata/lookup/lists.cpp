@@ -45,7 +45,7 @@ Dataset LoadStorehouseList(const QString& department, bool all) {
         "exists (select 1 from KC_KCDTB K where K.CKBM = BM_CK.BM and K.BMBM = BM_CK.BMBM and K.KCSL <> 0)) "
         "order by BM",
         {department}, "BM_CK");
-    if (list.isEmpty()) {
+    if (list.isEmpty() && !department.isEmpty()) {
         const Row row = list.append();
         row.set("BM", department + "01");
         row.set("MC", "默认仓库");

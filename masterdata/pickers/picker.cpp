@@ -208,6 +208,8 @@ void Picker::showCount() {
         text = QString("只列出前%1条，请继续输入").arg(rows_.count());
     if (!ticked_.isEmpty())
         text += QString("，已选%1条").arg(ticked_.size());
+    if (rows_.isEmpty() && !list_.whenEmpty.isEmpty())
+        text = list_.whenEmpty;
     count_->setText(text);
 }
 

@@ -38,6 +38,7 @@ struct PickerList {
     QStringList ticked = {};             // at the beginning
     bool currentCounts = true;           // without any tick, the current row is taken
     QString okText = "选中[&O]";
+    QString whenEmpty = {};     // what to do when nothing is found
     QWidget* filters = nullptr; // shown above the list; what they say is known to `find`
 };
 

@@ -50,16 +50,17 @@ void Arrival::quantityChanged(const Row& line) {
         line.set("HGSL", line.value("SL"));
 }
 
-void Arrival::lineCopied(const Row& line, const Source&, const RowView& original) {
-    if (original)
-        line.copyFrom(original, {"PFJ", "LSJ", "HYJ"});
-}
-
-void Arrival::checkLine(const RowView& line, SaveMode) {
+void Arrival::checkLine(const RowView& line, SaveMode mode) {
     const int position = lines.positionOf(line);
     // Of several faults the last one is reported.
     if (isAcceptance() && line.number("HGSL") > line.number("SL"))
         throw CheckFailure("当前行的验收合格数量大于到货数量！！", "SL", position);
+    // A generated one waits for them.
+    for (const char* finding : {"YSJL", "HGSL"})
+        if (isAcceptance() && mode == SaveMode::BeforeAudit && line.isEmpty(finding))
+            throw missingInLine(line, finding, line.column(finding).caption);
+    if (isAcceptance() && !line.isEmpty("YSR2") && line.text("YSR2") == head().text("JBRMC"))
+        throw CheckFailure("[验收人二]不能是验收人本人！", "YSR2", position);
     requireParts(lines, line, {LinePart::Expiry});
     if (isAcceptance() && isPastExpiry(line))
         throw CheckFailure("当前行的药品已过期！！", "YXQZ", position);

@@ -28,7 +28,6 @@ protected:
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void completeLine(const Row& line, const RowView& source) override;
     void quantityChanged(const Row& line) override;
-    void lineCopied(const Row& line, const Source& source, const RowView& original) override;
     void checkLine(const RowView& line, SaveMode mode) override;
     void storeMore(Transaction& transaction) override;
 

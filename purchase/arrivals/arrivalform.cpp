@@ -116,7 +116,8 @@ void ArrivalForm::addFindings() {
                                 second}},
                               this);
     findings_->buttonPressed = [this](const QString&) {
-        if (const auto signer = SignOff(this, arrival().stockDepartment(), "验收岗"))
+        if (const auto signer =
+                SignOff(this, arrival().stockDepartment(), "验收岗", arrival().head().text("JBRBM")))
             arrival().lines.current().set("YSR2", signer->name);
     };
     placeBelowLines(makePhotoButtons());
@@ -140,6 +141,12 @@ QWidget* ArrivalForm::makePhotoButtons() {
                            [this] { ShowPicture(this, arrival().photo(arrival().lines.current())); });
     deletePhoto_ = addButton(row, "btDelete1", "删除", [take] { take(QByteArray()); });
     return panel;
+}
+
+void ArrivalForm::focusOn(const CheckFailure& failure) {
+    PurchaseForm::focusOn(failure);
+    if (findings_ && findings_->box(failure.field))
+        findings_->focusBox(failure.field);
 }
 
 void ArrivalForm::refresh() {

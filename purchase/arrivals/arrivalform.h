@@ -10,6 +10,7 @@ public:
 protected:
     void refresh() override;
     void showCurrentLine() override;
+    void focusOn(const CheckFailure& failure) override;
 
 private:
     Arrival& arrival() { return static_cast<Arrival&>(document()); }

@@ -137,8 +137,10 @@ void TFormCG_DHD::review(const QString& number, const QString& word) {
 
 void TFormCG_DHD::refresh() {
     PurchaseForm::refresh();
-    mark_->setEnabled(LoadUpstreamServiceUrl() && order().isOpen());
-    send_->setEnabled(LoadUpstreamServiceUrl() && order().isAudited());
+    mark_->setEnabled(order().isOpen());
+    send_->setEnabled(order().isAudited());
+    for (QPushButton* button : {mark_, send_}) // the drug's name needs the room
+        button->setVisible(LoadUpstreamServiceUrl());
 }
 
 void TFormCG_DHD::showCurrentLine() {

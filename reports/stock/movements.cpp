@@ -70,6 +70,11 @@ const QList<MovementKind> kinds = {
 };
 // clang-format on
 
+// Of some drugs no stock is kept, and few kinds move it all the same.
+bool movesUnmanaged(const MovementKind& kind) {
+    return QStringList{"PDD", "CLD", "TZD"}.contains(kind.code) || kind.onHeader;
+}
+
 Condition placeOf(const MovementKind& kind, const ReportRequest& asked) {
     Condition where;
     where += inDepartments(asked, kind.department);
@@ -78,8 +83,8 @@ Condition placeOf(const MovementKind& kind, const ReportRequest& asked) {
     return where;
 }
 
-Condition goodsOf(const ReportRequest& asked) {
-    Condition where;
+Condition goodsOf(const MovementKind& kind, const ReportRequest& asked) {
+    Condition where{movesUnmanaged(kind) ? "" : "M.CB <> 'N'", {}};
     where += sameAs(asked, "YPBM", "M.YPBM");
     where += asked.value("SCPH") == noBatch ? Condition{"M.SCPH = ''", {}} : sameAs(asked, "SCPH", "M.SCPH");
     return where;
@@ -89,7 +94,7 @@ Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, cons
     Condition where{"Z.SH = 'T'", {}};
     where += periodCondition("Z.RQ", days);
     where += placeOf(kind, asked);
-    where += goodsOf(asked);
+    where += goodsOf(kind, asked);
     return where;
 }
 
@@ -144,7 +149,7 @@ QList<MovementSum> sumsWithin(const MovementKind& kind, const ReportRequest& ask
 QList<MovementSum> sumsBefore(const MovementKind& kind, const ReportRequest& asked, const QDate& day) {
     if (!placeOf(kind, asked).sql.isEmpty())
         return sumsWithin(kind, asked, {theBeginning, day.addDays(-1)}, true);
-    const Condition goods = goodsOf(asked);
+    const Condition goods = goodsOf(kind, asked);
     Condition others;
     others += {"Z.SH < 'T' or Z.SH > 'T' or Z.RQ >= ?", {day}};
     others += goods;

@@ -207,6 +207,34 @@ void SalesOrder::book(const Booking& booking) {
 
 // --- delivery
 
+bool acceptReserved(Asker& asker, const QString& department, const QStringList& orders, const Dataset& sold) {
+    QMap<QString, double> quantities;
+    for (int i = 0; i < sold.count(); ++i)
+        quantities[sold.at(i).text("YPBM")] += sold.at(i).number("SL");
+    const QVariantList drugs(quantities.keyBegin(), quantities.keyEnd());
+    QStringList shortages;
+    for (const QVariantList& group : inGroups(drugs)) {
+        const Dataset rows = FormDM->MainConnection->select(
+            "select YPBM, sum(case when CKBM <> '' then KYSL end) as KYSL, sum(YDSL) as YDSL from KC_KCDTB "
+            "where BMBM = ? and YPBM in " +
+                marksFor(group.size()) + " and not (CKBM = '' and SCPH in " +
+                marksFor(std::max<qsizetype>(1, orders.size())) + ") group by YPBM having sum(YDSL) > 0",
+            QVariantList{department} + group +
+                (orders.isEmpty() ? QVariantList{""} : QVariantList(orders.begin(), orders.end())),
+            "KC_KCDTB");
+        for (int i = 0; i < rows.count(); ++i) {
+            const RowView stock = rows.at(i);
+            const QString drug = stock.text("YPBM");
+            const double left = snapped(stock.number("KYSL") - quantities.value(drug));
+            if (quantities.value(drug) > 0 && left < stock.number("YDSL"))
+                shortages << QString("[%1]已被预订%2，本次销售后只剩%3")
+                                 .arg(sold.find({{"YPBM", drug}}).text("YPMC"),
+                                      ShortestNumber(stock.number("YDSL")), ShortestNumber(left));
+        }
+    }
+    return shortages.isEmpty() || asker.confirm(shortages.join("\n") + "，您确信要销售吗？");
+}
+
 // What is reserved is what is open.
 void deliverSalesOrders(const Booking& booking, const QStringList& orders, const Dataset& sold) {
     Database& database = booking.database();

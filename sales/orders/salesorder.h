@@ -40,5 +40,7 @@ private:
     void takePriceLevel();
 };
 
+// Asks before goods are sold that other orders have reserved.
+bool acceptReserved(Asker& asker, const QString& department, const QStringList& orders, const Dataset& sold);
 // Counts the lines of a slip as delivered, or takes that back. Orders that aren't audited are passed over.
 void deliverSalesOrders(const Booking& booking, const QStringList& orders, const Dataset& sold);

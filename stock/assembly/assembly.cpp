@@ -19,6 +19,8 @@ bool Assembly::enterKit(const QString& text, DrugSearch::By by, Asker& asker) {
     const RowView drug = found.count() == 1 ? found.at(0) : asker.pickDrug(found);
     if (!drug)
         return false;
+    if (drug.text("CB_FLAG") == "N")
+        throw CheckFailure("[" + drug.text("MC") + "]不管理库存，不能组装！", "YPBM");
     const Row kit = head();
     describe(kit, drug);
     takeBatch(kit, {});

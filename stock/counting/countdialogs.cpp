@@ -295,7 +295,7 @@ void showMissedBatches(QWidget* owner, const Stocktaking& document) {
     showMissed(owner, document,
                {"TFormKC_LPMX2",
                 missedDrug + "K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, K.CBJJ, K.KCJE" + missedStock +
-                    "Y.HWBH like ? escape '!' and not exists (select 1 from PDD_MX M where M.ID = ? and "
+                    "K.HWBH like ? escape '!' and not exists (select 1 from PDD_MX M where M.ID = ? and "
                     "M.YPBM = K.YPBM and M.SCPH = K.SCPH) order by Y.LB, K.YPBM, K.SCPH",
                 document.number(), columns});
 }

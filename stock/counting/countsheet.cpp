@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "core/ui/entry.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/places.h"
@@ -107,6 +108,8 @@ void CountSheet::takeTerminalRows(const QList<QVariantList>& file) {
         if (found.isEmpty())
             throw Failure("该条码(" + barCode + ")无符合条件的药品与之对应！");
         const double quantity = cells.value(1).toDouble();
+        if (quantity != 0 && std::isfinite(quantity))
+            readEntry(rows.column("SPSL"), FormDM->QtyDecimals, "数量", cells.value(1).toString());
         add(found.at(0), quantity != 0 && std::isfinite(quantity) ? quantity : 1);
     }
 }

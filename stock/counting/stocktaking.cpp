@@ -23,6 +23,7 @@ void setCounted(const Row& line, double counted) {
     line.set("SPSL", counted);
     line.set("SL", counted - line.number("ZMSL"));
     line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
+    line.set("PDE", RoundMoney(line.number("SL") * line.number("PDJ")));
 }
 
 } // namespace
@@ -50,6 +51,14 @@ void Stocktaking::fillNewHeader(const Row&) {
 void Stocktaking::departmentChanged() {
     StorehouseDocument::departmentChanged();
     followStorehouse();
+}
+
+Document::Entry Stocktaking::enterField(const QString& field, const QString& text, Asker& asker) {
+    const bool isPlace = field == "CKBM" || field == "BMBM";
+    if (isPlace && text != head().text(field) && hasLines() &&
+        !asker.confirm("您确信要重新生成该盘点单明细吗?"))
+        return {};
+    return StorehouseDocument::enterField(field, text, asker);
 }
 
 void Stocktaking::fieldChanged(const QString& field) {
@@ -92,14 +101,18 @@ void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& 
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {},
                                       drug ? drug.text("HWBH") : QString()));
+    line.set("DJ", stock ? costOf(stock) : GetDrugPrice("JJ", code)); // what nobody knew of isn't free
+    line.set("PDE", {});
     if (priceColumn_ == "CBJJ")
-        return line.set("DJ", stock ? costOf(stock) : 0);
+        return;
     const double own = GetDeptDrugPrice(stockDepartment(), code, priceColumn_);
-    line.set("DJ", own != 0 || !drug ? own : drug.number(priceColumn_));
+    line.set("PDJ", own != 0 || !drug ? own : drug.number(priceColumn_));
 }
 
 void Stocktaking::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
-    const Dataset stock = stockOf(drug.text("BM"));
+    Dataset stock = stockOf(drug.text("BM"));
+    for (int i = 0; i < stock.count(); ++i)
+        stock.at(i).set("KYSL", onShelf(stock.at(i))); // what the list of batches shows
     QList<RowView> batches;
     if (stock.count() > 1 && drug.text("CB_FLAG") == "A")
         batches << asker.pickBatch(stock);
@@ -307,6 +320,28 @@ void Stocktaking::checkBook(Database& database, bool isBooked) const {
     }
 }
 
+// What has arrived but isn't accepted yet lies on the shelf and isn't in the book.
+bool Stocktaking::acceptsArriving(Asker& asker) const {
+    QVariantList found;
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).number("SL") > 0)
+            found << lines.at(i).value("YPBM");
+    QStringList arriving;
+    for (const QVariantList& group : inGroups(found)) {
+        const Dataset rows = FormDM->MainConnection->select(
+            "select M.ID, M.YPMC, sum(M.SL) as SL from DBD_MX M join DBD_ZB Z on Z.ID = M.ID "
+            "where Z.SH = 'T' and Z.YS <> 'T' and Z.DRCKBM = ? and M.YPBM in " +
+                marksFor(group.size()) + " group by M.ID, M.YPMC order by M.ID, M.YPMC",
+            QVariantList{storehouse()} + group, "DBD_MX");
+        for (int i = 0; i < rows.count(); ++i)
+            arriving << QString("调拨单(%1)的[%2]%3")
+                            .arg(rows.at(i).text("ID"), rows.at(i).text("YPMC"),
+                                 ShortestNumber(rows.at(i).number("SL")));
+    }
+    return arriving.isEmpty() ||
+           asker.confirm(arriving.join("\n") + "\n还没有验收，不应计入[实盘数量]，您确信要继续吗？");
+}
+
 bool Stocktaking::ask(Posting posting, Asker& asker) {
     lines.sort("NB"); // as they are stored: the user may have sorted those of an audited document
     try {
@@ -317,6 +352,8 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
         goToLine(refusal.line);
         throw;
     }
+    if (posting == Posting::Audit && !acceptsArriving(asker))
+        return false;
     return StorehouseDocument::ask(posting, asker);
 }
 

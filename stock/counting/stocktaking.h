@@ -6,6 +6,8 @@ class Stocktaking : public StorehouseDocument {
 public:
     Stocktaking();
 
+    // What staff answer for; stock and books move by cost.
+    QString priceColumn() const override { return priceColumn_; }
     bool checksBook = true; // refuses the audit when a batch has moved since its line was filled
 
     struct Scope {
@@ -31,6 +33,7 @@ protected:
     void departmentChanged() override;
     DrugSearch drugSearch() const override { return drugsAtHand(DrugSearch::Counted); }
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     bool isEmptyLine(const RowView& line, SaveMode mode) const override;
     void checkHeader() override;
@@ -45,6 +48,7 @@ private:
     void takeBook(const Row& line, const RowView& drug, const RowView& stock);
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
     void checkBook(Database& database, bool isBooked) const;
+    bool acceptsArriving(Asker& asker) const;
 
     QString priceColumn_, countedStorehouse_;
     int lastKey_ = 0;

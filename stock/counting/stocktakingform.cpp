@@ -27,7 +27,7 @@ DocumentLayout stocktakingLayout() {
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ"}) << pickedColumn("SCPH")
                    << typedColumn("SCRQ") << typedColumn("YXQZ") << shownColumns({"JLDW", "ZMSL"})
                    << typedColumn("SPSL") << GridColumn{.field = "SL"} << typedColumn("DJ")
-                   << typedColumn("JE") << GridColumn{.field = "KCJE"} << typedColumn("HWBH")
+                   << typedColumn("JE") << shownColumns({"PDJ", "PDE", "KCJE"}) << typedColumn("HWBH")
                    << GridColumn{.field = "FLAG", .editable = true, .kind = CellKind::Check};
     // Its column lies beyond the edge of a small screen.
     layout.footer = {authorBoxes() << shownBox("ZJE", "盈亏金额：")};
@@ -57,6 +57,9 @@ public:
         connect(checksBook, &QCheckBox::toggled, this, [this](bool on) { count().checksBook = on; });
         lineTools()->addWidget(checksBook);
         placeBelowLines(buildWays());
+        for (const char* field : {"PDJ", "PDE"})
+            grid()->changeColumn(
+                field, [this](GridColumn& column) { column.visible = count().priceColumn() != "CBJJ"; });
         grid()->setSortable(true);
         grid()->cellColour = [](const RowView& line, const QString& field) {
             return field == "SPSL" && line.flag("FLAG") ? QColor(0xff, 0xf3, 0xc4) : QColor();
@@ -75,6 +78,13 @@ protected:
         const RowView header = count().head(); // its totals are those of the selected lines
         grid()->setFooterTexts({{"SL", FormatNumber(FormDM->QtyDecimals, header ? header.number("ZSL") : 0)},
                                 {"JE", FormatNumber(2, header ? header.number("ZJE") : 0)}});
+    }
+    void completeReport(Report& report) override {
+        for (int i = 0; i < report.lines.count() && count().priceColumn() != "CBJJ"; ++i) {
+            const Row line = report.lines.at(i);
+            line.set("DJ", line.value("PDJ"));
+            line.set("JE", line.value("PDE"));
+        }
     }
     QStringList pickDrugs() override { return GoodsForm::pickDrugs(); } // also what the book has none of
     void runCommand(int command) override {

@@ -28,7 +28,7 @@ void OpeningStock::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     cellChanged(line, "SL");
 }
 
-void OpeningStock::takeImported(const Row& line, const RowView&) {
+void OpeningStock::takeImported(const Row& line, const RowView& drug) {
     if (!line.isEmpty("CKBM")) {
         const auto storehouse = places_.find(line.text("CKBM"));
         if (!storehouse)
@@ -42,6 +42,8 @@ void OpeningStock::takeImported(const Row& line, const RowView&) {
     CompleteExpiryDates(line, line.isEmpty("YXQZ") ? "SCRQ" : "YXQZ");
     places_.complete(line);
     CalcLinePackages(line.number("SL") == 0 ? "SS" : "SL", line);
+    if (line.isEmpty("JE") && line.isEmpty("DJ"))
+        line.set("DJ", drug.value("JJ"));
     if (line.isEmpty("JE"))
         line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
     refuse(rangeRefusal("金额", line.number("JE")));

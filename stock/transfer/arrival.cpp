@@ -3,7 +3,9 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "documents/document.h"
+#include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/places.h"
 
 const ArrivalStep receiptStep{"QR", "收货"}, acceptanceStep{"YS", "验收"};
@@ -27,24 +29,29 @@ StockMove arrivalOf(const RowView& header, const RowView& line, const QString& f
 
 namespace {
 
-void shelve(Database& database, const RowView& header, const Dataset& lines) {
+// Goods without a shelf get that of their drug, first in this storehouse, else anywhere.
+void shelve(Transaction& transaction, const RowView& header, const Dataset& lines) {
+    Database& database = transaction.database();
     const QString target = OwningDeptCode(database, header.text("DRBMBM")),
                   storehouse = header.text("DRCKBM");
-    QList<QVariantList> places;
-    QMultiHash<QString, QString> batches; // by drug
+    QList<QVariantList> drugs, places, arrived;
     for (int i = 0; i < lines.count(); ++i) {
-        const QString drug = lines.at(i).text("YPBM");
+        const QVariant drug = lines.at(i).value("YPBM");
+        drugs << QVariantList{drug};
         places << QVariantList{target, storehouse, drug};
-        batches.insert(keyText({drug}), lines.at(i).text("SCPH"));
+        arrived << QVariantList{target, storehouse, drug, lines.at(i).value("SCPH")};
     }
-    const Dataset shelves = keyedRows(database, "YP_HWBH", places);
-    for (int i = 0; i < shelves.count(); ++i) {
-        const QString drug = shelves.at(i).text("YPBM");
-        for (const QString& batch : batches.values(keyText({drug})))
-            database.execute("update KC_KCDTB set HWBH = ? where BMBM = ? and CKBM = ? and YPBM = ? "
-                             "and SCPH = ? and coalesce(HWBH, '') = ''",
-                             {shelves.at(i).text("HWBH"), target, storehouse, drug, batch});
+    Dataset known = keyedRows(database, "BM_YP", drugs), own = keyedRows(database, "YP_HWBH", places);
+    const QHash<QString, Row> drugOf = rowsByKey(known, "BM"), placeOf = rowsByKey(own, "YPBM");
+    Dataset stock = keyedRows(database, "KC_KCDTB", arrived);
+    for (int i = 0; i < stock.count(); ++i) {
+        const Row row = stock.at(i);
+        const QString key = keyText({row.text("YPBM")});
+        for (const RowView& shelf : {RowView(placeOf.value(key)), RowView(drugOf.value(key))})
+            if (shelf && row.isEmpty("HWBH"))
+                row.set("HWBH", shelf.value("HWBH"));
     }
+    stock.apply(transaction);
 }
 
 void bookAcceptance(const Booking& booking, const RowView& header, const Dataset& lines) {
@@ -70,11 +77,16 @@ void bookAcceptance(const Booking& booking, const RowView& header, const Dataset
 
 void completeArrival(const Booking& booking, const RowView& header, const Dataset& lines,
                      const Dataset& codes, const QString& codeDepartment) {
-    booking.database().execute("delete from JG_JGDTB where DJLX = 'DRD' and DJID = ?", {header.text("ID")});
+    Dataset arrived;
+    arrived.open(booking.database(), "JG_JGDTB", "DJLX = 'DRD' and DJID = ?", {header.text("ID")});
+    if (!booking.isAudit() && !booking.isReceived) // the target may have sold them
+        requirePacks(booking.database(), booking.posting, lines, arrived,
+                     OwningDeptCode(booking.database(), codeDepartment), true);
+    arrived.removeAll();
+    arrived.apply(booking.transaction);
     if (!booking.isAudit())
         return;
-    shelve(booking.database(), header, lines);
-    Dataset arrived = Dataset::ofTable("JG_JGDTB");
+    shelve(booking.transaction, header, lines);
     for (int i = 0; i < codes.count(); ++i) {
         const Row code = arrived.append();
         code.copyFrom(codes.at(i), {"DJID", "YPBM", "SCPH", "UID", "CODE", "CZY"});
@@ -96,6 +108,8 @@ void takeArrivalStep(const ArrivalStep& step, bool confirm, const QString& numbe
         if (!header || !header.flag("SH") || header.flag(step.field) == confirm ||
             (isAcceptance && !header.flag("QR")))
             throw changedElsewhere();
+        if (!confirm && !header.isEmpty("PZH"))
+            throw CheckFailure("该单已记帐，取消" + step.word + "前，请先反记帐(编制)！", {});
         if (!isAcceptance && header.flag("YS"))
             throw CheckFailure("该单已确认验收，取消收货前，请先取消验收！", {});
         Dataset lines;

@@ -97,9 +97,8 @@ private:
         const RowView transfer = transfers_.current();
         const QString department = OwningDeptCode(transfer.text("DRBMBM"));
         for (int i = 0; i < lines_.count(); ++i)
-            lines_.at(i).set("HWBM",
-                             DefaultShelf(department, transfer.text("DRCKBM"), lines_.at(i).text("YPBM"),
-                                          lines_.at(i).text("SCPH"), QString()));
+            lines_.at(i).set("HWBM", DefaultShelf(department, transfer.text("DRCKBM"),
+                                                  lines_.at(i).text("YPBM"), lines_.at(i).text("SCPH")));
     }
 
     void run() {

@@ -28,6 +28,13 @@ Transfer::Transfer()
                          {.department = "DCBMBM", .codes = "DCD", .findings = "FH", .fromStock = true}),
       level_(FormDM->DefaultIni.text("DBD", "SYJG", atCost)) {}
 
+static QVariantList drugsIn(const Dataset& rows) {
+    QVariantList drugs;
+    for (int i = 0; i < rows.count(); ++i)
+        drugs << rows.at(i).value("YPBM");
+    return drugs;
+}
+
 // --- header
 
 // Goods that stay in their department earn nothing.
@@ -47,6 +54,9 @@ void Transfer::opened() {
     StorehouseDocument::opened();
     booksTarget_ = false;
     staysInDepartment_ = !isNew() && targetDepartment() == stockDepartment();
+    returnCosts_.clear();
+    if (!isNew() && !isAudited())
+        readReturnCosts(drugsIn(lines));
 }
 
 void Transfer::departmentChanged() {
@@ -56,7 +66,10 @@ void Transfer::departmentChanged() {
 
 void Transfer::compareDepartments() {
     const bool stays = targetDepartment() == stockDepartment();
-    if (std::exchange(staysInDepartment_, stays) != stays)
+    const bool isAnother = std::exchange(staysInDepartment_, stays) != stays;
+    const QHash<QString, double> before = std::exchange(returnCosts_, {});
+    readReturnCosts(drugsIn(lines));
+    if (isAnother || before != returnCosts_)
         reprice();
 }
 
@@ -92,12 +105,50 @@ void Transfer::targetChanged() {
     compareDepartments();
 }
 
+// What goes back to where it came from costs there what it cost before.
+double Transfer::priceOf(const RowView& line) const {
+    const auto cost = returnCosts_.constFind(keyText({line.text("YPBM"), line.text("SCPH")}));
+    if (cost != returnCosts_.cend())
+        return *cost;
+    const QString column = priceColumn();
+    return column == "CBJJ" ? line.number("CBJJ") : GetDrugPrice(column, line.text("YPBM"));
+}
+
+void Transfer::readReturnCosts(const QVariantList& drugs) {
+    if (staysInDepartment_)
+        return;
+    const QString of = " in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))";
+    const QString here = stockDepartment(), there = targetDepartment();
+    QHash<QString, double> left;
+    for (const QVariantList& group : inGroups(drugs)) {
+        const Dataset moved = FormDM->MainConnection->select(
+            "select M.YPBM, M.SCPH, M.CBJJ, M.SL, case when Z.DRBMBM" + of +
+                " then 'T' else 'F' end as YS from DBD_MX M join DBD_ZB Z on Z.ID = M.ID where M.YPBM in " +
+                marksFor(group.size()) + " and Z.SH = 'T' and ((Z.DCBMBM" + of + " and Z.DRBMBM" + of +
+                ") or (Z.DCBMBM" + of + " and Z.DRBMBM" + of + ")) order by Z.RQ, Z.ID",
+            QVariantList{here, here} + group +
+                QVariantList{there, there, here, here, here, here, there, there},
+            "DBD_MX");
+        for (int i = 0; i < moved.count(); ++i) {
+            const RowView line = moved.at(i);
+            const QString key = keyText({line.text("YPBM"), line.text("SCPH")});
+            const bool came = line.text("YS") == "T";
+            left[key] = std::max(0.0, snapped(left[key] + (came ? 1 : -1) * line.number("SL")));
+            if (came)
+                returnCosts_[key] = line.number("CBJJ");
+            if (left[key] == 0)
+                returnCosts_.remove(key);
+        }
+    }
+}
+
 void Transfer::reprice() {
     level_ = level();
-    const QString column = priceColumn();
     for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
-        line.set("DJ", column == "CBJJ" ? line.number("CBJJ") : GetDrugPrice(column, line.text("YPBM")));
+        if (line.isEmpty("YPBM"))
+            continue;
+        line.set("DJ", priceOf(line));
         calculateAmount(line);
     }
     recalculateTotals();
@@ -115,8 +166,6 @@ void Transfer::describe(const Row& line, const RowView& drug) const {
     StorehouseDocument::describe(line, drug);
     line.set("JXQX", drug.value("JXQX"));
     line.set("HWBH", QVariant());
-    if (const QString column = priceColumn(); column != "CBJJ")
-        line.set("DJ", drug.value(column));
 }
 
 void Transfer::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
@@ -126,6 +175,7 @@ void Transfer::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
 void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker) {
     const Row line = lineFor(entry);
     describe(line, drug);
+    readReturnCosts({drug.value("BM")});
     const Dataset batches = offeredBatches(line, {.storehouse = storehouse(), .batch = batch}, asker);
     takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
     if (line.isEmpty("HWBH"))
@@ -151,8 +201,7 @@ void Transfer::takeBatch(const Row& line, const RowView& stock) {
 
 void Transfer::takeCost(const Row& line, double cost) {
     line.set("CBJJ", costOr(cost, line.text("YPBM")));
-    if (priceColumn() == "CBJJ")
-        line.set("DJ", line.value("CBJJ"));
+    line.set("DJ", priceOf(line));
 }
 
 void Transfer::takeQuantity(const Row& line, double quantity) {
@@ -199,6 +248,7 @@ void Transfer::recalculateTotals() {
 void Transfer::addLines(const Dataset& rows, Asker& asker,
                         const std::function<void(const Row&, const RowView&)>& fill) {
     Dataset drugs = drugsOf(rows);
+    readReturnCosts(drugsIn(rows));
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     for (int i = 0; i < rows.count(); ++i)
         if (const RowView drug = byCode.value(keyText({rows.at(i).text("YPBM")})))

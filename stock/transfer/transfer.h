@@ -8,7 +8,7 @@ public:
     static inline const QString atCost = "成本价";
 
     QString level() const { return isOpen() ? head().text("SYJG") : level_; }
-    QString priceColumn() const;
+    QString priceColumn() const override;
     QString targetDepartment() const; // the one that keeps its stock
     QString state() const;            // "待收货"
 
@@ -50,6 +50,8 @@ private:
     void targetChanged();
     void compareDepartments();
     void reprice();
+    double priceOf(const RowView& line) const;
+    void readReturnCosts(const QVariantList& drugs);
     void placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
     void takeShare(const Row& line, const BatchShare& share);
     void takeQuantity(const Row& line, double quantity);
@@ -58,7 +60,8 @@ private:
                   const std::function<void(const Row&, const RowView&)>& fill);
 
     bool staysInDepartment_ = false;
-    QString level_; // a new transfer begins with the last one's
+    QHash<QString, double> returnCosts_; // by drug and batch, of what came from the target
+    QString level_;                      // a new transfer begins with the last one's
     // Of the posting that is under way.
     bool booksTarget_ = false;
     QString target_;

@@ -88,13 +88,6 @@ protected:
         headerForm()->setChoices("DRCKBM", choicesOf(LoadStorehouseList(transfer().targetDepartment())));
     }
 
-    void lineButton(const Row& line, const QString& field) override {
-        if (field != "SL")
-            return StorehouseForm::lineButton(line, field);
-        if (line.flag("JG"))
-            enterOutgoingCodes(line);
-    }
-
     void runCommand(int command) override {
         const RowView line = transfer().lines.current();
         if (command == 410 && line)

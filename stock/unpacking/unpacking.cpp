@@ -1,16 +1,18 @@
 #include "stock/unpacking/unpacking.h"
 
+#include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
+#include "masterdata/lookup/supervision.h"
 
 Unpacking::Unpacking(const QString& sellingDepartment)
     : StorehouseDocument(
           {.code = "CLD", .lines = Lines{.key = "YPBM", .name = "拆零药品明细", .source = Lines::Fixed}},
-          {.postsUnmanaged = true}),
+          {.codes = "CLD", .postsUnmanaged = true}),
       selling_(sellingDepartment) {}
 
 void Unpacking::fillNewHeader(const Row&) {
@@ -46,14 +48,30 @@ void Unpacking::fieldChanged(const QString& field) {
 }
 
 bool Unpacking::enterPackage(const QString& text, DrugSearch::By by, Asker& asker) {
+    if (by == DrugSearch::Text && IsSupervisionCode(text))
+        return enterSupervisionCode(text, DrugEntry::SupervisionCode, asker);
     const Dataset found = findDrug(text, by, asker);
     if (!found.isEmpty())
         takeDrug(found.at(0), DrugEntry::Picked, asker);
     return !found.isEmpty();
 }
 
+// The code is that of a package, which is opened.
+bool Unpacking::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
+    const OutgoingPack pack = findOutgoingPack(code, "AllocateWareHouseOut", asker);
+    if (pack.drug.isEmpty())
+        return false;
+    takeDrug(pack.drug.at(0), entry, asker);
+    if (!pack.batch.isEmpty())
+        enterPackageBatch(pack.batch, searchedStorehouse());
+    AppendSupervisionCode(head(), head(), codes, goods.codes, code, "2");
+    return true;
+}
+
 void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
     lines.removeAll();
+    codes.removeAll();
+    head().set("UID", {});
     describe(head(), drug);
     takeBatch(head(), {});
     head().set("SL", 1);
@@ -101,6 +119,12 @@ bool Unpacking::enterPackageBatch(const QString& batch, const QString& storehous
     return true;
 }
 
+// Else nothing would ever take its pieces out of the stock.
+static void requireKept(const RowView& drug) {
+    if (drug.text("CB_FLAG") == "N")
+        throw Failure("[" + drug.text("MC") + "]不管理库存，不能作为拆零药品！");
+}
+
 void Unpacking::generateLines() {
     lines.removeAll();
     const Dataset loose = FormDM->MainConnection->select(
@@ -108,6 +132,7 @@ void Unpacking::generateLines() {
         "where S.YPBM = ? order by S.SPLIT_YPBM",
         {head().text("YPBM")}, "BM_YP");
     for (int i = 0; i < loose.count(); ++i) {
+        requireKept(loose.at(i));
         const Row line = appendLine();
         describe(line, loose.at(i));
         line.copyFrom(loose.at(i), {"HWBH", "SPLIT_NUM", "CBBL"});
@@ -143,8 +168,10 @@ void Unpacking::balanceOn(const Row& line) {
 }
 
 void Unpacking::cellChanged(const Row& line, const QString& field) {
-    if (field == "DJ" || field == "JE")
-        balanceOn(line);
+    if (field != "DJ" && field != "JE")
+        return;
+    balanceOn(line);
+    priceByAmount(line);
 }
 
 void Unpacking::checkHeader() {
@@ -177,6 +204,7 @@ QList<StockMove> Unpacking::stockMoves(const RowView& line) const {
 // --- the definition
 
 void enterLooseDrug(Dataset& definition, const Row& row, const QString& package, const RowView& drug) {
+    requireKept(drug);
     if (drug.text("BM") == package)
         throw Failure("拆零药品不能是该药品本身！");
     if (const RowView same = definition.find({{"SPLIT_YPBM", drug.text("BM")}}); same && same != row)

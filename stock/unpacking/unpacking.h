@@ -11,7 +11,10 @@ public:
     QString searchedStorehouse() const { return isQuick() ? QString() : storehouse(); }
     bool enterPackage(const QString& text, DrugSearch::By by, Asker& asker);
     bool enterPackageBatch(const QString& batch, const QString& storehouse); // an empty one is any
+    void generateLines();                                                    // as the package is defined now
 
+    // What the sale has filled in costs nobody anything.
+    bool hasUnsavedChanges() const override { return !isQuick() && StorehouseDocument::hasUnsavedChanges(); }
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void requireHeaderForDrugs() const override;
@@ -22,6 +25,7 @@ protected:
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
     DrugSearch drugSearch() const override;
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
+    bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void checkHeader() override;
     QString summaryDetail(const RowView&) const override { return head().text("YPMC"); }
     QList<StockMove> headerMoves() const override;
@@ -29,7 +33,6 @@ protected:
 
 private:
     void takePackages(const RowView& stock);
-    void generateLines();
     void shareCost();
     void balanceOn(const Row& line);
 

@@ -1,6 +1,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
+#include "documents/dialogs/dialogs.h"
 #include "stock/forms.h"
 #include "stock/storehouseform.h"
 #include "stock/unpacking/unpacking.h"
@@ -20,7 +21,7 @@ DocumentLayout unpackingLayout(bool quick) {
         {{.field = "SCPH", .caption = "生产批号：", .button = "btPH"},
          shownBox("YXQZ", "有效期至："),
          shownBox("JLDW", "单位："),
-         {.field = "SL", .caption = "拆零数量："}}};
+         {.field = "SL", .caption = "拆零数量：", .button = "btJGM"}}};
     if (!quick)
         layout.header.prepend({{.field = "RQ", .caption = "日期："},
                                departmentBox(),
@@ -30,6 +31,8 @@ DocumentLayout unpackingLayout(bool quick) {
     layout.columns << shownColumns({"XH", "YPBM", "YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "SCPH",
                                     "YXQZ", "JLDW", "SL"})
                    << typedColumn("DJ") << typedColumn("JE") << typedColumn("HWBH");
+    for (GridColumn& column : layout.columns) // beside a sale the quantity must be in sight
+        column.visible = !quick || (column.field != "YPTM" && column.field != "CDMC");
     layout.sums = {"SL", "JE"};
     layout.footer = {authorBoxes()};
     layout.posts = "库管岗,销售岗";
@@ -50,8 +53,11 @@ public:
                          unpackingLayout(!sellingDepartment.isEmpty()), parent),
           package_(package) {
         addLineTool("定义[&C]", "tbCL", [this] {
-            if (unpacking().isOpen())
-                showUnpackingDefinition(this, unpacking().head().text("YPBM"));
+            if (!unpacking().isOpen())
+                return;
+            showUnpackingDefinition(this, unpacking().head().text("YPBM"));
+            if (canEdit() && !unpacking().head().isEmpty("YPBM"))
+                unpacking().generateLines();
         });
         if (unpacking().isQuick())
             connect(findChild<QPushButton*>("btOK"), &QPushButton::clicked, this, [this] { handOver(); });
@@ -95,6 +101,10 @@ protected:
                                         .documentKind = unpacking().isQuick() ? "CLD_POS" : "CLD",
                                         .single = true}))
                 unpacking().enterPackage(code, DrugSearch::Code, asker());
+        } else if (field == "SL") {
+            if (unpacking().head().flag("JG"))
+                InputSupervisionCodesOut(this, unpacking().goods.codes, unpacking().head(),
+                                         unpacking().head(), unpacking().codes);
         } else if (const auto batch =
                        ChooseBatch(this, department, storehouse, unpacking().head().text("YPBM"), "CLD",
                                    !unpacking().isQuick() || hasOtherRight("POS_SEE_KCSL"))) {
@@ -126,7 +136,7 @@ QWidget* unpackingForm(QWidget* parent) {
 
 std::optional<Unpacked> showQuickUnpacking(QWidget* owner, const QString& department, const QString& drug) {
     UnpackingForm form(nullptr, department.isEmpty() ? FormDM->UserDeptCode : department, drug);
-    form.setMinimumSize(980, 440);
+    form.setMinimumSize(1200, 440);
     showInDialog(owner, form);
     return form.unpacked;
 }

@@ -42,6 +42,7 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     add(order, "A1", "20");
     ASSERT_EQ(audit(order), "");
 
+    run->execute("update BM_YP set LSJ = 13 where BM = 'A1'"); // dearer since the order
     FormDM->GspCheck = true;
     run->execute("insert into GSP_FirstEnterprise (DWBM, SHR) values ('10002', '王五')");
     Arrival note(receivingNoteKind), acceptance(acceptanceKind);
@@ -51,6 +52,7 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
         begin(*document);
         EXPECT_TRUE(refusalOf([&] { document->enterScan("6901", asker); }).startsWith("根据GSP要求"));
     }
+    EXPECT_TRUE(refusalOf([&] { copy(receipt, order); }).startsWith("根据GSP要求"));
     copy(note, order);
     EXPECT_EQ(audit(note), "当前行的[有效期至]还没有填写呢！");
     type(note, note.lines.at(0), "SCPH", "B1");
@@ -67,7 +69,7 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     copy(receipt, acceptance);
     ASSERT_EQ(audit(receipt), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 18);
-    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 12);
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 13);
 
     begin(receipt);
     EXPECT_NE(refusalOf([&] { receipt.enterScan("6901", asker); }), "") << "the copy opened only that one";
@@ -86,6 +88,9 @@ TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     EXPECT_EQ(generated(), "111");
     EXPECT_EQ(text("select SH || YY from YSD_ZB where ID_RKD <> ''"), "FT");
     EXPECT_EQ(text("select YSJL from YSD_MX"), "") << "nobody has inspected";
+    Arrival acceptance(acceptanceKind);
+    acceptance.open(text("select ID from YSD_ZB where ID_RKD <> ''"));
+    EXPECT_EQ(audit(acceptance), "当前行的[验收结论]还没有填写呢！");
 
     run->execute("update DHD_ZB set PZH = '1'");
     EXPECT_TRUE(unaudit(receipt).contains(text("select ID from DHD_ZB")));

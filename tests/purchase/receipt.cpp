@@ -310,9 +310,16 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     GoodsReceipt receipt;
     fill(receipt, "A2", "B0", 1, 5);
     run->execute("update BM_YP set JG_FLAG = 'T' where BM = 'A1'");
-    const Row first = receipt.appendLine(), second = receipt.appendLine();
+    run->execute("update BM_YP set RT = 13 where BM = 'M1'");
+    const Row first = receipt.appendLine(), second = receipt.appendLine(), taxed = receipt.appendLine();
+    taxed.set("YPBM", "M1");
+    taxed.set("SL", 100);
+    receipt.completeImported(taxed, asker);
+    EXPECT_EQ(taxed.number("HJ"), 113) << "as when the drug is typed";
+    receipt.removeLine(taxed);
     first.set("YPTM", "6901");
     first.set("SL", 23);
+    first.set("SCRQ", QDate(2026, 1, 1));
     first.set("CKBM", "0101");
     second.set("YPBM", "A1");
     second.set("JS", 2);
@@ -328,6 +335,7 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     EXPECT_TRUE(first.flag("JG")) << "its packs have supervision codes";
     EXPECT_EQ(first.text("CKMC"), run->value("select MC from BM_CK where BM = '0101'").toString());
     EXPECT_EQ(first.number("SS"), 3);
+    EXPECT_EQ(first.date("YXQZ"), QDate(2028, 1, 1)) << "by its shelf life";
     EXPECT_EQ(first.number("JE"), 23 * 8);
     EXPECT_EQ(first.number("LSJ"), 12) << "an empty one would become the drug's";
     EXPECT_EQ(second.number("SL"), 20);

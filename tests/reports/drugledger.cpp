@@ -329,8 +329,7 @@ TEST_P(DrugLedger, ANewCostIsRefusedWhereItCannotBeBooked) {
     run->execute("update QCKCD_ZB set PZH = 'V0'");
     EXPECT_EQ(recost(ledger, "期初库存单", "3"), "重新分摊成本成功！");
     show(ledger, {"N1"});
-    EXPECT_EQ(recost(ledger, "销售出库单", "1"), "重新分摊成本成功！");
-    EXPECT_EQ(held("YPBM = 'N1'"), "none");
+    EXPECT_EQ(recost(ledger, "销售出库单", "1"), "") << "no stock is kept of it, and no ledger";
 }
 
 TEST_P(DrugLedger, CostIsHiddenAndLeftAloneWithoutTheRightToSeeIt) {

@@ -72,6 +72,22 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     EXPECT_EQ(audit(second), "销售订货单(" + order.number() + ")已不存在或未审核！");
 }
 
+TEST_P(Orders, WhatIsReservedIsSoldToOthersAfterAQuestion) {
+    SalesOrder order;
+    fill(order, {7});
+    ASSERT_EQ(audit(order), "");
+    asker.yes = false;
+    for (const auto& [quantity, isAsked] : {std::pair(3, false), {4, true}}) {
+        Sale sale;
+        fill(sale, {quantity});
+        EXPECT_EQ(sale.askAboutStock(asker), !isAsked) << quantity;
+    }
+    Sale delivery;
+    fill(delivery, {});
+    delivery.copyLines("XDD", order.number(), asker);
+    EXPECT_TRUE(delivery.askAboutStock(asker)) << "to whom it was promised";
+}
+
 TEST_P(Orders, WhatIsLackingIsReplenished) {
     SalesOrder order;
     fill(order, {8, 5});

@@ -35,6 +35,38 @@ TEST_P(Counting, OnlySelectedLinesAreBookedAndOnlyWhileTheBookStands) {
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
 }
 
+// Staff answer for what is missing at the selling price.
+TEST_P(Counting, StockMovesByCostWhateverPriceStaffAnswerFor) {
+    stockTwoBatches();
+    run->execute("update GG_XTBL set DJ_PDD = '零售价'");
+    Stocktaking count;
+    count.startNew();
+    count.generateFromBook({});
+    type(count, count.lines.at(0), "SPSL", "0");
+    EXPECT_EQ(count.lines.at(0).number("PDE"), -120);
+    ASSERT_EQ(audit(count), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
+}
+
+TEST_P(Counting, WhatWouldBeLostOrCountedTwiceIsAskedAbout) {
+    stockTwoBatches();
+    run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
+    run->execute("insert into DBD_ZB (ID, RQ, SH, QR, YS, DRBMBM, DRCKBM) values ('D1', ?, 'T', 'T', 'F', "
+                 "'01', '0101')",
+                 {FormDM->BusinessDate});
+    run->execute("insert into DBD_MX (ID, XH, YPBM, YPMC, SL) values ('D1', 1, 'A1', '阿莫西林胶囊', 5)");
+    Stocktaking count;
+    count.startNew();
+    count.enter("CKBM", "0101", asker);
+    count.generateFromBook({});
+    type(count, count.lines.at(0), "SPSL", "15");
+    asker.yes = false;
+    EXPECT_FALSE(count.enter("CKBM", "0102", asker));
+    EXPECT_EQ(count.lines.count(), 2);
+    EXPECT_FALSE(count.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("调拨单(D1)"));
+}
+
 TEST_P(Counting, ABatchIsCountedOnceHoweverTheLinesAreSorted) {
     stockTwoBatches();
     Stocktaking count;
@@ -123,6 +155,7 @@ TEST_P(Counting, OpeningStockIsImportedAsItWouldBeTyped) {
         {{6901.0, "B1", "2026-01-01", "2027-01-01", 10, 2.5},
          {6901.0, "B2", "2026-01-01", "", 1, 2.5, 0},
          {6902.0, "B3", "2026-01-01", "2027-01-01", 1, 1},
+         {6902.0, "B4", "2026-01-01", "2027-01-01", 2},
          {"unknown", "B1", "", "", 1},
          {6901.0, "B1", "", "", 1, 1, 1, "0201"}},
         0, columns, opening.lines, [&](const Row& line) { opening.completeImported(line, asker); },
@@ -131,6 +164,7 @@ TEST_P(Counting, OpeningStockIsImportedAsItWouldBeTyped) {
     ASSERT_EQ(audit(opening), "");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 25);
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 0) << "a gift";
+    EXPECT_EQ(stock("A2", "B4").number("KCJE"), 10) << "at the drug's purchase price";
     EXPECT_EQ(run->value("select YXQX from BM_YP where BM = 'A1'").toInt(), 365) << "the first line decides";
     EXPECT_EQ(run->value("select YXQX from BM_YP where BM = 'A2'").toInt(), 0) << "it doesn't expire";
 }

@@ -68,10 +68,36 @@ TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
     EXPECT_NE(take(acceptanceStep, true), "");
     EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 72);
     EXPECT_EQ(take(receiptStep, false), "该单已确认验收，取消收货前，请先取消验收！");
+    run->execute("update DBD_ZB set PZH = '记-1'");
+    EXPECT_EQ(take(acceptanceStep, false), "该单已记帐，取消验收前，请先反记帐(编制)！");
+    run->execute("update DBD_ZB set PZH = ''");
     FormDM->TransferNeedsReceipt = false;
     ASSERT_EQ(unaudit(transfer), "") << "from a window that never saw the acceptance";
     EXPECT_EQ(sum("KCJE"), 40);
     EXPECT_EQ(transfer.state(), "待收货");
+}
+
+// They were sent at the selling price, and come back at whatever price.
+TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
+    FormDM->TransferNeedsReceipt = false;
+    run->execute("update BM_YP set HWBH = 'A9'");
+    for (const QString level : {"成本价", "零售价"}) {
+        Transfer transfer, back;
+        sendSix(transfer);
+        ASSERT_EQ(audit(transfer), "");
+        EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 72);
+        EXPECT_EQ(sum("KCSL", "BMBM = '02' and HWBH = 'A9'"), 6) << "the drug's own shelf";
+        back.startNew();
+        back.enter("DCBMBM", "02", asker);
+        back.enter("JBRBM", FormDM->UserCode, asker);
+        back.enter("SYJG", level, asker);
+        back.enter("DRBMBM", "01", asker);
+        back.enterScan("6901", asker);
+        back.enterScan("+6", asker);
+        ASSERT_EQ(audit(back), "");
+        EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 40) << level.toStdString();
+        EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 0);
+    }
 }
 
 TEST_P(Moves, AWholeStorehouseIsTransferred) {
@@ -149,8 +175,41 @@ TEST_P(Moves, ACodeTravelsWithItsPackAndComesBack) {
     EXPECT_EQ(sum("KCSL", "BMBM = '02' and SCPH = 'B2'"), 1);
     EXPECT_EQ(audited("DJLX = 'DCD' and BMBM = '01' and ZT = 2"), 1);
     EXPECT_EQ(audited("DJLX = 'DRD' and BMBM = '02' and ZT = 1"), 1);
+    Transfer again;
+    again.startNew();
+    again.enter("DRBMBM", "02", asker);
+    EXPECT_TRUE(refusalOf([&] { again.enterScan(code, asker); }).contains("不在本部门的库存中"));
+    const QString sale = "insert into JG_JGDTB (DJLX, DJID, YPBM, SCPH, CODE, BMBM, ZT, SH, SJ) values "
+                         "('XSD', '1', 'A1', 'B2', ?, '02', 2, 'T', ?)";
+    run->execute(sale, {code, FormDM->MainConnection->now().addDays(1)});
+    EXPECT_TRUE(unaudit(transfer).contains("已出库")) << "the branch has sold it";
+    run->execute("delete from JG_JGDTB where DJLX = 'XSD'");
     ASSERT_EQ(unaudit(transfer), "");
     EXPECT_EQ(audited("DJLX <> 'RKD'"), 0);
+}
+
+TEST_P(Moves, APackThatIsLostOrOpenedIsNoLongerInStock) {
+    const QString lost = "81234560000000000001", opened = "81234560000000000002";
+    for (const QString& code : {lost, opened})
+        run->execute("insert into JG_JGDTB (DJLX, DJID, YPBM, SCPH, CODE, BMBM, ZT, SH) values ('RKD', '1', "
+                     "'A1', 'B2', ?, '01', 1, 'T')",
+                     {code});
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('A1', 'A2', 10, 100)");
+    SimpleStockDocument loss(lossKind), again(lossKind);
+    loss.startNew();
+    loss.enterScan(lost, asker);
+    EXPECT_EQ(loss.lines.at(0).text("SCPH"), "B2") << "the pack's own batch";
+    ASSERT_EQ(audit(loss), "");
+    Unpacking unpacking;
+    unpacking.startNew();
+    unpacking.enter("YPBM", opened, asker);
+    EXPECT_EQ(unpacking.head().text("SCPH"), "B2");
+    ASSERT_EQ(audit(unpacking), "");
+    again.startNew();
+    for (const QString& code : {lost, opened})
+        EXPECT_TRUE(refusalOf([&] { again.enterScan(code, asker); }).contains("已出库"));
+    ASSERT_EQ(unaudit(unpacking), "");
+    EXPECT_EQ(refusalOf([&] { again.enterScan(opened, asker); }), "");
 }
 
 TEST_P(Moves, NobodyTypesACostThatHeMayNotSee) {
