@@ -405,8 +405,10 @@ void DesignPrintFormat(QWidget* owner, const QString& kind, const QString& code,
     const PrintFormats formats(kind, code);
     if (const QString refusal = formats.refusal(); !refusal.isEmpty())
         throw Failure(refusal);
-    const bool isUsable = report && (!report->header.isEmpty() || !report->lines.isEmpty());
-    Report shown = isUsable ? *report : sampleReport(code);
+    const auto hasRows = [](const Report& is) { return !is.header.isEmpty() || !is.lines.isEmpty(); };
+    Report shown = report && hasRows(*report) ? *report : sampleReport(code);
+    if (report && !hasRows(shown))
+        shown = *report; // a list that found nothing still has its columns
     if (shown.title.isEmpty())
         shown.title = formats.fullName();
     TFormPrintFormat_ALL(owner, kind, code, shown).exec();

@@ -115,3 +115,16 @@ TEST_P(Formats, TheDesignerPutsOnlyPrintableTextsIntoUse) {
     save->click();
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, documentTemplate("RKD"));
 }
+
+TEST_P(Formats, AFormatCanBeDesignedBeforeAnythingIsFound) {
+    Report report;
+    report.lines.addColumn({.name = "XM", .caption = "姓名"});
+    QString proposed;
+    QTimer::singleShot(0, [&] {
+        QWidget* designer = QApplication::activeModalWidget();
+        proposed = designer->findChild<QPlainTextEdit*>("MemoText")->toPlainText();
+        designer->close();
+    });
+    DesignPrintFormat(nullptr, "GSP", "YGPXJL", &report);
+    EXPECT_TRUE(proposed.contains("姓名"));
+}
