@@ -19,6 +19,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScreen>
+#include <QShortcut>
 
 static void loadSounds() { // as the resource demands, outside of any namespace
     Q_INIT_RESOURCE(sounds);
@@ -96,6 +97,8 @@ CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const Document
     sales().options.choosesSalesman = ini.flag("POS", "BX", false);
     sales().options.mergesRepeated = ini.flag("POS", "LJ", false);
     SetEditable(numberBox(), !ini.flag("POS", "DH", true));
+    connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
+            [this] { runCommand(490); });
     setWindowTitle(productInfo().title + " " + ProgramVersion + " － " + FormDM->CompanyName + "专用");
     enlargeFonts();
 

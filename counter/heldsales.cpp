@@ -16,9 +16,9 @@ Dataset heldSales(const HeldSalesFilter& filter) {
         wanted += {"ZDR = ?", {FormDM->UserName}};
     if (!filter.department.isEmpty())
         wanted += {"BMBM = ?", {filter.department}};
-    wanted.sql += DeptRightCondition("BMBM", " and ");
-    return FormDM->MainConnection->select("select RQ, ID, ZY, DWMC, ZSL, ZJE, ZSE, ZHJ, XJS, QQJE, ZZK, "
-                                          "BMMC, JBRMC, ZDR, BZ from XSD_ZB where " +
+    return FormDM->MainConnection->select("select RQ, ID, ZY, " + ofSeenPartner("XSD_ZB") +
+                                              " as DWMC, ZSL, ZJE, ZSE, ZHJ, XJS, QQJE, ZZK, BMMC, JBRMC, "
+                                              "ZDR, BZ from XSD_ZB Z where " +
                                               wanted.sql + " order by RQ, ID desc",
                                           wanted.values, "XSD_ZB");
 }

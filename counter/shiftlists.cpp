@@ -112,8 +112,11 @@ Dataset documentRows(const ReportRequest& asked) {
     Condition where = ofShift(asked);
     if (asked.value(onlyUnpaid) == "T" && list.table != "CZD_ZB")
         where += {"Z.WJS > 0", {}};
-    return FormDM->MainConnection->select("select * from " + list.table + " Z where " + where.sql +
-                                              " order by RQ, ID",
+    QStringList fields;
+    for (const GridColumn& column : list.columns)
+        fields << (column.field == "DWMC" ? ofSeenPartner(list.table) + " as DWMC" : "Z." + column.field);
+    return FormDM->MainConnection->select("select " + fields.join(", ") + " from " + list.table +
+                                              " Z where " + where.sql + " order by RQ, ID",
                                           where.values, list.table);
 }
 

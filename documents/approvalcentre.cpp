@@ -16,21 +16,20 @@ QString waitingIn(const WindowEntry& entry) {
     if (!documentRefusal(table.name, "See").isEmpty())
         return {};
     const bool isTransfer = table.column(u"DCBMBM"); // its partner is the department that gets the goods
-    const auto shown = [&](const QString& name) {
-        return maySee(*table.column(name)) ? name : QString("nullif(%1, %1)").arg(name);
-    };
+    const QString total = table.column(u"ZHJ") ? "ZHJ" : "ZJE";
     return QString(
                "select '%1' as WINDOWKEY, '%2' as LX, ID, RQ, %3 as DWMC, %4 as BMMC, JBRMC, ZSL, %5 as ZHJ, "
-               "ZDR, BZ from %6 where SH = 'F'")
-               .arg(entry.key, table.title.chopped(2), isTransfer ? "DRBMMC" : shown("DWMC"),
-                    isTransfer ? "DCBMMC" : "BMMC", shown(table.column(u"ZHJ") ? "ZHJ" : "ZJE"), table.name) +
+               "ZDR, BZ from %6 Z where SH = 'F'")
+               .arg(entry.key, table.title.chopped(2), isTransfer ? "DRBMMC" : ofSeenPartner(table.name),
+                    isTransfer ? "DCBMMC" : "BMMC",
+                    maySee(*table.column(total)) ? total : QString("nullif(%1, %1)").arg(total), table.name) +
            DeptRightCondition(isTransfer ? "DCBMBM" : "BMBM", " and ");
 }
 
 Dataset waitingDocuments() {
     QStringList kinds;
     for (const WindowEntry& entry : windowEntries())
-        if (!entry.review.word.isEmpty())
+        if (!entry.review.isEmpty())
             kinds << waitingIn(entry);
     kinds.removeAll("");
     if (kinds.isEmpty())
@@ -91,7 +90,7 @@ void ApprovalCentre::review() {
     form->setWindowFlag(Qt::Window);
     form->setWindowModality(Qt::ApplicationModal);
     connect(form, &QObject::destroyed, this, [this] { refresh(); });
-    form->review(document.text("ID"), entry.review.word);
+    form->review(document.text("ID"), entry.review);
     if (form->document().isOpen())
         form->showMaximized();
     else

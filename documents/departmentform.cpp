@@ -13,6 +13,23 @@
 #include <QLabel>
 #include <QPushButton>
 
+namespace {
+
+// Half a sum would be taken for the whole one: what doesn't fit isn't shown.
+class WholeLabel : public QLabel {
+public:
+    using QLabel::QLabel;
+    QSize minimumSizeHint() const override { return {0, QLabel::minimumSizeHint().height()}; }
+
+protected:
+    void paintEvent(QPaintEvent* event) override {
+        if (width() >= sizeHint().width())
+            QLabel::paintEvent(event);
+    }
+};
+
+} // namespace
+
 FieldBox partnerBox(const QString& caption, int span) {
     return {.field = "DWBM",
             .caption = caption,
@@ -79,7 +96,7 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
 }
 
 void DepartmentForm::prepare() {
-    balances_ = new QLabel(this);
+    balances_ = new WholeLabel(this);
     balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     lineToolsMiddle()->addWidget(balances_);

@@ -216,7 +216,7 @@ void DocumentForm::buildGrid() {
     grid_ = new DataGrid(&document_->lines, layout_.columns, this);
     grid_->setObjectName("DBGridEh1");
     grid_->setFooter(layout_.countField, layout_.sums);
-    LoadGridLayout(grid_, layout_.code, layout_.costColumns);
+    LoadGridLayout(grid_, layout_.code);
     followGrid();
 }
 
@@ -457,7 +457,17 @@ void DocumentForm::numberEdited() {
 void DocumentForm::leaveNumberBox() {
     if (document_->isOpen() || number_->text().isEmpty())
         return;
-    showDocument(number_->text());
+    const QSignalBlocker once(number_); // a question takes the focus from the box, which is left again then
+    bool opens = false;
+    attempt(this, {}, [&] { opens = isNumberMeant(number_->text()); });
+    opens ? showDocument(number_->text()) : number_->clear();
+}
+
+// A drug's code gets here easily, and would be the number of a new document.
+bool DocumentForm::isNumberMeant(const QString& text) {
+    const QString stored = "select 1 from " + document_->header.table() + " where ID = ?";
+    return looksNumbered(text) || FormDM->MainConnection->value(stored, {text}).isValid() ||
+           Confirm(this, "没有单号为[" + text + "]的单据，以此单号新增单据吗？");
 }
 
 void DocumentForm::startNew() {
@@ -567,10 +577,7 @@ void DocumentForm::showVoucher() {
 }
 
 Report DocumentForm::report() {
-    Report report{.title = layout_.caption,
-                  .header = document_->header,
-                  .lines = document_->lines,
-                  .costColumns = layout_.costColumns};
+    Report report{.title = layout_.caption, .header = document_->header, .lines = document_->lines};
     if (!document_->isAudited() && report.header.has("SHR")) // it names who took the audit back
         report.header.at(0).set("SHR", {});
     if (!layout_.amountField.isEmpty())

@@ -29,8 +29,7 @@ struct DocumentLayout {
     QString caption; // "采购入库单"
     QList<QList<FieldBox>> header;
     QList<GridColumn> columns;
-    QStringList sums;    // columns with a sum below them
-    QString costColumns; // "[DJ][JE]": hidden from users who may not see cost
+    QStringList sums; // columns with a sum below them
     QList<QList<FieldBox>> footer;
     QString amountField;         // of the header, printed in words
     QString partners;            // whom the button beside DWBM offers, "GHS" or "KH"
@@ -144,6 +143,7 @@ private:
     void followGrid();
     void numberEdited();
     void leaveNumberBox();
+    bool isNumberMeant(const QString& text);
     void browse(bool back);
     bool lacksRight(const QString& action);
     void save();

@@ -8,6 +8,7 @@ public:
     OptionsRowForm(const QString& name, const QString& caption, const QList<QList<FieldBox>>& lines);
 
 protected:
+    bool hasUnsavedChanges() const override { return options.hasChanges(); }
     virtual void complete(const Row&) {} // before the save: what has no box
 
     Dataset options;

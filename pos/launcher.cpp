@@ -157,6 +157,7 @@ void TFormPosMain::RefreshInfo() {
     showIn(panels_[1], FormDM->UserName, 90);
     showIn(panels_[2], FormDM->ComputerName, 90);
     countBirthdays();
+    update(); // the title
     WriteLog("进入[前台]");
 }
 

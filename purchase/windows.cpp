@@ -26,7 +26,7 @@ void registerPurchaseWindows() {
                         .code = code++,
                         .create = create,
                         .documents = names.header + "," + names.title,
-                        .review = {review, true},
+                        .review = review,
                         .icon = icon});
     };
     enter(

@@ -25,7 +25,7 @@ constexpr int mostPoints = 366; // the days of a year
 
 class TFormChart : public QDialog {
 public:
-    TFormChart(QWidget* owner, const ReportChart& is, const Dataset& rows, const QString& costColumns)
+    TFormChart(QWidget* owner, const ReportChart& is, const Dataset& rows)
         : QDialog(owner), is_(is), rows_(rows) {
         setObjectName("TFormChart");
         setWindowTitle(is.title + "分析");
@@ -35,8 +35,7 @@ public:
 
         QList<Choice> amounts;
         for (const Column& column : rows.columns())
-            if (column.type == FieldType::Decimal && maySee(column) &&
-                !(FormDM->HideCost() && isCostColumn(column.name, costColumns)))
+            if (column.type == FieldType::Decimal && maySee(column))
                 amounts << Choice{column.name, QString(column.caption).remove('|')};
         kind_ = new ChoiceRow(choicesOf(kinds));
         kind_->setObjectName("rg1");
@@ -196,7 +195,7 @@ private:
 
 } // namespace
 
-void showChart(QWidget* owner, const ReportChart& chart, const Dataset& rows, const QString& costColumns) {
-    TFormChart dialog(owner, chart, rows, costColumns);
+void showChart(QWidget* owner, const ReportChart& chart, const Dataset& rows) {
+    TFormChart dialog(owner, chart, rows);
     runDialog(dialog);
 }

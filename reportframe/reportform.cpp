@@ -89,10 +89,7 @@ Dataset withRights(const Dataset& rows, const QList<GridColumn>& columns) {
 
 ReportDefinition withoutHiddenRankings(ReportDefinition report) {
     const Dataset rows = emptyRows(report.columns);
-    report.rankings.removeIf([&](const Choice& ranking) {
-        return !maySee(rows.column(ranking.value)) ||
-               (FormDM->HideCost() && isCostColumn(ranking.value, report.costColumns));
-    });
+    report.rankings.removeIf([&](const Choice& ranking) { return !maySee(rows.column(ranking.value)); });
     return report;
 }
 
@@ -136,7 +133,7 @@ void ReportForm::makeCommands() {
         commands_->add("tbHZ", "view-refresh", "汇总[&H]", [this] { run(); });
     if (is_.chart)
         commands_->add("tbChart", "office-chart-bar", "图表[&C]",
-                       [this] { showChart(this, *is_.chart, rows_, is_.costColumns); });
+                       [this] { showChart(this, *is_.chart, rows_); });
     if (!is_.conditionList.isEmpty())
         commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
             const ConditionRequest offered =
@@ -443,7 +440,7 @@ QWidget* ReportForm::makeGrid() {
         });
         grid_->addAction(action);
     }
-    LoadGridLayout(grid_, is_.ownLayout ? is_.name : QString(), is_.costColumns);
+    LoadGridLayout(grid_, is_.ownLayout ? is_.name : QString());
     return grid_;
 }
 
@@ -455,7 +452,6 @@ QWidget* ReportForm::makeDetail() {
     details_ = emptyRows(is_.detail->columns); // for their titles
     auto* grid = new DataGrid(&details_, is_.detail->columns);
     grid->setObjectName("DBGridEh2");
-    LoadGridLayout(grid);
     if (is_.activated)
         grid->activated = [this](const Row&, const QString&) { is_.activated(*this, rows_.current()); };
     column->addWidget(grid, 1);
@@ -529,7 +525,7 @@ void ReportForm::showOther(const QList<GridColumn>& columns, const Dataset& noRo
     rows_ = noRows;
     grid_->setColumns(columns);
     grid_->setFooter(is_.countField, sums);
-    LoadGridLayout(grid_, {}, is_.costColumns);
+    LoadGridLayout(grid_, {});
     conditions_ = {};
     wasRun_ = false;
 }
@@ -596,11 +592,7 @@ QString ReportForm::pageFooter() const {
 }
 
 Report ReportForm::report() const {
-    Report report{.title = title(),
-                  .lines = rows_,
-                  .costColumns = is_.costColumns,
-                  .sums = is_.sums,
-                  .onA3 = is_.paper == paperA3};
+    Report report{.title = title(), .lines = rows_, .sums = is_.sums, .onA3 = is_.paper == paperA3};
     const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
     // Without a period, the day of printing tells what the figures are of.
     const QString subject =

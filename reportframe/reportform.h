@@ -87,7 +87,6 @@ struct ReportDefinition {
     std::function<void(ReportForm& form)> ran = {}; // once the new rows are there
     std::function<Dataset()> firstRows = {};        // shown until the first run
     bool furtherColumns = false; // what a run's rows have besides is shown behind the columns
-    QString costColumns = {};    // further ones, "[DHJE][DHSE]"
     bool ownLayout = false;      // each user sets the columns for himself
     int frozenColumns = 0;
     bool sortable = false;   // by a click on a title: not for rows with a total or a running balance

@@ -191,7 +191,8 @@ Dataset documentsOf(const Kind& kind, const Condition& where) {
         for (const Choice& choice : wording ? wording->texts : QList<Choice>())
             cases += QString(" when '%1' then '%2'").arg(choice.value, choice.text);
         fields << (wording ? QString("case Z.%1%2 else '' end as %3").arg(wording->field, cases, column.field)
-                           : "Z." + column.field);
+                   : column.field == "DWMC" ? ofSeenPartner(kind.table()) + " as DWMC"
+                                            : "Z." + column.field);
     }
     return FormDM->MainConnection->selectMany("select " + fields.join(", ") + " from " + kind.table() +
                                                   " Z where " + where.sql + " order by Z.RQ, Z.ID",

@@ -1,6 +1,7 @@
 // Every line of a period's purchases or sales by date. Returns are negative, so the footer is net.
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/rights.h"
 #include "reports/movements.h"
 #include "reports/sumsheet.h"
 
@@ -37,12 +38,12 @@ Dataset journalRows(const Journal& is, const ReportRequest& asked) {
             fields << QString(kind == is.returnKind && negated.contains(field) ? "-M.%1 as %1" : "M.%1 as %1")
                           .arg(field);
         return QString("select %1 as Sort, %5 as RQ, '%2' as DJLX, Z.ID as DJID, M.XH as XH, L.MC as YPLB, "
-                       "%3, Z.DWMC, Z.BMMC, M.CKMC, "
+                       "%3, %6 as DWMC, Z.BMMC, M.CKMC, "
                        "Z.JBRMC, Z.ZDR, Z.SHR from %4_ZB Z join %4_MX M on M.ID = Z.ID join BM_YP Y on Y.BM "
                        "= M.YPBM "
                        "left join BM_YPLB L on L.BM = Y.LB where ")
                    .arg(QString::number(rank), documentKind(kind).title, fields.join(", "), kind,
-                        is.isSales ? "Z.RQ" : dayOfDocument) +
+                        is.isSales ? "Z.RQ" : dayOfDocument, ofSeenPartner(kind + "_ZB")) +
                where.sql;
     };
     return FormDM->MainConnection->selectMany(half(is.kind, 1) + " union all " + half(is.returnKind, 2) +

@@ -234,10 +234,6 @@ void SalesDocument::removeLine(const Row& line) {
     GoodsDocument::removeLine(line);
 }
 
-bool SalesDocument::mayTypePrice() const {
-    return hasOtherRight("SJTZ");
-}
-
 bool SalesDocument::enterOtherScan(const QString& text, Asker& asker) {
     return !options.atCounter && enterMethodCode(text, asker);
 }

@@ -53,7 +53,6 @@ protected:
     bool choosesHandler() const override;
     void takePartner(const RowView& customer) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    bool mayTypePrice() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override;
     bool customerWaits() const override { return options.atCounter; }
     void checkHeader() override;

@@ -27,7 +27,7 @@ void registerSalesWindows() {
                     .code = 2203,
                     .create = [](QWidget* parent) { return new TFormXS_DHD(parent); },
                     .documents = "XDD_ZB,销售订货单",
-                    .review = {"审核"},
+                    .review = "审核",
                     .icon = "document-edit"});
     registerWindow({.key = "XS_XSD",
                     .caption = "销售出库单(&C)",
@@ -35,7 +35,7 @@ void registerSalesWindows() {
                     .code = 2204,
                     .create = [](QWidget* parent) { return new TFormXS_XSD(parent); },
                     .documents = "XSD_ZB,销售出库单",
-                    .review = {"复核"},
+                    .review = "复核",
                     .icon = "document-export",
                     .toolbar = "销售出库"});
     registerWindow({.key = "XS_THD",
@@ -44,7 +44,7 @@ void registerSalesWindows() {
                     .code = 2205,
                     .create = [](QWidget* parent) { return new TFormXS_THD(parent); },
                     .documents = "XTD_ZB,销售退货单",
-                    .review = {"验收"},
+                    .review = "验收",
                     .icon = "edit-undo"});
     registerWindow({.key = "XS_CF_BDCF",
                     .caption = "处方登记(&F)",

@@ -38,6 +38,7 @@ private:
     QPointer<QObject> attempt_; // at a server, still running
 
     QWidget* fields_;
+    bool typed_ = false; // the name, since one was picked
     QComboBox* set_;
     QComboBox* user_;
     QLineEdit* password_;

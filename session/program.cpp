@@ -90,6 +90,19 @@ void leave(const QString& part) {
     FormDM->MainConnection.reset();
 }
 
+// Which print format was chosen can be chosen again: nobody mends a file before he sells.
+void putDamagedAside(const QString& file) {
+    try {
+        IniFile intact(file);
+    } catch (const Failure& failure) {
+        const QString aside = file + ".damaged";
+        QFile::remove(aside);
+        if (!QFile::rename(file, aside))
+            throw;
+        MsgBox(nullptr, "打印格式的设置已损坏，请重新选择打印格式！\n原文件已改名为[" + aside + "]。");
+    }
+}
+
 int run(const QString& part, const QString& suffix, const std::function<void()>& mainWindow) {
     const QString folder = dataFolder();
     const Failure unwritable("不能写入数据文件夹[" + QDir::toNativeSeparators(folder) +
@@ -103,6 +116,7 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
 
     QApplication::setWindowIcon(productIcon());
     showLongWorkByItself();
+    putDamagedAside(folder + "/PrintFormat.ini");
     TFormDM context(folder);
     lookUpHost = ResolveServerAddress;
     lastHost = LastServerAddress;

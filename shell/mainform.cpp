@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/qualityreminders.h"
 #include "core/ui/busy.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/newday.h"
 #include "session/loginform.h"
@@ -215,6 +216,8 @@ QWidget* TFormMain::showWindow(const WindowEntry& entry) {
     if (!child) {
         const WaitCursor cursor;
         QWidget* window = entry.create(this);
+        if (isVisible())
+            fitInto(window, area_->viewport()->size());
         child = area_->addSubWindow(window);
         child->setAttribute(Qt::WA_DeleteOnClose);
         child->setWindowIcon(QIcon::fromTheme(entry.icon));

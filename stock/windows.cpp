@@ -23,7 +23,7 @@ static void registerTransfers() {
                     .code = 3101,
                     .create = transferForm,
                     .documents = "DBD_ZB,DCD,DRD,调拨单",
-                    .review = {.word = "复核", .atCost = true},
+                    .review = "复核",
                     .icon = "go-next"});
     registerWindow({.key = "KC_DRSH",
                     .caption = "调入收货(&H)",

@@ -107,14 +107,17 @@ FieldType typeOf(const QVariant& value) {
 }
 
 // The rights without which each column of a query is hidden.
-QStringList rightsToSee(const QString& sql, const QSqlRecord& columns) {
+QStringList rightsToSee(const QString& sql, const QString& table, const QSqlRecord& columns) {
     thread_local QCache<QString, QStringList> known(1000); // many are asked again and again
     QStringList* rights = known.object(sql);
     if (!rights) {
         rights = new QStringList;
         const Origins origins(sql);
-        for (int i = 0; i < columns.count(); ++i)
-            *rights << origins.rightsToSee(columns.fieldName(i));
+        for (int i = 0; i < columns.count(); ++i) {
+            const QString name = columns.fieldName(i);
+            const Column* own = Catalogue::instance().column(table, name);
+            *rights << (own && !origins.computes(name) ? own->see : origins.rightsToSee(name));
+        }
         known.insert(sql, rights);
     }
     return *rights;
@@ -313,18 +316,20 @@ Dataset Database::select(const QString& sql, const QVariantList& values, const Q
     Dataset result;
     std::vector<bool> undecided(record.count());
     QStringList rights; // asked for only when a column isn't the table's own
+    const bool computes = sql.contains(u" as ");
     for (int i = 0; i < record.count(); ++i) {
         const QString name = record.fieldName(i);
-        if (const Column* own = Catalogue::instance().column(table, name)) {
+        const Column* own = Catalogue::instance().column(table, name);
+        if (own && !computes) {
             result.addColumn(*own);
             continue;
         }
-        std::optional<Column> column = described(record.field(i), engine_);
+        std::optional<Column> column = own ? *own : described(record.field(i), engine_);
         undecided[i] = !column;
         if (!column)
             column = Column{name};
         if (rights.isEmpty())
-            rights = rightsToSee(sql, record);
+            rights = rightsToSee(sql, table, record);
         column->see = rights[i];
         result.addColumn(*column);
     }

@@ -9,6 +9,7 @@ struct Column;
 class Origins {
 public:
     explicit Origins(const QString& sql);
+    bool computes(const QString& column) const { return made_.contains(column.toUpper()); }
     QString rightsToSee(const QString& column) const; // as Column::see
 
 private:

@@ -125,8 +125,7 @@ QString printedText(const QVariant& value, const QString& field) {
     }
 }
 
-PageValues::PageValues(const Report& report, int rows)
-    : rows(rows), report_(report), hidesCost_(FormDM->HideCost()) {}
+PageValues::PageValues(const Report& report, int rows) : rows(rows), report_(report) {}
 
 double PageValues::pageSum() const {
     const QString field = report_.summed();
@@ -139,13 +138,8 @@ double PageValues::pageSum() const {
 bool PageValues::isHidden(const QString& name) const {
     static const QStringList secret{"MM", "AdminPassword", "Fingerprint"};
     const QString field = name.section(u'.', -1);
-    if (secret.contains(field, Qt::CaseInsensitive) || report_.leftOut.contains(field, Qt::CaseInsensitive) ||
-        !maySee(columnOf(report_, name)))
-        return true;
-    if (!hidesCost_)
-        return false;
-    const auto isCost = [&](const QString& of) { return isCostColumn(of, report_.costColumns); };
-    return isCost(field) || (field.startsWith('Z', Qt::CaseInsensitive) && isCost(field.mid(1))); // its total
+    return secret.contains(field, Qt::CaseInsensitive) ||
+           report_.leftOut.contains(field, Qt::CaseInsensitive) || !maySee(columnOf(report_, name));
 }
 
 std::optional<QString> PageValues::text(const QString& name, RowView line) const {

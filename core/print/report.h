@@ -12,9 +12,8 @@ struct Report {
     QString title = {};  // stands behind the company's name
     Dataset header = {}; // its current row, else its first
     Dataset lines = {};
-    double amount = 0;        // the amount that is printed in words
-    QString sumField = {};    // summed up on each page; empty: HJ, or JE without it
-    QString costColumns = {}; // "[DJ][JE]": empty, with their totals, for users who may not see cost
+    double amount = 0;                    // the amount that is printed in words
+    QString sumField = {};                // summed up on each page; empty: HJ, or JE without it
     QHash<QString, QImage> pictures = {}; // <img src="picture:name">
     // Names that only the window knows, asked first.
     std::function<std::optional<QVariant>(const QString& name, const RowView& line)> value = {};
@@ -55,7 +54,6 @@ public:
 
 private:
     const Report& report_;
-    const bool hidesCost_;
     mutable QHash<QString, std::optional<QString>>
         lookedUp_; // a page is laid out several times until it fits
 };

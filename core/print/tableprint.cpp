@@ -104,10 +104,10 @@ private:
 };
 
 void TablePages::chooseColumns() {
-    const bool all = print_.columns.isEmpty(), hideCost = FormDM->HideCost();
+    const bool all = print_.columns.isEmpty();
     for (const Column& column : all ? rows_.columns() : print_.columns)
         if (rows_.has(column.name) && column.type != FieldType::Blob && !(all && column.caption.isEmpty()) &&
-            maySee(rows_.column(column.name)) && !(hideCost && isCostColumn(column.name)))
+            maySee(rows_.column(column.name)))
             columns_.append(column);
 }
 

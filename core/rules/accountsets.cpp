@@ -206,14 +206,20 @@ AccountSet createAccountSet(const NewAccountSet& wanted,
 
 void openAccountSet(const AccountSet& set) {
     auto database = set.connect();
+    if (database->tableNames().isEmpty())
+        throw Failure("帐套中没有数据，请用备份恢复！");
     if (database->value("select SoftVersion from GG_XTBL").toString() > ProgramVersion)
         throw Failure("当前软件版本过低！\n为了保证数据的一致性，请您升级到最新版本。");
     if (!Catalogue::instance().isCurrent(*database))
         Catalogue::instance().upgrade(*database);
+    AccountSet present = set;
+    readIdentity(present, *database);
+    if (present.name != set.name) // it was changed in its options
+        enter(*registry(), present);
     const int type = typeOf(*database, set);
     FormDM->MainConnection = std::move(database);
     FormDM->AccountSetId = set.id;
-    FormDM->AccountSetName = set.name;
+    FormDM->AccountSetName = present.name;
     FormDM->AccountSetType = type;
     FormDM->NumberingStation = QString::number(int(set.engine)) + QString::number(set.id % 10);
 }

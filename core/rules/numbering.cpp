@@ -43,6 +43,11 @@ QString NextDocumentNumber(const QString& kind) {
     return nextNumber(*FormDM->MainConnection, kind);
 }
 
+bool looksNumbered(const QString& text) {
+    return text.size() == ownPrefix().size() + 4 &&
+           QDate::fromString("20" + text.left(6), "yyyyMMdd").isValid();
+}
+
 void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QString& number) {
     const int sequence = ownSequence(number);
     if (!sequence)
@@ -72,7 +77,7 @@ QString ClaimDocumentNumber(Transaction& transaction, const QString& kind, const
 QString BrowseDocument(const QString& kind, const QString& current, Browse direction) {
     const DocumentKind& described = documentKind(kind);
     const bool back = direction == Browse::Prior;
-    QString condition = back ? "ID < ?" : "ID > ?";
+    QString condition = back && !current.isEmpty() ? "ID < ?" : "ID > ?"; // before none is the newest
     QVariantList values{current};
     if (!hasOtherRight("SEE_ALL_DJ")) {
         condition += " and ZDR = ?";

@@ -12,6 +12,9 @@ void SaveDocumentNumber(Transaction& transaction, const QString& kind, const QSt
 // one; further tills under the same login wait for theirs until the transaction ends.
 QString ClaimDocumentNumber(Transaction& transaction, const QString& kind, const QString& number);
 
+// Whether a text could be the number of a document that the program has numbered, on any day by anybody.
+bool looksNumbered(const QString& text);
+
 enum class Browse { Prior, Next };
 // The nearest document the user may see; without one, the next step in his own numbers of the day. Answers
 // the current number when there is nothing before it.

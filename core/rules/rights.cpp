@@ -1,5 +1,6 @@
 #include "core/rules/rights.h"
 
+#include "core/data/catalogue.h"
 #include "core/data/dataset.h"
 #include "core/rules/context.h"
 
@@ -21,12 +22,6 @@ QString tillRefusal(const QString& key, const QString& title) {
 
 bool hasOtherRight(const QString& key) {
     return FormDM->IsAdministrator() || holdsRight(FormDM->OtherRights, key);
-}
-
-bool isCostColumn(const QString& column, const QString& costColumns) {
-    static const QString usual = "[JJ][GZJ][CBJJ][KCJE][XSCB][XSML][XSMLL]";
-    const QString key = '[' + column + ']';
-    return usual.contains(key, Qt::CaseInsensitive) || costColumns.contains(key, Qt::CaseInsensitive);
 }
 
 // The first of these rights that the user lacks.
@@ -60,6 +55,18 @@ Dataset namingPartners(const Dataset& rows) {
     if (!result.isEmpty())
         result.setCurrent(result.at(0));
     return result;
+}
+
+QString ofSeenPartner(const QString& table, const QString& value) {
+    if (maySee(*Catalogue::instance().column(table, u"DWMC")))
+        return value;
+    QStringList hidden;
+    if (!hasOtherRight("SEE_GHS"))
+        hidden << "1";
+    if (!hasOtherRight("HY_SEE"))
+        hidden << "3";
+    return QString("case when Z.DWBM in (select BM from BM_WLDW where DWLX in (%1)) then '' else %2 end")
+        .arg(hidden.join(", "), value);
 }
 
 QString otherRefusal(const QString& key) {

@@ -8,14 +8,15 @@ bool holdsRight(const QString& rights, const QString& key);
 
 // The user's other rights, as "SEE_CB". Runs no query, so that grids and searches can ask each time.
 bool hasOtherRight(const QString& key);
-// Whether a column holds cost: the usual ones do, and those that a document names, written "[DJ][JE]".
-bool isCostColumn(const QString& column, const QString& costColumns = {});
 // Asked by what shows, prints, exports, imports or enters any column, so that no window has to.
 bool maySee(const Column& column);
 bool mayChange(const Column& column);
 QString changeRefusal(const Column& column); // "" when he may
 // Lists leave suppliers and members out for who may not see them. Documents and registers name their own.
 Dataset namingPartners(const Dataset& rows);
+// For lists in which some partners are hidden and others aren't: what a query says about the partner of the
+// headers Z of a table, empty for those whom the user may not see.
+QString ofSeenPartner(const QString& table, const QString& value = "Z.DWMC");
 
 // These answer "" when the user may, else the refusal to show.
 QString menuRefusal(const QString& key, const QString& title);

@@ -41,6 +41,12 @@ bool IsNumber(const QString& text) {
     return numberPattern().match(text.trimmed()).hasMatch();
 }
 
+QString withoutFullWidth(const QString& text) {
+    const QString plain = text.normalized(QString::NormalizationForm_KC).replace(u'。', u'.').trimmed();
+    const bool isCode = std::ranges::all_of(plain, [](QChar letter) { return letter.unicode() < 128; });
+    return isCode ? plain : text.trimmed();
+}
+
 int TextToInt(const QString& text, int fallback) {
     bool valid = false;
     const int value = text.toInt(&valid);

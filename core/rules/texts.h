@@ -7,6 +7,10 @@
 bool IsNumber(const QString& text);
 int TextToInt(const QString& text, int fallback);
 
+// A code or number that was typed while the input method wrote in full width, as it is meant; other texts
+// stay.
+QString withoutFullWidth(const QString& text);
+
 // What a user types into the bar-code box to change the line: "+3" a quantity, "12.5" a price. Longer texts
 // are codes.
 bool IsPlusNumberInput(const QString& text);

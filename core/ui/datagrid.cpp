@@ -14,6 +14,7 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QScrollArea>
 #include <QScrollBar>
 #include <QToolTip>
 
@@ -134,10 +135,6 @@ int DataGrid::indexOf(const QString& field) const {
     return -1;
 }
 
-bool isForbidden(const GridColumn& column) {
-    return column.cost && FormDM->HideCost();
-}
-
 // Completes what the window said with what the dataset and the account set know.
 void DataGrid::resolveColumns() {
     rowHeight_ = fontMetrics().height() + 2;
@@ -150,7 +147,7 @@ void DataGrid::resolveColumns() {
         column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
         if (!is.right.isEmpty())
             column.data.see = is.right == "*" ? QString() : is.right;
-        column.hidden = !is.visible || isForbidden(is) || !maySee(column.data);
+        column.hidden = !is.visible || !maySee(column.data);
 
         const QString caption = !is.caption.isEmpty()            ? is.caption
                                 : !column.data.caption.isEmpty() ? column.data.caption
@@ -160,7 +157,9 @@ void DataGrid::resolveColumns() {
         column.lower = caption.mid(bar + 1);
         twoLevels |= !column.hidden && bar >= 0;
 
-        column.width = is.width > 0 ? is.width : usualWidth(column);
+        column.width = is.digits > 0  ? qRound(is.digits * digitWidth())
+                       : is.width > 0 ? is.width
+                                      : usualWidth(column);
     }
     titleHeight_ = (twoLevels ? 2 : 1) * (rowHeight_ + 2);
     totalsStale_ = true; // hidden columns have none
@@ -178,7 +177,7 @@ int DataGrid::usualWidth(const Shown& column) const {
     else if (column.data.isNumber())
         characters = column.data.type == FieldType::Decimal ? 9 : 5;
     const QFontMetrics metrics = fontMetrics();
-    const int digit = metrics.horizontalAdvance('0');
+    const int digit = digitWidth();
     const int title = metrics.horizontalAdvance(column.lower) + digit;
     const bool hasButton = column.is.button != CellButton::None || column.is.kind == CellKind::Pick;
     return std::max(title, characters * digit + (hasButton ? rowHeight_ : 0)) + 2 * margin;
@@ -433,6 +432,13 @@ void DataGrid::showCell() {
         along->setValue(column.left + column.width <= viewport()->width() ? 0 : column.left - frozenWidth());
     else if (column.left + column.width - along->value() > viewport()->width())
         along->setValue(column.left + column.width - viewport()->width());
+
+    const QRect cell = rectOf(position, column_);
+    for (QWidget* above = parentWidget(); above && hasFocus(); above = above->parentWidget())
+        if (auto* window = qobject_cast<QScrollArea*>(above)) { // on a small screen the window scrolls, too
+            const QPoint at = viewport()->mapTo(window->widget(), cell.center());
+            window->ensureVisible(at.x(), at.y(), cell.width() / 2, cell.height());
+        }
 }
 
 void DataGrid::resizeEvent(QResizeEvent*) {
@@ -770,9 +776,10 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     const int position = currentPosition();
     if (event->matches(QKeySequence::Copy) && position >= 0)
         return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
-    if (event->matches(QKeySequence::Paste)) {
-        const QString text = QGuiApplication::clipboard()->text().trimmed();
-        return openEditor(&text);
+    if (event->matches(QKeySequence::Paste) && canEdit(column_) &&
+        (columns_[column_].is.kind == CellKind::Usual || columns_[column_].is.kind == CellKind::Moment)) {
+        const QString pasted = QGuiApplication::clipboard()->text().section('\n', 0, 0).trimmed();
+        return openEditor(&pasted);
     }
     if (multiSelect_ && event->matches(QKeySequence::SelectAll)) {
         for (int i = 0; i < rows_->count(); ++i)
@@ -934,7 +941,8 @@ void DataGrid::mousePressEvent(QMouseEvent* event) {
 void DataGrid::mouseMoveEvent(QMouseEvent* event) {
     const QPoint at = event->position().toPoint();
     if (resized_ >= 0) {
-        columns_[resized_].is.width = columns_[resized_].width = std::max(12, at.x() - xOf(resized_));
+        columns_[resized_].width = std::max(12, at.x() - xOf(resized_));
+        columns_[resized_].is.digits = double(columns_[resized_].width) / digitWidth();
         layOut();
         return;
     }
@@ -944,7 +952,9 @@ void DataGrid::mouseMoveEvent(QMouseEvent* event) {
 void DataGrid::mouseReleaseEvent(QMouseEvent* event) {
     const int column = std::exchange(pressedTitle_, -1);
     const QPoint at = event->position().toPoint();
-    if (std::exchange(resized_, -1) >= 0 || column < 0 || at.y() >= bodyTop() || columnAt(at.x()) != column)
+    if (const int resized = std::exchange(resized_, -1); resized >= 0)
+        return void(attempt(this, {}, [&] { KeepColumnWidth(this, columns_[resized].is); }));
+    if (column < 0 || at.y() >= bodyTop() || columnAt(at.x()) != column)
         return;
     const QString field = columns_[column].is.field;
     if (!rows_ || !rows_->has(field) || !sortable_.value_or(!anyEditable()))

@@ -24,6 +24,7 @@ struct GridColumn {
     QString field = {};
     QString caption = {};  // "upper|lower" for a title shared with the neighbours; empty: that of the dataset
     int width = 0;         // pixels; 0: what such values need
+    double digits = 0;     // the width that the user chose, in digits of the grid's font
     bool editable = false; // has a blue title
     CellKind kind = CellKind::Usual;
     CellButton button = CellButton::None; // a "…" in the cell, see buttonPressed
@@ -31,13 +32,11 @@ struct GridColumn {
     QList<Choice> choices = {};
     bool freeText = false; // a Pick cell takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
-    bool cost = false;     // only for users who may see cost
     QString right = {};    // only for users who hold it, as "SEE_GHS"
     QString times = {};    // a price: the sum below it is that of the price times this field
     bool visible = true;
     bool alignedAsNumber = false; // a text that stands for an amount
 };
-bool isForbidden(const GridColumn& column); // to this user
 
 // The rows of a dataset: list, report or lines of a document. Shows the dataset's current row and moves it.
 // Handlers run for what the user does, never for what code does, and may throw a Failure.
@@ -58,6 +57,7 @@ public:
     void changeColumn(const QString& field, const std::function<void(GridColumn&)>& change);
     void changeColumns(const std::function<void(int index, GridColumn&)>& change);
     void widenFor(const RowView& row); // so that none of its numbers is cut off
+    int digitWidth() const { return fontMetrics().horizontalAdvance('0'); }
     QString caption(const QString& field) const;
     bool isShown(const QString& field) const; // false for a hidden column and for one the user may not see
 

@@ -1,6 +1,7 @@
 #include "core/ui/dialogs.h"
 
 #include "core/ui/busy.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
 #include <QAbstractButton>
@@ -11,8 +12,11 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScreen>
 
 std::function<void(QDialog&)> dialogHook;
+
+static constexpr QSize frame(12, 36); // that the desktop puts around a window
 
 bool runDialog(QDialog& dialog) {
     if (dialogHook) {
@@ -21,6 +25,7 @@ bool runDialog(QDialog& dialog) {
         return dialog.result() == QDialog::Accepted;
     }
     const NormalCursor cursor;
+    fitInto(&dialog, dialog.screen()->availableSize() - frame);
     return dialog.exec() == QDialog::Accepted;
 }
 

@@ -28,14 +28,20 @@ QList<Choice> choicesOf(const Dataset& rows, const QString& code, const QString&
 QDate readDate(const QString& text) {
     static const QRegularExpression apart(R"(^(\d{4}|\d{2})[-./年 ](\d{1,2})[-./月 ](\d{1,2})日?$)");
     static const QRegularExpression together(R"(^(\d{4}|\d{2})(\d{2})(\d{2})$)");
-    const QString plain = text.normalized(QString::NormalizationForm_KC).trimmed();
+    // Packs name the month alone, which is good to its end. Workbooks add the beginning of the day.
+    static const QRegularExpression month(R"(^(\d{4})(?|[-./年 ](\d{1,2})|(\d{2}))月?$)"),
+        midnight("[ T]0?0:00(:00)?$");
+    const QString plain = text.normalized(QString::NormalizationForm_KC).trimmed().remove(midnight);
     QRegularExpressionMatch match = apart.match(plain);
     if (!match.hasMatch())
         match = together.match(plain);
-    if (!match.hasMatch())
-        return {};
     const int year = match.captured(1).toInt();
-    return {year < 100 ? 2000 + year : year, match.captured(2).toInt(), match.captured(3).toInt()};
+    const QDate day(year < 100 ? 2000 + year : year, match.captured(2).toInt(), match.captured(3).toInt());
+    if (match.hasMatch() && day.isValid())
+        return day;
+    match = month.match(plain);
+    const QDate first(match.captured(1).toInt(), match.captured(2).toInt(), 1);
+    return first.isValid() ? first.addMonths(1).addDays(-1) : QDate();
 }
 
 QTime readTime(const QString& text) {

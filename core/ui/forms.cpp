@@ -7,10 +7,12 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QBoxLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMdiSubWindow>
 #include <QScreen>
+#include <QScrollArea>
 
 namespace {
 
@@ -80,6 +82,28 @@ bool finishEntry(QWidget* window) {
     if (auto* choice = qobject_cast<ChoiceBox*>(focus))
         choice->finishEntry();
     return true;
+}
+
+void fitInto(QWidget* window, const QSize& room) {
+    const QSize needed = window->minimumSizeHint().expandedTo(window->minimumSize()),
+                wanted = window->testAttribute(Qt::WA_Resized) ? window->size() : window->sizeHint();
+    QLayout* layout = window->layout();
+    if (!layout || needed.boundedTo(room) == needed)
+        return;
+    QWidget* focus = window->focusWidget();
+    auto* scroller = new QScrollArea(window);
+    auto* content = new QWidget(scroller);
+    content->setLayout(layout); // with all that it holds
+    scroller->setFrameShape(QFrame::NoFrame);
+    scroller->setWidgetResizable(true);
+    scroller->setWidget(content);
+    auto* around = new QVBoxLayout(window);
+    around->setContentsMargins(0, 0, 0, 0);
+    around->addWidget(scroller);
+    window->setMinimumSize(0, 0);
+    window->resize(wanted.boundedTo(room));
+    if (focus)
+        focus->setFocus();
 }
 
 void PlaceForm(QWidget* form, Place place) {

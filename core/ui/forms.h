@@ -1,5 +1,6 @@
 #pragma once
 #include <QList>
+#include <QSize>
 
 class QFocusEvent;
 class QKeyEvent;
@@ -20,6 +21,9 @@ void focusAgain(QWidget* box);
 // Stores what is being typed in this window, as leaving the box would. Toolbars and hot keys don't take the
 // focus, so every command begins with it. False when the entry was refused.
 bool finishEntry(QWidget* window);
+
+// Lets a window scroll that needs more room than there is for it. Before it is shown.
+void fitInto(QWidget* window, const QSize& room);
 
 enum class Place { Fill, Centre, Top, TopLeft };
 // Puts a window over its owner, or over the screen when it has none.

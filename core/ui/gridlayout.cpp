@@ -11,31 +11,83 @@
 #include <QLabel>
 #include <QSpinBox>
 
-void LoadGridLayout(DataGrid* grid, const QString& key, const QString& costColumns) {
+namespace {
+
+QVariantList ownerOf(const DataGrid& grid) {
+    return {FormDM->UserCode, grid.layoutKey};
+}
+
+// Rows of earlier versions know their column by its number alone, and its width on one screen.
+void nameOldColumns(Dataset& own, const QList<GridColumn>& columns) {
+    for (int i = own.count() - 1; i >= 0; --i)
+        if (const Row row = own.at(i); row.isEmpty("ZD")) {
+            row.set("ZD", columns.value(row.integer("XH") - 1).field);
+            row.set("DisplayWidth", {});
+            if (row.isEmpty("ZD"))
+                own.remove(row);
+        }
+}
+
+// What the user has changed about the columns, and nothing else.
+Dataset ownColumns(const DataGrid& grid) {
     Dataset own;
-    QVariant frozen;
-    if (!key.isEmpty()) {
-        Database& database = *FormDM->MainConnection;
-        const QVariantList owner = {FormDM->UserCode, key};
-        own = database.select("select XH, DisplayWidth, AllowDisplay, DisplayName_New from GG_TB_GS "
-                              "where CZYBM = ? and BBName = ?",
-                              owner, "GG_TB_GS");
-        frozen = database.value("select LS from GG_TB_LS where CZYBM = ? and BBName = ?", owner);
+    own.open(*FormDM->MainConnection, "GG_TB_GS", "CZYBM = ? and BBName = ?", ownerOf(grid), "XH");
+    nameOldColumns(own, grid.columns());
+    return own;
+}
+
+// It is a habit of the user, and stops nobody.
+void keep(Dataset& own) {
+    try {
+        FormDM->MainConnection->write([&](Transaction& transaction) { own.apply(transaction); });
+    } catch (const Failure&) {
     }
-    grid->changeColumns([&](int index, GridColumn& column) {
-        column.cost |= isCostColumn(column.field, costColumns);
-        const RowView row = own.find({{"XH", index + 1}});
+}
+
+Row ownColumn(Dataset& own, const DataGrid& grid, const QString& field) {
+    if (const Row row = own.find({{"ZD", field}}))
+        return row;
+    const int last = own.isEmpty() ? 0 : own.at(own.count() - 1).integer("XH");
+    const Row row = own.append();
+    row.set("CZYBM", FormDM->UserCode);
+    row.set("BBName", grid.layoutKey);
+    row.set("XH", last + 1);
+    row.set("ZD", field);
+    row.set("AllowDisplay", "");
+    return row;
+}
+
+} // namespace
+
+void LoadGridLayout(DataGrid* grid, const QString& key) {
+    grid->layoutKey = key;
+    if (key.isEmpty())
+        return;
+    Dataset own = ownColumns(*grid);
+    if (own.hasChanges())
+        keep(own);
+    grid->changeColumns([&](int, GridColumn& column) {
+        const RowView row = own.find({{"ZD", column.field}});
         if (!row)
             return;
-        column.visible = row.flag("AllowDisplay");
-        if (row.integer("DisplayWidth") > 0)
-            column.width = row.integer("DisplayWidth");
+        if (!row.isEmpty("AllowDisplay"))
+            column.visible = row.flag("AllowDisplay");
         if (!row.isEmpty("DisplayName_New"))
             column.caption = row.text("DisplayName_New");
+        column.digits = row.number("DisplayWidth") / 100;
     });
-    grid->layoutKey = key;
+    const QVariant frozen = FormDM->MainConnection->value(
+        "select LS from GG_TB_LS where CZYBM = ? and BBName = ?", ownerOf(*grid));
     if (!frozen.isNull())
         grid->setFrozenColumns(frozen.toInt());
+}
+
+void KeepColumnWidth(DataGrid* grid, const GridColumn& column) {
+    if (grid->layoutKey.isEmpty())
+        return;
+    Dataset own = ownColumns(*grid);
+    ownColumn(own, *grid, column.field).set("DisplayWidth", qRound(column.digits * 100));
+    keep(own);
 }
 
 namespace {
@@ -52,16 +104,16 @@ public:
             Column shown = grid->dataset()->column(column.field);
             if (!column.right.isEmpty())
                 shown.see = column.right == "*" ? QString() : column.right;
-            if (isForbidden(column) || !maySee(shown))
+            if (!maySee(shown))
                 continue;
             const Row row = rows_.append();
-            row.set("CZYBM", FormDM->UserCode);
-            row.set("BBName", grid->layoutKey);
             row.set("XH", i + 1);
+            row.set("ZD", column.field);
             row.set("DisplayName_New", grid->caption(column.field));
             row.set("AllowDisplay", column.visible);
             row.set("DisplayWidth", column.width);
         }
+        rows_.acceptChanges();
         if (!rows_.isEmpty())
             rows_.setCurrent(rows_.at(0));
 
@@ -91,22 +143,28 @@ private:
         if (!list_->finishEntry())
             return;
         const bool saved = attempt(this, "保存失败！", [this] {
-            FormDM->MainConnection->write([this](Transaction& transaction) {
+            Dataset own = ownColumns(*grid_);
+            for (int i = 0; i < rows_.count(); ++i)
+                if (const RowView row = rows_.at(i); row.isChanged())
+                    keepChanges(row, ownColumn(own, *grid_, row.text("ZD")));
+            FormDM->MainConnection->write([&](Transaction& transaction) {
+                own.apply(transaction);
                 Database& database = transaction.database();
-                for (int i = 0; i < rows_.count(); ++i) {
-                    const RowView row = rows_.at(i);
-                    database.execute("delete from GG_TB_GS where CZYBM = ? and BBName = ? and XH = ?",
-                                     {row.value("CZYBM"), row.value("BBName"), row.value("XH")});
-                }
-                database.execute("delete from GG_TB_LS where CZYBM = ? and BBName = ?",
-                                 {FormDM->UserCode, grid_->layoutKey});
+                database.execute("delete from GG_TB_LS where CZYBM = ? and BBName = ?", ownerOf(*grid_));
                 database.execute("insert into GG_TB_LS (CZYBM, BBName, LS) values (?, ?, ?)",
-                                 {FormDM->UserCode, grid_->layoutKey, frozen_->value()});
-                rows_.apply(transaction);
+                                 ownerOf(*grid_) + QVariantList{frozen_->value()});
             });
         });
         if (saved)
             accept();
+    }
+
+    void keepChanges(const RowView& shown, const Row& own) {
+        for (const char* name : {"DisplayName_New", "AllowDisplay"})
+            if (shown.value(name) != shown.stored(name))
+                own.set(name, shown.value(name));
+        if (shown.value("DisplayWidth") != shown.stored("DisplayWidth"))
+            own.set("DisplayWidth", qRound(shown.number("DisplayWidth") * 100 / grid_->digitWidth()));
     }
 
     DataGrid* grid_;

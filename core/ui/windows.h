@@ -19,11 +19,8 @@ struct WindowEntry {
     // For windows of documents: texts by which documents are asked for, as "RKD_ZB,采购入库单". The created
     // widget must then be a DocumentHolder.
     QString documents;
-    // Its unaudited documents wait in the approval centre.
-    struct Review {
-        QString word;        // for what is done there, "复核"; empty: they don't
-        bool atCost = false; // only some users see their amounts
-    } review;
+    // What is done with its unaudited documents in the approval centre, "复核"; empty: they don't wait there.
+    QString review;
 
     QString icon;      // name in the icon theme
     QString toolbar;   // caption of its button in the toolbar; empty: it has none

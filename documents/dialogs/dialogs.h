@@ -19,7 +19,6 @@ struct ReferenceRequest {
     QString partner;     // empty: no box to hold the list to him
     QStringList columns; // shown of each document
     int mode = 0;        // 4 can leave out documents that others were copied from
-    bool atCost = false; // only some users see the totals
 };
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
 
@@ -30,10 +29,9 @@ void ShowVoucher(QWidget* owner, const QString& voucherNumber, const QString& am
 // Spreads the amount paid now over several settlement methods. Changes header and settlement rows; false
 // leaves them as they were.
 struct SettlementLimits {
-    bool upToDue = false;  // the counter pays nobody back more than is due
-    double unpaid = 0;     // of that; nobody gets back what he hasn't paid
-    double insured = 0;    // what the insurance gets back: fixed on the line of the insurance card
-    bool hidesDue = false; // from a user who may not see cost
+    bool upToDue = false; // the counter pays nobody back more than is due
+    double unpaid = 0;    // of that; nobody gets back what he hasn't paid
+    double insured = 0;   // what the insurance gets back: fixed on the line of the insurance card
     std::function<void()> accepted = {}; // runs before the dialog closes; a Failure keeps it open
 };
 bool AssignSettlement(QWidget* owner, const Row& header, Dataset& settlement, const Dataset& methods,

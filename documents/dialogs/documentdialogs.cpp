@@ -63,13 +63,14 @@ public:
             connect(box, &QCheckBox::toggled, this, run);
     }
 
+    QString ofUsersDepartments() const { return DeptRightCondition(departmentColumn_, "and"); }
     Condition condition() const {
         Condition all = period_->condition("RQ");
         all.sql += " and SH = 'T'";
         if (leavesOutEnded_)
             all.sql += " and ZZ <> 'T'";
         if (department_->value() == "%") {
-            all.sql += DeptRightCondition(departmentColumn_, "and");
+            all.sql += ofUsersDepartments();
         } else {
             all.sql += " and " + departmentColumn_ + " like ? escape '!'";
             all.values << beginningWith(department_->value());
@@ -96,7 +97,7 @@ private:
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request) {
     const TableInfo* table = &knownTable(request.table, {"ID"});
     auto* filters = new ReferenceFilters(request, *table);
-    QStringList names = {"ID"};
+    QStringList fields = {"ID"};
     PickerList list{.name = "TFormCX_CKDJ_" + table->name,
                     .caption = "参考单据-" + request.title,
                     .columns = {{.field = "ID", .width = 140}},
@@ -105,18 +106,17 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
                     .whenEmpty = "该时段没有单据，请选择其他时段或输入单号",
                     .filters = filters};
     for (const QString& name : request.columns)
-        if (const Column* column = table->column(name); column && !names.contains(column->name)) {
-            names << column->name;
-            list.columns << GridColumn{.field = column->name,
-                                       .cost =
-                                           request.atCost && QStringList{"ZJE", "ZSE", "ZHJ"}.contains(name)};
+        if (name != "ID" && table->column(name)) {
+            fields << (name == "DWMC" ? ofSeenPartner(table->name) + " as DWMC" : name);
+            list.columns << GridColumn{.field = name};
         }
     // A number that is typed finds its document whatever the filters say.
     list.find = [=](const PickerSearch& search) {
-        const QString sql = QString("select %1 from %2 where ").arg(names.join(", "), table->name);
+        const QString sql = QString("select %1 from %2 Z where ").arg(fields.join(", "), table->name);
         if (!search.text.isEmpty())
             return database().select(
-                sql + QString("ID like ? escape '!' order by ID limit %1").arg(pickerLimit),
+                sql + QString("ID like ? escape '!'%1 order by ID limit %2")
+                          .arg(filters->ofUsersDepartments(), QString::number(pickerLimit)),
                 {beginningWith(search.text)}, table->name);
         const Condition wanted = filters->condition();
         return database().select(sql + wanted.sql + " order by RQ, ID", wanted.values, table->name);

@@ -3,6 +3,7 @@
 #include "core/data/limits.h"
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/texts.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
@@ -258,12 +259,13 @@ void GoodsDocument::completeImported(const Row& line, Asker& asker) {
 
 // --- the bar-code box
 
-void GoodsDocument::enterScan(const QString& text, Asker& asker) {
+void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
+    const QString text = withoutFullWidth(typed);
     const Row line = lines.current();
     if (IsPlusNumberInput(text)) {
         if (line)
             enterScannedQuantity(line, text.mid(1), asker);
-    } else if (IsDecimalInput(text) && mayTypePrice()) {
+    } else if (IsDecimalInput(text) && lines.has("DJ") && mayChange(lines.column("DJ"))) {
         if (line)
             enter(line, "DJ", text, asker);
     } else if (isCode(text)) {
@@ -271,11 +273,6 @@ void GoodsDocument::enterScan(const QString& text, Asker& asker) {
     } else if (!enterOtherScan(text, asker)) {
         enterDrug(text, DrugEntry::Scanned, asker);
     }
-}
-
-// Unless goods are sold, their price is what they cost.
-bool GoodsDocument::mayTypePrice() const {
-    return lines.has("DJ") && !FormDM->HideCost();
 }
 
 void GoodsDocument::enterScannedQuantity(const Row& line, const QString& text, Asker& asker) {

@@ -95,7 +95,6 @@ protected:
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM
 
     // --- the bar-code box
-    virtual bool mayTypePrice() const;
     virtual void enterScannedQuantity(const Row& line, const QString& text, Asker& asker);
     // Texts that mean something else in this kind of document.
     virtual bool enterOtherScan(const QString&, Asker&) { return false; }

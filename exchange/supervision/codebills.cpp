@@ -234,7 +234,7 @@ Dataset billsToUpload(const Period& period, const QString& department, const QSt
                    "Z.SHR, Z.BZ from %5_ZB Z where Z.SH = 'T' and %6 and exists (select 1 from JG_JGDTB J "
                    "where J.DJLX = '%1' and J.DJID = Z.ID and coalesce(J.Upload, 0) <> 1)")
                    .arg(bill.kind, bill.caption, isTransfer ? "Z.DCBMMC" : "Z.BMMC",
-                        bill.uploads ? "Z.DWMC" : "''", bill.document, where.sql);
+                        bill.uploads ? ofSeenPartner(bill.document + "_ZB") : "''", bill.document, where.sql);
         values << where.values;
     }
     return database().select("select B.*, case WZ when 'T' then 'F' else 'T' end as SH from (" +

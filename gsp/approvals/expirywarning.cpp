@@ -112,7 +112,9 @@ private:
 
     void search() {
         const QDate today = QDate::currentDate();
-        const QDate horizon = limited_->isChecked() ? today.addDays(days_->text().toInt()) : QDate();
+        static const Column days{.name = "Days", .type = FieldType::Int, .limits = "0.."};
+        const int limit = readEntry(days, 0, "离过期天数", days_->text()).toInt();
+        const QDate horizon = limited_->isChecked() ? today.addDays(limit) : QDate();
         rows_ =
             which_->value() == expired ? certificatesEnding({}, today) : certificatesEnding(today, horizon);
         searched_ = which_->value();

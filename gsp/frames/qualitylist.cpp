@@ -369,7 +369,7 @@ QWidget* QualityList::makeGrid() {
     grid_->setObjectName("DBGridEh1");
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) { edit(); };
-    LoadGridLayout(grid_, kind_.name, kind_.costColumns);
+    LoadGridLayout(grid_, kind_.name);
     grid_->moved = [this] { currentChanged(); };
     if (!kind_.sums.isEmpty())
         grid_->setFooter(kind_.columns.first().field, kind_.sums);
@@ -478,7 +478,7 @@ QualityPrint QualityList::printed() const {
 }
 
 QualityPrint QualityList::printed(const DataGrid& grid, const QString& caption, const QString& report) const {
-    QualityPrint print{.grid = grid, .caption = caption, .report = report, .costColumns = kind_.costColumns};
+    QualityPrint print{.grid = grid, .caption = caption, .report = report};
     if (period_ && searched_) {
         const auto [from, to] = periodTexts(
             *searched_, grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime);

@@ -80,7 +80,6 @@ struct QualityListKind {
     std::function<QList<RecordGroup>()> groups = {}; // a tree beside the list; choosing a place searches
     QString allGroups = "全部";                      // caption of the tree's top
     QString documentRight = {};                      // "SYQYSPB": who may add, print and export
-    QString costColumns = {};                        // "[DJ][JE]"
 
     const QualityRecordKind* record = nullptr; // entered in the usual dialog
     QList<QualityDetail> details = {};

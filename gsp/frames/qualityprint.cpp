@@ -38,7 +38,6 @@ static Report reportOf(const QualityPrint& print) {
     named[searchedFor] = print.pageHeader;
     return {.title = print.caption,
             .lines = linesOf(print.grid),
-            .costColumns = print.costColumns,
             .value = [named](const QString& name, const RowView&) -> std::optional<QVariant> {
                 const auto found = named.find(name);
                 return found == named.end() ? std::nullopt : std::optional(*found);

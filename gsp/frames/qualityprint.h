@@ -11,7 +11,6 @@ struct QualityPrint {
     const DataGrid& grid;
     QString caption;
     QString report;                      // code of its print formats; none: it is printed as a table
-    QString costColumns = {};            // "[DJ][JE]"
     QString pageHeader = {};             // of the table
     QHash<QString, QVariant> named = {}; // what formats can ask for besides the records
 };

@@ -46,6 +46,7 @@ void AssetCard::load(const QString& code) {
     if (isOpen())
         card.setCurrent(card.at(0));
     attachments.open(*FormDM->MainConnection, "FA_Attachment", "FaCode = ?", {code}, "SN");
+    opened_ = card;
 }
 
 void AssetCard::open(const QString& code) {
@@ -67,6 +68,7 @@ void AssetCard::open(const QString& code) {
     } else if (action == Reduce) {
         enter("CutDate", FormDM->BusinessDate);
     }
+    opened_ = card;
 }
 
 void AssetCard::close() {

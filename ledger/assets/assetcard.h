@@ -17,6 +17,9 @@ public:
     void open(const QString& code);
     void close();
     bool isOpen() const { return !card.isEmpty(); }
+    bool hasUnsavedChanges() const {
+        return isOpen() && (attachments.hasChanges() || !card.sameRows(opened_));
+    }
     // Whether it is about the asset's reduction rather than its addition.
     bool isReduction() const;
     bool mayChange(const QString& field) const;
@@ -50,6 +53,6 @@ private:
     void store(const std::function<void(Transaction&, const Row& change)>& more);
     void writeVoucher(Transaction& transaction, const Row& change) const;
 
-    Dataset asRead_;
+    Dataset asRead_, opened_;
     QString category_; // chosen last: that of the next new card
 };

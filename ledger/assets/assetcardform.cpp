@@ -91,6 +91,8 @@ TFormFA_Change::TFormFA_Change(QWidget* owner, AssetCard::Action action, const Q
     code_->setObjectName("Edit_Code");
     code_->setMaxLength(asset_.card.column("Code").width);
     connect(code_, &QLineEdit::textEdited, this, [this] {
+        if (const QSignalBlocker once(code_); !mayLose("您确信要放弃吗？"))
+            return code_->setText(asset_.card.current().text("Code"));
         asset_.close();
         refresh();
     });
@@ -232,6 +234,16 @@ bool TFormFA_Change::perform(const QString& failurePrefix, const std::function<v
                tabs_->setCurrentIndex(pages_.indexOf(pageOf(failure.field)));
                pageOf(failure.field)->focusBox(failure.field);
            });
+}
+
+bool TFormFA_Change::mayLose(const QString& question) {
+    finishEntry(this); // what is being typed is a change, too
+    return !asset_.hasUnsavedChanges() || Confirm(this, "数据还没有保存，" + question);
+}
+
+void TFormFA_Change::reject() {
+    if (mayLose("您确信要退出吗？"))
+        QDialog::reject();
 }
 
 void TFormFA_Change::save() {

@@ -25,6 +25,8 @@ private:
     void refresh();
     void pressed(const QString& field);
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
+    bool mayLose(const QString& question);
+    void reject() override;
     void save();
     void makeVoucher();
     void remove();

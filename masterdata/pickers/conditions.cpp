@@ -96,7 +96,7 @@ public:
         keep_ = new QCheckBox("自动保存查询条件");
         keep_->setObjectName("CheckBox1");
         keep_->setVisible(!request_.list.isEmpty());
-        keep_->setChecked(FormDM->DefaultIni.flag("CX_TJ", "AutoSave", false));
+        keep_->setChecked(FormDM->DefaultIni.flag("CX_TJ", "AutoSave" + FormDM->UserCode, false));
 
         auto* bottom = new QHBoxLayout;
         addButton(bottom, "btAdd", "增加(&A)",
@@ -258,7 +258,7 @@ private:
     static QString readable(const RowView& row) { return row.text("MC") + row.text("YSF") + row.text("Z1"); }
 
     void keep(const QList<Row>& used) {
-        FormDM->DefaultIni.keep("CX_TJ", "AutoSave", keep_->isChecked());
+        FormDM->DefaultIni.keep("CX_TJ", "AutoSave" + FormDM->UserCode, keep_->isChecked());
         database().write([&](Transaction& transaction) {
             Database& database = transaction.database();
             database.execute("delete from GG_CXTJ where CZYBM = ? and BB = ?",

@@ -1,6 +1,7 @@
 #include "masterdata/pickers/picker.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/texts.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
@@ -168,7 +169,7 @@ bool Picker::choose() {
 
 void Picker::search() {
     typing_.stop();
-    found_ = {field_ ? field_->currentText() : QString(), text_->text().trimmed(),
+    found_ = {field_ ? field_->currentText() : QString(), withoutFullWidth(text_->text()),
               tree_ ? tree_->currentItem()->data(0, Qt::UserRole).toString() : QString()};
     attempt(this, {}, [this] {
         Dataset rows = list_.find ? list_.find(found_) : list_.all;
@@ -178,7 +179,8 @@ void Picker::search() {
                     return true;
                 return std::any_of(
                     list_.columns.cbegin(), list_.columns.cend(), [&](const GridColumn& column) {
-                        return row.text(column.field).contains(found_.text, Qt::CaseInsensitive);
+                        return maySee(row.column(column.field)) &&
+                               row.text(column.field).contains(found_.text, Qt::CaseInsensitive);
                     });
             });
         if (list_.several) {
@@ -214,7 +216,7 @@ void Picker::showCount() {
 }
 
 bool Picker::catchUp() {
-    if (text_->text().trimmed() == found_.text)
+    if (withoutFullWidth(text_->text()) == found_.text)
         return false;
     search();
     return true;

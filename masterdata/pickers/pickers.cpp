@@ -62,7 +62,7 @@ PickerList batchList(const QString& kind, bool showQuantities) {
     return {.name = "TFormChoiceSCPH_" + kind,
             .caption = "<<生产批号>>选择",
             .columns = batchColumns(showQuantities),
-            .prompt = "生产批号、仓库或供货商",
+            .prompt = "生产批号或仓库",
             .key = "SCPH"};
 }
 

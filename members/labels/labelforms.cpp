@@ -114,8 +114,12 @@ public:
     }
 
 protected:
-    // Esc closes nothing here: the rows that aren't saved would be gone without a question.
-    void keyPressEvent(QKeyEvent* event) override { QWidget::keyPressEvent(event); }
+    bool hasUnsavedChanges() const override {
+        Dataset filled = queue_.rows;
+        if (const Row empty = filled.find({{"YPBM", ""}}))
+            filled.remove(empty);
+        return filled.hasChanges();
+    }
 
 private:
     void addCommands() {

@@ -209,8 +209,11 @@ private:
         const WaitCursor cursor;
         Condition where{disabled_->isChecked() ? "DWLX = 3" : "DWLX = 3 and QY_FLAG = 'T'"};
         where += tree_->condition();
-        if (birthday_->isChecked())
-            where += birthdayCondition(FormDM->BusinessDate.addDays(days_->text().toInt()));
+        if (birthday_->isChecked()) {
+            static const Column days{.name = "Days", .type = FieldType::Int, .limits = "0.."};
+            const int ahead = readEntry(days, 0, "天数", days_->text()).toInt();
+            where += birthdayCondition(FormDM->BusinessDate.addDays(ahead));
+        }
         where += PartnerSearchCondition(search_->field(), search_->text(), {}, PartnerSearchKind::Members);
         where += conditions_;
         members_.show(pager_->OpenPagedQuery({.table = "BM_WLDW", .where = where}, page));

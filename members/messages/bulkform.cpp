@@ -110,6 +110,11 @@ public:
         countRecipients();
     }
 
+protected:
+    bool hasUnsavedChanges() const override {
+        return recipients_->count() > 0 || text_->document()->isModified();
+    }
+
 private:
     void addAccountCommands() {
         addCommand("btSetupAccount", "configure", "帐户设置[&Z]", {}, [this] { ShowSMSSettings(this); });
@@ -283,6 +288,7 @@ private:
                              while (accepted-- > 0)
                                  delete recipients_->takeItem(0);
                              countRecipients();
+                             text_->document()->setModified(recipients_->count() > 0);
                              inform(this, outcome);
                          });
         });

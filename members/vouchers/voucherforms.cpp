@@ -35,8 +35,10 @@ public:
         : ListForm("TFormDJQ_Add", list ? "代金券信息－编辑" : "代金券信息－新增", nullptr),
           batch(list ? list->current().text("PH") : QString()) {
         addCommand("btSave", "document-save", "保存(&S)", {}, [this] {
-            if (saveBy([this] { batch.save(); }))
+            if (saveBy([this] { batch.save(); })) {
+                opened_ = batch.rows;
                 close();
+            }
         });
         if (list) {
             addCommand("btPrior", "go-up", "上移(&U)", {}, [this, list] { step(*list, -1); });
@@ -71,12 +73,21 @@ public:
 
     VoucherBatch batch;
 
+protected:
+    bool hasUnsavedChanges() const override { return !batch.rows.sameRows(opened_); }
+
 private:
     void step(Dataset& list, int direction) {
+        finishEntry(this);
+        if (hasUnsavedChanges() && !Confirm(this, "数据还没有保存，您确信要放弃吗？"))
+            return;
         list.setCurrent(
             list.at(std::clamp(list.positionOf(list.current()) + direction, 0, list.count() - 1)));
         batch.open(list.current().text("PH"));
+        opened_ = batch.rows;
     }
+
+    Dataset opened_ = batch.rows;
 };
 
 class TFormDJQ_Main : public ListForm {

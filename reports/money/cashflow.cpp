@@ -1,5 +1,6 @@
 // The money that came in and went out, as the settlement lines of audited documents say.
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/periodbar.h"
 #include "masterdata/lookup/lists.h"
 #include "reports/money/documentrows.h"
@@ -121,7 +122,8 @@ Dataset settlingDocuments(const QList<GridColumn>& columns, const ReportRequest&
         if (asked.isLimited("DJLX") && asked.value("DJLX") != source.title)
             continue;
         const QString header =
-            QString("Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC") + (source.kind == "FSD" ? "" : ", Z.DWMC");
+            QString("Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC") +
+            (source.kind == "FSD" ? "" : ", " + ofSeenPartner(source.kind + "_ZB") + " as DWMC");
         addDocuments(rows, source.rank, source.title,
                      "select " + header + ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") +
                          source.tables(),

@@ -1,6 +1,7 @@
 // The documents and opening items that make up a balance: of one partner, or of all up to a day.
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/rights.h"
 #include "reports/money/documentrows.h"
 #include "reports/money/moneyreports.h"
 
@@ -29,8 +30,8 @@ void addOpenDocuments(Dataset& rows, int rank, const OpenSource& source, Conditi
     where += {QString("round(Z.WJS, 4) <> 0") + (source.advancesOnly ? " and Z.BJ = 'T'" : ""), {}};
     addDocuments(
         rows, rank, documentKind(source.kind).title,
-        QString("select Z.RQ, Z.ID, Z.ZY, Z.%1 as YJS, Z.EJS, Z.WJS, Z.DWMC, Z.JBRMC, Z.BZ from %2_ZB Z")
-            .arg(source.due, source.kind),
+        QString("select Z.RQ, Z.ID, Z.ZY, Z.%1 as YJS, Z.EJS, Z.WJS, %3 as DWMC, Z.JBRMC, Z.BZ from %2_ZB Z")
+            .arg(source.due, source.kind, ofSeenPartner(source.kind + "_ZB")),
         where);
 }
 

@@ -1,5 +1,6 @@
 // To whom a drug or one of its batches was sold, and how they can be reached.
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "documents/goods/madefrom.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
@@ -31,10 +32,12 @@ Dataset buyers(const ReportRequest& asked) {
     where += Condition{"M.YPBM in " + marksFor(drugs.size()), drugs};
     where += Condition{own.sql + " or " + made.sql, own.values + made.values};
     const auto rows = [&](const QString& kind, const QString& figures) {
-        return "select Z.ID as ID, date(Z.RQ) as RQ, Z.DWBM, Z.DWMC, W.DZ, W.DH, W.SJ, M.SCPH, M.YXQZ, "
-               "M.YPBM, M.YPMC, M.SL as ZCSL, " +
-               figures + ", Z.BMMC from " + linesOf(kind) + " join BM_WLDW W on W.BM = Z.DWBM where " +
-               where.sql;
+        QString buyer;
+        for (const QString field : {"Z.DWBM", "Z.DWMC", "W.DZ", "W.DH", "W.SJ"})
+            buyer += ofSeenPartner(kind + "_ZB", field) + " as " + field.mid(2) + ", ";
+        return "select Z.ID as ID, date(Z.RQ) as RQ, " + buyer +
+               "M.SCPH, M.YXQZ, M.YPBM, M.YPMC, M.SL as ZCSL, " + figures + ", Z.BMMC from " + linesOf(kind) +
+               " join BM_WLDW W on W.BM = Z.DWBM where " + where.sql;
     };
     // What came back stands with its sale; a return that names none has a row of its own.
     Dataset found = FormDM->MainConnection->selectMany(

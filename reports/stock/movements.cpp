@@ -100,13 +100,13 @@ Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, cons
 
 Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
     const Condition where = conditionOf(kind, asked, days);
-    const bool hidesPartner =
-        kind.summary.contains("DWMC") && !maySee(*Catalogue::instance().column(kind.code + "_ZB", u"DWMC"));
+    QString summary = kind.summary;
+    if (summary.contains("Z.DWMC"))
+        summary.replace("Z.DWMC", ofSeenPartner(kind.code + "_ZB"));
     return FormDM->MainConnection->selectMany(
         QString("select cast(Z.RQ as text) as MOMENT, Z.ID, Z.ZY || %1 as ZY, M.SCPH, %2 as SL, %3 as DJ, "
                 "%4 as JE, %5 as JBRMC from %6 where %7")
-            .arg(hidesPartner ? "''" : kind.summary, kind.quantity, kind.price, kind.amount, kind.handler,
-                 kind.tables(), where.sql),
+            .arg(summary, kind.quantity, kind.price, kind.amount, kind.handler, kind.tables(), where.sql),
         where.values, "RKD_ZB");
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/sources.h"
@@ -95,8 +96,8 @@ Dataset salesNeedingPrescriptions(const Period& period, const QString& departmen
     if (onlyWithout)
         where += {"Z.ID_CFD = ''", {}};
     return FormDM->MainConnection->selectMany(
-        "select ID, RQ, BMMC, DWBM, DWMC, ZSL, ZJE, ID_CFD, ZDR, SHR, BZ from XSD_ZB Z where " + where.sql +
-            " order by RQ, ID",
+        "select ID, RQ, BMMC, DWBM, " + ofSeenPartner("XSD_ZB") +
+            " as DWMC, ZSL, ZJE, ID_CFD, ZDR, SHR, BZ from XSD_ZB Z where " + where.sql + " order by RQ, ID",
         where.values, "XSD_ZB");
 }
 

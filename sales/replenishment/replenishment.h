@@ -16,7 +16,6 @@ protected:
     void fillNewHeader(const Row&) override { handleMyself(); }
     void fillNewLine(const Row& line) override { line.set("SL", QVariant()); } // until there is a drug
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
-    bool mayTypePrice() const override { return true; } // it is the retail price
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
 

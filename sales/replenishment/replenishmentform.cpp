@@ -58,24 +58,20 @@ public:
 
 const QSize windowSize(1180, 600);
 
-// Answers the stored document that was shown last.
-QString show(QWidget* owner, const QString& number) {
-    TFormXS_BHD form;
-    showModally(owner, form, windowSize,
-                [&] { number.isEmpty() ? form.startNew() : form.showDocument(number); });
-    return form.list().isNew() ? QString() : form.documentNumber();
-}
-
 } // namespace
 
 // Each cashier has a list of his own.
 void showKeptReplenishment(QWidget* owner) {
-    const QString kept = "ID_BHD_" + FormDM->UserCode;
-    FormDM->DefaultIni.keep("XSD", kept, show(owner, FormDM->DefaultIni.text("XSD", kept)));
+    showReplenishment(owner,
+                      FormDM->MainConnection
+                          ->value("select max(ID) from BHD_ZB where SH = 'F' and ZDR = ?", {FormDM->UserName})
+                          .toString());
 }
 
 void showReplenishment(QWidget* owner, const QString& number) {
-    show(owner, number);
+    TFormXS_BHD form;
+    showModally(owner, form, windowSize,
+                [&] { number.isEmpty() ? form.startNew() : form.showDocument(number); });
 }
 
 void showReplenishmentOf(QWidget* owner, const DepartmentDocument& order) {

@@ -216,7 +216,7 @@ TEST_F(Grid, TheMouseTicksPressesButtonsAndSorts) {
 }
 
 TEST_F(Grid, EachUserKeepsHisOwnLayout) {
-    LoadGridLayout(&grid, "RKD", "[DJ]");
+    LoadGridLayout(&grid, "RKD");
     QTimer::singleShot(0, [] {
         QWidget* dialog = QApplication::activeModalWidget();
         auto* list = dialog->findChild<DataGrid*>("DBGridEh1");
@@ -233,20 +233,52 @@ TEST_F(Grid, EachUserKeepsHisOwnLayout) {
                           Qt::LeftButton);
     });
     EditGridLayout(&grid);
-    const auto reload = [this] {
-        DataGrid other(&lines, {{.field = "XH"}, {.field = "YPBM"}, {.field = "YPMC"}, {.field = "DJ"}});
-        LoadGridLayout(&other, "RKD", "[DJ]");
+    // In a later version, other columns stand in other places.
+    const auto reload = [this](int pixels = 13) {
+        DataGrid other(&lines,
+                       {{.field = "XH"}, {.field = "YPMC"}, {.field = "SL", .width = 61}, {.field = "YPBM"}});
+        LoadGridLayout(&other, "RKD");
+        QFont larger = other.font();
+        larger.setPixelSize(pixels);
+        other.setFont(larger);
         return QString("%1 %2 %3 %4 %5")
             .arg(other.caption("YPMC"))
             .arg(other.isShown("YPMC"))
-            .arg(other.columns().at(1).width == 133)
-            .arg(other.frozenColumns())
-            .arg(other.isShown("DJ"));
+            .arg(other.columns().at(3).width / 10)
+            .arg(other.columns().at(2).width)
+            .arg(other.frozenColumns());
     };
     EXPECT_FALSE(grid.isShown("YPMC"));
-    EXPECT_EQ(reload(), "Drug 0 1 2 1");
+    EXPECT_EQ(reload(), "Drug 0 13 61 2");
+    EXPECT_EQ(reload(26), "Drug 0 26 61 2") << "the till's font grows with the screen";
     run.becomeEmployee("0102");
-    EXPECT_EQ(reload(), "药品名称 1 0 0 0") << "without the right no cost is shown";
+    EXPECT_EQ(reload().first(6), "药品名称 1");
+}
+
+TEST_F(Grid, ADraggedColumnStaysAsWideAsItWasMade) {
+    LoadGridLayout(&grid, "RKD");
+    const QPoint border = grid.titleRect("YPBM").bottomRight();
+    QTest::mousePress(grid.viewport(), Qt::LeftButton, {}, border);
+    QTest::mouseMove(grid.viewport(), border + QPoint(50, 0));
+    QTest::mouseRelease(grid.viewport(), Qt::LeftButton, {}, border + QPoint(50, 0));
+    DataGrid other(&lines, {{.field = "YPBM"}, {.field = "SL", .width = 61}});
+    LoadGridLayout(&other, "RKD");
+    EXPECT_EQ(other.columns().at(0).width, grid.columns().at(1).width);
+    EXPECT_GT(other.columns().at(0).width, 130);
+    EXPECT_EQ(other.columns().at(1).width, 61);
+}
+
+TEST_F(Grid, AnOldLayoutIsReadByTheNumbersOfItsColumnsOnce) {
+    FormDM->MainConnection->execute(
+        "insert into GG_TB_GS (CZYBM, BBName, XH, DisplayWidth, AllowDisplay, DisplayName_New) values "
+        "(?, 'RKD', 2, 999, 'T', 'Code'), (?, 'RKD', 99, 9, 'F', 'Gone')",
+        {FormDM->UserCode, FormDM->UserCode});
+    LoadGridLayout(&grid, "RKD");
+    EXPECT_EQ(grid.caption("YPBM"), "Code");
+    EXPECT_EQ(grid.columns().at(1).width, 90);
+    DataGrid other(&lines, {{.field = "YPBM"}, {.field = "SL"}});
+    LoadGridLayout(&other, "RKD");
+    EXPECT_EQ(other.caption("YPBM"), "Code");
 }
 
 TEST_F(Grid, PrintsAndExportsWhatItShows) {

@@ -66,7 +66,11 @@ TEST_F(PagesTest, NamedColumnsBecomeATableWithItsSums) {
     EXPECT_EQ(PaintedText::of(*pages, 1), "NO NAME SUM 3 药 30.00 本页小计 30.00 合 计 60.00 陆拾元整");
 
     run.becomeEmployee("0001"); // may not see costs
-    report.costColumns = "[HJ]";
+    QList<Column> columns = report.lines.columns();
+    columns.last().see = "SEE_CB";
+    Dataset hidden(columns);
+    hidden.addStored(report.lines);
+    report.lines = hidden;
     EXPECT_EQ(PaintedText::of(*layOutHtml(text, report, 2), 1), "NO NAME 3 药");
     for (const char* broken :
          {"<lines><column name='XH'>NO</column>", "<column name='XH'>NO</column></lines>",
@@ -180,7 +184,6 @@ TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
     header.set("BZ", "一\n二");
     report.lines = Dataset::ofTable("RKD_MX");
     report.lines.append().set("YPBM", "Y1");
-    report.costColumns = "[DJ][JE]";
     header.set("ZJE", 5);
     header.set("YJS", 5);
     report.lines.at(0).set("JE", 5);
