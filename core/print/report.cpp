@@ -43,6 +43,13 @@ Column columnOf(const Report& report, const QString& name) {
     return column ? *column : Column();
 }
 
+// A document names its partner; how he can be reached is for those who may see suppliers and members.
+bool mayReach(const QVariant& partner) {
+    const int kind =
+        FormDM->MainConnection->value("select DWLX from BM_WLDW where BM = ?", {partner}).toInt();
+    return (kind != 1 || hasOtherRight("SEE_GHS")) && (kind != 3 || hasOtherRight("HY_SEE"));
+}
+
 std::optional<QVariant> lookUp(const Report& report, const QString& table, const QString& field,
                                const RowView& line) {
     const Column* column = Catalogue::instance().column(table, field);
@@ -57,6 +64,9 @@ std::optional<QVariant> lookUp(const Report& report, const QString& table, const
         const RowView header = report.headerRow();
         const RowView& row = line && line.has(entry.field) ? line : header;
         if (!row || row.isEmpty(entry.field) || !maySee(row.column(entry.field)))
+            return QVariant();
+        if (sameName(table, u"BM_WLDW") && !sameName(field, u"BM") && !sameName(field, u"MC") &&
+            !mayReach(row.value(entry.field)))
             return QVariant();
         return database.value("select " + column->name + " from " + entry.table + " where " + entry.key +
                                   "=?",

@@ -107,12 +107,14 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
                     .filters = filters};
     for (const QString& name : request.columns)
         if (name != "ID" && table->column(name)) {
-            fields << (name == "DWMC" ? ofSeenPartner(table->name) + " as DWMC" : name);
+            fields << (name == "DWMC"
+                           ? ofSeenPartner(table->name).replace("Z.", table->name + '.') + " as DWMC"
+                           : name);
             list.columns << GridColumn{.field = name};
         }
     // A number that is typed finds its document whatever the filters say.
     list.find = [=](const PickerSearch& search) {
-        const QString sql = QString("select %1 from %2 Z where ").arg(fields.join(", "), table->name);
+        const QString sql = QString("select %1 from %2 where ").arg(fields.join(", "), table->name);
         if (!search.text.isEmpty())
             return database().select(
                 sql + QString("ID like ? escape '!'%1 order by ID limit %2")

@@ -1,5 +1,6 @@
 #include "core/rules/lunar.h"
 #include "core/rules/periods.h"
+#include "core/ui/entry.h"
 
 #include <gtest/gtest.h>
 
@@ -34,6 +35,24 @@ TEST(Periods, AreSeenFromTheBusinessDate) {
     const Condition condition = periodCondition("RQ", {QDate(2024, 2, 1), QDate(2024, 2, 29)});
     EXPECT_EQ(condition.sql, "RQ >= ? and RQ < ?");
     EXPECT_EQ(condition.values, (QVariantList{QDate(2024, 2, 1), QDate(2024, 3, 1)}));
+}
+
+TEST(Dates, AreReadAsPacksAndWorkbooksWriteThem) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"2028-05", "2028-05-31"},
+        {"2028年05月", "2028-05-31"},
+        {"202802", "2028-02-29"},
+        {"201205", "2020-12-05"},
+        {"2028-02-03 00:00", "2028-02-03"},
+        {"26.1.2", "2026-01-02"},
+        {"２０２８０２０３", "2028-02-03"},
+        {"20261", ""},
+        {"2028-13", ""},
+        {"2028-02-30", ""},
+        {"", ""},
+    };
+    for (const auto& [text, day] : cases)
+        EXPECT_EQ(readDate(text).toString(Qt::ISODate), day) << text;
 }
 
 TEST(LunarDates, AgreeWithPublishedCalendars) {

@@ -10,6 +10,7 @@
 #include "tests/core/program.h"
 
 #include <QAbstractItemView>
+#include <QBoxLayout>
 #include <QDialogButtonBox>
 #include <QPlainTextEdit>
 #include <QTest>
@@ -323,6 +324,26 @@ TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
     EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier | Qt::AltModifier), 352);
     EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier), 0);
     EXPECT_EQ(command(Qt::Key_F2, {}), 0);
+}
+
+TEST_F(UiProgram, AWindowThatIsTooLargeScrolls) {
+    QWidget window;
+    auto* column = new QVBoxLayout(&window);
+    auto* wide = new QLineEdit;
+    wide->setMinimumWidth(900);
+    auto* last = new QLineEdit;
+    column->addWidget(wide);
+    column->addWidget(last, 0, Qt::AlignRight);
+    last->setFocus();
+    fitInto(&window, {1000, 700});
+    EXPECT_EQ(window.layout(), column);
+    fitInto(&window, {500, 400});
+    show(window);
+    EXPECT_LE(window.width(), 500);
+    EXPECT_EQ(window.focusWidget(), last);
+    QTest::keyClick(last, Qt::Key_Backtab);
+    QTest::keyClick(wide, Qt::Key_Tab);
+    EXPECT_FALSE(last->visibleRegion().isEmpty()) << "it follows the keyboard";
 }
 
 TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {

@@ -18,6 +18,15 @@ TEST(Texts, TellNumbersFromCodes) {
     EXPECT_EQ(TextToInt("-12", 7), -12);
 }
 
+TEST(Texts, CodesTypedInFullWidthAreMeantAsPlainOnes) {
+    const std::pair<QString, QString> cases[] = {{"＋３", "+3"},
+                                                 {"０１０２０００１ ", "01020001"},
+                                                 {"12。5", "12.5"},
+                                                 {"丹参片（薄膜衣）", "丹参片（薄膜衣）"}};
+    for (const auto& [typed, meant] : cases)
+        EXPECT_EQ(withoutFullWidth(typed), meant);
+}
+
 TEST(Texts, FieldEntriesAreCheckedBeforeTheyAreTaken) {
     QVariant value = 1;
     EXPECT_EQ(ParseDecimalText("", "单价", value), "");

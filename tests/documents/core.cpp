@@ -154,6 +154,19 @@ TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {
     }
 }
 
+TEST_P(DocumentCore, ADrugsCodeIsNoNumberWithoutAQuestion) {
+    auto* form = new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr);
+    show(form);
+    auto* number = form->findChild<QLineEdit*>("Edit_ID");
+    number->setFocus();
+    QTest::keyClicks(number, "01020001");
+    QTest::keyClick(number, Qt::Key_Return);
+    EXPECT_EQ(lastSaid(), "没有单号为[01020001]的单据，以此单号新增单据吗？");
+    EXPECT_FALSE(form->document().isOpen());
+    press(Qt::Key_Up, Qt::ControlModifier);
+    EXPECT_FALSE(lastSaid().isEmpty()) << "there is none yet";
+}
+
 TEST_P(DocumentCore, AHeaderAloneIsEnteredAndAuditedInADialog) {
     show(new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr));
     DocumentForm form(std::make_unique<Document>(Document::Kind{.code = "ZZD"}),

@@ -91,6 +91,30 @@ TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
     EXPECT_FALSE(finder.findChild<QAction*>("btAuditALL")->isEnabled());
 }
 
+TEST_P(MoneyReports, ListsOfSalesHideMembersAndNameOtherCustomers) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30009', '会员甲', 3)");
+    for (const char* customer : {"20001", "30009"})
+        run->execute(
+            "insert into XSD_ZB (ID, RQ, SH, BMBM, DWBM, DWMC, YJS, WJS) values (?, ?, 'T', '02', ?, "
+            "?, 5, 5)",
+            {customer, FormDM->BusinessDate, customer, QString("名") + customer});
+    becomeClerk("'XSD1'");
+    ReportForm finder(documentFinder());
+    chooseKind(finder, "销售出库单");
+    const ReportRequest asked{.period = {FormDM->BusinessDate, FormDM->BusinessDate},
+                              .values = {{"Balance", "0"}}};
+    for (const QString& rights : QStringList{"", "'HY_SEE'"}) {
+        FormDM->OtherRights = rights;
+        finder.run();
+        EXPECT_TRUE(finder.grid()->isShown("DWMC"));
+        for (const Dataset& rows : {finder.rows(), unsettledDocuments().rows(asked)})
+            for (const char* customer : {"20001", "30009"}) {
+                const bool hides = *customer == '3' && rights.isEmpty();
+                EXPECT_EQ(rows.find({{"ID", customer}}).text("DWMC"), hides ? "" : QString("名") + customer);
+            }
+    }
+}
+
 TEST_P(MoneyReports, ABulkRunPressesTheButtonOfEachWaitingDocumentFromTheLast) {
     static QStringList pressed;
     struct Window : QWidget, DocumentHolder {

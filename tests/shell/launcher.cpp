@@ -5,6 +5,9 @@
 #include "session/passwordforms.h"
 #include "tests/shell/program.h"
 
+#include <QComboBox>
+#include <QLineEdit>
+
 namespace {
 
 using Launcher = LoggedIn;
@@ -78,6 +81,25 @@ TEST_F(Launcher, AChangeOfAccountSetStaysRefreshesOrEnds) {
     });
     EXPECT_FALSE(launcher.isVisible());
     EXPECT_EQ(FormDM->UserName, "李梅") << "neither the wrong password nor the missing options changed it";
+}
+
+TEST_F(Launcher, OnlyAPickedNameBringsItsAccountSet) {
+    const AccountSet other = createAccountSet({.companyName = "另一家", .administratorPassword = "x"});
+    rememberLogin("li", other.id);
+    QTest::qSleep(2);
+    rememberLogin("admin", accountSets().constFirst().id);
+    TFormLogin login({});
+    login.show();
+    auto& set = find<QComboBox>(login, "ComboBox_ZT");
+    auto& user = find<QComboBox>(login, "ComboBox_CZY");
+    const QString chosen = set.currentText();
+    user.setFocus();
+    user.lineEdit()->selectAll();
+    QTest::keyClicks(user.lineEdit(), "li");
+    QTest::keyClick(user.lineEdit(), Qt::Key_Tab);
+    EXPECT_EQ(set.currentText(), chosen);
+    emit user.activated(user.findText("li"));
+    EXPECT_EQ(set.currentText(), "另一家");
 }
 
 TEST_F(Launcher, ShowsWhoTookTheTillOver) {
