@@ -43,11 +43,10 @@ Column columnOf(const Report& report, const QString& name) {
     return column ? *column : Column();
 }
 
-// A document names its partner; how he can be reached is for those who may see suppliers and members.
+// A document names its partner; how a member can be reached is for those who may see members.
 bool mayReach(const QVariant& partner) {
-    const int kind =
-        FormDM->MainConnection->value("select DWLX from BM_WLDW where BM = ?", {partner}).toInt();
-    return (kind != 1 || hasOtherRight("SEE_GHS")) && (kind != 3 || hasOtherRight("HY_SEE"));
+    return hasOtherRight("HY_SEE") ||
+           FormDM->MainConnection->value("select DWLX from BM_WLDW where BM = ?", {partner}).toInt() != 3;
 }
 
 std::optional<QVariant> lookUp(const Report& report, const QString& table, const QString& field,

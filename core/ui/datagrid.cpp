@@ -776,8 +776,7 @@ void DataGrid::keyPressEvent(QKeyEvent* event) {
     const int position = currentPosition();
     if (event->matches(QKeySequence::Copy) && position >= 0)
         return QGuiApplication::clipboard()->setText(cellText(position, currentField()));
-    if (event->matches(QKeySequence::Paste) && canEdit(column_) &&
-        (columns_[column_].is.kind == CellKind::Usual || columns_[column_].is.kind == CellKind::Moment)) {
+    if (event->matches(QKeySequence::Paste)) {
         const QString pasted = QGuiApplication::clipboard()->text().section('\n', 0, 0).trimmed();
         return openEditor(&pasted);
     }

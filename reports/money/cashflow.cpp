@@ -121,13 +121,15 @@ Dataset settlingDocuments(const QList<GridColumn>& columns, const ReportRequest&
     for (const Source& source : ReceiptPaymentSources) {
         if (asked.isLimited("DJLX") && asked.value("DJLX") != source.title)
             continue;
-        const QString header =
-            QString("Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC") +
-            (source.kind == "FSD" ? "" : ", " + ofSeenPartner(source.kind + "_ZB") + " as DWMC");
+        const QString header = "Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC";
+        const bool hasPartner = source.kind != "FSD";
         addDocuments(rows, source.rank, source.title,
-                     "select " + header + ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") +
-                         source.tables(),
-                     settled(asked), " group by " + header + " having round(sum(J.JSJE), 4) <> 0");
+                     "select " + header +
+                         (hasPartner ? ", " + ofSeenPartner(source.kind + "_ZB") + " as DWMC" : "") +
+                         ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") + source.tables(),
+                     settled(asked),
+                     " group by " + header + (hasPartner ? ", Z.DWBM, Z.DWMC" : "") +
+                         " having round(sum(J.JSJE), 4) <> 0");
     }
     sortByDate(rows);
     const Row total = addTotal(rows, {"ZJ", "JS"}, "LX", "合 计");

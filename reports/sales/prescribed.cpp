@@ -44,7 +44,7 @@ ReportDefinition prescriptionSales() {
     const QList<GridColumn> columns =
         drugsWith({quantityColumn("XSSL", "销售数量"), amountColumn("XSJE", "销售金额"),
                    amountColumn("XSCB", "销售成本"), amountColumn("XSML", "销售毛利"),
-                   rateColumn("XSMLL", "销售毛利率(%)")});
+                   atCost(rateColumn("XSMLL", "销售毛利率(%)"))});
     return {
         .name = "TFormXS103",
         .caption = "处方销售明细表",

@@ -151,7 +151,7 @@ QList<GridColumn> analysisColumns() {
             {.field = "CKSL", .caption = "本期减少|数量", .decimals = quantity},
             {.field = "CKJE", .caption = "本期减少|金额", .right = "SEE_CB"},
             {.field = "JCSL", .caption = "结存|数量", .decimals = quantity},
-            {.field = "CBJJ", .caption = "结存|均价"},
+            {.field = "CBJJ", .caption = "结存|均价", .right = "SEE_CB"},
             {.field = "JCJE", .caption = "结存|金额", .right = "SEE_CB"},
             {.field = "KCSL", .caption = "当前库存|数量"},
             {.field = "KCCY", .caption = "当前库存|差异", .decimals = quantity},

@@ -74,7 +74,7 @@ QList<GridColumn> columnsOf(const QString& fields, const QString& hidden = {}) {
     static const QList<GridColumn> special = {{.field = "BM", .caption = "药品编码", .width = 90},
                                               {.field = "TM", .caption = "药品条码"},
                                               {.field = "MC", .caption = "药品名称", .width = 170},
-                                              {.field = "CBJJ", .caption = "成本均价"},
+                                              {.field = "CBJJ", .caption = "成本均价", .right = "SEE_CB"},
                                               {.field = "PFJE", .caption = "批发金额"},
                                               {.field = "LSJE", .caption = "零售金额"},
                                               {.field = "HYJE", .caption = "会员金额"},

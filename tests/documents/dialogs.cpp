@@ -116,10 +116,13 @@ TEST_P(DocumentDialogs, ReferenceDocumentsAreOfferedByTheirFilters) {
     ChooseReferenceDocument(nullptr, {.table = "DHD_ZB"});
     EXPECT_EQ(offered, QStringList("B1"));
 
-    // A typed number finds a document whatever the filters say, but it must be audited.
+    // A typed number finds a document whatever the filters say, but it must be audited, and one of his.
+    dialogHook = [](QDialog& dialog) { EXPECT_THROW(answerPicker(dialog, {"A1"}), std::exception); };
+    ChooseReferenceDocument(nullptr, orderRequest);
+    run->execute("update DHD_ZB set BMBM = '02' where ID = 'A3'");
     dialogHook = [](QDialog& dialog) { answerPicker(dialog, {"A3"}); };
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "");
-    run->execute("update DHD_ZB set SH = 'T', BMBM = '03' where ID = 'A3'");
+    run->execute("update DHD_ZB set SH = 'T' where ID = 'A3'");
     EXPECT_EQ(ChooseReferenceDocument(nullptr, orderRequest), "A3");
 }
 
