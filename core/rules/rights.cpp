@@ -65,8 +65,11 @@ QString ofSeenPartner(const QString& table, const QString& value) {
         hidden << "1";
     if (!hasOtherRight("HY_SEE"))
         hidden << "3";
-    return QString("case when Z.DWBM in (select BM from BM_WLDW where DWLX in (%1)) then '' else %2 end")
-        .arg(hidden.join(", "), value);
+    // Members are named in sales without their card, too, where the walk-in customer's name would stand.
+    const QString typed = hidden.contains("3") ? " or (DWLX = 4 and MC <> Z.DWMC)" : "";
+    return QString("case when exists (select 1 from BM_WLDW where BM = Z.DWBM and (DWLX in (%1)%2)) "
+                   "then '' else %3 end")
+        .arg(hidden.join(", "), typed, value);
 }
 
 QString otherRefusal(const QString& key) {
