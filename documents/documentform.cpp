@@ -280,8 +280,8 @@ void DocumentForm::follow(FieldForm* form) {
             this, {}, [&] { taken = document_->enterRead(field, text, asker()); },
             [&](const CheckFailure& failure) { missing.emplace(failure); });
         refresh();
-        if (missing && !missing->field.isEmpty()) // once the refused box has taken the focus back
-            QTimer::singleShot(0, this, [this, failure = *missing] { focusOn(failure); });
+        if (missing && !missing->field.isEmpty()) // later than the refused box takes the focus back
+            QTimer::singleShot(1, this, [this, failure = *missing] { focusOn(failure); });
         return taken ? EntryResult(header.value(field)) : refused;
     };
     form->buttonPressed = [this](const QString& field) { edit([&] { headerButton(field); }); };

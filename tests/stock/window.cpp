@@ -1,8 +1,11 @@
 #include "core/ui/datagrid.h"
 #include "masterdata/dialogs.h"
+#include "stock/forms.h"
 #include "stock/simplestockform.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
+
+#include <QLineEdit>
 
 namespace {
 
@@ -46,6 +49,21 @@ TEST_P(StockWindow, ALoanIsEnteredWithTheKeyboardAlone) {
     press(Qt::Key_F9, Qt::ShiftModifier);
     EXPECT_EQ(lastSaid(), "取消审核成功！");
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 9);
+}
+
+TEST_P(StockWindow, WhatIsMissingIsWhereTheNextTextGoes) {
+    auto* form = dynamic_cast<DocumentForm*>(unpackingForm(nullptr));
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    form->document().head().set("CKBM", "");
+    auto* drug = form->findChild<QLineEdit*>("YPBM");
+    ASSERT_TRUE(drug);
+    drug->setFocus();
+    enter("AMXL");
+    EXPECT_EQ(lastSaid(), "请先填写[仓库]！");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QApplication::focusWidget() != drug; }));
+    enter("0101");
+    EXPECT_EQ(form->document().head().text("CKBM"), "0101");
 }
 
 } // namespace
