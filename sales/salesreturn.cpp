@@ -296,6 +296,16 @@ QList<StockMove> SalesReturn::stockMoves(const RowView& line) const {
     return {move};
 }
 
+// Members and passers-by get their money at once.
+bool SalesReturn::ask(Posting posting, Asker& asker) {
+    if (!SalesDocument::ask(posting, asker))
+        return false;
+    const double owed = snapped(head().number("WJS") - unpaid());
+    return posting == Posting::Unaudit || owed <= 0 || !customer() || customer().integer("DWLX") < 3 ||
+           asker.confirm("[" + head().text("DWMC") + "]还有" + ShortestNumber(owed) +
+                         "元没有退还，您确信要审核吗？");
+}
+
 void SalesReturn::book(const Booking& booking) {
     keepHandedOver(booking);
     SalesDocument::book(booking);

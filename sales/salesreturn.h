@@ -18,6 +18,7 @@ public:
     // Brings back all that is left of a sale.
     void copySale(const QString& number);
     double unpaid() const; // of the copied sales: nobody gets money back that he hasn't paid
+    bool ask(Posting posting, Asker& asker) override;
 
 protected:
     void fillNewHeader(const Row& header) override;

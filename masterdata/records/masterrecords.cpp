@@ -165,6 +165,13 @@ void DrugRecord::check() const {
         requireOwnBarCode(drug, drug.text("TM"));
 }
 
+QString DrugRecord::looks() const {
+    const RowView drug = head();
+    return drug.isEmpty("PZWH")
+               ? QString()
+               : QStringList{drug.text("PZWH"), drug.text("GG"), drug.text("BZGG")}.join('\n');
+}
+
 QString DrugRecord::twin() const {
     const RowView drug = head();
     if (!drug.isNew() || drug.isEmpty("PZWH"))

@@ -15,6 +15,7 @@ public:
                        const QString& text) override;
     void sideChanged(const QString& table, const Row& row, const QString& field) override;
     QString twin() const override;
+    QString looks() const override;
 
 protected:
     void fillNew(const QString& category) override;

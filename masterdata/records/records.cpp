@@ -190,8 +190,8 @@ void Record::save(Transaction& transaction) {
 }
 
 std::function<void(const Row&)> Record::completion(const QStringList& imported, const QString& category) {
-    return [this, imported, category, codes = NewCodes(kind.table, "BM", {}),
-            readings = PinyinReadings()](const Row& row) mutable {
+    return [this, imported, category, codes = NewCodes(kind.table, "BM", {}), readings = PinyinReadings(),
+            before = QSet<QString>()](const Row& row) mutable {
         begin(kind.groupedBy.isEmpty() || row.isEmpty(kind.groupedBy) ? category : row.text(kind.groupedBy));
         for (const QString& field : imported)
             if (!row.isEmpty(field))
@@ -203,6 +203,10 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         checkHead();
         if (const QString other = twin(); !other.isEmpty())
             throw Failure(other);
+        if (const QString mine = looks(); before.contains(mine))
+            throw Failure("该" + kind.title + "在表中重复！");
+        else if (!mine.isEmpty())
+            before << mine;
         row.copyFrom(head());
         if (isProposal)
             proposed_.add(row);

@@ -45,6 +45,7 @@ public:
     bool getsDisabled() const;                  // once it is saved
     // The record that a new one seems to repeat: nobody can join the two later.
     virtual QString twin() const { return {}; }
+    virtual QString looks() const { return {}; } // the same of twins; empty: it can have none
     // What the user types goes through enter…() and, once it is stored, through …Changed().
     virtual QVariant enter(const QString& field, const QString& text);
     virtual void changed(const QString& field);

@@ -111,7 +111,11 @@ TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     const Row row = sheet.append();
     for (const char* field : {"MC", "JLDW", "PZWH", "GG"})
         row.set(field, drug.head().value(field));
-    EXPECT_EQ(refusalOf([&] { DrugRecord().completion({"MC", "JLDW", "PZWH", "GG"}, "01")(row); }), twin);
+    const auto complete = other.completion({"MC", "JLDW", "PZWH", "GG"}, "01");
+    EXPECT_EQ(refusalOf([&] { complete(row); }), twin);
+    row.set("PZWH", "国药准字H2");
+    EXPECT_EQ(refusalOf([&] { complete(row); }), "");
+    EXPECT_EQ(refusalOf([&] { complete(row); }), "该药品在表中重复！");
 }
 
 TEST_P(Records, AWorkbookBringsWholeRecords) {

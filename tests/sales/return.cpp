@@ -51,6 +51,13 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     back.head().set("XJS", 25);
     back.fieldChanged("XJS");
     EXPECT_EQ(audit(back), "[本次现付]不能大于[应付]！");
+    back.head().set("XJS", 0);
+    back.fieldChanged("XJS");
+    asker.yes = false;
+    back.post(Posting::Audit, asker);
+    EXPECT_EQ(asker.questions.last(), "[张三]还有20元没有退还，您确信要审核吗？") << "4 were never paid";
+    EXPECT_FALSE(back.isAudited());
+    asker.yes = true;
     back.head().set("XJS", 20);
     back.fieldChanged("XJS");
     ASSERT_EQ(audit(back), "");
