@@ -39,12 +39,10 @@ const QList<std::pair<QString, Typed>> assets = {
     {"GD005", {{"Name", "针式打印机"}, {"TypeCode", "02"}, {"OrgValue", 2160}, {"LifeSpan", 36}}},
 };
 
-// What the accountant completes by hand: earlier depreciation is a credit, and the bank pays the rest.
+// What the accountant completes by hand: the bank pays the rest.
 void completeVoucher(const QString& number) {
     Voucher voucher;
     voucher.open(number);
-    if (const Row earlier = voucher.lines.find({{"KMBM", "1502"}}))
-        enterCells(voucher, earlier, {{"DFJE", earlier.number("JFJE")}, {"JFJE", ""}});
     enterCells(voucher, voucher.appendLine(), {{"ZY", "购入固定资产"}, {"KMBM", "1002"}});
     voucher.balance();
     audit(voucher);

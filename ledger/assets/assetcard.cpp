@@ -228,11 +228,11 @@ void AssetCard::writeVoucher(Transaction& transaction, const Row& change) const 
     Dataset lines;
     lines.open(transaction.database(), "JZPZ_MX", "ID = ?", {change.text("VoucherNumber")}, "XH");
     const QString summary = "固定资产" + actionText() + ":" + changeMode(),
-                  side = isReduction() ? "DFJE" : "JFJE";
+                  side = isReduction() ? "DFJE" : "JFJE", otherSide = isReduction() ? "JFJE" : "DFJE";
     renewLine(lines, header.at(0), summary, row().text("FaSubCode"), side, row().number("OrgValue"));
     if (const double depreciated = change.number(isReduction() ? "AccDepCredit" : "AccDepDedit");
         depreciated != 0)
-        renewLine(lines, header.at(0), summary, row().text("AccDepSubCode"), side, depreciated);
+        renewLine(lines, header.at(0), summary, row().text("AccDepSubCode"), otherSide, depreciated);
     header.apply(transaction);
     lines.apply(transaction);
 }

@@ -125,6 +125,7 @@ TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     reduced.open("A");
     reduced.enter("CutMode", "出售");
     const QString number = reduced.makeVoucher();
+    EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -") << "both accounts are cleared";
     run->execute("update JZPZ_MX set JFJE = 1, DFJE = null where XH = 2");
     edited.open("A");
     edited.enter("CutMode", "报废");
