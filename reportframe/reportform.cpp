@@ -71,20 +71,13 @@ QString rightToSee(const GridColumn& is, const Column& column) {
 }
 
 // What the description says about a column's right holds for print formats and charts, too.
-Dataset withRights(const Dataset& rows, const QList<GridColumn>& columns) {
-    QList<Column> described = rows.columns();
-    bool differs = false;
-    for (const GridColumn& is : columns)
-        if (const int i = rows.indexOf(is.field); i >= 0) {
-            const QString right = rightToSee(is, described[i]);
-            differs |= right != described[i].see;
-            described[i].see = right;
-        }
-    if (!differs)
-        return rows;
-    Dataset result(described, rows.table());
-    result.addStored(rows);
-    return result;
+Dataset withRights(Dataset rows, const QList<GridColumn>& columns) {
+    rows.describe([&](Column& column) {
+        for (const GridColumn& is : columns)
+            if (is.field.compare(column.name, Qt::CaseInsensitive) == 0)
+                column.see = rightToSee(is, column);
+    });
+    return rows;
 }
 
 ReportDefinition withoutHiddenRankings(ReportDefinition report) {

@@ -311,6 +311,10 @@ void Dataset::addColumn(const Column& column) {
     data_.cells << cells;
 }
 
+void Dataset::describe(const std::function<void(Column&)>& change) {
+    std::for_each(data_.columns.begin(), data_.columns.end(), change);
+}
+
 void Dataset::appendDefaults(Cells& cells, const Column& column) {
     if (column.isText())
         cells.texts << column.defaultValue;

@@ -94,6 +94,7 @@ public:
     bool has(QAnyStringView field) const { return indexOf(field) >= 0; }
     const Column& column(QAnyStringView field) const;
     void addColumn(const Column& column);
+    void describe(const std::function<void(Column&)>& change); // what isn't its name or type
     QString table() const { return data_.table; }
 
     // Rows in their shown order: without deleted ones and those the filter hides.

@@ -45,16 +45,12 @@ QString changeRefusal(const Column& column) {
     return key.isEmpty() ? QString() : otherRefusal(key);
 }
 
-Dataset namingPartners(const Dataset& rows) {
-    QList<Column> columns = rows.columns();
-    for (Column& column : columns)
+Dataset namingPartners(Dataset rows) {
+    rows.describe([](Column& column) {
         if (column.see.contains("SEE_GHS") || column.see.contains("HY_SEE"))
             column.see.clear();
-    Dataset result(columns, rows.table());
-    result.addStored(rows);
-    if (!result.isEmpty())
-        result.setCurrent(result.at(0));
-    return result;
+    });
+    return rows;
 }
 
 QString ofSeenPartner(const QString& table, const QString& value) {

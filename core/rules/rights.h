@@ -13,7 +13,7 @@ bool maySee(const Column& column);
 bool mayChange(const Column& column);
 QString changeRefusal(const Column& column); // "" when he may
 // Lists leave suppliers and members out for who may not see them. Documents and registers name their own.
-Dataset namingPartners(const Dataset& rows);
+Dataset namingPartners(Dataset rows);
 // For lists in which some partners are hidden and others aren't: what a query says about the partner of the
 // headers Z of a table, empty for those whom the user may not see.
 QString ofSeenPartner(const QString& table, const QString& value = "Z.DWMC");

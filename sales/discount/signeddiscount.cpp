@@ -41,20 +41,11 @@ static QList<GridColumn> columns() {
     return columns;
 }
 
-// The signature counts here, not what the cashier may change himself.
-static Dataset openToAll(const Dataset& lines) {
-    QList<Column> columns = lines.columns();
-    for (Column& column : columns)
-        column.change.clear();
-    Dataset open(columns, lines.table());
-    open.addStored(lines);
-    if (!open.isEmpty())
-        open.setCurrent(open.at(0));
-    return open;
-}
-
 void askForSignedDiscount(QWidget* owner, Sale& sale) {
-    sale.lines = openToAll(sale.lines);
+    // The signature counts here, not what the cashier may change himself.
+    sale.lines.describe([](Column& column) { column.change.clear(); });
+    if (!sale.lines.isEmpty())
+        sale.lines.setCurrent(sale.lines.at(0));
     QDialog dialog(owner);
     dialog.setObjectName("TFormXS_QDYH");
     dialog.setWindowTitle("店长签单优惠 ( F1 -> 签单 )");

@@ -66,11 +66,7 @@ TEST_F(PagesTest, NamedColumnsBecomeATableWithItsSums) {
     EXPECT_EQ(PaintedText::of(*pages, 1), "NO NAME SUM 3 药 30.00 本页小计 30.00 合 计 60.00 陆拾元整");
 
     run.becomeEmployee("0001"); // may not see costs
-    QList<Column> columns = report.lines.columns();
-    columns.last().see = "SEE_CB";
-    Dataset hidden(columns);
-    hidden.addStored(report.lines);
-    report.lines = hidden;
+    report.lines.describe([](Column& column) { column.see = column.name == "HJ" ? "SEE_CB" : ""; });
     EXPECT_EQ(PaintedText::of(*layOutHtml(text, report, 2), 1), "NO NAME 3 药");
     for (const char* broken :
          {"<lines><column name='XH'>NO</column>", "<column name='XH'>NO</column></lines>",
@@ -167,7 +163,8 @@ TEST_F(PagesTest, PicturesComeFromTheReportAndTheFolderOfTemplates) {
 }
 
 TEST_F(PagesTest, FieldsComeFromTheDocumentAndWhatItNames) {
-    run.execute("insert into BM_WLDW (BM, MC, DWLX, DZ, JWBS) values ('G1', '甲公司', 1, '一号路', '高血压')");
+    run.execute(
+        "insert into BM_WLDW (BM, MC, DWLX, DZ, JWBS) values ('G1', '甲公司', 1, '一号路', '高血压')");
     run.execute("insert into BM_YP (BM, MC, JJ, GHSMC) values ('Y1', '阿莫西林', 3, '甲公司')");
     run.becomeEmployee("0001"); // may not see costs
     run.execute("update BM_YG set MM='geheim' where BM='0001'");
