@@ -410,7 +410,7 @@ QDateTime Database::clock() const {
 }
 
 QString Database::serverTime() const {
-    return engine_ == Engine::Postgres ? QStringLiteral("localtimestamp")
+    return engine_ == Engine::Postgres ? QStringLiteral("cast(clock_timestamp() as timestamp)")
                                        : QStringLiteral("strftime('%Y-%m-%dT%H:%M:%f', 'now', 'localtime')");
 }
 

@@ -22,7 +22,7 @@ public:
         const QByteArray length = header("content-length");
         if (!hasHead() || !length.isEmpty())
             return hasHead() && bytes_.size() - headSize() >= length.toLongLong();
-        return isChunked() ? bytes_.endsWith("\r\n0\r\n\r\n") : hasHungUp;
+        return isChunked() ? bytes_.endsWith("\r\n\r\n") && chunks() : hasHungUp;
     }
     QByteArray header(const QByteArray& name) const {
         for (const QByteArray& line : bytes_.left(headSize()).split('\n'))
@@ -30,22 +30,24 @@ public:
                 return line.mid(colon + 1).trimmed();
         return {};
     }
-    QByteArray body() const {
+    QByteArray body() const { return isChunked() ? chunks().value_or(QByteArray()) : bytes_.mid(headSize()); }
+
+private:
+    std::optional<QByteArray> chunks() const { // none until the last one is there
         const QByteArray body = bytes_.mid(headSize());
-        if (!isChunked())
-            return body;
         QByteArray whole;
         for (qsizetype at = 0;;) { // each with its size in front
             const qsizetype end = body.indexOf('\n', at) + 1;
-            const int size = body.mid(at, end - at).split(';').first().trimmed().toInt(nullptr, 16);
-            if (end == 0 || size <= 0)
+            bool isSize = false;
+            const int size = body.mid(at, end - at).split(';').first().trimmed().toInt(&isSize, 16);
+            if (end == 0 || !isSize || size < 0 || end + size > body.size())
+                return {};
+            if (size == 0)
                 return whole;
             whole += body.mid(end, size);
             at = end + size + 2;
         }
     }
-
-private:
     qsizetype headSize() const { return bytes_.indexOf("\r\n\r\n") + 4 * bytes_.contains("\r\n\r\n"); }
     bool isChunked() const { return header("transfer-encoding").toLower() == "chunked"; }
 

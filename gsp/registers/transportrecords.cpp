@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "documents/document.h"
 #include "gsp/registers/registers.h"
 #include "masterdata/lookup/lists.h"
 
@@ -138,8 +139,11 @@ static const QualityRecordKind transport = {
 
 static void removeTransport(const RowView& note) {
     const QString number = note.text("ID");
-    QualityRecord::remove(transport, note);
-    FormDM->MainConnection->execute("delete from GSP_YSZT where ID = ?", {number});
+    FormDM->MainConnection->write([&](Transaction& transaction) {
+        removeAsSeen(transaction, transport.table, note,
+                     [](const RowView& stored) { refuse(transport.lockRefusal(stored)); });
+        transaction.database().execute("delete from GSP_YSZT where ID = ?", {number});
+    });
 }
 
 const QualityListKind transports = {

@@ -118,13 +118,17 @@ Dataset accountBalances(const Period& period) {
     Dataset rows({{"KMID"}, {"KMBM"}, {"KMMC"}, {"KMCC", FieldType::Int}});
     for (const char* sides : {"NCYE", "QCFS", "QCYE", "BQFS", "QMYE", "BNLJ"})
         addSides(rows, sides);
+    const auto has = [](const Sums& sums, const QString& code) {
+        const Sides sides = sums.value(code);
+        return snapped(sides.debit) != 0 || snapped(sides.credit) != 0;
+    };
     for (int i = 0; i < accounts.count(); ++i) {
         const RowView account = accounts.at(i);
         const QString code = account.text("BM").toLower();
         const bool isDebit = account.text("FX") == "借";
         // Out of use, but with money: without it the two sides would differ.
-        if (!account.flag("QY_FLAG") && !opening.yearStart.contains(code) && !opening.moved.contains(code) &&
-            !current.contains(code))
+        if (!account.flag("QY_FLAG") && !has(opening.yearStart, code) && !has(opening.moved, code) &&
+            !has(current, code))
             continue;
         const Row row = rows.append();
         row.set("KMID", account.text("ID"));

@@ -41,6 +41,7 @@ QString inStoreBarCode(const QString& drug) {
 LabelQueue::LabelQueue(const QString& table) : department(FormDM->UserDeptCode) {
     rows.open(*FormDM->MainConnection, table, "ID = ?", {FormDM->UserCode}, "XH");
     renewPrices();
+    rows.acceptChanges(); // nobody entered them
 }
 
 void LabelQueue::renewPrices() {

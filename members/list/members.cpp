@@ -53,8 +53,8 @@ void requireRemovable(const Dataset& stored) {
 
 QString knownElsewhere(const RowView& member) {
     const Dataset known = FormDM->MainConnection->select(
-        "select BM, MC from BM_WLDW where DWLX = 3 and BM <> ? and ((SJ <> '' and SJ = ? and MC = ?) or "
-        "(SFZ <> '' and SFZ = ?)) limit 1",
+        "select BM, MC from BM_WLDW where DWLX = 3 and BM <> ? and BM in (select BM from BM_WLDW where "
+        "SJ <> '' and SJ = ? and MC = ? union select BM from BM_WLDW where SFZ <> '' and SFZ = ?) limit 1",
         {member.text("BM"), member.text("SJ"), member.text("MC"), member.text("SFZ")}, "BM_WLDW");
     return known.isEmpty() ? QString()
                            : "已有会员[" + known.at(0).text("BM") + "-" + known.at(0).text("MC") +
@@ -164,7 +164,9 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         Dataset blank = Dataset::ofTable("BM_WLDW");
         takeLevelTerms(row, blank.append());
         memberChanged(row, row.number("LJJF") == 0 ? "SYJF" : "LJJF");
-        memberChanged(row, row.number("CARD_CZ") == 0 ? "CARD_YE" : "CARD_CZ");
+        if (row.number("CARD_CZ") == 0)
+            row.set("CARD_CZ", row.number("CARD_YE") + row.number("CARD_XF"));
+        setCardValue(row, 0); // whatever the sheet says is left, nothing of it is booked yet
         if (codes.give(row, row.text("LB") + "0001"))
             proposed_.add(row);
     };

@@ -166,6 +166,8 @@ void Transfer::describe(const Row& line, const RowView& drug) const {
     StorehouseDocument::describe(line, drug);
     line.set("JXQX", drug.value("JXQX"));
     line.set("HWBH", QVariant());
+    if (const QString column = priceColumn(); column != "CBJJ")
+        line.set("DJ", drug.value(column));
 }
 
 void Transfer::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
@@ -201,7 +203,8 @@ void Transfer::takeBatch(const Row& line, const RowView& stock) {
 
 void Transfer::takeCost(const Row& line, double cost) {
     line.set("CBJJ", costOr(cost, line.text("YPBM")));
-    line.set("DJ", priceOf(line));
+    if (priceColumn() == "CBJJ" || !returnCosts_.isEmpty()) // else a typed price stays
+        line.set("DJ", priceOf(line));
 }
 
 void Transfer::takeQuantity(const Row& line, double quantity) {

@@ -114,6 +114,24 @@ TEST_P(Members, NewRowsFollowTheLastAndCardsGoWithTheirMember) {
     EXPECT_EQ(run->value("select count(*) from HY_CARD where CARD = '801'").toInt(), 0);
 }
 
+TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
+    run->execute("insert into BM_DWLB (BM, MC, LX) values ('309', '街坊', 3)");
+    MemberRows members;
+    list(members);
+    const auto complete = members.completion("309");
+    for (const auto& [paid, spent, left] : {std::tuple(100, 30, 70), {0, 30, 70}, {0, 0, 70}, {70, 0, 0}}) {
+        const Row row = members.rows.append();
+        row.set("MC", "李四");
+        row.set("CARD_CZ", paid);
+        row.set("CARD_XF", spent);
+        row.set("CARD_YE", left);
+        complete(row);
+        EXPECT_EQ(row.number("CARD_YE"), 70);
+        EXPECT_EQ(row.number("YUSYE"), 70);
+        EXPECT_EQ(row.number("WLYE"), -70);
+    }
+}
+
 TEST_P(Members, ACardNumberBelongsToOneMember) {
     CardIssue issue;
     issue.open({});
