@@ -44,13 +44,14 @@ void insertMissing(Database& database, const TableInfo& info, const Dataset& row
 }
 
 // Each key is looked up by itself: a row compared with all of them would take ten times as long.
-Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, bool lock) {
+Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, bool lock,
+             const QStringList& fields = {}) {
     Dataset result = Dataset::ofTable(info.name);
     const bool isServer = database.engine() == Database::Engine::Postgres;
     QStringList names, marks, condition;
     for (const Column& column : result.columns())
         names << "T." + column.name;
-    for (const QString& part : info.key) {
+    for (const QString& part : fields.isEmpty() ? info.key : fields) {
         marks << (isServer ? typedMark(*info.column(part)) : "?");
         condition << QString("T.%1 = K.column%2").arg(part).arg(marks.size() + 1);
     }
@@ -73,8 +74,9 @@ Dataset read(Database& database, const TableInfo& info, const QList<QVariantList
 
 } // namespace
 
-Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys) {
-    return read(database, *Catalogue::instance().table(table), sortedKeys(keys), false);
+Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys,
+                  const QStringList& fields) {
+    return read(database, *Catalogue::instance().table(table), sortedKeys(keys), false, fields);
 }
 
 Dataset lockedRows(Transaction& transaction, const QString& table, const QList<QVariantList>& keys,

@@ -19,5 +19,6 @@ Dataset rowAsSeen(Transaction& transaction, const QString& table, const RowView&
 // All lines of a document, such as an order that another one delivers.
 Dataset lockedLines(Transaction& transaction, const QString& table, const QString& document);
 
-// The same without a lock, for a look ahead.
-Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys);
+// The same without a lock, for a look ahead. Keys may hold other fields than the table's own.
+Dataset keyedRows(Database& database, const QString& table, const QList<QVariantList>& keys,
+                  const QStringList& fields = {});

@@ -172,6 +172,8 @@ double Originals::share(const RowView& line, const char* amount, const Dataset& 
 double Originals::share(const char* whole, const char* amount, int decimals, const Dataset& returned) const {
     double sum = 0;
     for (int i = 0; i < headers.count(); ++i) {
+        if (headers.at(i).number(whole) == 0)
+            continue;
         double all = 0, before = 0, now = 0;
         for (int j = 0; j < lines.count(); ++j) {
             const RowView line = lines.at(j);

@@ -4,8 +4,8 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/goods/sellingprices.h"
-#include "documents/lockedrows.h"
 #include "documents/openquantities.h"
+#include "documents/rowsbykey.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
@@ -140,9 +140,10 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
     for (int i = 0; i < lines.count(); ++i)
         keys << QVariantList{lines.at(i).text("YPBM")};
     Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     // From the last line to the first, so that the first one's prices stay.
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (const Row drug = drugs.find({{"BM", lines.at(i).text("YPBM")}}))
+        if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")})))
             updateDrug(drug, lines.at(i));
     drugs.apply(booking.transaction);
     if (FormDM->JG_AUTO)

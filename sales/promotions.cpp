@@ -22,16 +22,27 @@ QString Sale::givenWith(const RowView& line) const {
 void Sale::applyPromotions() {
     const Row current = lines.current();
     QStringList drugs;
-    for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); givenWith(line).isEmpty() && !drugs.contains(line.text("YPBM")))
-            drugs << line.text("YPBM");
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (const QString owner = givenWith(lines.at(i)); !owner.isEmpty() && !drugs.contains(owner))
-            lines.remove(lines.at(i));
-    for (const QString& drug : std::as_const(drugs)) {
-        applyGift(drug);
-        applyKit(drug);
+    QSet<QString> promoted;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const QString drug = line.text("YPBM");
+        if (!givenWith(line).isEmpty())
+            continue;
+        if (!drugs.contains(drug))
+            drugs << drug;
+        if (!line.isEmpty("ZPCX") || line.flag("KB"))
+            promoted << drug;
     }
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const QString owner = givenWith(lines.at(i)); drugs.contains(owner))
+            promoted << owner;
+        else if (!owner.isEmpty())
+            lines.remove(lines.at(i));
+    for (const QString& drug : std::as_const(drugs))
+        if (promoted.contains(drug)) {
+            applyGift(drug);
+            applyKit(drug);
+        }
     applySpendTiers();
     if (current && lines.positionOf(current) >= 0)
         lines.setCurrent(current);

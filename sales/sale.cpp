@@ -281,10 +281,14 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
 }
 
 // "" unless the drug is sold on prescription alone, and those of this sale say less than the quantity.
-QString Sale::prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const {
+bool Sale::needsPrescription(const RowView& drug) const {
     const QString type = drug.text("YPLX");
-    if (!FormDM->PrescriptionRequired || head().text("LX") != "零售" ||
-        (type != "处方药" && type != "单轨制处方药"))
+    return FormDM->PrescriptionRequired && head().text("LX") == "零售" &&
+           (type == "处方药" || type == "单轨制处方药");
+}
+
+QString Sale::prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const {
+    if (!needsPrescription(drug))
         return {};
     double prescribed = 0;
     for (const QString& prescription : sourcesOf("CFD"))
@@ -376,13 +380,15 @@ void Sale::describe(const Row& line, const RowView& drug) const {
 
 // "" unless this buyer gets more of the drug than one person may have.
 QString Sale::purchaseLimitRefusal(const RowView& line) const {
-    double entered = 0;
-    for (int i = 0; i < lines.count(); ++i)
-        if (lines.at(i).text("YPBM") == line.text("YPBM"))
-            entered += lines.at(i).number("XS");
-    if (const QString refusal = prescriptionRefusal(line, line.text("YPBM"), entered);
-        !refusal.isEmpty() && !wasBooked(line))
-        return refusal;
+    if (needsPrescription(line) && !wasBooked(line)) {
+        double entered = 0;
+        for (int i = 0; i < lines.count(); ++i)
+            if (lines.at(i).text("YPBM") == line.text("YPBM"))
+                entered += lines.at(i).number("XS");
+        const QString refusal = prescriptionRefusal(line, line.text("YPBM"), entered);
+        if (!refusal.isEmpty())
+            return refusal;
+    }
     const bool byDay = line.text("TSFL") == ephedrine;
     const double limit = byDay ? ephedrineLimit : line.number("XGSL");
     if (limit == 0)

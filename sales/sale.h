@@ -104,6 +104,7 @@ private:
     void addLines(const Dataset& prescribed, const Dataset& drugs, double markup);
     void addPrescribed(const RowView& drug, const RowView& prescribed, double markup);
     bool generatesPrescription() const;
+    bool needsPrescription(const RowView& drug) const;
     QString prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const;
     void requireSaleable(const RowView& drug) const;
 

@@ -69,7 +69,8 @@ const QList<Reference>& referencesTo(const QString& table) {
 
 // Stored whatever it says; the audit asks who is named.
 bool isPosted(const TableInfo& table) {
-    return QStringList{"document", "lines", "settlement", "log", "stock"}.contains(table.kind);
+    static const QStringList posted = {"document", "lines", "settlement", "log", "stock"};
+    return posted.contains(table.kind);
 }
 // Documents and quality records keep what they said.
 bool keepsNames(const TableInfo& table) {
@@ -182,9 +183,10 @@ void rename(Database& database, const Reference& reference, const RowView& recor
 void followNames(Database& database, const TableInfo& table, const RowView& record) {
     for (const Reference& reference : referencesTo(table.name)) {
         const bool isCopy = !reference.code.isEmpty() || (!reference.isCode && reference.field != "BM");
-        if (isCopy && (!keepsNames(*reference.table) || reference.table->column("ID_JBD")) &&
-            record.has(reference.field) && record.value(reference.field) != record.stored(reference.field) &&
-            !record.stored(reference.field).toString().isEmpty())
+        if (isCopy && record.has(reference.field) &&
+            record.value(reference.field) != record.stored(reference.field) &&
+            !record.stored(reference.field).toString().isEmpty() &&
+            (!keepsNames(*reference.table) || reference.table->column("ID_JBD")))
             rename(database, reference, record);
     }
 }

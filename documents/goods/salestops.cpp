@@ -29,28 +29,26 @@ const SaleStops::States& SaleStops::statesOf(const QString& drug, const QString&
     return (*states_)[keyText({drug, batch})];
 }
 
-// By drug: a department has a hundred thousand rows.
+// Sold-out rows stay, so a drug has far more of them than its batch.
 void SaleStops::read() {
     states_.emplace();
-    for (const QVariantList& group : inGroups(drugs_)) {
-        const Dataset rows =
-            database_.select("select BMBM, YPBM, SCPH, max(ZT) as ZT from KC_KCDTB where YPBM in " +
-                                 marksFor(group.size()) + " group by BMBM, YPBM, SCPH",
-                             group, "KC_KCDTB");
-        for (int i = 0; i < rows.count(); ++i) {
-            const RowView row = rows.at(i);
-            State& state =
-                (*states_)[keyText({row.value("YPBM"), row.value("SCPH")})][row.text("BMBM").toUpper()];
-            state.hasRows = true;
-            state.isMarked = row.integer("ZT") == 1;
-        }
+    const Dataset rows = keyedRows(database_, "KC_KCDTB", batches_, {"YPBM", "SCPH"});
+    for (int i = 0; i < rows.count(); ++i) {
+        const RowView row = rows.at(i);
+        State& state =
+            (*states_)[keyText({row.value("YPBM"), row.value("SCPH")})][row.text("BMBM").toUpper()];
+        state.hasRows = true;
+        state.isMarked |= row.integer("ZT") == 1;
     }
     readNotices("GSP_TSTZD", &State::stopped);
     readNotices("GSP_JTTZD", &State::released);
 }
 
 void SaleStops::readNotices(const QString& table, QDate State::*day) {
-    for (const QVariantList& group : inGroups(drugs_)) {
+    QVariantList drugs;
+    for (const QVariantList& batch : batches_)
+        drugs << batch.first();
+    for (const QVariantList& group : inGroups(drugs)) {
         const Dataset notices = database_.select("select BMBM, YPBM, SCPH, max(RQ) as RQ from " + table +
                                                      " where SH = 'T' and YPBM in " + marksFor(group.size()) +
                                                      " group by BMBM, YPBM, SCPH",

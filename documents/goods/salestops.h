@@ -5,7 +5,9 @@
 // the approved notices tell it, so that a stop outlives the last box. Reads nothing before it is asked.
 class SaleStops {
 public:
-    SaleStops(Database& database, const QVariantList& drugs) : database_(database), drugs_(drugs) {}
+    // Of these drugs and batches.
+    SaleStops(Database& database, const QList<QVariantList>& batches)
+        : database_(database), batches_(batches) {}
 
     bool has(const QString& department, const QString& drug, const QString& batch);
     // The same by the notices alone. Of a stop and its end on one day nobody knows which came last: the batch
@@ -30,6 +32,6 @@ private:
     void readNotices(const QString& table, QDate State::*day);
 
     Database& database_;
-    const QVariantList drugs_;
+    const QList<QVariantList> batches_;
     std::optional<QHash<QString, States>> states_; // by drug and batch
 };

@@ -67,11 +67,11 @@ private:
     QHash<QString, Row> byKey_;
 };
 
-QVariantList drugsOf(const QList<StockMove>& moves) {
-    QVariantList drugs;
+QList<QVariantList> batchesOf(const QList<StockMove>& moves) {
+    QList<QVariantList> batches;
     for (const StockMove& move : moves)
-        drugs << move.drug;
-    return drugs;
+        batches << QVariantList{move.drug, move.batch};
+    return batches;
 }
 
 // Goods of one batch that a delivery brings under another expiry date than those which are there. Without a
@@ -176,7 +176,7 @@ StockMove StockMove::reversed() const {
 
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
-    SaleStops stops(database, drugsOf(moves));
+    SaleStops stops(database, batchesOf(moves));
     StockRows stock(rows, stops);
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
@@ -213,7 +213,7 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
     for (const StockMove& move : moves)
         if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
             known = &move;
-    SaleStops stops(booking.database(), drugsOf(moves));
+    SaleStops stops(booking.database(), batchesOf(moves));
     const QList<QVariantList> stopped = followingStops(moves, stops); // while nobody waits yet
     Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
         const StockMove& move = *first.value(keyText(keyOf(row)));

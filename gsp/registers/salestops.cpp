@@ -54,12 +54,14 @@ auto proposeBatch(State state) {
 Dataset alike(const RowView& notice, State state) {
     const QVariant drug = notice.value("YPBM"), batch = notice.value("SCPH");
     const Condition made = madeFrom("K", drug, batch.toString());
+    const QVariantList drugs = QVariantList{drug} + drugsMadeFrom(drug);
     return FormDM->MainConnection->select(
-        "select K.BMBM, K.YPBM, K.SCPH, sum(K.KCSL) as KCSL from KC_KCDTB K where coalesce(K.ZT, 0) = ? and "
-        "K.KCSL > 0 and not (K.BMBM = ? and K.YPBM = ? and K.SCPH = ?) and ((K.YPBM = ? and K.SCPH = ?) or " +
-            made.sql + ") " + DeptRightCondition("K.BMBM", "and") +
-            " group by K.BMBM, K.YPBM, K.SCPH order by K.BMBM, K.YPBM, K.SCPH",
-        QVariantList{int(state), OwningDeptCode(notice.text("BMBM")), drug, batch, drug, batch} + made.values,
+        "select distinct K.BMBM, K.YPBM, K.SCPH from KC_KCDTB K where K.YPBM in " + marksFor(drugs.size()) +
+            " and coalesce(K.ZT, 0) = ? and K.KCSL > 0 and not (K.BMBM = ? and K.YPBM = ? and K.SCPH = ?) "
+            "and ((K.YPBM = ? and K.SCPH = ?) or " +
+            made.sql + ") " + DeptRightCondition("K.BMBM", "and") + " order by K.BMBM, K.YPBM, K.SCPH",
+        drugs + QVariantList{int(state), OwningDeptCode(notice.text("BMBM")), drug, batch, drug, batch} +
+            made.values,
         "KC_KCDTB");
 }
 
@@ -103,7 +105,7 @@ void setBatch(Database& database, const RowView& notice, State state) {
 // A batch that was stopped twice stays so when one notice is withdrawn.
 void postStop(Transaction& transaction, const RowView& notice, bool isApproved) {
     Database& database = transaction.database();
-    SaleStops stops(database, {notice.value("YPBM")});
+    SaleStops stops(database, {{notice.value("YPBM"), notice.value("SCPH")}});
     const bool isStopped = isApproved || stops.isAnnounced(OwningDeptCode(notice.text("BMBM")),
                                                            notice.text("YPBM"), notice.text("SCPH"));
     setBatch(database, notice, isStopped ? Stopped : Saleable);

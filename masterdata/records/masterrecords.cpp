@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr char administrator[] = "0000";
-
 void clear(const Row& row, std::initializer_list<const char*> fields) {
     for (const char* field : fields)
         row.set(field, QVariant());
@@ -254,7 +252,7 @@ void StaffRecord::fillNew(const QString& department) {
 
 void StaffRecord::opened() {
     password_.reset();
-    if (head().text("BM") == administrator && !FormDM->IsAdministrator())
+    if (head().text("BM") == AdministratorCode && !FormDM->IsAdministrator())
         throw Failure("只有管理员才能修改管理员的资料！");
 }
 
@@ -285,7 +283,7 @@ void StaffRecord::check() const {
                       {value, code});
     };
     const bool isAdministrator = login.compare("admin", Qt::CaseInsensitive) == 0;
-    if (isAdministrator != (code == administrator))
+    if (isAdministrator != (code == AdministratorCode))
         throw Failure(isAdministrator ? "登录名称[admin]只能由管理员使用！"
                                       : "管理员的登录名称只能是[admin]！");
     // Posts and titles let him sign and review.
@@ -313,7 +311,7 @@ void StaffRecord::check() const {
 }
 
 void StaffRecord::checkRemoval() const {
-    if (head().text("BM") == administrator)
+    if (head().text("BM") == AdministratorCode)
         throw Failure("不能删除或停用管理员！");
     if (head().text("BM") == FormDM->UserCode)
         throw Failure("不能删除或停用自己！");

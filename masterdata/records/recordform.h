@@ -15,10 +15,10 @@ struct RecordPage {
     QList<GridColumn> columns = {};
 };
 
-// Shows one record with everything that belongs to it; saves it as a whole.
 // Asks before a record with stock, money or points gets out of use.
 bool mayDisable(QWidget* owner, const QString& table, const RowView& record);
 
+// Shows one record with everything that belongs to it; saves it as a whole.
 class RecordForm : public QDialog {
     Q_OBJECT
 public:

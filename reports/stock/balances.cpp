@@ -183,9 +183,12 @@ Dataset analysedStock(const ReportRequest& asked) {
     DrugSheet sheet(analysisColumns(), asked);
     for (const MovementSum& sum : movementSums(asked))
         if (const Row row = sheet.rowOf(sum.drug)) {
-            const Holding change = sum.increases ? sum.moved : Holding() - sum.moved;
-            add(row, sum.isOpening ? "QC" : sum.increases ? "RK" : "CK", sum.isOpening ? change : sum.moved);
-            add(row, "JC", change);
+            add(row,
+                sum.isOpening   ? "QC"
+                : sum.increases ? "RK"
+                                : "CK",
+                sum.isOpening ? sum.change() : sum.moved);
+            add(row, "JC", sum.change());
         }
     const bool endsToday = asked.period.to == FormDM->BusinessDate;
     if (endsToday)

@@ -81,9 +81,11 @@ QString batchOfStockRow(const ReportRequest& ledger) {
 }
 
 Holding presentBalance(const ReportRequest& ledger) {
+    ReportRequest all = ledger;
+    all.period.from = QDate(9999, 1, 1);
     Holding balance;
-    for (const Movement& movement : movementsOf(ledger, {theBeginning, QDate(9998, 12, 31)}))
-        balance += movement.change();
+    for (const MovementSum& sum : earlierSums(all))
+        balance += sum.change();
     return balance;
 }
 

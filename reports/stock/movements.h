@@ -43,6 +43,8 @@ struct MovementSum {
     bool isOpening; // it belongs to the stock that the period begins with
     bool increases;
     Holding moved;
+
+    Holding change() const { return increases ? moved : Holding() - moved; }
 };
 QList<MovementSum> movementSums(const ReportRequest& asked);
 // Only what the period begins with.
