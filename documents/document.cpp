@@ -588,7 +588,9 @@ void Document::write(Posting posting) {
             const bool isFirst = isNew();
             if (!isFirst)
                 checkStored(transaction.database(), stored, posting);
-            applyParts(transaction); // before the stock is locked, which tills wait for
+            // Before the stock is locked, which tills wait for; in a file they wait already.
+            if (!isFirst || transaction.database().engine() == Database::Engine::Postgres)
+                applyParts(transaction);
             if (!isFirst)
                 requireStored(transaction);
             if (audit)

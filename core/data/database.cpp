@@ -238,8 +238,11 @@ void Database::open() {
         runDirect(QStringLiteral("set lock_timeout = '5s'"));
         runDirect(QStringLiteral("set client_min_messages = warning"));
         // With the presets, compiling a statement takes longer than running it, a month's report reads all
-        // years rather than use an index, and a sum over years is left to one processor.
-        for (const char* setting : {"jit = off", "random_page_cost = 1.1", "parallel_tuple_cost = 0.01"})
+        // years rather than use an index, and a sum over years is left to one processor. Codes are compared
+        // without case, of which the planner knows no order: it takes merged joins for half as long as they
+        // are.
+        for (const char* setting :
+             {"jit = off", "random_page_cost = 1.1", "parallel_tuple_cost = 0.01", "enable_mergejoin = off"})
             runDirect(QStringLiteral("set ") + setting);
     }
 }
