@@ -236,17 +236,24 @@ QString tableNaming(Database& database, const QString& table, const RowView& rec
 }
 
 void NamedRecords::add(const Column& column, const QVariant& code, int line) {
-    if (codesOf(column).isEmpty() || code.toString().isEmpty())
+    if (const QString table = codesOf(column); !table.isEmpty())
+        add(column, table, code, line);
+}
+
+void NamedRecords::add(const Column& column, const QString& table, const QVariant& code, int line) {
+    const QString text = code.toString().toLower();
+    if (text.isEmpty())
         return;
-    Use& use = uses_[codesOf(column)][code.toString().toLower()];
+    Use& use = uses_[table][text];
     if (!use.code.isValid())
         use = {code, column.caption, column.name, line};
 }
 
 void NamedRecords::add(const Dataset& rows, bool areLines) {
     for (const Column& column : rows.columns())
-        for (int i = 0; i < rows.count() && !codesOf(column).isEmpty(); ++i)
-            add(column, rows.at(i).value(column.name), areLines ? i : -1);
+        if (const QString table = codesOf(column); !table.isEmpty())
+            for (int i = 0; i < rows.count(); ++i)
+                add(column, table, rows.at(i).value(column.name), areLines ? i : -1);
 }
 
 void NamedRecords::hold(Transaction& transaction) const {

@@ -28,6 +28,7 @@ private:
         QString caption, field;
         int line;
     };
+    void add(const Column& column, const QString& table, const QVariant& code, int line);
     void find(Database& database, const QString& ending) const;
 
     QMap<QString, QMap<QString, Use>> uses_; // by table and code

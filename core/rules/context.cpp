@@ -62,7 +62,7 @@ void TFormDM::FollowClock() {
     BusinessDate = MainConnection->clock().date();
 }
 
-// A row for each entry of the decimals; the rest stands in all of them.
+// All in one question, with the decimals as "2:DJ,DJ_HS;4:SL": a row for each would repeat the rest.
 Dataset TFormDM::readShared(const QString& employeeCode) {
     static const QString options = [] {
         QStringList names;
@@ -70,21 +70,22 @@ Dataset TFormDM::readShared(const QString& employeeCode) {
             names << "X." + column.name;
         return names.join(", ");
     }();
+    const QString joined =
+        MainConnection->engine() == Database::Engine::Postgres ? "string_agg" : "group_concat";
     Dataset found = MainConnection->select(
-        "select " + options +
-            ", T.FW, T.XSW, Y.BM, Y.ID as DJBS, Y.MC, Y.DLMC, Y.BMBM, Y.QX_CD, Y.QX_DJ, "
+        "select " + options + ", (select " + joined +
+            "(T.XSW || ':' || T.FW, ';') from (select coalesce(XSW, 0) as XSW, FW from GG_TB_XS order by MC) "
+            "T) as Decimals, Y.BM, Y.ID as DJBS, Y.MC, Y.DLMC, Y.BMBM, Y.QX_CD, Y.QX_DJ, "
             "Y.QX_BM, Y.QX_QT, Y.MRKH, Y.QY_FLAG, " +
             MainConnection->serverTime() +
             " as ServerTime "
-            "from GG_XTBL X left join GG_TB_XS T on 1 = 1 left join BM_YG Y on Y.BM = ? where X.ID = 1 order "
-            "by T.MC",
+            "from GG_XTBL X left join BM_YG Y on Y.BM = ? where X.ID = 1",
         {employeeCode}, "GG_XTBL");
     if (found.isEmpty())
         throw Failure("帐套选项表中没有数据！");
     MainConnection->noteTime(found.at(0).moment("ServerTime"));
     FollowClock();
-    for (int i = 0; i < found.count(); ++i)
-        found.at(i).set("ServerTime", {});
+    found.at(0).set("ServerTime", {});
     found.acceptChanges();
     return found;
 }
@@ -95,9 +96,9 @@ void TFormDM::takeShared(const Dataset& found) {
         takeUser(found.at(0));
     takeOptions(found.at(0));
     fieldDecimals.clear();
-    for (int i = 0; i < found.count(); ++i)
-        for (const QString& field : found.at(i).text("FW").split(u',', Qt::SkipEmptyParts))
-            fieldDecimals.insert(field.toUpper(), found.at(i).integer("XSW"));
+    for (const QString& entry : found.at(0).text("Decimals").split(u';', Qt::SkipEmptyParts))
+        for (const QString& field : entry.section(u':', 1).split(u',', Qt::SkipEmptyParts))
+            fieldDecimals.insert(field.toUpper(), entry.section(u':', 0, 0).toInt());
     QtyDecimals = DecimalsOf("SL");
     PriceDecimals = DecimalsOf("DJ");
     PointsDecimals = DecimalsOf("BCJF");
