@@ -39,6 +39,7 @@ void Sale::fillNewHeader(const Row& header) {
 void Sale::opened() {
     SalesDocument::opened();
     declined_.clear();
+    isPaidAnew_ = false;
     tiersOff_ = spendTiersOff();
     markup_ =
         head().isEmpty("ID_CFD")
@@ -171,25 +172,31 @@ void Sale::openAmountChanged() {
         return;
     if (options.atCounter || isPaidElsewhere()) // what was collected already stays
         return PaymentLines::openAmountChanged();
-    if (!head().isEmpty("SKR"))
+    if (!head().isEmpty("SKR") && !isPaidAnew_)
         return keepPaid(due);
     head().set("YJS", due);
     head().set("SK", 0);
     receivedChanged();
 }
 
-// A sale that was paid once is corrected: its money stays, and what is too much goes back in cash.
+// A sale that was paid once is corrected: its money stays, and what is too much goes back as it came, cash
+// first.
 void Sale::keepPaid(double due) {
-    double over = head().number("XJS") - due;
-    for (int i = 0; i < settlement.count() && over > 0; ++i) {
-        const Row line = settlement.at(i);
-        if (line.integer("LX") != 0)
-            continue;
-        const double back = std::clamp(over, 0.0, std::max(0.0, line.number("JSJE")));
-        line.set("JSJE", line.number("JSJE") - back);
-        line.set("SK", line.number("SK") - back);
-        over -= back;
-    }
+    const auto paid = [](const RowView& line) { return line.stored("JSJE").toDouble(); };
+    double over = -due;
+    for (int i = 0; i < settlement.count(); ++i)
+        over += paid(settlement.at(i));
+    for (const bool inCash : {true, false})
+        for (int i = 0; i < settlement.count(); ++i) {
+            const Row line = settlement.at(i);
+            if ((line.integer("LX") == PaidBy::Cash) != inCash)
+                continue;
+            const double back = std::clamp(over, 0.0, std::max(0.0, paid(line)));
+            over -= back;
+            line.set("JSJE", paid(line) - back);
+            line.set("SK", line.stored("SK").toDouble() - back);
+            line.set("DXJF", back > 0 ? QVariant() : line.stored("DXJF")); // the posting counts them anew
+        }
     for (const char* sum : {"SK", "ZL"})
         head().set(sum, settlement.sum(sum));
     head().set("XJS", settlement.sum("JSJE"));
@@ -220,6 +227,7 @@ void Sale::dropChanges() {
 }
 
 void Sale::receivedChanged() {
+    isPaidAnew_ = true;
     const Row header = head();
     const double received = header.number("SK"), due = header.number("YJS");
     const double change = std::max(0.0, received - due), paid = received - change;

@@ -65,6 +65,7 @@ protected:
     QString actionName(Posting posting) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
     void beforeRemoval(Database& database) const override;
+    void posted(Posting) override { isPaidAnew_ = false; }
 
 private:
     static inline const QString ephedrine = "含麻黄碱类复方制剂";
@@ -128,6 +129,7 @@ private:
     Dataset schemes_;                            // promotions that run now in the department
     QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
     double tiersOff_ = 0;                        // of the write-down, what promotions gave
+    bool isPaidAnew_ = false;                    // since it was opened or posted
     double markup_ = 0;                          // percent that the prescription adds to new lines
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;

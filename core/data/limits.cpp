@@ -37,7 +37,7 @@ Limits::Limits(const QString& text) {
             sign = part.mid(1);
         if (part.startsWith(QStringLiteral("0~"))) {
             isBetween = true;
-            other = part.mid(2);
+            other = sign = part.mid(2);
         }
         const QStringList ends = part.split(QStringLiteral(".."));
         if (ends.size() != 2)

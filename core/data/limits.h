@@ -10,7 +10,7 @@ class RowView;
 //   0..100   a number in this range; either side may be missing
 //   ..YXQZ   not more, or not later, than another field of the row
 //   0~ZHJ    between 0 and another field of the row, also when that one is negative
-//   ~SL      typed, an amount has the sign of this field; what is computed may differ
+//   ~SL      typed, an amount has the sign of this field, as with 0~; what is computed may differ
 //   soon     no day behind the end of next year
 //   until    a day, or a text without digits such as 长期
 //   past     no day after today

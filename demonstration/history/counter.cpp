@@ -1,6 +1,8 @@
 // Two months at the counters: people buy household remedies at all hours, members among them, and now and
-// then somebody brings something back. The two assistants of the main store earn a commission.
+// then somebody brings something back. The two assistants of the main store earn a commission, and hand the
+// till over to each other.
 #include "core/rules/context.h"
+#include "counter/shift.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
 #include "sales/salepayment.h"
@@ -10,7 +12,7 @@
 
 namespace {
 
-const char earlyShift[] = "0004", lateShift[] = "0005", branch[] = "0010", manager[] = "0001";
+const char earlyShift[] = "0004", lateShift[] = "0005", branch[] = "0010", branchKeeper[] = "0011";
 
 const QByteArray commissionRates = R"(
 BM_YG	{"BM":"0004","TCL_JE":2}
@@ -76,10 +78,16 @@ void takeBack(const QString& sale) {
     audit(back);
 }
 
+void handOver(const QString& successor, double change) {
+    Shift shift;
+    shift.head().set("BBYE", std::clamp(shift.head().number("QXJE"), 0.0, change));
+    shift.handOver(successor);
+}
+
 void tellReturn(Story& story, int days, const Purchase& purchase) {
     const auto number = std::make_shared<QString>();
     story.daysAgo(days + 1, "11:20", earlyShift, [=] { *number = sell(purchase); });
-    story.daysAgo(days, "16:05", manager, [=] { takeBack(*number); });
+    story.daysAgo(days, "16:05", lateShift, [=] { takeBack(*number); });
 }
 
 void tell(Story& story) {
@@ -100,6 +108,12 @@ void tell(Story& story) {
             serve(branch, 9, 14, inBranch);
             serve(branch, 14, 20, inBranch);
         }
+        if (days == 0) // whose shifts are still on
+            break;
+        story.daysAgo(days, "15:00", earlyShift, [] { handOver(lateShift, 200); });
+        story.daysAgo(days, "21:30", lateShift, [] { handOver(earlyShift, 200); });
+        if (days < 10)
+            story.daysAgo(days, "21:30", branch, [] { handOver(branchKeeper, 0); });
     }
     tellReturn(story, 38, {{{"02020001", 1}}});
     tellReturn(story, 16, {{{"01040004", 2}}, "3010003"});

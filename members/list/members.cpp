@@ -46,6 +46,8 @@ void requireRemovable(const Dataset& stored) {
         open += std::abs(member.number(balance));
     if (snapped(open) != 0)
         throw Failure("当前行VIP会员往来金额不为零，不能删除！");
+    if (member.number("SYJF") > 0)
+        throw Failure("当前行VIP会员还有剩余积分，不能删除！");
     refuse(CheckCodeInUse("BM_WLDW", member, "VIP会员", "删除", {"HY_CARD.KHBM"}));
 }
 

@@ -30,7 +30,6 @@ DocumentLayout topUpLayout() {
                   {{.field = "JE", .caption = "充值金额："},
                    {.field = "ZS", .caption = "赠送金额：", .readOnly = true}}});
     layout.amountField = "JE";
-    layout.firstCell = "LXBM";
     layout.keys.insert({{172, {"LXBM"}}, {333, {"JE"}}});
     return layout;
 }
@@ -41,7 +40,6 @@ DocumentLayout redemptionLayout() {
                  {{{.field = "DXJF", .caption = "兑现积分："},
                    {.field = "DXNR", .caption = "兑现内容：", .kind = FieldKind::Combo, .freeText = true}}});
     layout.balances = {"SYJF"};
-    layout.firstCell = "DXJF";
     return layout;
 }
 
@@ -60,11 +58,9 @@ public:
     }
 
 protected:
+    virtual QString firstBox() = 0; // once the member is known
     void beginEntry() override {
-        if (document().head().isEmpty("DWBM"))
-            headerForm()->focusBox("DWBM");
-        else
-            DepartmentForm::beginEntry();
+        headerForm()->focusBox(document().head().isEmpty("DWBM") ? "DWBM" : firstBox());
     }
 };
 
@@ -78,6 +74,7 @@ protected:
         headerForm()->setChoices("LXBM", choicesOf(topUp().types));
         headerForm()->setReadOnly("JE", topUp().hasFixedAmount());
     }
+    QString firstBox() override { return topUp().hasFixedAmount() ? "LXBM" : "JE"; }
     void audited() override { SendTopUpNotice(this, document().head()); }
 
 private:
@@ -92,6 +89,7 @@ public:
     }
 
 protected:
+    QString firstBox() override { return "DXJF"; }
     void refresh() override {
         DepartmentForm::refresh();
         const QString department = static_cast<Redemption&>(document()).department();

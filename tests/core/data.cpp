@@ -1,5 +1,6 @@
 #include "core/data/catalogue.h"
 #include "core/data/inifile.h"
+#include "core/data/limits.h"
 #include "tests/support/accountset.h"
 #include "tests/support/refusal.h"
 
@@ -56,6 +57,7 @@ TEST_P(DataLayer, OnlyNewValuesAreHeldToTheirLimits) {
         scheme.set(field, good);
         EXPECT_EQ(store(), "");
     }
+    EXPECT_EQ(signRefusal(scheme, scheme.column("ZS1"), -1), "[减一]不能小于零！") << "already when typed";
 }
 
 TEST_P(DataLayer, ValuesComeBackAsTheyWereStored) {

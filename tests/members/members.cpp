@@ -86,6 +86,7 @@ TEST_P(Members, WhoRegistersAtTheSameTimeGetsTheNextCode) {
 }
 
 TEST_P(Members, AnOpenListLosesNothingOfATopUp) {
+    run->execute("update BM_WLDW set SYJF = 0"); // who has points can't be deleted
     MemberRows editing, deleting;
     list(editing);
     list(deleting);
@@ -97,9 +98,13 @@ TEST_P(Members, AnOpenListLosesNothingOfATopUp) {
     editing.save();
     EXPECT_EQ(refusalOf([&] { deleting.save(); }), "当前行VIP会员往来金额不为零，不能删除！");
     EXPECT_EQ(figures("DZ, CARD_YE"), "东街 30");
+
+    run->execute("update BM_WLDW set CARD_YE = 0, YUSYE = 0, SYJF = 5 where BM = ?", {"3090001"});
+    EXPECT_EQ(refusalOf([&] { deleting.save(); }), "当前行VIP会员还有剩余积分，不能删除！");
 }
 
 TEST_P(Members, NewRowsFollowTheLastAndCardsGoWithTheirMember) {
+    run->execute("update BM_WLDW set SYJF = 0");
     MemberRows members;
     list(members);
     members.append("309").set("MC", "李四");

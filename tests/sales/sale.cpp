@@ -249,6 +249,33 @@ TEST_P(Sales, WhatAPhonePaidOutlastsChangesInTheOffice) {
     EXPECT_EQ(sale.head().number("WJS"), 8) << "what was to be paid in cash is asked for anew";
 }
 
+TEST_P(Sales, ACorrectionGivesBackAsItWasPaid) {
+    run->execute("update BM_YP set HYJ = 2, DZ_FLAG = 'F' where BM = 'M1'");
+    for (const int method : {0, 1, 2}) {
+        SCOPED_TRACE(method);
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6903", asker);
+        sale.enterScan("+4", asker);
+        sale.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = ?", {method}).toString(), asker);
+        sale.enter("SK", "8", asker);
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(unaudit(sale), "");
+        const auto paidFor = [&](const char* quantity) {
+            sale.enter(sale.lines.at(0), "XS", quantity, asker);
+            EXPECT_EQ(sale.head().number("SK"), sale.settlement.sum("JSJE"));
+            return sale.settlement.sum("JSJE");
+        };
+        EXPECT_EQ(paidFor("1"), 2);
+        EXPECT_EQ(paidFor("5"), 8) << "what was paid stays, also after a slip of the finger";
+        EXPECT_EQ(paidFor("3"), 6);
+        ASSERT_EQ(audit(sale), "");
+        EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(),
+                  method == 2 ? 44 : 50);
+    }
+}
+
 TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
     const auto sell = [&](double received) {
         Sale sale;
