@@ -43,31 +43,60 @@ void insertMissing(Database& database, const TableInfo& info, const Dataset& row
     }
 }
 
+// Keys as the table K of a query, their places in column1.
+struct Wanted {
+    QString table;
+    QVariantList values;
+};
+
+QList<Wanted> wantedKeys(const Database& database, const TableInfo& info, const QStringList& parts,
+                         const QList<QVariantList>& keys) {
+    QList<Wanted> result;
+    if (keys.isEmpty())
+        return result;
+    if (database.engine() == Database::Engine::Postgres) {
+        ServerList lists;
+        QStringList names;
+        for (int part = 0; part < parts.size(); ++part) {
+            QVariantList values;
+            for (const QVariantList& key : keys)
+                values << key[part];
+            lists.add(*info.column(parts[part]), values);
+            names << QString("column%1").arg(part + 2);
+        }
+        return {{lists.sql() + " with ordinality K (" + names.join(", ") + ", column1)", lists.values()}};
+    }
+    const QString marks = QStringList(parts.size(), "?").join(", ");
+    for (const QList<QVariantList>& group : inGroups(keys)) {
+        Wanted wanted;
+        QStringList rows;
+        for (const QVariantList& key : group) {
+            wanted.values << key;
+            rows << QString("(%1, %2)").arg(rows.size()).arg(marks);
+        }
+        wanted.table = "(values " + rows.join(", ") + ") K";
+        result << wanted;
+    }
+    return result;
+}
+
 // Each key is looked up by itself: a row compared with all of them would take ten times as long.
 Dataset read(Database& database, const TableInfo& info, const QList<QVariantList>& keys, bool lock,
              const QStringList& fields = {}) {
     Dataset result = Dataset::ofTable(info.name);
-    const bool isServer = database.engine() == Database::Engine::Postgres;
-    QStringList names, marks, condition;
+    const QStringList parts = fields.isEmpty() ? info.key : fields;
+    QStringList names, condition;
     for (const Column& column : result.columns())
         names << "T." + column.name;
-    for (const QString& part : fields.isEmpty() ? info.key : fields) {
-        marks << (isServer ? typedMark(*info.column(part)) : "?");
-        condition << QString("T.%1 = K.column%2").arg(part).arg(marks.size() + 1);
-    }
-    for (const QList<QVariantList>& group : inGroups(keys)) {
-        QVariantList values;
-        QStringList wanted;
-        for (const QVariantList& key : group) {
-            values << key;
-            wanted << QString("(%1, %2)").arg(wanted.size()).arg(marks.join(", "));
-        }
-        const QString sql =
-            QString("select %1 from (values %2) K cross join %3 T where %4 order by K.column1%5")
-                .arg(names.join(", "), wanted.join(", "), info.name, condition.join(" and "),
-                     // Their keys stay: who only names them needn't wait.
-                     lock && isServer ? " for no key update of T" : "");
-        result.addStored(database.select(sql, values, info.name));
+    for (const QString& part : parts)
+        condition << QString("T.%1 = K.column%2").arg(part).arg(condition.size() + 2);
+    // Their keys stay: who only names them needn't wait.
+    const bool locks = lock && database.engine() == Database::Engine::Postgres;
+    for (const Wanted& wanted : wantedKeys(database, info, parts, keys)) {
+        const QString sql = QString("select %1 from %2 cross join %3 T where %4 order by K.column1%5")
+                                .arg(names.join(", "), wanted.table, info.name, condition.join(" and "),
+                                     locks ? " for no key update of T" : "");
+        result.addStored(database.select(sql, wanted.values, info.name));
     }
     return result;
 }

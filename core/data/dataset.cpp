@@ -133,15 +133,15 @@ QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<
             if (table.isKey(field) || table.column(field)->type == FieldType::Blob)
                 return changes;
     QList<Change> left;
-    for (QList<Change>& alike : byFields) {
-        for (int group; (group = groupOf(alike.size())) > 1;) {
-            const QStringList fields = alike.first().fields;
-            QList<RowView> rows;
-            while (rows.size() < group)
-                rows << alike.takeFirst().row;
-            expectRows(group, updateGroup(server, table, fields, rows), table);
+    for (const QList<Change>& alike : byFields) {
+        if (alike.size() == 1) {
+            left << alike;
+            continue;
         }
-        left << alike;
+        QList<RowView> rows;
+        for (const Change& change : alike)
+            rows << change.row;
+        expectRows(int(rows.size()), updateGroup(server, table, alike.first().fields, rows), table);
     }
     std::sort(left.begin(), left.end());
     return left;

@@ -3,38 +3,55 @@
 #include "core/data/catalogue.h"
 #include "core/data/database.h"
 
-QString typedMark(const Column& column) {
-    return column.isText()                      ? "cast(? as citext)"
-           : column.type == FieldType::Decimal  ? "cast(? as numeric)"
-           : column.type == FieldType::Date     ? "cast(? as date)"
-           : column.type == FieldType::DateTime ? "cast(? as timestamp)"
-                                                : "cast(? as integer)";
+namespace {
+
+QString element(const QVariant& value) {
+    const QVariant bound = bindable(value);
+    return bound.isNull() ? QStringLiteral("NULL")
+                          : '"' + bound.toString().replace('\\', "\\\\").replace('"', "\\\"") + '"';
+}
+
+QString serverType(const Column& column) {
+    return column.isText()                      ? "citext"
+           : column.type == FieldType::Decimal  ? "numeric"
+           : column.type == FieldType::Date     ? "date"
+           : column.type == FieldType::DateTime ? "timestamp"
+                                                : "integer";
+}
+
+} // namespace
+
+void ServerList::add(const Column& column, const QVariantList& values) {
+    QStringList elements;
+    for (const QVariant& value : values)
+        elements << element(value);
+    marks_ << QString("cast(? as %1[])").arg(serverType(column));
+    values_ << '{' + elements.join(',') + '}';
 }
 
 int updateGroup(Database& server, const TableInfo& table, const QStringList& fields,
                 const QList<RowView>& rows) {
-    QStringList names, marks, assignments, conditions;
+    ServerList list;
+    QStringList names, assignments, conditions;
+    const auto add = [&](const QString& name, const QString& field, auto valueOf) {
+        QVariantList values;
+        for (const RowView& row : rows)
+            values << valueOf(row);
+        names << name;
+        list.add(*table.column(field), values);
+    };
     for (const QString& part : table.key) {
-        names << part;
-        marks << typedMark(*table.column(part));
+        add(part, part, [&](const RowView& row) { return row.value(part); });
         conditions << QString("T.%1 = V.%1").arg(part);
     }
     for (const QString& field : fields) {
-        names << "new_" + field << "old_" + field;
-        marks << QStringList(2, typedMark(*table.column(field)));
+        add("new_" + field, field, [&](const RowView& row) { return row.value(field); });
+        add("old_" + field, field, [&](const RowView& row) { return row.stored(field); });
         assignments << QString("%1 = V.new_%1").arg(field);
         conditions << QString("T.%1 is not distinct from V.old_%1").arg(field);
     }
-    QVariantList values;
-    for (const RowView& row : rows) {
-        for (const QString& part : table.key)
-            values << row.value(part);
-        for (const QString& field : fields)
-            values << row.value(field) << row.stored(field);
-    }
-    return server.execute(QString("update %1 T set %2 from (values %3) V (%4) where %5")
-                              .arg(table.name, assignments.join(", "),
-                                   QStringList(rows.size(), "(" + marks.join(", ") + ")").join(", "),
-                                   names.join(", "), conditions.join(" and ")),
-                          values);
+    return server.execute(
+        QString("update %1 T set %2 from %3 V (%4) where %5")
+            .arg(table.name, assignments.join(", "), list.sql(), names.join(", "), conditions.join(" and ")),
+        list.values());
 }

@@ -1,14 +1,25 @@
 #pragma once
 
 #include <QStringList>
+#include <QVariantList>
 
 class Database;
 class RowView;
 struct Column;
 struct TableInfo;
 
-// "cast(? as citext)": a server must be told what the values of a list are.
-QString typedMark(const Column& column);
+// A table that a server makes of lists, one for each column: however many rows there are, it is one statement
+// with one text, which stays prepared.
+class ServerList {
+public:
+    void add(const Column& column, const QVariantList& values);
+    QString sql() const { return "unnest(" + marks_.join(", ") + ")"; }
+    QVariantList values() const { return values_; }
+
+private:
+    QStringList marks_;
+    QVariantList values_;
+};
 
 // Writes the same fields of several rows in one statement: to a server, the way there and back takes longer
 // than the work. Neither key nor picture may be among the fields. A row is found by its key and by the stored

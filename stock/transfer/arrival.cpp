@@ -34,18 +34,20 @@ void shelve(Transaction& transaction, const RowView& header, const Dataset& line
     Database& database = transaction.database();
     const QString target = OwningDeptCode(database, header.text("DRBMBM")),
                   storehouse = header.text("DRCKBM");
-    QList<QVariantList> drugs, places, arrived;
-    for (int i = 0; i < lines.count(); ++i) {
-        const QVariant drug = lines.at(i).value("YPBM");
-        drugs << QVariantList{drug};
-        places << QVariantList{target, storehouse, drug};
-        arrived << QVariantList{target, storehouse, drug, lines.at(i).value("SCPH")};
-    }
+    QList<QVariantList> arrived, drugs, places;
+    for (int i = 0; i < lines.count(); ++i)
+        arrived << QVariantList{target, storehouse, lines.at(i).value("YPBM"), lines.at(i).value("SCPH")};
+    Dataset stock = keyedRows(database, "KC_KCDTB", arrived);
+    QList<Row> without;
+    for (int i = 0; i < stock.count(); ++i)
+        if (const Row row = stock.at(i); row.isEmpty("HWBH")) {
+            without << row;
+            drugs << QVariantList{row.value("YPBM")};
+            places << QVariantList{target, storehouse, row.value("YPBM")};
+        }
     Dataset known = keyedRows(database, "BM_YP", drugs), own = keyedRows(database, "YP_HWBH", places);
     const QHash<QString, Row> drugOf = rowsByKey(known, "BM"), placeOf = rowsByKey(own, "YPBM");
-    Dataset stock = keyedRows(database, "KC_KCDTB", arrived);
-    for (int i = 0; i < stock.count(); ++i) {
-        const Row row = stock.at(i);
+    for (const Row& row : without) {
         const QString key = keyText({row.text("YPBM")});
         for (const RowView& shelf : {RowView(placeOf.value(key)), RowView(drugOf.value(key))})
             if (shelf && row.isEmpty("HWBH"))
