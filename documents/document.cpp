@@ -321,6 +321,8 @@ void Document::goToLine(int position) {
 // --- copies
 
 void Document::tie(const Row& line, const QString& sourceKind, const QString& number, int position) {
+    if (!sources.find({{"LYLX", sourceKind}, {"LYID", number}}))
+        requireSource(*FormDM->MainConnection, kind.code, sourceKind, number);
     untie(line);
     line.set("LYLX", sourceKind);
     line.set("LYID", number);

@@ -50,6 +50,17 @@ void requireValid(const RowView& source, const Dataset& header) {
         throw Failure(nameOf(source.text("LYLX"), source.text("LYID")) + "已不存在或未审核！");
 }
 
+// Answers the header of the source, where it has one here.
+Dataset requireServing(Database& database, const RowView& source) {
+    Dataset header, found;
+    if (const QString kind = source.text("LYLX"); !isBill(kind)) {
+        header = keyedRows(database, documentKind(kind).header, {{source.value("LYID")}});
+        requireValid(source, header);
+    }
+    requireUsable(source, otherUser(database, source, !source.isNew(), found));
+    return header;
+}
+
 void markUsed(Transaction& transaction, Dataset& header, bool isUsed) {
     if (!header.has("YY") || header.isEmpty())
         return;
@@ -102,14 +113,17 @@ void keepSources(Transaction& transaction, const Dataset& sources) {
         }).apply(transaction);
 }
 
+void requireSource(Database& database, const QString& kind, const QString& sourceKind,
+                   const QString& source) {
+    Dataset wanted = Dataset::ofTable("GG_DJLY");
+    const Dataset header = requireServing(database, addSource(wanted, kind, {}, sourceKind, source));
+    if (header.has("ZZ") && header.at(0).flag("ZZ"))
+        throw Failure(nameOf(sourceKind, source) + "已整单终止！");
+}
+
 void requireSources(Database& database, const Dataset& sources) {
-    Dataset found;
-    for (int i = 0; i < sources.count(); ++i) {
-        const RowView source = sources.at(i);
-        if (const QString kind = source.text("LYLX"); !isBill(kind))
-            requireValid(source, keyedRows(database, documentKind(kind).header, {{source.value("LYID")}}));
-        requireUsable(source, otherUser(database, source, !source.isNew(), found));
-    }
+    for (int i = 0; i < sources.count(); ++i)
+        requireServing(database, sources.at(i));
 }
 
 void claimSources(Transaction& transaction, Posting posting, Dataset& sources) {

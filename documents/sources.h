@@ -19,6 +19,9 @@ void markSources(const Row& header, const QString& kind, const Dataset& sources)
 void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy);
 void keepSources(Transaction& transaction, const Dataset& sources);
 
+// Before a document takes lines from a source: refuses one that an audit would refuse, and an order that was
+// ended. What was taken before the end is still posted, for it may have arrived.
+void requireSource(Database& database, const QString& kind, const QString& sourceKind, const QString& source);
 // For a look ahead: refuses sources that an audit would refuse.
 void requireSources(Database& database, const Dataset& sources);
 // Locks the sources of a document that is audited or unaudited. They must be audited, and what serves once

@@ -122,8 +122,8 @@ QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
 }
 
 void GoodsReceipt::book(const Booking& booking) {
-    if (booking.isAudit() && !booking.isReceived) // an unaudit leaves the prices as they were learnt
-        learnPrices(booking);
+    if (!booking.isReceived) // an unaudit leaves the prices as they were learnt
+        booking.isAudit() ? learnPrices(booking) : learnShelfLives(booking, lines);
     PurchaseDocument::book(booking);
     const QStringList orders = sourcesBehind(booking.database(), sources, "DHD");
     deliverOrdered(booking, purchaseOrdered, orders, lines);
@@ -156,7 +156,7 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
 }
 
 void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
-    learnShelfLife(drug, line);
+    learnShelfLife(drug, line, Posting::Audit);
     drug.set("GHSBM", head().text("DWBM"));
     drug.set("GHSMC", head().text("DWMC"));
     const double price = line.number(rules_.purchasePriceField);

@@ -220,11 +220,11 @@ void SalesReturn::copySale(const QString& number) {
 
 void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
     const Row line = lineFor(DrugEntry::Scanned);
+    tie(line, "XSD", sold);
     line.copyFrom(sold,
                   {"YPBM", "YPTM",  "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH", "SCPH", "SCRQ",  "YXQX",
                    "YXQZ", "JLDW",  "MJSL", "JFGZ", "XS",   "SL",   "JS",   "SS",   "YJ",   "YJ_HS", "ZK",
                    "DJ",   "DJ_HS", "JE",   "RT",   "SE",   "HJ",   "CBJJ", "ZP",   "DZ",   "JF",    "CB"});
-    tie(line, "XSD", sold);
     const double left = leftToReturn(sold);
     line.set("XS", left / doses()); // the return may have other doses
     if (left != sold.number("SL")) {

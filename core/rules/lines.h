@@ -35,6 +35,7 @@ void CalcSalesLinePackages(const QString& changed, const Row& line, const LineRu
 // Production date and expiry follow from each other by the shelf life. A date that the user clears stays
 // empty.
 void CompleteExpiryDates(const Row& line, const QString& changed);
+inline constexpr int guessedShelfLife = 730; // days, of a drug that nobody knows better yet
 
 QStringList PriceNameList(bool withCost);
 QString PriceColumn(const QString& name, const QString& fallback = {});

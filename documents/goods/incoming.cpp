@@ -1,6 +1,8 @@
 #include "documents/goods/incoming.h"
 
 #include "core/rules/context.h"
+#include "core/rules/lines.h"
+#include "documents/rowsbykey.h"
 
 namespace {
 
@@ -41,10 +43,28 @@ void giveBatchToCodes(const RowView& line, Dataset& codes) {
             codes.at(i).set("SCPH", line.text("SCPH"));
 }
 
-void learnShelfLife(const Row& drug, const RowView& line) {
+void learnShelfLife(const Row& drug, const RowView& line, Posting posting) {
     const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
-    if (drug.text("CB_FLAG") == "A" && drug.integer("YXQX") > 0 && produced.isValid() && expires > produced)
-        drug.set("YXQX", produced.daysTo(expires));
+    if (drug.text("CB_FLAG") != "A" || !produced.isValid() || expires <= produced)
+        return;
+    const int known = drug.stored("YXQX").toInt(), learnt = produced.daysTo(expires);
+    if (posting == Posting::Audit && known == guessedShelfLife)
+        drug.set("YXQX", learnt);
+    else if (posting == Posting::Unaudit && known == learnt && line.integer("YXQX") == guessedShelfLife)
+        drug.set("YXQX", guessedShelfLife);
+}
+
+// From the last line to the first, so that the first one decides.
+void learnShelfLives(const Booking& booking, const Dataset& lines) {
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        keys << QVariantList{lines.at(i).text("YPBM")};
+    Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row drug = byCode.value(keyText(keys[i])))
+            learnShelfLife(drug, lines.at(i), booking.posting);
+    drugs.apply(booking.transaction);
 }
 
 StockMove incomingMove(const QString& department, const RowView& line) {

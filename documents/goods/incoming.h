@@ -10,8 +10,10 @@ void requireParts(const Dataset& lines, const RowView& line, std::initializer_li
 // Packs are often scanned before the batch is typed, and found again by it when they are sold.
 void giveBatchToCodes(const RowView& line, Dataset& codes);
 
-// A drug that is kept by batch and expires takes its shelf life from two dates in the right order.
-void learnShelfLife(const Row& drug, const RowView& line);
+// The first delivery of a drug teaches its shelf life, where its record only has a guess. With the delivery,
+// what it taught is taken back.
+void learnShelfLife(const Row& drug, const RowView& line, Posting posting);
+void learnShelfLives(const Booking& booking, const Dataset& lines);
 
 // Quantity and amount go into the line's storehouse; its dates and shelf go onto the stock row.
 StockMove incomingMove(const QString& department, const RowView& line);

@@ -91,7 +91,9 @@ void TFormZW_MakeJzpz::make() {
 
 void TFormZW_MakeJzpz::withdraw() {
     showLastDay(); // others make vouchers, too
-    if (!isInPeriod(lastDay_, "上次编制日期"))
+    if (!isInPeriod(lastDay_, "上次编制日期") ||
+        (lastDay_->date().isValid() &&
+         !Confirm(this, "您确信要反编制[" + lastDay_->text() + "]的记帐凭证吗?")))
         return;
     forChosenKinds("正在反编制%1...", "%1反制作记帐凭证失败！", [&](const VoucherRule& rule, const QString&) {
         withdrawVouchers(rule, lastDay_->date());

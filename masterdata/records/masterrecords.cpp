@@ -1,6 +1,7 @@
 #include "masterdata/records/masterrecords.h"
 
 #include "core/rules/context.h"
+#include "core/rules/lines.h"
 #include "core/rules/login.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
@@ -60,7 +61,7 @@ DrugRecord::DrugRecord()
 
 void DrugRecord::fillNew(const QString& category) {
     head().set("LB", category);
-    head().set("YXQX", 730); // receipts take no expiry dates without one, and correct it later
+    head().set("YXQX", guessedShelfLife); // receipts take no expiry dates without one; the first corrects it
     if (FormDM->DefaultTaxRate > 0)
         head().set("RT", FormDM->DefaultTaxRate);
 }

@@ -242,9 +242,7 @@ private:
     void choose() {
         const QString number = rows_.current().text("ID");
         Database& database = *FormDM->MainConnection;
-        Dataset wanted = Dataset::ofTable("GG_DJLY");
-        addSource(wanted, "XSD", {}, "CFD", number);
-        const bool served = attempt(this, {}, [&] { requireSources(database, wanted); });
+        const bool served = attempt(this, {}, [&] { requireSource(database, "XSD", "CFD", number); });
         const QString waiting = "select 1 from GG_DJLY where LYLX = 'CFD' and LYID = ? limit 1";
         if (!served || (database.value(waiting, {number}).isValid() &&
                         !Confirm(this, "该处方已被引用过，您确信要继续引用吗?")))

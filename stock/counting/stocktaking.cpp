@@ -275,8 +275,11 @@ void Stocktaking::checkHeader() {
 }
 
 void Stocktaking::checkLine(const RowView& line, SaveMode mode) {
-    if (mode != SaveMode::Button)
-        requireParts(lines, line, {LinePart::Batch});
+    if (mode == SaveMode::Button)
+        return;
+    requireParts(lines, line, {LinePart::Batch});
+    if (line.number("SL") > 0 && line.number("ZMSL") == 0) // without a date they would be sold first
+        requireParts(lines, line, {LinePart::Expiry});
 }
 
 void Stocktaking::completeHeader() {

@@ -40,9 +40,6 @@ protected:
     void checkLine(const RowView& line, SaveMode mode) override;
     void completeHeader() override;
     QList<StockMove> stockMoves(const RowView& line) const override;
-
-private:
-    void learnShelfLives(const Booking& booking) const;
 };
 
 // What partners owe and are owed at the start, and what members have saved up.

@@ -2,8 +2,6 @@
 #include "core/rules/lines.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
-#include "documents/lockedrows.h"
-#include "documents/rowsbykey.h"
 #include "masterdata/lookup/places.h"
 #include "stock/opening/opening.h"
 
@@ -91,21 +89,8 @@ QList<StockMove> OpeningStock::stockMoves(const RowView& line) const {
     return {move};
 }
 
-// Of several lines of a drug the first decides.
-void OpeningStock::learnShelfLives(const Booking& booking) const {
-    QList<QVariantList> keys;
-    for (int i = 0; i < lines.count(); ++i)
-        keys << QVariantList{lines.at(i).text("YPBM")};
-    Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
-    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (const Row drug = byCode.value(keyText(keys[i])))
-            learnShelfLife(drug, lines.at(i));
-    drugs.apply(booking.transaction);
-}
-
 void OpeningStock::book(const Booking& booking) {
-    if (booking.isAudit() && !booking.isReceived)
-        learnShelfLives(booking);
+    if (!booking.isReceived)
+        learnShelfLives(booking, lines);
     GoodsDocument::book(booking);
 }

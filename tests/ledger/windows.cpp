@@ -68,9 +68,10 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     run->execute("insert into BYD_ZB (ID, RQ, SH, ZJE) values ('1', '2026-03-02', 'T', 5)");
     run->execute("update GG_XTBL set QYBJ = 'T', QYND = 2026, DQYF = 3");
     QStringList said;
+    QMessageBox::StandardButton answer = QMessageBox::No;
     messageBoxHook = [&](const QString& text, QMessageBox::StandardButtons) {
         said << text;
-        return QMessageBox::Ok;
+        return answer;
     };
     TFormZW_MakeJzpz form;
     auto* day = form.findChild<DateBox*>("DateTimePicker_rq1");
@@ -94,11 +95,15 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     EXPECT_EQ(vouchers(), 1) << "the month is closed";
     run->execute("update GG_XTBL set DQYF = 3");
     click("btFJG");
+    EXPECT_EQ(vouchers(), 1);
+    EXPECT_EQ(said.last(), "您确信要反编制[2026-03-31]的记帐凭证吗?");
+    answer = QMessageBox::Yes;
+    click("btFJG");
     EXPECT_EQ(vouchers(), 0);
-    EXPECT_EQ(said.size(), 2);
+    EXPECT_EQ(said.size(), 4);
     run->execute("update GG_XTBL set QYBJ = 'F'");
     click("btFJG");
-    EXPECT_EQ(said.size(), 2) << "nothing is left to withdraw";
+    EXPECT_EQ(said.size(), 4) << "nothing is left to withdraw";
 }
 
 TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {

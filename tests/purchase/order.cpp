@@ -1,4 +1,5 @@
 #include "masterdata/records/masterrecords.h"
+#include "purchase/arrivals/arrival.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/orders/proposals.h"
 #include "purchase/orders/purchaseorder.h"
@@ -59,10 +60,20 @@ TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
     type(receipt, receipt.lines.at(1), "SL", "6");
     ASSERT_EQ(audit(receipt), "");
 
+    GoodsReceipt underWay;
+    begin(underWay, "N1", "1");
+    underWay.copyDocument(underWay.terms.sources[0], order.number());
+
     order.enter("ZZ", "T", asker);
     order.save(SaveMode::Button);
     EXPECT_EQ(run->value("select WDSL from DHD_MX").toDouble(), 4);
     EXPECT_EQ(run->value("select ZZ from DHD_ZB").toString(), "T");
+    Arrival note(receivingNoteKind);
+    begin(note, "N1", "1");
+    EXPECT_EQ(refusalOf([&] { note.copyDocument(note.terms.sources[0], order.number()); }),
+              "采购订货单(" + order.number() + ")已整单终止！");
+    EXPECT_EQ(note.lines.count(), 1);
+    EXPECT_EQ(audit(underWay), "") << "it was taken from the order before";
     EXPECT_EQ(unaudit(order), "该单已被采购入库单(" + receipt.number() + ")引用，不能取消审核！");
 }
 

@@ -291,6 +291,23 @@ TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     EXPECT_EQ(back.lines.count(), 1);
 }
 
+TEST_P(Receipt, OnlyTheFirstDeliveryTeachesAShelfLife) {
+    const auto shelfLife = [&] { return run->value("select YXQX from BM_YP where BM = 'A1'").toInt(); };
+    const int guess = shelfLife();
+    GoodsReceipt first, second;
+    fill(first, "A1", "B1", 6, 8);
+    type(first, first.lines.at(0), "YXQZ", "2029-01-01");
+    ASSERT_EQ(audit(first), "");
+    EXPECT_EQ(shelfLife(), 3 * 365 + 1);
+    ASSERT_EQ(unaudit(first), "");
+    EXPECT_EQ(shelfLife(), guess) << "its dates may have been wrong";
+    ASSERT_EQ(audit(first), "");
+    fill(second, "A1", "B2", 6, 8);
+    ASSERT_EQ(audit(second), "");
+    ASSERT_EQ(unaudit(second), "");
+    EXPECT_EQ(shelfLife(), 3 * 365 + 1);
+}
+
 TEST_P(Receipt, TheOrderLearnsWhatArrived) {
     run->execute("insert into DHD_ZB (ID, SH) values ('order', 'T')");
     for (int i = 1; i <= 2; ++i)

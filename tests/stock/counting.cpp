@@ -84,6 +84,23 @@ TEST_P(Counting, ABatchIsCountedOnceHoweverTheLinesAreSorted) {
     EXPECT_EQ(unaudit(count), "");
 }
 
+TEST_P(Counting, FoundGoodsNeedTheirExpiryDate) {
+    stockTwoBatches();
+    Stocktaking count;
+    count.startNew();
+    asker.wanted = "B1";
+    count.enterDrug("A1", DrugEntry::Typed, asker);
+    const Row line = count.lines.at(0);
+    type(count, line, "SPSL", "4");
+    EXPECT_EQ(audit(count), "") << "what is missing needs none";
+    ASSERT_EQ(unaudit(count), "");
+    type(count, line, "SCPH", "found");
+    EXPECT_EQ(audit(count), "当前行的[有效期至]还没有填写呢！");
+    type(count, line, "YXQZ", "2030-01-01");
+    ASSERT_EQ(audit(count), "");
+    EXPECT_EQ(stock("A1", "found").date("YXQZ"), QDate(2030, 1, 1));
+}
+
 TEST_P(Counting, TheLatestBatchBearsTheSheetsDifference) {
     stockTwoBatches();
     CountSheet sheet("01", "0101"), other("01", "0101");
