@@ -215,9 +215,9 @@ void TFormXS_JBD::handOver() {
     receiver_->setEnabled(false);
     cash_->setEditable(false);
     print_->setEnabled(true);
+    MsgBox(this, "交(接)班成功！", "提示：", QMessageBox::Information);
     if (printAtOnce_->isChecked())
         attempt(this, "打印失败！", [this] { print(); });
-    MsgBox(this, "交(接)班成功！", "提示：", QMessageBox::Information);
 }
 
 void TFormXS_JBD::print() {

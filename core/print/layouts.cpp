@@ -159,8 +159,8 @@ QString plain(QString caption) {
 }
 
 // What stands above the lines or the form, and below them.
-const QStringList elsewhere{"RQ",    "BMMC",   "CKMC", "DWMC", "LXMC",  "ZDR",
-                            "JBRMC", "JSFSMC", "SHR",  "BZ",   "ID_JBD"};
+const QStringList elsewhere{"RQ",     "BMMC", "CKMC", "DWMC",   "LXMC", "ZDR", "JBRMC",
+                            "JSFSMC", "SHR",  "BZ",   "ID_JBD", "JBJS", "SKR"};
 
 QString headerRows(const TableInfo& header, const Page& page, bool hasLines) {
     QStringList fields;

@@ -45,6 +45,8 @@ TFormInputCard::TFormInputCard(QWidget* owner) : QDialog(owner) {
             show(card.member);
             if (!card.member.isEmpty())
                 findMember(card.member, card.number); // his figures have moved
+            else if (found_.member.isEmpty())
+                card_->setFocus();
         });
     };
     addStep("btFK", "发卡[&F]", "HY_FK", [this](const QString& member) {
