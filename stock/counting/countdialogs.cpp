@@ -92,7 +92,8 @@ void showMissedDrugs(QWidget* owner, const Stocktaking& document) {
     showMissed(owner, document,
                {"TFormKC_LPMX1",
                 missedDrug + "sum(K.KCSL) as KCSL" + missedStock +
-                    "K.HWBH like ? escape '!' and K.YPBM not in (select YPBM from PDD_FB where CKBM = ?) "
+                    "K.HWBH like ? escape '!' and K.YPBM not in (select YPBM from PDD_FB where CKBM = ? "
+                    "and SPSL is not null) "
                     "group by Y.LB, K.YPBM, Y.MC, Y.GG, Y.JXMC, Y.SCCJ, Y.JLDW, K.HWBH order by Y.LB, K.YPBM",
                 document.storehouse(),
                 shownColumns({"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW", "KCSL", "HWBH"})});

@@ -212,7 +212,8 @@ void Stocktaking::generateFromBook(const Scope& scope) {
 bool Stocktaking::generateFromSheet() {
     requireHeaderForDrugs();
     const Dataset sheet = FormDM->MainConnection->select(
-        "select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? group by YPBM order by min(XH)",
+        "select YPBM, sum(SPSL) as SPSL from PDD_FB where CKBM = ? and SPSL is not null "
+        "group by YPBM order by min(XH)",
         {storehouse()}, "PDD_FB");
     if (sheet.isEmpty())
         throw Failure(noLines);
@@ -233,7 +234,7 @@ bool Stocktaking::generateFromSheet() {
     return differs;
 }
 
-// Of a drug kept by batch the latest one bears the whole difference; else the first row gets the count.
+// Of a drug kept by batch the latest ones bear the difference; else the first row gets the count.
 void Stocktaking::addCounted(const RowView& drug, double counted, const QList<RowView>& batches) {
     double book = 0;
     for (const RowView& batch : batches)
@@ -246,7 +247,8 @@ void Stocktaking::addCounted(const RowView& drug, double counted, const QList<Ro
         describe(line, drug);
         takeBook(line, drug, batches.value(i));
         line.set("FLAG", "T");
-        if (batches.isEmpty() || method == "M" || (method == "A" && i == batches.size() - 1))
+        const bool differs = i == batches.size() - 1 || counted < line.number("SPSL");
+        if (batches.isEmpty() || method == "M" || (method == "A" && differs))
             setCounted(line, counted);
         counted -= line.number("SPSL");
     }

@@ -119,7 +119,7 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
         return;
     const QString of = " in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))";
     const QString here = stockDepartment(), there = targetDepartment();
-    QHash<QString, double> left;
+    QHash<QString, double> fromThere; // below zero: what went there from here
     for (const QVariantList& group : inGroups(drugs)) {
         const Dataset moved = FormDM->MainConnection->select(
             "select M.YPBM, M.SCPH, M.CBJJ, M.SL, case when Z.DRBMBM" + of +
@@ -133,10 +133,10 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
             const RowView line = moved.at(i);
             const QString key = keyText({line.text("YPBM"), line.text("SCPH")});
             const bool came = line.text("YS") == "T";
-            left[key] = std::max(0.0, snapped(left[key] + (came ? 1 : -1) * line.number("SL")));
+            double& left = fromThere[key] += (came ? 1 : -1) * line.number("SL");
             if (came)
                 returnCosts_[key] = line.number("CBJJ");
-            if (left[key] == 0)
+            if (snapped(left) <= 0)
                 returnCosts_.remove(key);
         }
     }

@@ -101,7 +101,7 @@ TEST_P(Counting, FoundGoodsNeedTheirExpiryDate) {
     EXPECT_EQ(stock("A1", "found").date("YXQZ"), QDate(2030, 1, 1));
 }
 
-TEST_P(Counting, TheLatestBatchBearsTheSheetsDifference) {
+TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     stockTwoBatches();
     CountSheet sheet("01", "0101"), other("01", "0101");
     EXPECT_THROW(sheet.takeTerminalRows({{"条码"}, {6901.0, 14}, {"6901", "x"}, {"unknown"}, {"6901"}}),
@@ -113,6 +113,18 @@ TEST_P(Counting, TheLatestBatchBearsTheSheetsDifference) {
     ASSERT_EQ(audit(count), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 10);
     EXPECT_EQ(stock("A1", "B2").number("KCSL"), 5);
+
+    const auto countAgain = [&](const QVariant& counted) {
+        sheet.rows.at(0).set("SPSL", counted);
+        sheet.save();
+        count.startNew();
+        return refusalOf([&] { count.generateFromSheet(); });
+    };
+    ASSERT_EQ(countAgain(4), "");
+    ASSERT_EQ(audit(count), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 4);
+    EXPECT_EQ(stock("A1", "B2").number("KCSL"), 0);
+    EXPECT_EQ(countAgain({}), "还没有填写盘点药品明细呢！") << "what has no quantity isn't counted";
 }
 
 TEST_P(Counting, TwoCountInOneStorehouse) {

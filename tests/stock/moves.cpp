@@ -98,6 +98,10 @@ TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
         EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 40) << level.toStdString();
         EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 0);
     }
+    run->execute("update BM_YP set LSJ = 13");
+    Transfer again;
+    sendSix(again);
+    EXPECT_EQ(again.lines.at(0).number("DJ"), 13) << "they aren't the branch's";
 }
 
 TEST_P(Moves, AWholeStorehouseIsTransferred) {
