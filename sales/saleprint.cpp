@@ -5,6 +5,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
+#include "members/cards/cards.h"
 #include "sales/salesdocument.h"
 
 namespace {
@@ -61,12 +62,7 @@ private:
     }
 
     QString memberCard() const {
-        if (!memberCard_.isEmpty())
-            return memberCard_;
-        return FormDM->MainConnection
-            ->value("select CARD from HY_CARD where KHBM = ? and STATE = '在用' order by CARD",
-                    {header_.current().text("DWBM")})
-            .toString();
+        return memberCard_.isEmpty() ? shownCardOf(header_.current().text("DWBM")) : memberCard_;
     }
 
     QString waysOfPayment() const {

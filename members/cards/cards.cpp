@@ -45,6 +45,12 @@ QString usableCardOf(const QString& member) {
     return cards.isEmpty() ? QString() : cards.at(0).text("CARD");
 }
 
+QString shownCardOf(const QString& member) {
+    return FormDM->MainConnection
+        ->value("select CARD from HY_CARD where KHBM = ? and STATE = '在用' order by CARD", {member})
+        .toString();
+}
+
 void removeCards(const QStringList& numbers) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         for (const QString& number : numbers)

@@ -15,6 +15,7 @@ void checkCard(const RowView& card);
 // them can be used.
 QString usableCardOf(const QString& member);
 Dataset usableCardsOf(const QString& member); // none when he has none
+QString shownCardOf(const QString& member);   // on papers and in messages: "" when none is in use
 void removeCards(const QStringList& numbers);
 
 // A card without a password is opened by an empty text.

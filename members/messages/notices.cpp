@@ -5,6 +5,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
 #include "documents/lockedrows.h"
+#include "members/cards/cards.h"
 #include "members/listform.h"
 #include "members/messages/gateway.h"
 
@@ -74,9 +75,7 @@ void send(QWidget* owner, const Notice& notice, const RowView& document,
 
 void SendTopUpNotice(QWidget* owner, const RowView& topUp) {
     send(owner, notice(false), topUp, [&](const RowView& member) {
-        const QVariant card = FormDM->MainConnection->value(
-            "select CARD from HY_CARD where KHBM = ? order by CARD", {member.value("BM")});
-        return variablesOf(member, card.toString()) +
+        return variablesOf(member, shownCardOf(member.text("BM"))) +
                Variables{{"充值金额", ShortestNumber(topUp.number("HJ"))}};
     });
 }
