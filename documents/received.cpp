@@ -144,6 +144,7 @@ bool Reception::bookNews(const RowView& header) {
 }
 
 bool forgetReception(Database& database, const QString& headerTable, const QString& number) {
+    database.execute("update JK_FSDJ set RQ = null where TableName = ? and DJID = ?", {headerTable, number});
     return database.execute("delete from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number}) >
            0;
 }

@@ -220,11 +220,7 @@ void ExchangeForm::run(const QString& success, const std::function<QStringList(c
 }
 
 void ExchangeForm::upload(const QCheckBox* withPartners, const QString& success) {
-    BusinessRequest request = businessRequest(period(), withPartners);
-    request.sentApart = tickedTables(exchangeTables(TableGroup::Documents));
-    request.sentApart.removeIf([&](const ExchangeTable& table) {
-        return bool(tables_.find({{"TableName", table.name}}));
-    });
+    const BusinessRequest request = businessRequest(period(), withPartners);
     log().clear();
     const auto headOffice = ConnectHeadOffice();
     run(success, [&](const SendingWatch& watch) {

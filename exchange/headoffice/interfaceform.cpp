@@ -116,8 +116,12 @@ void TFormZT_JK::addBaseExportPage() {
     row->addStretch();
     addCommand(row, "BitBtn21", "导出[&O]", [=, this] {
         if (const std::optional<BaseDataRequest> request = baseDataRequest(prices))
-            exportTo(file, [&](Database& to, const SendingWatch& watch) {
-                return sendBaseData(*FormDM->MainConnection, to, *request, watch);
+            exportTo(file, [&](const QString& path, const SendingWatch& watch) {
+                QStringList failures;
+                writeExchangeFile(path, [&](Database& to) {
+                    failures = sendBaseData(*FormDM->MainConnection, to, *request, watch);
+                });
+                return failures;
             });
     });
 }
@@ -133,8 +137,8 @@ void TFormZT_JK::addBusinessExportPage() {
     addCommand(row, "BitBtn31", "导出[&O]", [=, this] {
         BusinessRequest request = businessRequest(period(), partners);
         request.share = FormDM->DefaultIni.text("JK", "BL", "1").toDouble();
-        exportTo(file, [&](Database& to, const SendingWatch& watch) {
-            return sendBusiness(*FormDM->MainConnection, to, request, watch);
+        exportTo(file, [&](const QString& path, const SendingWatch& watch) {
+            return exportBusiness(*FormDM->MainConnection, path, request, watch);
         });
     });
     addCommand(row, "BitBtn32", "自动上传[&A]", [=, this] { upload(partners, "自动上传成功！"); });
@@ -201,19 +205,13 @@ void TFormZT_JK::receiveStores(const QCheckBox* withPartners) {
 }
 
 void TFormZT_JK::exportTo(const QLineEdit* file,
-                          const std::function<QStringList(Database&, const SendingWatch&)>& send) {
+                          const std::function<QStringList(const QString&, const SendingWatch&)>& write) {
     if (file->text().trimmed().isEmpty())
         throw Failure("[导出数据文件]还没有填写！");
     const QFileInfo target(pathOf(file->text()));
     if (!target.dir().exists())
         throw Failure("导出数据文件位置[" + target.path() + "]不存在。请重新设置！");
-    run("导出成功！", [&](const SendingWatch& watch) {
-        writeExchangeFile(target.filePath(), [&](Database& to) {
-            if (const QStringList failures = send(to, watch); !failures.isEmpty())
-                throw Failure(failures.join('\n'));
-        });
-        return QStringList();
-    });
+    run("导出成功！", [&](const SendingWatch& watch) { return write(target.filePath(), watch); });
 }
 
 void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges) {

@@ -19,7 +19,7 @@ private:
 
     void receiveStores(const QCheckBox* withPartners);
     void exportTo(const QLineEdit* file,
-                  const std::function<QStringList(Database&, const SendingWatch&)>& send);
+                  const std::function<QStringList(const QString& path, const SendingWatch&)>& write);
     void receiveBaseData(const QLineEdit* file, const QCheckBox* withPriceChanges);
     void keepSettings() override;
 

@@ -5,30 +5,40 @@
 #include "core/rules/rights.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/points.h"
+#include "exchange/headoffice/sentmarks.h"
 #include "exchange/headoffice/side.h"
 
 namespace {
 
-// Department, day and totals, as far as a kind has them: two stores draw equal numbers easily.
-const QStringList identity = {"BMBM", "DCBMBM", "RQ", "ZHJ", "ZJE", "HJ", "JE", "DXJF", "YYJE"};
+// What a document says, whatever has been settled, delivered or booked of it since.
+const QStringList content = {"ID",   "RQ",   "BMBM", "DCBMBM", "DWBM", "ZHJ",  "ZJE",  "HJ",   "JE",  "DXJF",
+                             "YYJE", "YPBM", "SCPH", "CKBM",   "SL",   "XSCB", "DBCB", "KMBM", "XJS", "XTX"};
 
-bool isSameDocument(const RowView& known, const RowView& copy) {
-    return std::ranges::all_of(identity, [&](const QString& field) {
-        if (!known.has(field))
+bool saysTheSame(const RowView& known, const RowView& copy) {
+    return std::ranges::all_of(content, [&](const QString& field) {
+        if (!known.has(field) || !copy.has(field))
             return true;
         return known.column(field).isNumber() ? known.number(field) == copy.number(field)
                                               : known.text(field) == copy.text(field);
     });
 }
 
-// Partners and cards. They are added with their balances, and never replaced.
+// They are added with their balances, and never replaced.
 struct Register {
     QString table, title, key, day;
     QStringList names;
+
+    QString nameOf(const RowView& row) const {
+        QStringList texts;
+        for (const QString& field : names)
+            texts << row.text(field);
+        return texts.join(' ');
+    }
 };
-const Register registers[] = {{"BM_WLDW", "往来单位", "BM", "DJRQ", {"MC"}},
-                              {"HY_CARD", "会员卡", "CARD", "FKRQ", {"KHBM", "KHMC"}}};
+const Register partners{"BM_WLDW", "往来单位", "BM", "DJRQ", {"MC"}};
+const Register cards{"HY_CARD", "会员卡", "CARD", "FKRQ", {"KHBM", "KHMC"}};
 
 // Whatever the list of tables says: options, staff and balances are each account set's own.
 bool isBaseTable(const QString& name) {
@@ -71,6 +81,8 @@ struct Outcome {
     int count = 0;
     QStringList remarks, failures;
     QList<Reference> references;
+    QList<SentRow> sent;                     // what the other side has now, or had already
+    QVariantList named = {}, unsettled = {}; // partners of these documents, and of those that differ there
 };
 
 class Sending {
@@ -80,6 +92,7 @@ public:
 
     QStringList business(const BusinessRequest& request);
     QStringList baseData(const BaseDataRequest& request);
+    const QList<SentRow>& sent() const { return sent_; }
 
 private:
     using Work = std::function<Outcome(Transaction&)>;
@@ -89,12 +102,21 @@ private:
     bool hasAnyOf(const QList<ExchangeTable>& tables);
     bool skips(const ExchangeTable& table);
 
-    Outcome documentsOf(Transaction& transaction, const ExchangeTable& table, const BusinessRequest& request);
-    Outcome sendDocuments(Transaction& transaction, const ExchangeTable& table, const QList<Row>& headers);
-    void meetKnown(Reception& reception, const QString& title, const RowView& known, const RowView& copy,
-                   Outcome& outcome);
-    Outcome addNew(const Register& entries, const BusinessRequest& request);
-    QString documentsToCome(const QString& partner, const QList<ExchangeTable>& tables);
+    Condition newOnes(const Register& entries, const BusinessRequest& request) const;
+    Condition dueDocuments(const QString& table, const BusinessRequest& request) const;
+    Outcome documentsOf(Transaction& transaction, const ExchangeTable& table, const Condition& where,
+                        double share = 1);
+    void meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
+    QSet<QString> differing(const QString& table, const QVariantList& numbers);
+    void refuseStrangers(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
+    void book(Reception& reception, const ExchangeTable& table, const QList<DocumentCopy>& copies,
+              Outcome& outcome);
+
+    QList<Row> lacking(const Register& entries, const QList<Row>& rows, Outcome& outcome);
+    Outcome addPartners(const BusinessRequest& request);
+    Outcome addCards(const BusinessRequest& request);
+    QHash<QString, QString> documentsToCome(const QVariantList& codes);
+    Outcome takenBack(const QList<ExchangeTable>& tables);
     bool holds(const Reference& reference);
     void logMissingReferences();
 
@@ -107,6 +129,9 @@ private:
     int steps_ = 1, done_ = 0;
     QStringList failures_;
     QList<Reference> references_;
+    QList<SentRow> sent_;
+    QVariantList named_, unsettled_;
+    QSet<QString> waiting_; // partners
 };
 
 // --- steps
@@ -144,10 +169,16 @@ bool Sending::step(const QString& title, const QString& failing, const QStringLi
         for (const QString& failure : outcome.failures)
             fail(failure);
         references_ << outcome.references;
+        sent_ << outcome.sent;
+        named_ << outcome.named;
+        unsettled_ << outcome.unsettled;
         ++done_;
         return true;
     } catch (const Failure& failure) {
-        fail((to_.isFile ? "导出" + title : failing) + "失败！原因：" + failure.text());
+        const QString text = (to_.isFile ? "导出" + title : failing) + "失败！原因：" + failure.text();
+        if (to_.isFile) // half of one is none
+            throw Failure(text);
+        fail(text);
         return false;
     }
 }
@@ -172,145 +203,324 @@ bool Sending::skips(const ExchangeTable& table) {
 // --- business
 
 QStringList Sending::business(const BusinessRequest& request) {
-    steps_ = int(request.tables.size() + std::size(registers));
+    steps_ = int(request.tables.size()) + 3;
     bool goesOn = hasAnyOf(request.tables);
     for (const ExchangeTable& table : request.tables)
         if (goesOn && !skips(table))
             goesOn = step(table.title, "上传" + table.title, QStringList{table.name} + partsOf(table.name),
-                          [&](Transaction& transaction) { return documentsOf(transaction, table, request); });
+                          [&](Transaction& transaction) {
+                              return documentsOf(transaction, table, dueDocuments(table.name, request),
+                                                 request.share);
+                          });
     // Only now: their balances hold the documents already.
-    for (const Register& entries : registers)
-        if (goesOn && request.withPartners && !skips({entries.table, entries.title}))
-            goesOn = step(entries.title, "上传" + entries.title + "资料", {entries.table},
-                          [&](Transaction&) { return addNew(entries, request); });
+    if (goesOn && !skips({partners.table, partners.title}))
+        goesOn = step(partners.title, "上传往来单位资料", {partners.table},
+                      [&](Transaction&) { return addPartners(request); });
+    if (goesOn && request.withPartners && !skips({cards.table, cards.title}))
+        goesOn = step(cards.title, "上传会员卡资料", {cards.table},
+                      [&](Transaction&) { return addCards(request); });
+    if (goesOn && from_.has("JK_FSDJ"))
+        step("取消的单据", "核对取消的单据", {"JK_FSDJ"},
+             [&](Transaction&) { return takenBack(request.tables); });
     logMissingReferences();
     return failures_;
 }
 
-Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& table,
-                             const BusinessRequest& request) {
-    Condition where;
-    where += {"SH = 'T'", {}};
+Condition Sending::newOnes(const Register& entries, const BusinessRequest& request) const {
+    if (from_.isFile)
+        return {entries.day + " is not null", {}};
+    Condition where = notMarked(entries.table, to_.isFile);
     if (request.period) {
-        Condition dated = periodCondition("RQ", *request.period);
-        if (const ReceivedKind* kind = receivedKind(table.name); kind && !kind->newsDay.isEmpty()) {
-            const Condition changed = periodCondition(kind->newsDay, *request.period);
-            dated = {dated.sql + " or " + changed.sql, dated.values + changed.values};
-        }
-        where += dated;
+        const Condition registered = periodCondition(entries.day, *request.period);
+        where = {where.sql + " or " + registered.sql, registered.values};
     }
-    Dataset found = from_.rows(table.name, where, "RQ, ID");
-    const int share =
-        request.share > 0 && request.share < 1 ? int(snapped(found.count() * request.share)) : 0;
-    const QList<Row> headers = allRows(found).first(share > 0 ? share : found.count());
-    Outcome outcome = sendDocuments(transaction, table, headers);
-    if (const qsizetype left = found.count() - headers.size(); left > 0)
-        outcome.remarks << QString("%1: 另有 %2 条因设置[JK] BL没有导出").arg(table.title).arg(left);
-    return outcome;
+    return where;
 }
 
-Outcome Sending::sendDocuments(Transaction& transaction, const ExchangeTable& table,
-                               const QList<Row>& headers) {
+Condition Sending::dueDocuments(const QString& table, const BusinessRequest& request) const {
+    if (from_.isFile || !request.period)
+        return {};
+    Condition where = notMarked(table, to_.isFile);
+    const auto add = [&](const Condition& other) {
+        where = {where.sql + " or " + other.sql, where.values + other.values};
+    };
+    add(periodCondition("RQ", *request.period));
+    if (const ReceivedKind* kind = receivedKind(table); kind && !kind->newsDay.isEmpty())
+        add(periodCondition(kind->newsDay, *request.period));
+    if (to_.isFile && request.withPartners && Catalogue::instance().column(table, "DWBM")) {
+        const Condition isNew = newOnes(partners, request);
+        add({"DWBM in (select BM from BM_WLDW where " + isNew.sql + ")", isNew.values});
+    }
+    return where;
+}
+
+Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& table, const Condition& due,
+                             double share) {
+    Condition where{"SH = 'T'", {}};
+    where += due;
+    Dataset found = from_.rows(table.name, where, "RQ, ID");
+    QList<Row> headers = allRows(found);
+    const int part = share > 0 && share < 1 ? int(snapped(found.count() * share)) : 0;
     Outcome outcome;
+    if (part > 0 && part < headers.size()) {
+        outcome.remarks
+            << QString("%1: 另有 %2 条因设置[JK] BL没有导出").arg(table.title).arg(headers.size() - part);
+        headers = headers.first(part);
+    }
     if (headers.isEmpty())
         return outcome;
+
     Reception reception(transaction, table.name);
-    Dataset present = to_.rowsOf(table.name, valuesOf(headers, "ID"), identity + QStringList{"ID", "SH"});
-    const auto known = groupedBy(present, "ID");
-    QList<Row> fresh;
     for (const Row& header : headers)
-        if (const QList<Row> same = known.value(keyText({header.value("ID")})); same.isEmpty())
-            fresh << header;
-        else
-            meetKnown(reception, table.title, same.first(), header, outcome);
+        if (header.has("DWBM") && !header.isEmpty("DWBM"))
+            outcome.named << header.value("DWBM");
+    meetKnown(reception, table, headers, outcome);
+    refuseStrangers(table, headers, outcome);
 
     std::map<QString, Dataset> parts;
     QHash<QString, QList<Row>> lines;
     for (const QString& part : partsOf(table.name)) {
-        parts[part] = from_.rowsOf(part, valuesOf(fresh, "ID"));
+        parts[part] = from_.rowsOf(part, valuesOf(headers, "ID"));
         if (part.endsWith("MX"))
             lines = groupedBy(parts[part], "ID");
     }
     QList<DocumentCopy> copies; // that are booked: a file only carries them
-    for (const Row& header : to_.isFile ? QList<Row>() : fresh) {
+    for (const Row& header : std::as_const(headers)) {
+        outcome.sent << SentRow(table.name, header);
+        if (to_.isFile)
+            continue;
         copies << DocumentCopy{header, lines.value(keyText({header.value("ID")}))};
         reception.rewind(copies.last());
     }
-    to_.insert(table.name, fresh);
+    to_.insert(table.name, headers);
     for (auto& [part, rows] : parts)
         to_.insert(part, allRows(rows));
-    outcome.count = int(fresh.size());
-    if (copies.isEmpty())
-        return outcome;
+    outcome.count = int(headers.size());
+    if (!copies.isEmpty())
+        book(reception, table, copies, outcome);
+    if (!copies.isEmpty() && table.name == "XSD_ZB")
+        requireRedeemedPoints(from_, to_, headers);
+    return outcome;
+}
 
+void Sending::book(Reception& reception, const ExchangeTable& table, const QList<DocumentCopy>& copies,
+                   Outcome& outcome) {
     double booked = 0;
     reception.book(copies, [&] { watch_.progress((done_ + ++booked / copies.size()) / steps_); });
-    if (table.name == "XSD_ZB")
-        requireRedeemedPoints(from_, to_, fresh);
-    for (const auto& [header, itsLines] : std::as_const(copies))
+    for (const auto& [header, itsLines] : copies)
         for (const Row& line : itsLines)
             if (line.has("DJID"))
                 outcome.references << Reference{line.has("DJLX") ? line.text("DJLX") : "FSD",
                                                 line.text("DJID"), header.text("DWBM"),
                                                 table.title + "[" + header.text("ID") + "]"};
-    return outcome;
 }
 
-void Sending::meetKnown(Reception& reception, const QString& title, const RowView& known, const RowView& copy,
+// Takes out the documents that the other side has.
+void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers,
                         Outcome& outcome) {
-    const QString name = title + "[" + copy.text("ID") + "]";
-    if (!isSameDocument(known, copy))
-        outcome.failures << name + "没有接收：总店已有同号的另一张单据(部门、日期或金额不同)！";
-    else if (!known.flag("SH"))
-        outcome.remarks << name + "在总店已取消审核，没有再次接收";
-    else if (reception.bookNews(copy))
-        outcome.remarks << name + "已更新";
+    const ReceivedKind* kind = receivedKind(table.name);
+    const QString news = kind ? kind->newsDay : QString();
+    Dataset present = to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", news});
+    if (present.isEmpty())
+        return;
+    const auto known = groupedBy(present, "ID");
+    const QSet<QString> others = differing(table.name, valuesOf(allRows(present), "ID"));
+    headers.removeIf([&](const Row& copy) {
+        const QString key = keyText({copy.value("ID")}), name = table.title + "[" + copy.text("ID") + "]";
+        if (!known.contains(key))
+            return false;
+        const RowView there = known.value(key).first();
+        if (others.contains(key) || (!news.isEmpty() && !there.isEmpty(news) && copy.isEmpty(news))) {
+            outcome.failures << name +
+                                    "没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
+                                    "再发送一次" +
+                                    copy.date("RQ").toString(Qt::ISODate) + "的单据";
+            if (copy.has("DWBM"))
+                outcome.unsettled << copy.value("DWBM") << there.value("DWBM");
+        } else if (!there.flag("SH")) {
+            outcome.remarks << name + "在总店已取消审核，没有再次接收";
+        } else {
+            if (reception.bookNews(copy))
+                outcome.remarks << name + "已更新";
+            outcome.sent << SentRow(table.name, copy);
+        }
+        return true;
+    });
 }
 
-// The title of a table with documents of his that haven't gone yet.
-QString Sending::documentsToCome(const QString& partner, const QList<ExchangeTable>& tables) {
-    for (const ExchangeTable& table : tables) {
-        if (!receivedKind(table.name) || !Catalogue::instance().column(table.name, "DWBM"))
+QSet<QString> Sending::differing(const QString& table, const QVariantList& numbers) {
+    QSet<QString> found;
+    for (const QString& part : QStringList{table} + partsOf(table)) {
+        if (!from_.has(part) || !to_.has(part))
             continue;
-        Dataset his = from_.rows(table.name, {"SH = 'T' and DWBM = ?", {partner}});
-        if (to_.rowsOf(table.name, valuesOf(allRows(his), "ID"), {"ID"}).count() < his.count())
-            return table.title;
+        Dataset copied = from_.rowsOf(part, numbers, content), present = to_.rowsOf(part, numbers, content);
+        const auto copies = groupedBy(copied, "ID"), known = groupedBy(present, "ID");
+        for (const QVariant& number : numbers)
+            if (const QString key = keyText({number});
+                !std::ranges::equal(known.value(key), copies.value(key), saysTheSame))
+                found << key;
     }
-    return {};
+    return found;
 }
 
-Outcome Sending::addNew(const Register& entries, const BusinessRequest& request) {
-    const std::optional<Period>& period = request.period;
-    Dataset found = from_.rows(entries.table, period ? periodCondition(entries.day, *period) : Condition());
-    const QList<Row> rows = allRows(found);
+// The documents of somebody whose code is another one's there would be booked on that one.
+void Sending::refuseStrangers(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome) {
+    if (to_.isFile || headers.isEmpty() || !headers.first().has("DWBM") || !from_.has(partners.table))
+        return;
+    const QVariantList codes = valuesOf(headers, "DWBM");
+    Dataset own = from_.rowsOf(partners.table, codes, {"BM", "MC"}),
+            theirs = to_.rowsOf(partners.table, codes, {"BM", "MC"});
+    for (const Row& partner : allRows(own)) {
+        const RowView other = theirs.find({{"BM", partner.value("BM")}});
+        if (!other || other.text("MC") == partner.text("MC"))
+            continue;
+        const auto refused = headers.removeIf([&](const Row& header) {
+            return keyText({header.value("DWBM")}) == keyText({partner.value("BM")});
+        });
+        outcome.failures
+            << QString("%1: %2 条没有接收，因为[%3]在门店是[%4]，在总店却是[%5]！同一人请先改成同样的名称，"
+                       "否则请在门店另行登记后更正单据")
+                   .arg(table.title)
+                   .arg(refused)
+                   .arg(partner.text("BM"), partner.text("MC"), other.text("MC"));
+    }
+}
+
+// --- partners
+
+// Those that the other side hasn't.
+QList<Row> Sending::lacking(const Register& entries, const QList<Row>& rows, Outcome& outcome) {
     Dataset present =
         to_.rowsOf(entries.table, valuesOf(rows, entries.key), entries.names + QStringList{entries.key});
     const auto known = groupedBy(present, entries.key);
-    const auto nameOf = [&](const RowView& row) {
-        QStringList names;
-        for (const QString& field : entries.names)
-            names << row.text(field);
-        return names.join(' ');
-    };
-    Outcome outcome;
     QList<Row> fresh;
     for (const Row& row : rows)
         if (const QList<Row> same = known.value(keyText({row.value(entries.key)})); same.isEmpty())
             fresh << row;
-        else if (nameOf(same.first()) != nameOf(row))
-            outcome.remarks << QString("%1[%2]在门店是[%3]，在总店却是[%4]，总店的资料没有改动")
-                                   .arg(entries.title, row.text(entries.key), nameOf(row),
-                                        nameOf(same.first()));
-    if (entries.table == "BM_WLDW")
-        fresh.removeIf([&](const Row& partner) {
-            const QString title = documentsToCome(partner.text("BM"), request.sentApart);
-            if (!title.isEmpty())
-                outcome.failures << QString("往来单位[%1 %2]没有上传：请在后台的[数据接口]中连同%3一起上传！")
-                                        .arg(partner.text("BM"), partner.text("MC"), title);
-            return !title.isEmpty();
-        });
-    to_.insert(entries.table, fresh);
+        else if (entries.nameOf(same.first()) == entries.nameOf(row))
+            outcome.sent << SentRow(entries.table, row);
+        else
+            outcome.failures << QString("%1[%2]没有上传：在门店是[%3]，在总店却是[%4]！")
+                                    .arg(entries.title, row.text(entries.key), entries.nameOf(row),
+                                         entries.nameOf(same.first()));
+    return fresh;
+}
+
+// New ones, and those whom the documents name. A file brings the latter only to say who they are: without the
+// day of their registration.
+Outcome Sending::addPartners(const BusinessRequest& request) {
+    Outcome outcome, ignored;
+    Dataset registered = request.withPartners ? from_.rows(partners.table, newOnes(partners, request))
+                                              : Dataset::ofTable(partners.table);
+    Dataset named = from_.rowsOf(partners.table, named_);
+    QList<Row> others = allRows(named);
+    others.removeIf([&](const Row& row) { return bool(registered.find({{"BM", row.value("BM")}})); });
+    QList<Row> fresh = lacking(partners, allRows(registered), outcome), known;
+    for (const Row& row : lacking(partners, others, ignored))
+        (to_.isFile ? known : fresh) << row;
+
+    waiting_.clear();
+    const QHash<QString, QString> toCome = documentsToCome(valuesOf(fresh, "BM"));
+    fresh.removeIf([&](const Row& partner) {
+        const QString code = keyText({partner.value("BM")}), title = toCome.value(code);
+        const QString advice = !request.withPartners ? "请选中[新增往来单位(会员)]一起上传！"
+                               : partner.isEmpty("DJRQ") && from_.isFile
+                                   ? "请门店再发送一次他登记以来的单据！"
+                               : !title.isEmpty() ? "请在后台的[数据接口]中连同" + title + "一起上传！"
+                                                  : QString();
+        if (advice.isEmpty())
+            return false;
+        outcome.failures
+            << QString("往来单位[%1 %2]没有上传：%3").arg(partner.text("BM"), partner.text("MC"), advice);
+        waiting_ << code;
+        if (to_.isFile)
+            known << partner;
+        return true;
+    });
+    to_.insert(partners.table, fresh);
+    for (const Row& partner : std::as_const(fresh))
+        outcome.sent << SentRow(partners.table, partner);
+    for (const Row& partner : std::as_const(known))
+        partner.set("DJRQ", QVariant());
+    to_.insert(partners.table, known);
     outcome.count = int(fresh.size());
+    return outcome;
+}
+
+Outcome Sending::addCards(const BusinessRequest& request) {
+    Outcome outcome;
+    Dataset issued = from_.rows(cards.table, newOnes(cards, request));
+    QList<Row> fresh = lacking(cards, allRows(issued), outcome);
+    fresh.removeIf([&](const Row& card) { return waiting_.contains(keyText({card.value("KHBM")})); });
+    to_.insert(cards.table, fresh);
+    for (const Row& card : std::as_const(fresh))
+        outcome.sent << SentRow(cards.table, card);
+    outcome.count = int(fresh.size());
+    return outcome;
+}
+
+// The numbers of audited documents, by partner.
+static QHash<QString, QSet<QString>> documentsOfPartners(ExchangeSide& side, const QString& table,
+                                                         const QVariantList& codes) {
+    QHash<QString, QSet<QString>> numbers;
+    for (const QVariantList& group : side.has(table) ? inGroups(codes) : QList<QVariantList>()) {
+        const Dataset found = side.database.select(
+            "select ID, DWBM from " + table + " where SH = 'T' and DWBM in " + marksFor(group.size()), group,
+            table);
+        for (int i = 0; i < found.count(); ++i)
+            numbers[keyText({found.at(i).value("DWBM")})] << keyText({found.at(i).value("ID")});
+    }
+    return numbers;
+}
+
+// A new partner comes with his balances. What is in them but not on the other side would count again when it
+// follows, and what is there alone would be missing. Answers what keeps whom waiting.
+QHash<QString, QString> Sending::documentsToCome(const QVariantList& codes) {
+    QHash<QString, QString> titles;
+    for (const QVariant& code : std::as_const(unsettled_))
+        titles.insert(keyText({code}), "更正的单据");
+    for (const TableInfo& table : Catalogue::instance().tables()) {
+        const ReceivedKind* kind = table.column("DWBM") ? receivedKind(table.name) : nullptr;
+        if (!kind || codes.isEmpty())
+            continue;
+        const auto here = documentsOfPartners(from_, table.name, codes),
+                   there = documentsOfPartners(to_, table.name, codes);
+        for (const QVariant& code : codes)
+            if (const QString key = keyText({code}); here.value(key) != there.value(key))
+                titles.insert(key, documentKind(kind->code).title);
+    }
+    return titles;
+}
+
+// What was unaudited or deleted since it went is named, for a file by whoever receives it.
+Outcome Sending::takenBack(const QList<ExchangeTable>& tables) {
+    Outcome outcome;
+    Dataset marks = from_.rows("JK_FSDJ", {"RQ is null", {}});
+    auto changed = groupedBy(marks, "TableName");
+    for (const ExchangeTable& table : tables) {
+        QList<Row> gone = changed.value(keyText({table.name}));
+        if (gone.isEmpty() || !from_.has(table.name))
+            continue;
+        const auto numbersOf = [&](ExchangeSide& side) {
+            QSet<QString> audited;
+            Dataset found = side.rowsOf(table.name, valuesOf(gone, "DJID"), {"ID", "SH"});
+            for (const Row& header : allRows(found))
+                if (header.flag("SH"))
+                    audited << keyText({header.value("ID")});
+            return audited;
+        };
+        const QSet<QString> still = numbersOf(from_);
+        gone.removeIf([&](const Row& mark) { return still.contains(keyText({mark.value("DJID")})); });
+        if (to_.isFile) {
+            to_.insert("JK_FSDJ", gone);
+            continue;
+        }
+        const QSet<QString> there = numbersOf(to_);
+        for (const Row& mark : std::as_const(gone))
+            if (there.contains(keyText({mark.value("DJID")})))
+                outcome.failures << QString("%1[%2]在门店已取消审核或删除，请在总店也取消审核并删除！")
+                                        .arg(table.title, mark.text("DJID"));
+    }
     return outcome;
 }
 
@@ -376,18 +586,52 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
 
 // They only tell of the prices, which came with the drugs.
 Outcome Sending::priceChanges(Transaction& transaction, const QDate& today) {
-    const ExchangeTable table{"TJD_ZB", "调价(促销)单"};
-    BusinessRequest request;
-    if (today.isValid())
-        request.period = {today.addDays(-7), today};
-    return {.count = documentsOf(transaction, table, request).count}; // a known number is left as it is
+    const Condition recent =
+        today.isValid() ? periodCondition("RQ", {today.addDays(-7), today}) : Condition();
+    // A known number is left as it is.
+    return {.count = documentsOf(transaction, {"TJD_ZB", "调价(促销)单"}, recent).count};
 }
 
 } // namespace
 
+static QStringList sendMarked(Database& store, Database& to, const BusinessRequest& request,
+                              const SendingWatch& watch, QList<SentRow>& sent) {
+    Sending sending(store, to, watch);
+    const QStringList failures = sending.business(request);
+    sent = sending.sent();
+    return failures;
+}
+
+static void begin(Database& store, Database* headOffice, const BusinessRequest& request,
+                  const SendingWatch& watch) {
+    const QDate first = request.period ? request.period->from : theBeginning;
+    if (const int older = beginMarks(store, headOffice, first); older > 0)
+        watch.log(
+            QString(
+                "这是第一次发送，更早的 %1 张单据没有发送。总店需要时，请把[业务日期范围]提前，再发送一次")
+                .arg(older));
+}
+
 QStringList sendBusiness(Database& from, Database& to, const BusinessRequest& request,
                          const SendingWatch& watch) {
-    return Sending(from, to, watch).business(request);
+    QList<SentRow> sent;
+    if (isExchangeFile(from))
+        return sendMarked(from, to, request, watch, sent);
+    begin(from, &to, request, watch);
+    const QStringList failures = sendMarked(from, to, request, watch, sent);
+    mark(from, sent, false);
+    return failures;
+}
+
+QStringList exportBusiness(Database& store, const QString& path, const BusinessRequest& request,
+                           const SendingWatch& watch) {
+    QList<SentRow> sent;
+    QStringList failures;
+    begin(store, nullptr, request, watch);
+    writeExchangeFile(path,
+                      [&](Database& file) { failures = sendMarked(store, file, request, watch, sent); });
+    mark(store, sent, true);
+    return failures;
 }
 
 QStringList sendBaseData(Database& from, Database& to, const BaseDataRequest& request,

@@ -14,16 +14,18 @@ struct SendingWatch {
 
 struct BusinessRequest {
     QList<ExchangeTable> tables;
-    std::optional<Period> period = {}; // none: all there is
-    bool withPartners = true;          // and cards, as far as they were registered in the period
-    double share = 1;                  // of each table's documents
-    // What the store sends too, but not now. A new partner waits for his documents in these tables: they
-    // are in his balances already, and would count again if they came after him.
-    QList<ExchangeTable> sentApart = {};
+    // Whatever has gone already is looked at again from this day on; none: all there is.
+    std::optional<Period> period = {};
+    bool withPartners = true; // new ones, with their cards
+    double share = 1;         // of each table's documents
 };
-// Audited documents. An account set books those that are new to it, so sending twice changes nothing.
+// Audited documents that haven't gone yet, and those of the period. An account set books what is new to it,
+// so sending twice changes nothing. A new partner waits for all his documents: they are in his balances
+// already, and would count again if they came after him.
 QStringList sendBusiness(Database& from, Database& to, const BusinessRequest& request,
                          const SendingWatch& watch = {});
+QStringList exportBusiness(Database& store, const QString& path, const BusinessRequest& request,
+                           const SendingWatch& watch = {});
 
 struct BaseDataRequest {
     QList<ExchangeTable> tables;

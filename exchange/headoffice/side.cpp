@@ -1,6 +1,7 @@
 #include "exchange/headoffice/side.h"
 
 #include "core/data/catalogue.h"
+#include "documents/lockedrows.h"
 #include "exchange/headoffice/exchangefile.h"
 
 namespace {
@@ -55,7 +56,14 @@ Dataset ExchangeSide::rowsOf(const QString& table, const QVariantList& keys, con
     Dataset found;
     for (const QString& name : std::as_const(names))
         found.addColumn(*info.column(name));
-    for (const QVariantList& group : inGroups(keys))
+    QVariantList once;
+    QSet<QString> seen;
+    for (const QVariant& key : keys)
+        if (const QString text = keyText({key}); !seen.contains(text)) {
+            seen << text;
+            once << key;
+        }
+    for (const QVariantList& group : inGroups(once))
         found.addStored(database.select(QString("select %1 from %2 where %3 in %4 order by %5")
                                             .arg(names.join(", "), info.name, info.key.first(),
                                                  marksFor(group.size()), info.key.join(", ")),

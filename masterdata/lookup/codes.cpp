@@ -51,6 +51,13 @@ QString nextFreeCode(const QString& table, const QString& last, const QString& f
     return next.size() <= most ? next : QString();
 }
 
+// The partners of all stores meet at the head office. Those of a store have the mark of its user's document
+// numbers in their codes, and the head office counts without them.
+QString firstCode(const QString& table, const QString& group, const QString& suffix) {
+    const bool isStores = table == "BM_WLDW" && FormDM->AccountSetType != 0;
+    return group + (isStores ? FormDM->UserNo + "-" : "") + suffix;
+}
+
 QString NextCode(const CodeRequest& request) {
     const TableInfo& table = knownTable(request.table, {"BM"});
     QString sql = "select BM from " + table.name;
@@ -60,14 +67,20 @@ QString NextCode(const CodeRequest& request) {
                (request.beginning ? " like ? escape '!'" : " = ?");
         values << (request.beginning ? beginningWith(request.value) : request.value);
     }
+    const QString group = request.value == "*" ? QString() : request.value,
+                  first = firstCode(table.name, group, request.firstSuffix);
+    if (table.name == "BM_WLDW" && !request.column.isEmpty()) {
+        const bool isStores = FormDM->AccountSetType != 0;
+        sql += QString(" and BM %1 ? escape '!'").arg(isStores ? "like" : "not like");
+        values << escapedPattern(isStores ? first.chopped(4) : group) + (isStores ? "____%" : "_%-____%");
+    }
     // Longest first: after "9" and "10" comes "11". In a tree, a longer one is off its level.
     const char* order =
         table.column("FL") ? " order by length(BM), BM desc" : " order by length(BM) desc, BM desc";
     QString last = FormDM->MainConnection->value(sql + order + " limit 1", values).toString();
     if (isGreaterCode(request.after, last))
         last = request.after;
-    const QString prefix = request.value == "*" ? QString() : request.value;
-    return nextFreeCode(table.name, last, prefix + request.firstSuffix);
+    return nextFreeCode(table.name, last, first);
 }
 
 QString CodeExists(const QString& table, const QString& code) {

@@ -15,6 +15,7 @@ struct CodeRequest {
 // The code to propose for a new row: the greatest one counted up to one that no record has or had. "" when
 // that is too long. In a tree all codes of a level are equally long, for those below begin with them.
 QString NextCode(const CodeRequest& request);
+QString firstCode(const QString& table, const QString& group, const QString& suffix);
 QString nextFreeCode(const QString& table, const QString& last, const QString& first = {});
 QString countedUp(QString code);                               // "A099" gives "A100"
 bool isGreaterCode(const QString& code, const QString& other); // "10" is greater than "9"

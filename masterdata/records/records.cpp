@@ -199,7 +199,8 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         if (rows.has("JP") && head().isEmpty("JP"))
             SetInitials(head(), readings);
         const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);
-        const bool isProposal = codes.give(head(), (group == "*" ? QString() : group) + kind.firstCode);
+        const bool isProposal =
+            codes.give(head(), firstCode(kind.table, group == "*" ? QString() : group, kind.firstCode));
         checkHead();
         if (const QString other = twin(); !other.isEmpty())
             throw Failure(other);

@@ -141,7 +141,7 @@ Row MemberRows::append(const QString& category) {
     QString greatest;
     for (int i = 0; i < rows.count(); ++i)
         if (const RowView row = rows.at(i);
-            row.text("LB") == category && isGreaterCode(row.text("BM"), greatest))
+            row.isNew() && row.text("LB") == category && isGreaterCode(row.text("BM"), greatest))
             greatest = row.text("BM");
     const RowView last = rows.isEmpty() ? RowView() : rows.at(rows.count() - 1);
     const Row member = rows.append();
@@ -169,7 +169,7 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         if (row.number("CARD_CZ") == 0)
             row.set("CARD_CZ", row.number("CARD_YE") + row.number("CARD_XF"));
         setCardValue(row, 0); // whatever the sheet says is left, nothing of it is booked yet
-        if (codes.give(row, row.text("LB") + "0001"))
+        if (codes.give(row, firstCode("BM_WLDW", row.text("LB"), "0001")))
             proposed_.add(row);
     };
 }

@@ -80,7 +80,7 @@ TEST_P(StoresBusiness, EveryOrderLearnsWhatArrived) {
     EXPECT_EQ(there("select ID, YDSL, WDSL from DHD_MX order by ID"), "O1 5 0\nO2 5 0");
 }
 
-TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndUnknownOnesArePassedOver) {
+TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyElseIsNamed) {
     run->execute(
         "insert into BM_WLDW (BM, MC, DWLX, YINSYE, DJRQ) values ('K2', '新诊所', 2, 12, '2026-09-08'), "
         "('K3', '旧诊所', 2, 12, '2026-09-07')");
@@ -89,16 +89,21 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndUnknownOnesArePassedOve
     addSale("S1", "K2");
     addSale("S2", "K3");
 
-    EXPECT_EQ(office->receiveByFile(request()), "");
-    EXPECT_EQ(there("select BM, MC, YINSYE from BM_WLDW where BM in ('K2', 'K3', 'M1') order by BM"),
-              "K2 新诊所 12\nM1 王芳 0");
-    EXPECT_EQ(there("select CARD from HY_CARD"), "C1");
-    EXPECT_EQ(logged("M1"), "往来单位[M1]在门店是[李娜]，在总店却是[王芳]，总店的资料没有改动");
+    addSale("S3", "M1");
 
-    office->database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
-    EXPECT_EQ(office->unaudit("XSD_ZB", "S2"), "");
+    EXPECT_EQ(office->receiveByFile(request()),
+              "销售出库单: 1 条没有接收，因为[M1]在门店是[李娜]，在总店却是[王芳]！同一人请先改成同样的名称，"
+              "否则请在门店另行登记后更正单据\n"
+              "往来单位[M1]没有上传：在门店是[李娜]，在总店却是[王芳]！\n"
+              "往来单位[K3 旧诊所]没有上传：请门店再发送一次他登记以来的单据！");
+    const QString balances = "select BM, MC, YINSYE from BM_WLDW where BM in ('K2', 'K3', 'M1') order by BM";
+    EXPECT_EQ(there(balances), "K2 新诊所 12\nM1 王芳 0");
+    EXPECT_EQ(there("select CARD from HY_CARD"), "C1");
+
+    run->execute("update BM_WLDW set MC = '王芳' where BM = 'M1'");
     EXPECT_EQ(office->upload(request()), "");
-    EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-1");
+    EXPECT_EQ(there(balances), "K2 新诊所 12\nK3 旧诊所 12\nM1 王芳 12");
+    EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-3");
 }
 
 TEST_P(StoresBusiness, ANewPartnerWaitsForHisDocumentsThatTheTillDoesNotSend) {
@@ -106,8 +111,7 @@ TEST_P(StoresBusiness, ANewPartnerWaitsForHisDocumentsThatTheTillDoesNotSend) {
                  "('G9', '新药厂', 1, 0, 100, '2026-09-08'), ('K2', '新诊所', 2, 12, 0, '2026-09-08')");
     add("RKD_ZB", "'ID':'R1','DWBM':'G9','ZHJ':100,'YJS':100,'WJS':100");
     addSale("S1", "K2");
-    BusinessRequest ofTill{allOf(TableGroup::DocumentsOfTill), today};
-    ofTill.sentApart = allOf(TableGroup::Documents);
+    const BusinessRequest ofTill{allOf(TableGroup::DocumentsOfTill), today};
     const QString balances = "select BM, YINSYE, YINFYE from BM_WLDW where BM in ('G9', 'K2') order by BM";
 
     EXPECT_EQ(office->upload(ofTill),
@@ -127,7 +131,8 @@ TEST_P(StoresBusiness, AnotherStoresNumberIsAFailureAndItsDocumentIsLeftAlone) {
     add("SKD_MX", "'ID':'R1','XH':2,'DJLX':'XSD','DJID':'S2','XJS':5");
 
     EXPECT_EQ(office->upload(request()),
-              "销售出库单[S1]没有接收：总店已有同号的另一张单据(部门、日期或金额不同)！");
+              "销售出库单[S1]没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
+              "再发送一次2026-09-08的单据");
     EXPECT_EQ(there("select ID, BMBM, WJS from XSD_ZB order by ID"), "S1 02 12\nS2 01 7");
     EXPECT_EQ(logged("R1"), "收款单[R1]所结算的单据[XSD S1]在总店不存在");
 }

@@ -29,9 +29,7 @@ QString HeadOffice::upload(const BusinessRequest& request) {
 
 QString HeadOffice::receiveByFile(const BusinessRequest& request) {
     const QString path = FormDM->DataFolder + "/BusinessData01.lwx";
-    QStringList failures;
-    writeExchangeFile(
-        path, [&](Database& file) { failures = sendBusiness(*FormDM->MainConnection, file, request); });
+    QStringList failures = exportBusiness(*FormDM->MainConnection, path, request);
     work([&] {
         failures << sendBusiness(ExchangeFile(path).database(), *FormDM->MainConnection, {request.tables},
                                  watch);

@@ -1,0 +1,140 @@
+#include "exchange/headoffice/sentmarks.h"
+
+#include "core/data/catalogue.h"
+#include "documents/received.h"
+
+namespace {
+
+// Of a document that changes once more after its audit, and hasn't yet.
+const QDate noNews(1900, 1, 1);
+
+bool isDocument(const QString& table) {
+    return table.endsWith("_ZB");
+}
+
+QString keyOf(const QString& table) {
+    return Catalogue::instance().table(table)->key.first();
+}
+
+QString dayOf(const QString& table) {
+    return isDocument(table) ? "RQ" : table == "HY_CARD" ? "FKRQ" : "DJRQ";
+}
+
+QString newsDayOf(const QString& table) {
+    const ReceivedKind* kind = receivedKind(table);
+    return kind ? kind->newsDay : QString();
+}
+
+QString newsOf(const QString& table) {
+    return QString("coalesce(%1, '%2')").arg(newsDayOf(table), noNews.toString(Qt::ISODate));
+}
+
+QStringList markedTables(Database& store) {
+    QStringList tables{"BM_WLDW", "HY_CARD"};
+    const Dataset documents =
+        store.select("select TableName from GG_TB_ZB where IsType = '2' and UpDownFlag <> '' order by ID");
+    for (int i = 0; i < documents.count(); ++i)
+        if (const TableInfo* table = Catalogue::instance().table(documents.at(i).text("TableName")))
+            tables << table->name;
+    return tables;
+}
+
+int markWhere(Database& store, const QString& table, const QString& condition, const QVariantList& values) {
+    const QString day = newsDayOf(table).isEmpty() ? dayOf(table) : newsOf(table);
+    return store.execute(
+        QString("insert into JK_FSDJ (TableName, DJID, RQ, WJ) select '%1', %2, %3, 'F' from %1 "
+                "where %4(%5) on conflict (TableName, DJID) do nothing")
+            .arg(table, keyOf(table), day, isDocument(table) ? "SH = 'T' and " : "", condition),
+        values);
+}
+
+// Answers the first day of a document that both have.
+QDate markCommon(Database& store, Database& headOffice, const QString& table) {
+    const QString key = keyOf(table);
+    const Dataset own = store.select("select " + key + " from " + table, {}, table);
+    QVariantList keys;
+    for (int i = 0; i < own.count(); ++i)
+        keys << own.at(i).value(key);
+    QDate first;
+    for (const QVariantList& group : inGroups(keys)) {
+        const Dataset common = headOffice.select(QString("select %1, %2 from %3 where %1 in %4")
+                                                     .arg(key, dayOf(table), table, marksFor(group.size())),
+                                                 group, table);
+        QVariantList known;
+        for (int i = 0; i < common.count(); ++i) {
+            known << common.at(i).value(key);
+            if (const QDate day = common.at(i).date(dayOf(table)); !first.isValid() || day < first)
+                first = day;
+        }
+        if (!known.isEmpty())
+            markWhere(store, table, key + " in " + marksFor(known.size()), known);
+    }
+    return isDocument(table) ? first : QDate();
+}
+
+} // namespace
+
+int beginMarks(Database& store, Database* headOffice, const QDate& firstDay) {
+    if (store.value("select 1 from JK_FSDJ where TableName = ''").isValid())
+        return 0;
+    int leftOut = 0;
+    store.write([&](Transaction&) {
+        const QStringList tables = markedTables(store);
+        QDate first = firstDay;
+        for (const QString& table : headOffice ? tables : QStringList())
+            if (const QDate common = markCommon(store, *headOffice, table); common.isValid())
+                first = std::min(first, common);
+        leftOut = 0;
+        for (const QString& table : tables) {
+            const int older =
+                markWhere(store, table, dayOf(table) + " < ? or " + dayOf(table) + " is null", {first});
+            leftOut += isDocument(table) ? older : 0;
+        }
+        store.execute("insert into JK_FSDJ (TableName, DJID, RQ) values ('', '', ?) on conflict do nothing",
+                      {first});
+    });
+    return leftOut;
+}
+
+Condition notMarked(const QString& table, bool forFile) {
+    QString sql = QString("not exists (select 1 from JK_FSDJ where TableName = '%1' and DJID = %1.%2")
+                      .arg(table, keyOf(table));
+    if (!newsDayOf(table).isEmpty())
+        sql += " and JK_FSDJ.RQ = " + newsOf(table);
+    else if (isDocument(table))
+        sql += " and JK_FSDJ.RQ is not null";
+    return {sql + (forFile ? ")" : " and WJ = 'F')"), {}};
+}
+
+SentRow::SentRow(const QString& table, const RowView& row)
+    : table(table), key(row.text(keyOf(table))), day(row.value(dayOf(table))) {
+    if (const QString news = newsDayOf(table); !news.isEmpty())
+        day = row.isEmpty(news) ? noNews : row.date(news);
+}
+
+void mark(Database& store, const QList<SentRow>& rows, bool byFile) {
+    store.write([&](Transaction&) {
+        for (const QList<SentRow>& group : inGroups(rows)) {
+            QVariantList values;
+            for (const SentRow& row : group)
+                values << row.table << row.key << row.day << (byFile ? "T" : "F");
+            store.execute(
+                "insert into JK_FSDJ (TableName, DJID, RQ, WJ) values " +
+                    QStringList(group.size(), "(?, ?, ?, ?)").join(", ") +
+                    " on conflict (TableName, DJID) do update set RQ = excluded.RQ, WJ = excluded.WJ",
+                values);
+        }
+        // What was unaudited while it went has changed since.
+        QMap<QString, QVariantList> documents;
+        for (const SentRow& row : rows)
+            if (isDocument(row.table))
+                documents[row.table] << row.key;
+        for (const auto& [table, keys] : documents.asKeyValueRange())
+            for (const QVariantList& group : inGroups(keys))
+                store.execute(
+                    QString("update JK_FSDJ set RQ = null where TableName = '%1' and DJID in %2 and not "
+                            "exists (select 1 from %1 where ID = DJID and SH = 'T')")
+                        .arg(table, marksFor(group.size())),
+                    group);
+    });
+}

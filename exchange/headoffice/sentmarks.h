@@ -1,0 +1,21 @@
+#pragma once
+#include "core/data/database.h"
+#include "core/rules/periods.h"
+
+// A store marks in JK_FSDJ what its head office has. So every document goes once, however late it was
+// audited, and what is unaudited or deleted afterwards can be named.
+
+// Before the first sending: what the head office has already is marked, and with it all that is older than
+// both that and the first day to send, for there the head office began with the store's stock and balances.
+// Answers how many documents were left out like this. A file has no head office to ask.
+int beginMarks(Database& store, Database* headOffice, const QDate& firstDay);
+
+// Holds for rows that haven't gone as they are now. What went by file counts for the next file alone.
+Condition notMarked(const QString& table, bool forFile);
+
+struct SentRow {
+    SentRow(const QString& table, const RowView& row);
+    QString table, key;
+    QVariant day;
+};
+void mark(Database& store, const QList<SentRow>& rows, bool byFile);
