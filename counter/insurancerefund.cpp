@@ -42,9 +42,21 @@ InsuranceRefund::~InsuranceRefund() {
     });
 }
 
+// The insurance takes back a settlement whole, whatever part of the goods comes back.
+void InsuranceRefund::refuseSecond() const {
+    const QVariant before = FormDM->MainConnection->value(
+        "select Z.ID from YB_JSXX J join XTD_ZB Z on Z.ID = J.DJID where J.DJLX = 'XTD' and Z.SH = 'T' and "
+        "J.SettlementNumber = ? and J.VisitNumber = ?",
+        {settled_.at(0).value("SettlementNumber"), settled_.at(0).value("VisitNumber")});
+    if (before.isValid())
+        throw Failure("该销售单的医保结算已由退货单[" + before.toString() + "]退费，不能再次退费！");
+}
+
 void InsuranceRefund::open() {
-    if (!settled_.isEmpty())
-        trade_ = InsuranceCancelSettlement(settled_.at(0), goods_.head());
+    if (settled_.isEmpty())
+        return;
+    refuseSecond();
+    trade_ = InsuranceCancelSettlement(settled_.at(0), goods_.head());
 }
 
 void InsuranceRefund::record() {

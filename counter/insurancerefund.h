@@ -17,6 +17,8 @@ public:
     void confirm(); // what the posted return has recorded
 
 private:
+    void refuseSecond() const;
+
     SalesReturn& goods_;
     Asker& asker_;
     Dataset settled_; // of the sale that it had settled

@@ -6,6 +6,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "exchange/insurance/insurance.h"
 
 #include <QCheckBox>
 #include <QFormLayout>
@@ -157,6 +158,9 @@ void TFormSetupPosCS::testDrawer() {
 }
 
 void TFormSetupPosCS::done(int result) {
-    attempt(this, {}, [] { FormDM->LoadOptions(); });
+    attempt(this, {}, [] {
+        FormDM->LoadOptions();
+        InitInsurance();
+    });
     QDialog::done(result);
 }

@@ -10,6 +10,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "exchange/insurance/insurance.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/records/accountsform.h"
 
@@ -468,8 +469,10 @@ void TFormZT_Option::save() {
                                            inFile(*box.option, value));
             FormDM->DefaultIni.commit();
             FormDM->LoadOptions();
-        }))
+        })) {
+        attempt(this, {}, InitInsurance);
         accept();
+    }
 }
 
 void TFormZT_Option::write(Transaction& transaction, const Option& option, const QString& value) {

@@ -167,6 +167,7 @@ public:
         commands_->add("tbSZBL", "view-table-of-contents-ltr", "表栏[&B]", [this] { EditGridLayout(grid_); });
         addExit();
         address_->setObjectName("Edit_ServerAddr");
+        address_->setMinimumWidth(260);
         progress_->setObjectName("lbProgress");
         auto* row = new QHBoxLayout;
         row->addWidget(progress_, 1);
@@ -201,6 +202,7 @@ private:
             (catalogue_.rows.hasChanges() && !Confirm(this, "数据还没有保存，您确信要放弃吗？")))
             return;
         stopped_ = false;
+        progress_->clear();
         setDownloading(true);
         const QScopeGuard ended([this] { setDownloading(false); });
         attempt(this, "下载失败！", [this] {

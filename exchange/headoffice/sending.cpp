@@ -121,6 +121,7 @@ private:
     void logMissingReferences();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
+    Dataset stockedRows(const QString& table);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
 
     const Snapshot snapshot_; // a new partner's balance holds exactly the documents that went before him
@@ -572,16 +573,36 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
         if (!where.sql.isEmpty()) // promotions and bar codes that hold in every department
             where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
-        Dataset rows = from_.rows(table.name, where);
+        Dataset rows = from_.rows(table.name, where), stocked = stockedRows(table.name);
+        Outcome outcome{.count = rows.count()};
+        QList<Row> all = allRows(rows);
+        const auto known = groupedBy(rows, "BM");
+        for (const Row& row : allRows(stocked))
+            if (!known.contains(keyText({row.value("BM")}))) {
+                all << row;
+                outcome.remarks << QString("%1[%2 %3]在总店不存在，因为还有库存而保留")
+                                       .arg(table.title, row.text("BM"), row.text("MC"));
+            }
         transaction.database().execute("delete from " + Catalogue::instance().table(table.name)->name);
-        const QList<Row> all = allRows(rows);
         constexpr int atOnce = 400;
         for (int first = 0; first < all.size(); first += atOnce) {
             watch_.progress((done_ + double(first) / all.size()) / steps_);
             to_.insert(table.name, all.mid(first, atOnce));
         }
-        return {.count = rows.count()};
+        return outcome;
     });
+}
+
+// Without them nobody would see the stock any more.
+Dataset Sending::stockedRows(const QString& table) {
+    static const QHash<QString, QString> named = {{"BM_YP", "YPBM"}, {"BM_CK", "CKBM"}, {"BM_BM", "BMBM"}};
+    const QString field = named.value(table.toUpper());
+    if (to_.isFile || field.isEmpty())
+        return {};
+    return to_.rows(
+        table,
+        {QString("BM in (select %1 from KC_KCDTB where KCSL <> 0 or KYSL <> 0 or KCJE <> 0)").arg(field),
+         {}});
 }
 
 // They only tell of the prices, which came with the drugs.

@@ -1,5 +1,6 @@
 #include "exchange/headoffice/server.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
 
@@ -41,10 +42,24 @@ static QString identityOf(Database& database) {
         .toString();
 }
 
+static bool lacksAnything(Database& database) {
+    const QStringList present = database.tableNames();
+    return std::ranges::any_of(Catalogue::instance().tables(), [&](const TableInfo& table) {
+        if (!present.contains(table.name, Qt::CaseInsensitive))
+            return true;
+        const QStringList columns = database.columnNames(table.name);
+        return std::ranges::any_of(table.columns, [&](const Column& column) {
+            return !columns.contains(column.name, Qt::CaseInsensitive);
+        });
+    });
+}
+
 std::unique_ptr<Database> openHeadOffice(const ServerAddress& address) {
     auto database = Database::openServer(address);
     if (!database->tableNames().contains("GG_XTBL", Qt::CaseInsensitive))
         throw Failure("数据库[" + address.database + "]中没有帐套！");
+    if (!Catalogue::instance().isCurrent(*database) && lacksAnything(*database))
+        throw Failure("总店帐套的版本比本店的旧，请先在总店升级程序并登录一次！");
     Database& own = *FormDM->MainConnection;
     if (own.engine() == Database::Engine::Postgres && identityOf(own) == identityOf(*database))
         throw Failure("数据库[" + address.database + "]是本店自己的帐套，不是总店的！");

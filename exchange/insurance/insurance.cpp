@@ -147,6 +147,8 @@ void InsuranceAvailable() {
 void InitInsurance() {
     if (isConfigured())
         component().open();
+    else
+        CloseInsurance();
 }
 
 void CloseInsurance() {

@@ -12,7 +12,7 @@ struct InsuranceCard {
 inline InsuranceCard insuranceCard;
 
 void InsuranceAvailable(); // refuses without the interface
-// Opens the component, so that the first sale needn't wait for it. Does nothing without the interface.
+// Opens the component as the options say, so that the first sale needn't wait for it.
 void InitInsurance();
 void CloseInsurance();
 

@@ -205,6 +205,8 @@ void showUncertainTrades(QWidget* owner) {
     auto* commands = new CommandBar(&dialog);
     commands->add("tbHZ", "edit-find", "汇总[&H]", search);
     commands->add("tbCL", "dialog-ok-apply", "处理[&C]", [&] {
+        if (trades.isEmpty())
+            throw Failure("列表中没有不确定交易，请先【汇总】！");
         if (!Confirm(
                 &dialog,
                 "您确信要处理列表中的不确定交易吗?\n请务必在营业结束时执行该操作，否则可能造成数据混乱！"))

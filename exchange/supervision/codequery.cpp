@@ -1,6 +1,7 @@
 #include "exchange/supervision/codequery.h"
 
 #include "core/rules/context.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "exchange/supervision/codebills.h"
@@ -37,7 +38,11 @@ ReportDefinition supervisionCodeQuery() {
                                   .name = "LabeledEdit_CODE",
                                   .width = 220}}}},
             .needs = "CODE",
-            .changed = [](ReportForm& form, const QString&) { form.run(); },
+            .changed =
+                [](ReportForm& form, const QString&) {
+                    form.run();
+                    focusAgain(form.findChild<QWidget*>("LabeledEdit_CODE")); // for the next scan
+                },
             .columns = {{.field = "SJ", .caption = "扫描时间", .width = 150, .kind = CellKind::Moment},
                         {.field = "YPBM"},
                         {.field = "YPMC", .width = 190},

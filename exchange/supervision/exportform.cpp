@@ -198,16 +198,25 @@ bool TFormGSP_Export::forEachBill(const QString& doing,
 void TFormGSP_Export::upload() {
     requireBills();
     const QString url = reachBridge(host_->value());
+    int chosen = 0, uploaded = 0;
     bool reachedEnd = false;
     attempt(this, {}, [&] {
         reachedEnd = forEachBill("上传", [&](const CodeBill& bill, const RowView& row) {
-            if (bill.uploads && row.flag("SH"))
-                UploadBillJson(bill, row.text("DJID"), url, row.flag("WZ"));
+            if (!bill.uploads || !row.flag("SH"))
+                return;
+            ++chosen;
+            UploadBillJson(bill, row.text("DJID"), url, row.flag("WZ"));
+            ++uploaded;
         });
     });
     search();
-    if (reachedEnd)
-        MsgBox(this, "上传完成！", "提示：", QMessageBox::Information);
+    if (!reachedEnd)
+        return;
+    if (chosen == 0)
+        throw Failure("没有选中可以上传的单据！");
+    if (uploaded < chosen)
+        throw Failure(QString("选中的 %1 张单据中，有 %2 张没有上传！").arg(chosen).arg(chosen - uploaded));
+    MsgBox(this, "上传完成！", "提示：", QMessageBox::Information);
 }
 
 // The platform has them already, though its answer came too late or never.

@@ -67,7 +67,7 @@ void DrugRecord::fillNew(const QString& category) {
 }
 
 void DrugRecord::opened() {
-    insuranceCodeTyped_ = false;
+    typedCodes_.clear();
     Dataset& notes = side("YP_FB");
     if (notes.isEmpty())
         notes.setCurrent(notes.append());
@@ -105,7 +105,8 @@ void DrugRecord::changed(const QString& field) {
         proposeCode();
     if (field == "GHSBM")
         head().set("GHSMC", LookupName("BM_WLDW", head().text("GHSBM")));
-    insuranceCodeTyped_ |= field == "YBBM";
+    if (field == "YBBM" || field == "SKBM")
+        typedCodes_ << field;
 }
 
 QVariant DrugRecord::enterSide(const QString& table, const Row& row, const QString& field,
@@ -183,17 +184,25 @@ QString DrugRecord::twin() const {
                                  .arg(found.at(0).text("BM"), found.at(0).text("MC"));
 }
 
+// The catalogues of the insurance and of the wholesaler name the drug that has their code, and nobody else
+// has it.
 void DrugRecord::store(Transaction& transaction) {
-    // The insurance catalogue and the drug name each other, and nobody else.
-    if (!insuranceCodeTyped_)
-        return;
     Database& database = transaction.database();
-    const QString drug = head().text("BM"), code = head().text("YBBM");
-    database.execute("update YB_YPXX set YdCode = '' where YdCode = ?", {drug});
-    if (code.isEmpty())
-        return;
-    database.execute("update YB_YPXX set YdCode = ? where YbCode = ?", {drug, code});
-    database.execute("update BM_YP set YBBM = '' where YBBM = ? and BM <> ?", {code, drug});
+    const QString drug = head().text("BM");
+    for (const auto& [field, catalogue, itsDrug, itsCode] :
+         {std::array<QString, 4>{"YBBM", "YB_YPXX", "YdCode", "YbCode"},
+          {"SKBM", "SK_YPXX", "ypbm", "spid"}}) {
+        const QString code = head().text(field);
+        if (!typedCodes_.contains(field) && (!head().isNew() || code.isEmpty())) // an imported row stays new
+            continue;
+        database.execute(QString("update %1 set %2 = '' where %2 = ?").arg(catalogue, itsDrug), {drug});
+        if (code.isEmpty())
+            continue;
+        database.execute(QString("update %1 set %2 = ? where %3 = ?").arg(catalogue, itsDrug, itsCode),
+                         {drug, code});
+        database.execute(QString("update BM_YP set %1 = '' where %1 = ? and BM <> ?").arg(field),
+                         {code, drug});
+    }
 }
 
 // --- partners

@@ -25,7 +25,7 @@ protected:
     void store(Transaction& transaction) override;
 
 private:
-    bool insuranceCodeTyped_ = false;
+    QSet<QString> typedCodes_; // of outside catalogues
 };
 
 // Suppliers and customers. Members have a window of their own.

@@ -209,6 +209,11 @@ TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
     EXPECT_EQ(state(), "T 10");
     EXPECT_EQ(lastCall(), "confirm B1 C1");
     EXPECT_EQ(insuranceRows(), 1);
+
+    run->execute("update XSD_MX set YTSL = 0 where ID = ?", {sale}); // as if only a part had come back
+    copy(sale);
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 7.2).contains("不能再次退费"));
+    EXPECT_EQ(lastCall(), "confirm B1 C1");
 }
 
 TEST_P(CounterReturn, TheCashierNeedsNoMouse) {

@@ -85,7 +85,7 @@ TEST_P(Services, OnlyWhatTheBridgeAcceptedIsMarked) {
 
     QFile::remove(server->folder().filePath("refusal.txt"));
     press("btAutoUpload");
-    EXPECT_EQ(said.takeLast(), "上传完成！");
+    EXPECT_EQ(said.takeLast(), "选中的 4 张单据中，有 2 张没有上传！");
     EXPECT_EQ(waiting(), (QStringList{"2", "3"}));
     const QList<StandinRequest> sent = server->requests();
     const QString day = FormDM->BusinessDate.toString(Qt::ISODate);

@@ -73,6 +73,22 @@ TEST_P(BaseData, AFileReplacesTheTablesThatItHasColumnByColumn) {
               QStringList({"部门售价: 文件中没有该表，已跳过", "药品多条码: 文件中没有该表，已跳过"}));
 }
 
+TEST_P(BaseData, WhatHasStockStaysThoughTheHeadOfficeLacksIt) {
+    run->execute("insert into BM_YP (BM, MC) values ('SOLD', '已售完的')");
+    run->execute("insert into BM_CK (BM, MC, BMBM) values ('0109', '门店仓库', '01')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0109', 'OWN', 'B', 19), "
+                 "('01', '0109', 'SOLD', 'B', 0)");
+    exportFile();
+    for (const auto& receive :
+         {std::function<QString()>([&] { return receiveFile(); }), {[&] { return download(); }}}) {
+        EXPECT_EQ(receive(), "");
+        EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nOWN");
+        EXPECT_EQ(here("select MC from BM_CK where BM = '0109'"), "门店仓库");
+    }
+    EXPECT_EQ(office->log.filter("OWN"),
+              QStringList("药品资料[OWN 门店自己的]在总店不存在，因为还有库存而保留"));
+}
+
 TEST_P(BaseData, PriceChangesOfTheLastWeekAreAddedOnceAndChangeNoPrice) {
     for (const auto& [number, day, audited] :
          {std::tuple("T0", -8, "T"), {"T1", -7, "T"}, {"T2", 0, "T"}, {"T3", 0, "F"}}) {

@@ -1,5 +1,6 @@
 #include "core/data/catalogue.h"
 #include "counter/shift.h"
+#include "documents/received.h"
 #include "sales/sale.h"
 #include "tests/headoffice/chain.h"
 #include "tests/support/areas.h"
@@ -36,6 +37,9 @@ protected:
     static BusinessRequest request() { return {allOf(TableGroup::Documents), today}; }
     QString there(const QString& sql) { return linesOf(*office->database, sql); }
     QString logged(const QString& word) { return office->log.filter(word).join('\n'); }
+
+    using Sender = std::function<QString(int day)>; // answers what wasn't done
+    void bothWays(const std::function<void(const Sender&)>& chain);
 
     std::optional<HeadOffice> office;
 };
@@ -104,6 +108,67 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
     EXPECT_EQ(office->upload(request()), "");
     EXPECT_EQ(there(balances), "K2 新诊所 12\nK3 旧诊所 12\nM1 王芳 12");
     EXPECT_EQ(there("select KCSL from KC_KCDTB"), "-3");
+}
+
+// By upload and by file, each from the beginning.
+void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
+    for (const auto way : {&HeadOffice::upload, &HeadOffice::receiveByFile}) {
+        SCOPED_TRACE(way == &HeadOffice::upload ? "upload" : "file");
+        for (const char* table : {"JK_FSDJ", "XSD_ZB", "XSD_MX", "CZD_ZB"})
+            run->execute(QString("delete from ") + table);
+        office.emplace(GetParam());
+        chain([&](int firstDay) {
+            return (*office.*
+                    way)({allOf(TableGroup::Documents), Period{{2026, 9, firstDay}, {2026, 9, firstDay}}});
+        });
+    }
+}
+
+TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
+    bothWays([&](const Sender& sendDay) {
+        for (const QString number : {"LATE", "CHANGED", "DELETED", "SAME"})
+            addSale(number, "K1");
+        run->execute("update XSD_ZB set RQ = '2026-09-07'");
+        run->execute("update XSD_ZB set SH = 'F' where ID = 'LATE'");
+        EXPECT_EQ(sendDay(7), "");
+
+        for (const char* number : {"CHANGED", "DELETED", "SAME"}) // as their unaudit does
+            forgetReception(*FormDM->MainConnection, "XSD_ZB", number);
+        run->execute("update XSD_ZB set SH = 'T' where ID = 'LATE'");
+        run->execute("update XSD_MX set SCPH = 'B2' where ID = 'CHANGED'");
+        run->execute("delete from XSD_ZB where ID = 'DELETED'");
+        EXPECT_EQ(
+            sendDay(8),
+            "销售出库单[CHANGED]没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
+            "再发送一次2026-09-07的单据\n"
+            "销售出库单[DELETED]在门店已取消审核或删除，请在总店也取消审核并删除！");
+        EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "48");
+
+        office->database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
+        for (const char* number : {"CHANGED", "DELETED"}) {
+            EXPECT_EQ(office->unaudit("XSD_ZB", number), "");
+            office->database->execute("delete from XSD_ZB where ID = ?", {number});
+            office->database->execute("delete from XSD_MX where ID = ?", {number});
+        }
+        EXPECT_EQ(sendDay(7), "");
+        EXPECT_EQ(there("select SCPH, KCSL from KC_KCDTB order by SCPH"), "B1 -2\nB2 -1");
+        EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "36");
+    });
+}
+
+TEST_P(StoresBusiness, ANewMembersMoneyCountsOnceWhateverIsSentFirst) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_CZ, CARD_YE, DJRQ) values "
+                 "('M2', '张三', 3, 80, 80, '2026-09-07')");
+    const QString money = "select CARD_YE from BM_WLDW where BM = 'M2'";
+    bothWays([&](const Sender& sendDay) {
+        office->database->execute("delete from BM_WLDW where BM = 'M2'");
+        add("CZD_ZB", "'ID':'C1','DWBM':'M2','HJ':50,'BMBM':'01'");
+        add("CZD_ZB", "'ID':'C2','DWBM':'M2','HJ':30,'BMBM':'01'");
+        EXPECT_EQ(sendDay(7), "");
+        EXPECT_EQ(there(money), "80");
+        EXPECT_EQ(sendDay(8), "");
+        EXPECT_EQ(there(money), "80");
+    });
 }
 
 TEST_P(StoresBusiness, ANewPartnerWaitsForHisDocumentsThatTheTillDoesNotSend) {

@@ -24,6 +24,12 @@ TEST_P(CodeRules, TheNextCodeCountsUpTheGreatest) {
     EXPECT_EQ(NextCode(members), "3010001");
     run->execute("insert into BM_WLDW (BM, LB) values ('3010099', '301'), ('9999', '302')");
     EXPECT_EQ(NextCode(members), "3010100");
+    FormDM->AccountSetType = 1;
+    EXPECT_EQ(NextCode(members), "301" + FormDM->UserNo + "-0001") << "a store's, that no other store gives";
+    run->execute("insert into BM_WLDW (BM, LB) values ('301" + FormDM->UserNo + "-0001', '301')");
+    EXPECT_EQ(NextCode(members), "301" + FormDM->UserNo + "-0002");
+    FormDM->AccountSetType = 0;
+    EXPECT_EQ(NextCode(members), "3010100") << "the head office knows those of its stores";
 
     run->execute("delete from BM_HYJB");
     const auto level = [](const QString& onScreen) {

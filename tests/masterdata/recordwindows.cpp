@@ -176,14 +176,23 @@ TEST_P(Records, TwoWorkstationsMayBeginTheSameRecord) {
     EXPECT_EQ(refusalOf([&] { typed.save(); }), "该编码已存在!");
 }
 
-TEST_P(Records, AnInsuranceCodeLeadsItsCatalogueToTheDrug) {
-    run->execute("insert into YB_YPXX (YbCode, YbName) values ('X1', '阿莫西林')");
-    DrugRecord drug;
-    newDrug(drug, "阿莫西林");
-    drug.head().set("YBBM", "X1");
-    drug.changed("YBBM");
-    drug.save();
-    EXPECT_EQ(run->value("select YdCode from YB_YPXX").toString(), drug.head().text("BM"));
+TEST_P(Records, ACodeOfAnOutsideCatalogueBelongsToOneDrugAndEachNamesTheOther) {
+    run->execute("insert into YB_YPXX (YbCode) values ('X1')");
+    run->execute("insert into SK_YPXX (spid) values ('X1')");
+    for (const QString name : {"阿莫西林", "头孢拉定"}) {
+        DrugRecord drug;
+        newDrug(drug, name);
+        for (const char* field : {"YBBM", "SKBM"}) {
+            drug.head().set(field, "X1");
+            drug.changed(field);
+        }
+        drug.save();
+        const QString code = drug.head().text("BM");
+        EXPECT_EQ(run->value("select YdCode from YB_YPXX").toString(), code);
+        EXPECT_EQ(run->value("select ypbm from SK_YPXX").toString(), code);
+        EXPECT_EQ(run->value("select BM from BM_YP where YBBM = 'X1' or SKBM = 'X1'").toString(), code);
+        EXPECT_EQ(run->value("select count(*) from BM_YP where YBBM = 'X1' or SKBM = 'X1'").toInt(), 1);
+    }
 }
 
 TEST_P(Records, EmployeesAreToldApartByNameLoginAndNumber) {
