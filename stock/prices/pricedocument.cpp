@@ -122,6 +122,20 @@ void PriceDocument::checkHeader() {
     requireFilled(head(), "SSSJ2", "生效日期");
 }
 
+// Where only the retail price was lowered, members would pay more than others.
+bool PriceDocument::ask(Posting posting, Asker& asker) {
+    QStringList dearer;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); !changedPrices(line).isEmpty() && line.number("LSJ") > 0 &&
+                                              line.number("HYJ") > line.number("LSJ"))
+            dearer << line.text("YPMC");
+    const bool isMeant = posting == Posting::Unaudit || dearer.isEmpty() ||
+                         asker.confirm(QString("[%1]等%2种药品的会员价高于零售价，您确信要继续吗？")
+                                           .arg(dearer.first())
+                                           .arg(dearer.size()));
+    return isMeant && GoodsDocument::ask(posting, asker);
+}
+
 void PriceDocument::book(const Booking& booking) {
     if (is.isPromotion || booking.isReceived)
         return;

@@ -59,7 +59,10 @@ public:
         price_->setMinimumWidth(150);
         category_->setMinimumWidth(130);
         percent_->setObjectName("Edit_ZK");
-        percent_->setMaximumWidth(60);
+        percent_->setMaximumWidth(90);
+        percent_->setPlaceholderText("进价加成%");
+        if (kind.isPromotion)
+            static_cast<QLineEdit*>(headerForm()->box("TS"))->setPlaceholderText("仅供打印，不限制日期");
         extract_ = addLineTool("提取[&K]", "BitBtn1", [this] {
             if (Confirm(this, "您确信要提取选中类别中的全部药品吗?"))
                 prices().addCategory(category_->chosen(), asker());

@@ -36,7 +36,11 @@ TEST_P(Prices, APromotionHoldsToItsLastDay) {
     promotion.enter("BMBM", "%", asker);
     promotion.head().set("JBRBM", "0000");
     promotion.enterScan("6901", asker);
+    type(promotion, promotion.lines.at(0), "HYJ", "10");
     type(promotion, promotion.lines.at(0), "LSJ", "9");
+    asker.yes = false;
+    EXPECT_FALSE(promotion.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("会员价高于零售价"));
     ASSERT_EQ(audit(promotion), "");
     EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(30)).of("LSJ").amount, 9);
     EXPECT_EQ(SellingPrices("01", "A1", FormDM->BusinessDate.addDays(31)).of("LSJ").amount, 12);
