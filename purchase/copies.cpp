@@ -84,6 +84,8 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
         throw Failure("该单的供货商是[" + found.at(0).text("DWMC") + "]，请另开单据退货！");
     Dataset originals;
     originals.open(database, source.code + "_MX", "ID = ?", {number}, "XH");
+    if (source.quantity == "WDSL" && originals.sum("WDSL") > 0) // some of it has arrived already
+        originals.setFilter([](const RowView& line) { return line.number("WDSL") > 0; });
     const Dataset drugs = drugsOf(originals);
     addAll([&] {
         for (int i = 0; i < originals.count(); ++i) {

@@ -13,7 +13,7 @@ const ArrivalKind receivingNoteKind{"SHD",
                                     {.header = {"SHTX_JL", "YSGJ_JL", "DHYP_JL"}}};
 const ArrivalKind acceptanceKind{"YSD",
                                  {.handler = "验收人",
-                                  .sources = {{"DHD", "SL", true}, {"SHD", "SL", true}},
+                                  .sources = {{"DHD", "WDSL", true}, {"SHD", "SL", true}},
                                   .needsSupplier = true,
                                   .step = "验收",
                                   .stepBefore = "采购",

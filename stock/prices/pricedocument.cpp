@@ -129,11 +129,12 @@ bool PriceDocument::ask(Posting posting, Asker& asker) {
         if (const RowView line = lines.at(i); !changedPrices(line).isEmpty() && line.number("LSJ") > 0 &&
                                               line.number("HYJ") > line.number("LSJ"))
             dearer << line.text("YPMC");
-    const bool isMeant = posting == Posting::Unaudit || dearer.isEmpty() ||
-                         asker.confirm(QString("[%1]等%2种药品的会员价高于零售价，您确信要继续吗？")
-                                           .arg(dearer.first())
-                                           .arg(dearer.size()));
-    return isMeant && GoodsDocument::ask(posting, asker);
+    if (posting == Posting::Audit && !dearer.isEmpty()) {
+        const QString more = dearer.size() > 1 ? QString("等%1种药品").arg(dearer.size()) : QString();
+        if (!asker.confirm("[" + dearer.first() + "]" + more + "的会员价高于零售价，您确信要继续吗？"))
+            return false;
+    }
+    return GoodsDocument::ask(posting, asker);
 }
 
 void PriceDocument::book(const Booking& booking) {

@@ -77,6 +77,26 @@ TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
     EXPECT_EQ(unaudit(order), "该单已被采购入库单(" + receipt.number() + ")引用，不能取消审核！");
 }
 
+TEST_P(Purchasing, WhatHasArrivedIsNotExpectedAgain) {
+    PurchaseOrder order;
+    begin(order, "M1", "10");
+    order.enterDrug("A2", DrugEntry::Scanned, asker);
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt receipt;
+    begin(receipt, "N1", "1");
+    receipt.copyDocument(receipt.terms.sources[0], order.number());
+    type(receipt, receipt.lines.at(1), "SL", "4");
+    type(receipt, receipt.lines.at(2), "SCPH", "B1");
+    ASSERT_EQ(audit(receipt), "");
+    for (const ArrivalKind* kind : {&receivingNoteKind, &acceptanceKind}) {
+        Arrival arrival(*kind);
+        begin(arrival, "N1", "1");
+        arrival.copyDocument(arrival.terms.sources[0], order.number());
+        ASSERT_EQ(arrival.lines.count(), 2) << kind->code.toStdString();
+        EXPECT_EQ(arrival.lines.at(1).number("SL"), 6);
+    }
+}
+
 TEST_P(Purchasing, AnExcessDeliveryIsNotCopiedAsANegativeQuantity) {
     PurchaseOrder order;
     begin(order, "M1", "10");
