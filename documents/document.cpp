@@ -672,7 +672,8 @@ void Document::remove() {
         const Dataset stored = lockedHeader(transaction);
         if (!stored.isEmpty() && stored.at(0).flag("SH"))
             throw Failure("该单已审核通过，不能删除！");
-        if (header.has("ID_JBD") && !stored.isEmpty() && !stored.at(0).isEmpty("ID_JBD"))
+        if (header.has("ID_JBD") && !stored.isEmpty() && !stored.at(0).isEmpty("ID_JBD") &&
+            stored.at(0).text("ID_JBD") != otherShift)
             throw Failure("该单的收付款已交班，不能删除！");
         Database& database = transaction.database();
         beforeRemoval(database);

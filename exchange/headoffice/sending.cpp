@@ -20,6 +20,8 @@ bool saysTheSame(const RowView& known, const RowView& copy) {
     return std::ranges::all_of(content, [&](const QString& field) {
         if (!known.has(field) || !copy.has(field))
             return true;
+        if (field == "RQ")
+            return known.date(field) == copy.date(field);
         return known.column(field).isNumber() ? known.number(field) == copy.number(field)
                                               : known.text(field) == copy.text(field);
     });
@@ -238,21 +240,24 @@ Condition Sending::newOnes(const Register& entries, const BusinessRequest& reque
     return where;
 }
 
+// Each of the reasons finds its documents by itself: together they would be asked of every document there is.
 Condition Sending::dueDocuments(const QString& table, const BusinessRequest& request) const {
     if (from_.isFile || !request.period)
         return {};
-    Condition where = notMarked(table, to_.isFile);
-    const auto add = [&](const Condition& other) {
-        where = {where.sql + " or " + other.sql, where.values + other.values};
-    };
-    add(periodCondition("RQ", *request.period));
+    QList<Condition> reasons{notMarked(table, to_.isFile), periodCondition("RQ", *request.period)};
     if (const ReceivedKind* kind = receivedKind(table); kind && !kind->newsDay.isEmpty())
-        add(periodCondition(kind->newsDay, *request.period));
+        reasons << periodCondition(kind->newsDay, *request.period);
     if (to_.isFile && request.withPartners && Catalogue::instance().column(table, "DWBM")) {
         const Condition isNew = newOnes(partners, request);
-        add({"DWBM in (select BM from BM_WLDW where " + isNew.sql + ")", isNew.values});
+        reasons << Condition{"DWBM in (select BM from BM_WLDW where " + isNew.sql + ")", isNew.values};
     }
-    return where;
+    QStringList found;
+    QVariantList values;
+    for (const Condition& reason : std::as_const(reasons)) {
+        found << "select ID from " + table + " where SH = 'T' and (" + reason.sql + ")";
+        values << reason.values;
+    }
+    return {"ID in (" + found.join(" union ") + ")", values};
 }
 
 Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& table, const Condition& due,

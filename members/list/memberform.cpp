@@ -52,7 +52,7 @@ QList<GridColumn> memberColumns() {
     const auto ticked = [](const char* field) {
         return GridColumn{.field = field, .editable = true, .kind = CellKind::Check};
     };
-    QList<GridColumn> columns = {typed("BM", 80),
+    QList<GridColumn> columns = {typed("BM", 100),
                                  typed("MC", 90),
                                  typed("DZ", 150),
                                  typed("SJ", 100),

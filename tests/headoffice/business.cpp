@@ -146,9 +146,7 @@ TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
 
         office->database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
         for (const char* number : {"CHANGED", "DELETED"}) {
-            EXPECT_EQ(office->unaudit("XSD_ZB", number), "");
-            office->database->execute("delete from XSD_ZB where ID = ?", {number});
-            office->database->execute("delete from XSD_MX where ID = ?", {number});
+            EXPECT_EQ(office->unaudit("XSD_ZB", number, true), "");
         }
         EXPECT_EQ(sendDay(7), "");
         EXPECT_EQ(there("select SCPH, KCSL from KC_KCDTB order by SCPH"), "B1 -2\nB2 -1");
@@ -263,16 +261,6 @@ TEST_P(StoresBusiness, WhatTheStoreSellsDuringASendingIsInNoBalanceYet) {
     EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K2'"), "12");
 }
 
-QString send(const QStringList& addresses) {
-    const WorkerRun store(addresses);
-    registerAreasOnce();
-    const auto office = QFile::exists(addresses[2]) ? Database::openFile(addresses[2])
-                                                    : Database::openServer(testServer(addresses[3]));
-    const BusinessRequest request{allOf(TableGroup::Documents), today};
-    Worker::awaitOthers();
-    return "sent" + sendBusiness(*FormDM->MainConnection, *office, request).join('\n');
-}
-
 // Ten times one of each drug, to a customer of the store.
 QString sell(const QStringList& address) {
     const WorkerRun office(address);
@@ -290,7 +278,7 @@ QString sell(const QStringList& address) {
 }
 
 const Worker workstation("workstation", [](const QStringList& words) {
-    return words.size() > 2 ? send(words) : sell(words);
+    return words.size() > 2 ? sendWithOthers(words) : sell(words);
 });
 
 TEST_P(StoresBusiness, TwoWorkstationsSendAtTheSameMomentWhileTheHeadOfficeSells) {

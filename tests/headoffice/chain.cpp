@@ -6,6 +6,7 @@
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/side.h"
 #include "tests/support/areas.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
 HeadOffice::HeadOffice(Database::Engine engine) : set(engine), database(set.connect()) {
@@ -47,15 +48,27 @@ void HeadOffice::work(const std::function<void()>& action) {
     action();
 }
 
-QString HeadOffice::unaudit(const QString& table, const QString& number) {
+QString HeadOffice::unaudit(const QString& table, const QString& number, bool removes) {
     return refusalOf([&] {
         work([&] {
             AgreeingAsker asker;
             const auto document = receivedKind(table)->make();
             document->open(number);
             document->post(Posting::Unaudit, asker);
+            if (removes)
+                document->remove();
         });
     });
+}
+
+QString sendWithOthers(const QStringList& addresses) {
+    const WorkerRun store(addresses);
+    registerAreasOnce();
+    const auto office = QFile::exists(addresses[2]) ? Database::openFile(addresses[2])
+                                                    : Database::openServer(testServer(addresses[3]));
+    const BusinessRequest request{allOf(TableGroup::Documents), Period{{2026, 9, 8}, {2026, 9, 8}}};
+    Worker::awaitOthers();
+    return "sent" + sendBusiness(*FormDM->MainConnection, *office, request).join('\n');
 }
 
 QList<ExchangeTable> allOf(TableGroup group) {

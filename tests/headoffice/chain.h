@@ -13,7 +13,8 @@ public:
     QString receiveByFile(const BusinessRequest& request);
     // With the head office as the open account set.
     void work(const std::function<void()>& action);
-    QString unaudit(const QString& table, const QString& number); // "" or the refusal
+    // "" or the refusal
+    QString unaudit(const QString& table, const QString& number, bool removes = false);
 
     const TestAccountSet set;
     std::unique_ptr<Database> database;
@@ -22,3 +23,7 @@ public:
 };
 
 QList<ExchangeTable> allOf(TableGroup group);
+
+// For a process of its own: sends once the others are ready, from the store at the first address to the head
+// office at the second. "sent", with what wasn't done.
+QString sendWithOthers(const QStringList& addresses);
