@@ -144,7 +144,7 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
     // From the last line to the first, so that the first one's prices stay.
     for (int i = lines.count() - 1; i >= 0; --i)
         if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")})))
-            updateDrug(drug, lines.at(i));
+            updateDrug(booking, drug, lines.at(i));
     drugs.apply(booking.transaction);
     if (FormDM->JG_AUTO)
         return;
@@ -155,8 +155,8 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
     changeSellingPrices(booking.transaction, pricesByDepartment ? stockDepartment() : QString(), changes);
 }
 
-void GoodsReceipt::updateDrug(const Row& drug, const RowView& line) const {
-    learnShelfLife(drug, line, Posting::Audit);
+void GoodsReceipt::updateDrug(const Booking& booking, const Row& drug, const RowView& line) const {
+    learnShelfLife(booking, drug, line);
     drug.set("GHSBM", head().text("DWBM"));
     drug.set("GHSMC", head().text("DWMC"));
     const double price = line.number(rules_.purchasePriceField);

@@ -28,5 +28,5 @@ protected:
 
 private:
     void learnPrices(const Booking& booking) const;
-    void updateDrug(const Row& drug, const RowView& line) const;
+    void updateDrug(const Booking& booking, const Row& drug, const RowView& line) const;
 };

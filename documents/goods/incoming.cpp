@@ -28,6 +28,12 @@ Demand demandOf(LinePart part, const RowView& line) {
     Q_UNREACHABLE();
 }
 
+bool isFirstDelivery(Database& database, const RowView& line) {
+    const QString other = "select 1 from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+                          "where M.YPBM = ? and Z.SH = 'T' and Z.ID <> ? limit 1";
+    return !database.value(other, {line.value("YPBM"), line.value("ID")}).isValid();
+}
+
 } // namespace
 
 void requireParts(const Dataset& lines, const RowView& line, std::initializer_list<LinePart> parts) {
@@ -43,15 +49,16 @@ void giveBatchToCodes(const RowView& line, Dataset& codes) {
             codes.at(i).set("SCPH", line.text("SCPH"));
 }
 
-void learnShelfLife(const Row& drug, const RowView& line, Posting posting) {
+void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line) {
     const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
     if (drug.text("CB_FLAG") != "A" || !produced.isValid() || expires <= produced)
         return;
-    const int known = drug.stored("YXQX").toInt(), learnt = produced.daysTo(expires);
-    if (posting == Posting::Audit && known == guessedShelfLife)
-        drug.set("YXQX", learnt);
-    else if (posting == Posting::Unaudit && known == learnt && line.integer("YXQX") == guessedShelfLife)
-        drug.set("YXQX", guessedShelfLife);
+    const int guess = guessedShelfLife, known = drug.stored("YXQX").toInt();
+    const int learnt = produced.daysTo(expires);
+    const bool teaches =
+        booking.isAudit() ? known == guess : known == learnt && line.integer("YXQX") == guess;
+    if (teaches && learnt != guess && isFirstDelivery(booking.database(), line))
+        drug.set("YXQX", booking.isAudit() ? learnt : guess);
 }
 
 // From the last line to the first, so that the first one decides.
@@ -63,7 +70,7 @@ void learnShelfLives(const Booking& booking, const Dataset& lines) {
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
     for (int i = lines.count() - 1; i >= 0; --i)
         if (const Row drug = byCode.value(keyText(keys[i])))
-            learnShelfLife(drug, lines.at(i), booking.posting);
+            learnShelfLife(booking, drug, lines.at(i));
     drugs.apply(booking.transaction);
 }
 

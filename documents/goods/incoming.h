@@ -12,7 +12,7 @@ void giveBatchToCodes(const RowView& line, Dataset& codes);
 
 // The first delivery of a drug teaches its shelf life, where its record only has a guess. With the delivery,
 // what it taught is taken back.
-void learnShelfLife(const Row& drug, const RowView& line, Posting posting);
+void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line);
 void learnShelfLives(const Booking& booking, const Dataset& lines);
 
 // Quantity and amount go into the line's storehouse; its dates and shelf go onto the stock row.

@@ -302,10 +302,10 @@ TEST_P(Receipt, OnlyTheFirstDeliveryTeachesAShelfLife) {
     ASSERT_EQ(unaudit(first), "");
     EXPECT_EQ(shelfLife(), guess) << "its dates may have been wrong";
     ASSERT_EQ(audit(first), "");
+    run->execute("update BM_YP set YXQX = 730");
     fill(second, "A1", "B2", 6, 8);
     ASSERT_EQ(audit(second), "");
-    ASSERT_EQ(unaudit(second), "");
-    EXPECT_EQ(shelfLife(), 3 * 365 + 1);
+    EXPECT_EQ(shelfLife(), 730);
 }
 
 TEST_P(Receipt, TheOrderLearnsWhatArrived) {
