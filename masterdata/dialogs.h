@@ -1,6 +1,7 @@
 #pragma once
 #include "core/data/dataset.h"
 #include "core/rules/periods.h"
+#include "core/ui/entry.h"
 #include "masterdata/lookup/codename.h"
 
 #include <QStringList>
@@ -81,16 +82,17 @@ std::optional<QString> ChooseSpecialDrugKinds(QWidget* owner, const QString& pre
 // --- dialogs about rows of any kind, and about a drug
 
 // Appends one row for each good row of a workbook, by the kept mapping of the definition's name, and lists
-// the others with their reasons. Answers how many were added; none after a cancel.
+// the others with their reasons. Answers how many were added; none after a cancel. The user decides about
+// rows that agree in the fields of `key` with one that was there before.
 struct ImportField {
     QString field, caption;
     bool required = false;
-    QString table = {}; // the value must be a code of this table, or the name of one
+    QList<Choice> choices = {}; // the workbook may say what is shown of them
 };
 // Fills in what the workbook doesn't say. A Failure refuses the row.
 using CompleteRow = std::function<void(const Row& row)>;
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
-               const CompleteRow& complete = {}); // TFormImportData
+               const CompleteRow& complete = {}, const QStringList& key = {}); // TFormImportData
 
 // What the user asks of a list or report besides its own filters: a condition in parentheses, with its
 // values, or an empty one.

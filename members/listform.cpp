@@ -7,6 +7,7 @@
 #include "core/ui/gridlayout.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
+#include "core/ui/pager.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -52,10 +53,22 @@ void ListForm::addCommand(const QString& name, const QString& icon, const QStrin
 }
 
 void ListForm::addExportAndPrint(const QString& title, const QString& right) {
-    addCommand("tbExcel", "document-export", "导出[&O]", right,
-               [this, title] { ExportToExcel(this, *grid, title); });
-    addCommand("tbPrint", "document-print", "打印[&P]", right,
-               [this, title] { PrintGrid(this, *grid, title); });
+    addCommand("tbExcel", "document-export", "导出[&O]", right, [this, title] {
+        withAllRows(true, [&](const DataGrid& all) { ExportToExcel(this, all, title); });
+    });
+    addCommand("tbPrint", "document-print", "打印[&P]", right, [this, title] {
+        withAllRows(false, [&](const DataGrid& all) { PrintGrid(this, all, title); });
+    });
+}
+
+// What can be typed can be imported, too.
+void ListForm::withAllRows(bool isImported, const std::function<void(const DataGrid&)>& use) {
+    if (!pages)
+        return use(*grid);
+    QList<GridColumn> columns = grid->columns();
+    for (GridColumn& column : columns)
+        column.visible |= isImported && column.editable;
+    ::withAllRows(pages->query(), columns, use);
 }
 
 void ListForm::addColumnsCommand() {

@@ -2,6 +2,7 @@
 #include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
 
+class Pager;
 class QVBoxLayout;
 
 // A window of commands above a grid. Esc closes it, after a question when something would be lost.
@@ -20,10 +21,13 @@ protected:
     // Tells how it went; success only when the user himself asked for the save.
     bool saveBy(const std::function<void()>& save, bool silently = false);
 
+    void withAllRows(bool isImported, const std::function<void(const DataGrid&)>& use);
+
     virtual bool hasUnsavedChanges() const { return false; }
     void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
+    Pager* pages = nullptr; // of a list that is read page by page
     CommandBar* const commands;
     DataGrid* const grid;
     QVBoxLayout* const column; // begins with the commands

@@ -115,33 +115,9 @@ void PurchaseForm::addLastPriceChoice(const QString& name, const QString& key) {
 }
 
 void PurchaseForm::addImport() {
-    static const QList<ImportField> all = {{"YPBM", "药品编码", false, "BM_YP"},
-                                           {"YPTM", "药品条码"},
-                                           {"YPMC", "药品名称"},
-                                           {"YPGG", "规格"},
-                                           {"SCPH", "生产批号"},
-                                           {"SCRQ", "生产日期"},
-                                           {"YXQZ", "有效期至"},
-                                           {"SL", "数量"},
-                                           {"JS", "件数"},
-                                           {"SS", "散数"},
-                                           {"DJ", "单价"},
-                                           {"DJ_HS", "含税单价"},
-                                           {"JE", "金额"},
-                                           {"RT", "税率"},
-                                           {"SE", "税额"},
-                                           {"HJ", "价税合计"},
-                                           {"PFJ", "批发价"},
-                                           {"LSJ", "零售价"},
-                                           {"HYJ", "会员价"},
-                                           {"CKBM", "仓库编码"},
-                                           {"HWBH", "货位编号"},
-                                           {"QYWD", "起运温度"},
-                                           {"DHWD", "到货温度"},
-                                           {"BZ", "备注"}};
-    QList<ImportField> fields = all;
-    fields.removeIf([this](const ImportField& field) { return !document().lines.has(field.field); });
-    commands()->add("tbImport", "document-import", "导入[&I]", [this, fields] { importLines(fields); });
+    commands()->add("tbImport", "document-import", "导入[&I]", [this] {
+        importLines("SCPH SCRQ YXQZ SL JS SS DJ DJ_HS JE RT SE HJ PFJ LSJ HYJ CKBM HWBH QYWD DHWD BZ");
+    });
 }
 
 // --- copies

@@ -27,17 +27,14 @@ DocumentLayout describe() {
     return layout;
 }
 
-const QList<ImportField> importFields = {{"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"SCPH", "生产批号"},
-                                         {"XS", "数量"},       {"JS", "件数"},       {"SS", "散数"},
-                                         {"DJ", "单价"},       {"JE", "金额"}};
-
 } // namespace
 
 TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), describe(), parent) {
     QMenu* copies = addCommandMenu("tbCK", "edit-copy", "参考[&K]");
     addMenuItem(copies, "PopupMenu1_DHD", "销售订货单(&D)", [this] { copyFrom("XDD", "销售订货单"); });
     addMenuItem(copies, "PopupMenu1_XSD", "销售出库单(&C)", [this] { copyFrom("XSD", "销售出库单"); });
-    commands()->add("tbImport", "document-import", "导入[&M]", [this] { importLines(importFields); });
+    commands()->add("tbImport", "document-import", "导入[&M]",
+                    [this] { importLines("SCPH XS JS SS DJ JE"); });
     for (const char* seldom : {"tbSZBL", "tbHotKey"}) // a small screen has no room for all captions
         static_cast<QToolButton*>(commands()->widgetForAction(findChild<QAction*>(seldom)))
             ->setToolButtonStyle(Qt::ToolButtonIconOnly);

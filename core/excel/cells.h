@@ -12,8 +12,10 @@ public:
 
     void expect(qint64 bytes); // before so much is read
     void beginSheet(const QString& name);
+    void hideRow(int row); // before its cells
     void store(int row, int column, const QVariant& value);
-    void progress(double part) const; // 0 to 1
+    void merge(int firstRow, int lastRow, int column); // once all cells are stored
+    void progress(double part) const;                  // 0 to 1
     QList<ExcelSheet> sheets() const { return sheets_; }
 
 private:
@@ -22,13 +24,21 @@ private:
     qint64 bytesLeft_;
     qint64 rows_ = 0;
     qint64 cells_ = 0;
+    QSet<int> hidden_;
+    int lastHidden_ = -1;
 };
 
 void refuseAbove(qint64 limit, qint64 amount);
 
-QVariant numberCell(double number);
-QVariant momentCell(double serial, bool countsFrom1904);
-bool isDateFormat(int id, QString code);
+// How a style shows numbers, as far as it changes what they say.
+struct NumberStyle {
+    explicit NumberStyle(int id = 0, QString code = {});
+    QVariant cell(double number, bool countsFrom1904) const;
+
+    bool isMoment, isPercent = false;
+    int digits = 0; // codes are filled up with zeros
+};
+CellFault notComputed();
 
 // Their failures name the reason only.
 void readXlsx(const QString& path, SheetCollector& sheets);

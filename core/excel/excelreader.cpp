@@ -22,6 +22,12 @@ void SheetCollector::expect(qint64 bytes) {
 void SheetCollector::beginSheet(const QString& name) {
     sheets_.append({name, {}});
     refuseAbove(1000, sheets_.size());
+    hidden_.clear();
+}
+
+void SheetCollector::hideRow(int row) {
+    refuseAbove(3'000'000, hidden_.size());
+    hidden_ << row;
 }
 
 void SheetCollector::store(int row, int column, const QVariant& value) {
@@ -30,6 +36,10 @@ void SheetCollector::store(int row, int column, const QVariant& value) {
     // Formatted but empty cells often reach to the sheet's end.
     if (!value.isValid())
         return;
+    if (hidden_.contains(row)) {
+        sheets_.last().hidden += std::exchange(lastHidden_, row) != row;
+        return;
+    }
     if (value.typeId() == QMetaType::QString)
         refuseAbove(100'000, value.toString().size());
     QList<QVariantList>& rows = sheets_.last().rows;
@@ -47,12 +57,23 @@ void SheetCollector::store(int row, int column, const QVariant& value) {
     cells[column] = value;
 }
 
+void SheetCollector::merge(int firstRow, int lastRow, int column) {
+    QList<QVariantList>& rows = sheets_.last().rows;
+    if (firstRow < 0 || column < 0)
+        return;
+    const QVariant value = rows.value(firstRow).value(column);
+    for (int row = firstRow + 1; value.typeId() == QMetaType::QString && row <= lastRow && row < rows.size();
+         ++row)
+        if (!rows[row].isEmpty() && !rows[row].value(column).isValid())
+            store(row, column, value);
+}
+
 void SheetCollector::progress(double part) const {
     if (progress_ && !progress_(int(100 * part)))
         throw ReadStopped();
 }
 
-QVariant numberCell(double number) {
+static QVariant numberCell(double number) {
     // Bar codes are whole numbers of 13 and more digits: as such they turn into the text that the sheet
     // shows.
     if (std::abs(number) < 1e15 && number == std::trunc(number))
@@ -60,7 +81,7 @@ QVariant numberCell(double number) {
     return number;
 }
 
-QVariant momentCell(double serial, bool countsFrom1904) {
+static QVariant momentCell(double serial, bool countsFrom1904) {
     constexpr double lastDay = 2'958'465; // 9999-12-31
     if (!(serial >= 0 && serial <= lastDay))
         return numberCell(serial);
@@ -73,15 +94,35 @@ QVariant momentCell(double serial, bool countsFrom1904) {
     return seconds % 86400 == 0 ? QVariant(day) : QDateTime(day, time);
 }
 
-bool isDateFormat(int id, QString code) {
-    if ((id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 47) || (id >= 50 && id <= 58))
-        return true;
+NumberStyle::NumberStyle(int id, QString code)
+    : isMoment((id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 47) ||
+               (id >= 50 && id <= 58)),
+      isPercent(id == 9 || id == 10) {
     // What is shown as it stands, colours and conditions say nothing; [h], [mm] and the like are times.
     static const QRegularExpression literal(R"("[^"]*"|\\.|_.|\*.|\[(?!(h+|m+|s+)\])[^\]]*\])",
                                             QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression letters("[ymdhs]", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression zeros("^00+$");
     code.truncate(255); // no real one is longer, and each style asks again
-    return code.remove(literal).contains(letters);
+    code.remove(literal);
+    isMoment |= code.contains(letters);
+    isPercent |= code.contains('%');
+    digits = zeros.match(code).hasMatch() ? int(code.size()) : 0;
+}
+
+QVariant NumberStyle::cell(double number, bool countsFrom1904) const {
+    if (isMoment)
+        return momentCell(number, countsFrom1904);
+    if (isPercent)
+        return QString::number(100 * number, 'g', 12) + '%';
+    const QVariant value = numberCell(number);
+    if (digits > 0 && number >= 0 && value.typeId() == QMetaType::LongLong)
+        return value.toString().rightJustified(digits, '0');
+    return value;
+}
+
+CellFault notComputed() {
+    return {"公式还没有计算，请在Excel中打开并保存一次"};
 }
 
 QList<ExcelSheet> readExcel(const QString& path, const ReadProgress& progress) {

@@ -130,8 +130,7 @@ public:
 
     void read() {
         at_ = 0;
-        if (!next() || id_ != Begin)
-            throw Failure("不是Excel文件。");
+        next();
         unicode_ = record_.u16(0) >= 0x0600;
         // Simple exports are a lone sheet without a workbook around it.
         if (record_.u16(2) == 0x0010) {
@@ -162,10 +161,12 @@ private:
         CellFormat = 0x00E0,
         SharedTexts = 0x00FC,
         SharedLabel = 0x00FD,
+        MergedCells = 0x00E5,
         Number = 0x0203,
         Label = 0x0204,
         Truth = 0x0205,
         FormulaText = 0x0207,
+        RowInfo = 0x0208,
         ShortNumber = 0x027E,
         NumberFormat = 0x041E,
         Begin = 0x0809,
@@ -200,7 +201,7 @@ private:
             }
         }
         for (const int format : cellFormats)
-            dateStyles_.append(isDateFormat(format, formats.value(format)));
+            styles_.append(NumberStyle(format, formats.value(format)));
     }
 
     // Characters in the current record. Before Unicode they were in the code page of the system.
@@ -281,6 +282,11 @@ private:
                 sheets_.store(row, column, textCell(text(2, record_.u16(0))));
                 continue;
             }
+            if (id_ == RowInfo && record_.u16(12) & 0x20)
+                sheets_.hideRow(record_.u16(0));
+            if (id_ == MergedCells)
+                for (qsizetype at = 2; at + 8 <= record_.size(); at += 8)
+                    sheets_.merge(record_.u16(at), record_.u16(at + 2), record_.u16(at + 4));
             if (!holdsCell())
                 continue;
             row = record_.u16(0);
@@ -326,18 +332,26 @@ private:
         case RichLabel:
             return textCell(text(8, record_.u16(6)));
         case Truth:
-            return record_.u8(7) ? QVariant() : record_.u8(6) != 0;
+            return record_.u8(7) ? fault(record_.u8(6)) : record_.u8(6) != 0;
         default: // a formula's last result; a text follows in the next record
             if (record_.u16(12) != 0xFFFF)
                 return number(record_.number(6), style);
+            if (record_.u8(6) == 2)
+                return fault(record_.u8(8));
             return record_.u8(6) == 1 ? record_.u8(8) != 0 : QVariant();
         }
+    }
+
+    static QVariant fault(quint8 code) {
+        static const QHash<int, QString> texts = {{0x00, "#NULL!"}, {0x07, "#DIV/0!"}, {0x0F, "#VALUE!"},
+                                                  {0x17, "#REF!"},  {0x1D, "#NAME?"},  {0x24, "#NUM!"}};
+        return QVariant::fromValue(CellFault{texts.value(code, "#N/A")});
     }
 
     static QVariant textCell(const QString& text) { return text.isEmpty() ? QVariant() : text; }
 
     QVariant number(double value, int style) const {
-        return dateStyles_.value(style) ? momentCell(value, countsFrom1904_) : numberCell(value);
+        return styles_.value(style).cell(value, countsFrom1904_);
     }
 
     // 30 bits of a whole number or of a double, and whether it was multiplied by 100.
@@ -356,7 +370,7 @@ private:
     bool countsFrom1904_ = false;
     QList<qsizetype> starts_;
     QStringList names_;
-    QList<bool> dateStyles_;
+    QList<NumberStyle> styles_;
     QStringList texts_;
 };
 
@@ -364,5 +378,8 @@ private:
 
 void readXls(const QByteArray& file, SheetCollector& sheets) {
     const bool isContainer = file.startsWith(QByteArray::fromHex("d0cf11e0a1b11ae1"));
+    // Many suppliers' sites deliver a web page or a text under this name.
+    if (!isContainer && !file.startsWith(QByteArray::fromHex("0908")))
+        throw Failure("不是Excel文件，请在Excel中打开后另存为.xlsx。");
     XlsReader(isContainer ? Container(file).stream({"Workbook", "Book"}) : file, sheets).read();
 }

@@ -116,6 +116,8 @@ public:
     }
 
 private:
+    static bool isTrue(QStringView attribute) { return attribute == u"1" || attribute == u"true"; }
+
     // Names and parts of the sheets, in the order of their tabs.
     QList<std::pair<QString, QString>> sheetParts() {
         QHash<QString, QString> targets;
@@ -129,7 +131,9 @@ private:
         QList<std::pair<QString, QString>> sheets;
         for (Part part(zip_, "xl/workbook.xml", sheets_); part.next();) {
             if (part.starts(u"workbookPr"))
-                countsFrom1904_ = QStringList{"1", "true"}.contains(part.attribute(u"date1904"));
+                countsFrom1904_ = isTrue(part.attribute(u"date1904"));
+            else if (part.starts(u"calcPr"))
+                isComputed_ = !isTrue(part.attribute(u"fullCalcOnLoad"));
             else if (part.starts(u"sheet") && targets.contains(part.attribute(u"id")))
                 sheets.append({part.attribute(u"name"), targets[part.attribute(u"id")]});
         }
@@ -146,7 +150,7 @@ private:
                 inCells = part.xml.isStartElement();
             } else if (inCells && part.starts(u"xf")) {
                 const int id = part.attribute(u"numFmtId").toInt();
-                dateStyles_.append(isDateFormat(id, codes.value(id)));
+                styles_.append(NumberStyle(id, codes.value(id)));
             }
         }
     }
@@ -164,12 +168,17 @@ private:
                 const QString number = part.attribute(u"r");
                 row = number.isEmpty() ? row + 1 : number.toInt() - 1;
                 column = -1;
+                if (isTrue(part.attribute(u"hidden")))
+                    sheets_.hideRow(row);
                 if (row % 256 == 0)
                     sheets_.progress(from + share * part.progress());
             } else if (part.starts(u"c")) {
                 const QXmlStreamAttributes attributes = part.xml.attributes();
                 column = columnOf(attributes.value(QLatin1String("r")), column + 1);
                 sheets_.store(row, column, cell(part, attributes));
+            } else if (part.starts(u"mergeCell")) {
+                const QString cells = part.attribute(u"ref"), end = cells.section(':', 1);
+                sheets_.merge(rowOf(cells.section(':', 0, 0)), rowOf(end), columnOf(cells, 0));
             }
         }
     }
@@ -183,18 +192,29 @@ private:
         return column > 0 ? column - 1 : following;
     }
 
+    static int rowOf(QString place) {
+        static const QRegularExpression letters("^[A-Z]+");
+        return place.remove(letters).toInt() - 1;
+    }
+
     QVariant cell(Part& part, const QXmlStreamAttributes& attributes) {
         QString text;
+        bool isFormula = false;
         while (part.next() && !part.ends(u"c")) {
             if (part.starts(u"v"))
                 text = part.text();
             else if (part.starts(u"is"))
                 text = richText(part, u"is");
+            else if (part.starts(u"f"))
+                isFormula = true;
         }
+        const QStringView type = attributes.value(QLatin1String("t"));
+        // Programs that don't compute leave nothing or 0.
+        if (isFormula && type != u"str" && (text.isEmpty() || (text == u"0" && !isComputed_)))
+            return QVariant::fromValue(notComputed());
         if (text.isEmpty())
             return {};
 
-        const QStringView type = attributes.value(QLatin1String("t"));
         if (type == u"s") {
             bool isNumber;
             const int index = text.toInt(&isNumber);
@@ -208,6 +228,8 @@ private:
             return QDateTime::fromString(text, Qt::ISODate);
         if (type == u"str")
             return unescaped(text);
+        if (type == u"e")
+            return QVariant::fromValue(CellFault{text});
         if (!type.isEmpty() && type != u"n")
             return text;
 
@@ -215,14 +237,14 @@ private:
         const double number = text.toDouble(&isNumber);
         if (!isNumber)
             throw Failure(QString("数字[%1]不正确。").arg(text.left(30)));
-        const bool isMoment = dateStyles_.value(attributes.value(QLatin1String("s")).toInt());
-        return isMoment ? momentCell(number, countsFrom1904_) : numberCell(number);
+        return styles_.value(attributes.value(QLatin1String("s")).toInt()).cell(number, countsFrom1904_);
     }
 
     ZipArchive zip_;
     SheetCollector& sheets_;
     bool countsFrom1904_ = false;
-    QList<bool> dateStyles_;
+    bool isComputed_ = true; // by the program that wrote it
+    QList<NumberStyle> styles_;
     QStringList texts_;
 };
 

@@ -9,8 +9,28 @@
 
 #include <QFileDialog>
 
+// Filters and imports tell an empty cell from a "no".
+static Dataset exportedTable(const DataGrid& grid) {
+    Dataset table = tableWithFooter(grid);
+    for (const GridColumn& column : grid.columns())
+        for (int i = 0;
+             column.kind == CellKind::Check && table.has(column.field) && i < grid.dataset()->count(); ++i)
+            table.at(i).set(column.field, table.at(i).isEmpty(column.field) ? "否" : "是");
+    return table;
+}
+
 void ExportToExcel(QWidget* owner, const DataGrid& grid, const QString& title) {
-    QString file = QFileDialog::getSaveFileName(owner, "另存为", title + ".xlsx", "Excel files (*.xlsx)");
+    QList<ExcelColumn> columns;
+    for (const GridColumn& column : grid.columns())
+        if (grid.isShown(column.field))
+            columns << ExcelColumn{column.field, grid.caption(column.field), column.width,
+                                   column.decimals < 0 ? FormDM->DecimalsOf(column.field) : column.decimals};
+    SaveAsExcel(owner, exportedTable(grid), columns, title, title);
+}
+
+void SaveAsExcel(QWidget* owner, const Dataset& rows, const QList<ExcelColumn>& columns, const QString& name,
+                 const QString& title) {
+    QString file = QFileDialog::getSaveFileName(owner, "另存为", name + ".xlsx", "Excel files (*.xlsx)");
     if (file.isEmpty())
         return;
     if (!file.endsWith(".xlsx", Qt::CaseInsensitive)) { // the dialog has asked about another name
@@ -18,14 +38,9 @@ void ExportToExcel(QWidget* owner, const DataGrid& grid, const QString& title) {
         if (QFile::exists(file) && !Confirm(owner, QString("文件[%1]已存在，是否覆盖？").arg(file)))
             return;
     }
-    QList<ExcelColumn> columns;
-    for (const GridColumn& column : grid.columns())
-        if (grid.isShown(column.field))
-            columns << ExcelColumn{column.field, grid.caption(column.field), column.width,
-                                   column.decimals < 0 ? FormDM->DecimalsOf(column.field) : column.decimals};
     const bool done = attempt(owner, "导出失败！", [&] {
         const WaitCursor wait;
-        TCovExcel{.DataSet = shownTable(grid), .Columns = columns, .FileName = file, .Title = title}.Export();
+        TCovExcel{.DataSet = rows, .Columns = columns, .FileName = file, .Title = title}.Export();
     });
     if (done)
         MsgBox(owner, "导出成功！", "提示：", QMessageBox::Information);

@@ -27,6 +27,15 @@ Dataset read(const PagedQuery& query, int limit, int offset) {
 
 } // namespace
 
+void withAllRows(const PagedQuery& query, const QList<GridColumn>& columns,
+                 const std::function<void(const DataGrid&)>& use) {
+    Dataset all = read(query, 0, 0);
+    DataGrid grid;
+    grid.setDataset(&all);
+    grid.setColumns(columns);
+    use(grid);
+}
+
 Pager::Pager(const QString& window, const QString& cap, int usualSize) : window_(window) {
     const int most = FormDM->ForcePage && !cap.isEmpty()
                          ? FormDM->MainConnection->value("select " + cap + " from GG_XTBL").toInt()
@@ -74,6 +83,7 @@ int Pager::pageSize() const {
 
 Dataset Pager::OpenPagedQuery(const PagedQuery& query, int page) {
     const WaitCursor wait;
+    query_ = query;
     const int size = pageSize();
     // A first page that isn't full needs no second look at all rows.
     Dataset rows = read(query, size, 0);
@@ -84,10 +94,6 @@ Dataset Pager::OpenPagedQuery(const PagedQuery& query, int page) {
         rows = read(query, size, (page_ - 1) * size);
     ShowPagerState(records);
     return rows;
-}
-
-Dataset Pager::allRows(const PagedQuery& query) {
-    return read(query, 0, 0);
 }
 
 int Pager::pageOf(const PagedQuery& query, const QString& key) const {

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/data/dataset.h"
 #include "core/rules/periods.h"
+#include "core/ui/datagrid.h"
 
 #include <QWidget>
 
@@ -19,6 +20,10 @@ struct PagedQuery {
     QString from = {}; // a join; empty: the table
 };
 
+// Exports and prints hold what was searched, not only the page in sight.
+void withAllRows(const PagedQuery& query, const QList<GridColumn>& columns,
+                 const std::function<void(const DataGrid&)>& use);
+
 // "每页显示行数：[200] 首页 上页 下页 尾页 第2页 共9页 记录总数：812". A page size of 0 shows all rows at
 // once.
 class Pager : public QWidget {
@@ -34,7 +39,7 @@ public:
 
     // Reads a page, or the nearest that there is, and shows where that lies.
     Dataset OpenPagedQuery(const PagedQuery& query, int page);
-    static Dataset allRows(const PagedQuery& query); // for exports and prints
+    const PagedQuery& query() const { return query_; } // what it read last
     int pageOf(const PagedQuery& query, const QString& key) const;
 
     // The user asks for this page; a Failure is shown to him.
@@ -45,6 +50,7 @@ private:
     void turnTo(int page);
 
     const QString window_;
+    PagedQuery query_;
     int page_ = 1, pages_ = 1;
     QSpinBox* size_;
     QToolButton *first_, *prior_, *next_, *last_;

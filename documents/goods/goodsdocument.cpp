@@ -4,10 +4,12 @@
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
+#include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/supervision.h"
 
 DrugSearch::By searchBy(DrugEntry entry) {
@@ -200,6 +202,8 @@ Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& a
     return found;
 }
 
+const QStringList GoodsDocument::drugFields = {"YPBM", "YPTM", "YPMC", "YPGG", "JLDW"};
+
 void GoodsDocument::describe(const Row& line, const RowView& drug) const {
     static const QList<std::pair<const char*, const char*>> fields = {
         {"YPBM", "BM"},   {"YPTM", "TM"},    {"YPMC", "MC"},   {"YPGG", "GG"},   {"JXMC", "JXMC"},
@@ -234,25 +238,46 @@ Dataset GoodsDocument::drugsOf(const Dataset& rows) const {
     return keyedRows(*FormDM->MainConnection, "BM_YP", keys);
 }
 
+// Deliveries count packages, too, and their prices are of one.
+void GoodsDocument::readUnit(const Row& line, const RowView& drug) const {
+    const QString unit = line.text("JLDW");
+    if (unit.isEmpty() || unit == drug.text("JLDW"))
+        return;
+    if (!(unit == "件" || unit == "箱") || !line.has("JS") || drug.number("MJSL") <= 0)
+        throw Failure(QString("单位是[%1]，[%2]在药品资料中的单位是[%3]！")
+                          .arg(unit, drug.text("MC"), drug.text("JLDW")));
+    const double packages = line.number(goods.quantity);
+    if (packages == 0)
+        return;
+    line.set("JS", packages);
+    line.set(goods.quantity, {});
+    for (const auto& [price, amount] : {std::pair("DJ", "JE"), {"DJ_HS", "HJ"}}) {
+        if (!line.has(price) || line.isEmpty(price))
+            continue;
+        if (line.number(amount) == 0)
+            line.set(amount, RoundMoney(packages * line.number(price)));
+        line.set(price, {});
+    }
+}
+
 void GoodsDocument::completeImported(const Row& line, Asker& asker) {
-    const QString key = line.isEmpty("YPBM") ? "TM" : "BM";
-    const Dataset found = FormDM->MainConnection->select(
-        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(key),
-        {line.text("YP" + key)}, "BM_YP");
-    if (found.isEmpty())
-        throw Failure("[药品资料]中没有该药品！");
+    const Dataset found = importedDrug(line);
     const RowView drug = found.at(0);
     if (!admits(drug, asker))
         throw Failure("已取消！");
-    // What the workbook says stays; everything else is as on a line that the drug was entered on.
+    readUnit(line, drug);
+    // What the workbook says of the goods stays, but the drug is as its record has it; everything else is as
+    // on a line that the drug was entered on.
     Dataset made = Dataset::ofTable(lines.table());
     const Row blank = made.append(), described = made.append();
     fillNewLine(described);
     describe(described, drug);
     for (const Column& column : made.columns())
-        if (line.value(column.name) == blank.value(column.name))
+        if (drugFields.contains(column.name) || line.value(column.name) == blank.value(column.name))
             line.set(column.name, described.value(column.name));
     takeImported(line, drug);
+    if (line.number(goods.quantity) == 0)
+        throw Failure("[数量]没有填写！");
     for (const Column& column : lines.columns())
         refuse(signRefusal(line, column, line.number(column.name)));
 }

@@ -52,7 +52,9 @@ public:
     bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker);
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     void enterScan(const QString& text, Asker& asker);
-    // Gives a line from a workbook what that doesn't say. Refused when it names no drug.
+    // What says of a workbook's line which drug it is, and in which unit.
+    static const QStringList drugFields;
+    // Gives a line from a workbook what that doesn't say. Refused when it names no drug, or two.
     void completeImported(const Row& line, Asker& asker);
 
     void requireDrug(const RowView& line) const;
@@ -93,6 +95,8 @@ protected:
     // For copies and generators: a new line that describes the drug. None when the user gave up.
     Row addLineOf(const RowView& drug, Asker& asker);
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM
+
+    void readUnit(const Row& line, const RowView& drug) const;
 
     // --- the bar-code box
     virtual void enterScannedQuantity(const Row& line, const QString& text, Asker& asker);
@@ -139,8 +143,8 @@ protected:
     static void keepBatch(const Row& line);
     static void proposeBatch(const Row& line);
     static bool keepsBatch(const RowView& line);
-    // Gives lines whose batch is only proposed others, where theirs has been sold or stopped since. False when
-    // nothing can serve them better.
+    // Gives lines whose batch is only proposed others, where theirs has been sold or stopped since. False
+    // when nothing can serve them better.
     virtual bool followStock() { return false; }
     // What was booked once may be booked again, though its batch has expired or was stopped since.
     static bool wasBooked(const RowView& line);

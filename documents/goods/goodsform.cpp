@@ -136,11 +136,15 @@ void GoodsForm::enterOutgoingCodes(const Row& line) {
         goods.cellChanged(line, goods.goods.quantity);
 }
 
-void GoodsForm::importLines(const QList<ImportField>& fields) {
+void GoodsForm::importLines(const QString& typed) {
     edit([&] {
         document().requireHeaderForDrugs();
+        QList<ImportField> fields;
+        for (const QString& field : GoodsDocument::drugFields + typed.split(' '))
+            if (document().lines.has(field))
+                fields << ImportField{field, document().lines.column(field).caption};
         const auto complete = [this](const Row& line) { document().completeImported(line, asker()); };
-        if (ImportData(this, document().kind.code, fields, document().lines, complete) == 0)
+        if (ImportData(this, document().kind.code, fields, document().lines, complete, {"YPBM", "SCPH"}) == 0)
             return;
         document().tidyLines();
         document().recalculateTotals();

@@ -24,8 +24,9 @@ protected:
     QLabel* drugName() { return drugName_; }
     void enterDiscount();                     // of the whole document
     void enterOutgoingCodes(const Row& line); // of its packs, by the supervision's dialog
-    // Adds the lines of a workbook, by the kept mapping of the document's kind.
-    void importLines(const QList<ImportField>& fields);
+    // Adds the lines of a workbook, by the kept mapping of the document's kind. It may say what drug it is
+    // and these fields, which users type.
+    void importLines(const QString& typed);
 
 private:
     void prepare();

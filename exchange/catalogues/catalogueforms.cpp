@@ -147,7 +147,7 @@ private:
                     {"YbName", "医保药品名称", true},
                     {"YbForm", "医保药品剂型"},
                     {"YbType", "医保药品分类"},
-                    {"YdCode", "药店药品编码", false, "BM_YP"}},
+                    {"YdCode", "药店药品编码"}},
                    read);
         catalogue_.add(read);
     }

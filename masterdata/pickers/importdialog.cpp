@@ -5,7 +5,9 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/excelexport.h"
 #include "core/ui/messages.h"
+#include "masterdata/pickers/importcolumns.h"
 #include "masterdata/pickers/importrows.h"
 
 #include <QBoxLayout>
@@ -24,27 +26,14 @@ Database& database() {
     return *FormDM->MainConnection;
 }
 
-QString columnLetter(int column) {
-    QString letters;
-    for (++column; column > 0; column = (column - 1) / 26)
-        letters.prepend(QChar('A' + (column - 1) % 26));
-    return letters;
-}
-
-// Lists of drugs say "名称" as well as "药品名称".
-QStringList titlesOf(const ImportField& field) {
-    const QString shorter = QString(field.caption).remove("药品");
-    return {field.caption, field.field, shorter, "药品" + shorter};
-}
-
 class TFormImportData : public QDialog {
 public:
     TFormImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
-                    Dataset& rows, const CompleteRow& complete)
+                    Dataset& rows, const CompleteRow& complete, const QStringList& key)
         : QDialog(owner), definition_(definition), fields_(fields), rows_(rows), complete_(complete),
-          mapping_({{"MC", FieldType::Text, 50, "字段"},
-                    {"LM", FieldType::Text, 50, "外部列"},
-                    {"YL", FieldType::Text, 0, "首行数据"}}),
+          key_(key), mapping_({{"MC", FieldType::Text, 50, "字段"},
+                               {"LM", FieldType::Text, 50, "外部列"},
+                               {"YL", FieldType::Text, 0, "首行数据"}}),
           refused_({{"XH", FieldType::Int, 0, "行号"}, {"BZ", FieldType::Text, 0, "没有导入的原因"}}) {
         setObjectName("TFormImportData");
         setWindowTitle("导入外部数据");
@@ -119,9 +108,10 @@ private:
         mapping_.setCurrent(mapping_.at(0));
         const Dataset kept =
             database().select("select ZDM, LM from GG_IMPORT where MC = ?", {definition_}, "GG_IMPORT");
-        for (int i = 0; i < fields_.size(); ++i)
-            if (const RowView known = kept.find({{"ZDM", fields_[i].field}}))
-                mapping_.at(i).set("LM", known.value("LM"));
+        for (const ImportField& field : fields_) {
+            const RowView known = kept.find({{"ZDM", field.field}});
+            earlier_ << (known ? known.text("LM") : QString());
+        }
     }
 
     QLayout* makeBottom() {
@@ -132,6 +122,9 @@ private:
         import_ = addButton(row, "btImport", "导入[&I]",
                             [this] { attempt(this, "导入失败！", [this] { import(); }); });
         import_->setEnabled(false);
+        keep_ = addButton(row, "btKeep", "另存没有导入的行[&S]",
+                          [this] { attempt(this, "导出失败！", [this] { keepRefused(); }); });
+        keep_->hide();
         close_ = addButton(row, "btClose", "取消[&C]", [this] { close(); });
         return row;
     }
@@ -154,73 +147,53 @@ private:
         sheet_->setChoices(names);
         if (names.isEmpty())
             return;
-        sheet_->setValue("0");
+        const auto withTitles = std::ranges::find_if(sheets_, [this](const ExcelSheet& sheet) {
+            return SheetColumns::titleRowOf(sheet.rows, fields_) > 0;
+        });
+        sheet_->setValue(QString::number(withTitles == sheets_.end() ? 0 : withTitles - sheets_.begin()));
         showSheet();
     }
 
     const QList<QVariantList>& sheet() const { return sheets_.at(sheet_->value().toInt()).rows; }
 
-    // The titles stand where most cells are called like a field; a sheet without such a row may have none.
     void showSheet() {
-        int best = 0, title = 0;
-        for (int i = 0; i < std::min<int>(20, sheet().size()); ++i) {
-            int known = 0;
-            for (int column = 0; column < sheet()[i].size(); ++column)
-                known += fieldOf(cellText(sheet()[i][column])) >= 0;
-            if (known > best) {
-                best = known;
-                title = i + 1;
-            }
-        }
         const QSignalBlocker blocker(titleRow_);
-        titleRow_->setValue(title);
+        titleRow_->setValue(SheetColumns::titleRowOf(sheet(), fields_));
         offerColumns();
         import_->setFocus();
-    }
-
-    int fieldOf(const QString& title) const {
-        for (int i = 0; i < fields_.size() && !title.isEmpty(); ++i)
-            if (titlesOf(fields_[i]).contains(title, Qt::CaseInsensitive) ||
-                title == mapping_.at(i).text("LM"))
-                return i;
-        return -1;
     }
 
     void offerColumns() {
         if (sheets_.isEmpty())
             return;
-        columns_.clear();
-        int width = 0;
-        for (const QVariantList& row : sheet())
-            width = std::max(width, int(row.size()));
-        const QVariantList titles = sheet().value(titleRow_->value() - 1);
+        const SheetColumns columns(sheet(), titleRow_->value());
+        columns_ = columns.names();
         QList<Choice> choices = {{"", ""}};
-        for (int column = 0; column < width; ++column) {
-            const QString title = cellText(titles.value(column)), letter = columnLetter(column);
-            const QString name = title.isEmpty() || columns_.contains(title) ? letter : title.left(50);
-            columns_.insert(name, column);
-            choices << Choice{name, name == letter ? letter : letter + "  " + name};
+        for (int i = 0; i < columns_.size(); ++i) {
+            const QString letter = columnLetter(i);
+            choices << Choice{columns_[i], columns_[i] == letter ? letter : letter + "  " + columns_[i]};
         }
-        for (int i = 0; i < fields_.size(); ++i) {
-            const Row line = mapping_.at(i);
-            if (columns_.contains(line.text("LM")))
-                continue;
-            line.set("LM", "");
-            for (const QString& name : titlesOf(fields_[i]))
-                if (columns_.contains(name))
-                    line.set("LM", name);
-        }
+        const QStringList chosen = columns.namesOf(fields_, earlier_);
+        for (int i = 0; i < fields_.size(); ++i)
+            mapping_.at(i).set("LM", chosen[i]);
         grid_->changeColumn("LM", [&](GridColumn& column) { column.choices = choices; });
         showExample();
+        const int hidden = sheets_.at(sheet_->value().toInt()).hidden;
         message_->setText(
-            QString("共%1行数据").arg(std::max<qsizetype>(0, sheet().size() - titleRow_->value())));
+            QString("共%1行数据").arg(std::max<qsizetype>(0, sheet().size() - titleRow_->value() - hidden)) +
+            (hidden > 0 ? QString("，另有%1行被隐藏，不导入").arg(hidden) : QString()));
         import_->setEnabled(true);
+    }
+
+    int columnOf(int field) const {
+        const QString name = mapping_.at(field).text("LM");
+        return name.isEmpty() ? -1 : int(columns_.indexOf(name));
     }
 
     void showExample() {
         const QVariantList first = sheets_.isEmpty() ? QVariantList() : sheet().value(titleRow_->value());
         for (int i = 0; i < mapping_.count(); ++i)
-            mapping_.at(i).set("YL", cellText(first.value(columns_.value(mapping_.at(i).text("LM"), -1))));
+            mapping_.at(i).set("YL", cellText(first.value(columnOf(i))));
     }
 
     void import() {
@@ -228,7 +201,7 @@ private:
             return;
         QList<ImportColumn> columns;
         for (int i = 0; i < fields_.size(); ++i) {
-            const int cell = columns_.value(mapping_.at(i).text("LM"), -1);
+            const int cell = columnOf(i);
             if (cell < 0 && fields_[i].required)
                 throw Failure(QString("请先选择[%1]的外部列！").arg(fields_[i].caption));
             if (cell >= 0)
@@ -239,28 +212,63 @@ private:
         keepMapping();
 
         Progress progress(this, "正在导入……", sheet().size());
-        const auto result = importRows(sheet(), titleRow_->value(), columns, rows_, complete_,
-                                       [&] { return progress.step(); });
+        auto result = importRows(
+            sheet(), titleRow_->value(), columns, rows_, complete_, [&] { return progress.step(); }, key_);
         if (!result) {
             message_->setText("已取消，没有导入任何数据");
             return;
         }
-        imported += result->added;
+        imported += result->added - askAboutKnown(*result);
         if (result->refused.isEmpty())
             return accept();
         refused_.close();
-        for (const auto& [line, reason] : result->refused) {
+        for (const auto& [line, reason] : std::as_const(result->refused)) {
             const Row row = refused_.append();
             row.set("XH", line);
             row.set("BZ", reason);
         }
         refused_.setCurrent(refused_.at(0));
-        message_->setText(
-            QString("已导入%1行，%2行有错误，没有导入").arg(result->added).arg(refused_.count()));
+        message_->setText(QString("已导入%1行，%2行没有导入").arg(imported).arg(refused_.count()));
         refusals_->show();
         import_->setEnabled(false);
+        keep_->show();
         close_->setText("关闭[&C]");
         close_->setFocus();
+    }
+
+    // Whoever imports a mended workbook again has most of its rows already. Answers how many he leaves out.
+    int askAboutKnown(ImportResult& result) {
+        if (result.known.isEmpty() ||
+            Confirm(this, QString("有%1行在表中已经有了，也要再导入一次吗？").arg(result.known.size())))
+            return 0;
+        for (const auto& [row, line] : result.known.asKeyValueRange()) {
+            rows_.remove(RowView(&rows_, row));
+            result.refused.append({line, "表中已经有了"});
+        }
+        std::ranges::sort(result.refused);
+        return int(result.known.size());
+    }
+
+    // The refused rows as a workbook, to be mended there and imported.
+    void keepRefused() {
+        QList<Column> columns;
+        QList<ExcelColumn> titles;
+        for (const QString& title : columns_) {
+            const QString name = "C" + QString::number(columns.size());
+            columns << Column{name, FieldType::Text, 0, title};
+            titles << ExcelColumn{name, title, 100};
+        }
+        columns << refused_.column("BZ");
+        titles << ExcelColumn{"BZ", refused_.column("BZ").caption, 400};
+        Dataset rows(columns);
+        for (int i = 0; i < refused_.count(); ++i) {
+            const Row row = rows.append();
+            row.set("BZ", refused_.at(i).value("BZ"));
+            const QVariantList& cells = sheet().at(refused_.at(i).integer("XH") - 1);
+            for (int k = 0; k < cells.size(); ++k)
+                row.set("C" + QString::number(k), cellText(cells[k]));
+        }
+        SaveAsExcel(this, rows, titles, "没有导入的行");
     }
 
     void keepMapping() {
@@ -278,8 +286,10 @@ private:
     const QList<ImportField>& fields_;
     Dataset& rows_;
     const CompleteRow& complete_;
+    const QStringList& key_;
     QList<ExcelSheet> sheets_;
-    QHash<QString, int> columns_; // by title, else by letter
+    QStringList columns_; // names of the sheet's
+    QStringList earlier_; // those of the last workbook, by field
     Dataset mapping_, refused_;
     QLineEdit* file_;
     ChoiceBox* sheet_;
@@ -288,16 +298,17 @@ private:
     DataGrid* refusals_;
     QLabel* message_;
     QPushButton* import_;
+    QPushButton* keep_;
     QPushButton* close_;
 };
 
 } // namespace
 
 int ImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields, Dataset& rows,
-               const CompleteRow& complete) {
+               const CompleteRow& complete, const QStringList& key) {
     QList<ImportField> allowed = fields;
     allowed.removeIf([&](const ImportField& field) { return !mayChange(rows.column(field.field)); });
-    TFormImportData dialog(owner, definition, allowed, rows, complete);
+    TFormImportData dialog(owner, definition, allowed, rows, complete, key);
     runDialog(dialog);
     return dialog.imported;
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "masterdata/dialogs.h"
 
-QString cellText(const QVariant& cell); // as a user would have typed it
+QString cellText(const QVariant& cell); // as the sheet shows it
 
 struct ImportColumn {
     ImportField field;
@@ -10,8 +10,11 @@ struct ImportColumn {
 struct ImportResult {
     int added = 0;
     QList<std::pair<int, QString>> refused; // line of the sheet, counted from 1, and the reason
+    QHash<int, int> known;                  // ids of added rows whose key was there before, and their lines
 };
-// Adds the good rows of a sheet. Nothing is added when `step`, called before each row, answers false.
+// Adds the good rows of a sheet; sums below them are none. Nothing is added when `step`, called before each
+// row, answers false.
 std::optional<ImportResult> importRows(const QList<QVariantList>& sheet, int firstRow,
                                        const QList<ImportColumn>& columns, Dataset& rows,
-                                       const CompleteRow& complete, const std::function<bool()>& step);
+                                       const CompleteRow& complete, const std::function<bool()>& step,
+                                       const QStringList& key = {});

@@ -214,11 +214,12 @@ void CodeTableForm::save() {
 void CodeTableForm::import() {
     QList<ImportField> fields;
     for (const GridColumn& column : grid_->columns())
-        if (column.editable && column.kind == CellKind::Usual)
+        if (column.editable)
             fields.append({.field = column.field,
-                           .caption = grid_->caption(column.field),
+                           .caption = grid_->caption(column.field).remove('|'),
                            .required = rows_->is.required.contains(column.field) &&
-                                       (column.field != rows_->is.key || rows_->is.firstCode.isEmpty())});
+                                       (column.field != rows_->is.key || rows_->is.firstCode.isEmpty()),
+                           .choices = column.choices});
     Dataset& rows = rows_->rows;
     if (const int added = ImportData(this, objectName(), fields, rows, rows_->completion()))
         rows.setCurrent(rows.at(rows.count() - added));

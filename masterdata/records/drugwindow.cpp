@@ -147,16 +147,6 @@ QList<RecordPage> drugPages() {
     };
 }
 
-QList<ImportField> importedFields() {
-    QList<ImportField> fields = {{.field = "BM"}, {.field = "MC"}, {.field = "LB", .table = "BM_YPLB"}};
-    for (const char* field :
-         {"TM",   "TYMC", "GG",   "BZGG", "JXMC", "JLDW", "MJSL",   "SCCJ",   "CDMC", "PZWH", "PWXQ", "CCTJ",
-          "YPLX", "YXFL", "YXQX", "JXQX", "LSJ",  "HYJ",  "PFJ",    "P1",     "P2",   "P3",   "P4",   "P5",
-          "RT",   "HWBH", "JYFL", "TSFL", "YSSX", "BYFS", "MIN_KC", "MAX_KC", "YFYL", "JJ"})
-        fields << ImportField{.field = field};
-    return fields;
-}
-
 // The "…" of a cell that holds another drug.
 void chooseCellDrug(RecordForm& form, Record& record, const QString& side, const Row& row,
                     const QString& field) {
@@ -279,7 +269,7 @@ QWidget* drugList(QWidget* parent) {
             },
         .pageCap = "PageSize1",
     };
-    addRecordCommands<DrugRecord>(kind, showDrug, importedFields());
+    addRecordCommands<DrugRecord>(kind, showDrug, drugPages);
     kind.remove = [remove = kind.remove](const QString& drug) {
         remove(drug);
         // Another drug may get this code, but not these pictures.

@@ -66,6 +66,11 @@ void DrugRecord::fillNew(const QString& category) {
         head().set("RT", FormDM->DefaultTaxRate);
 }
 
+void DrugRecord::fillImported() {
+    if (!head().isEmpty("GHSBM"))
+        head().set("GHSMC", LookupName("BM_WLDW", head().text("GHSBM")));
+}
+
 void DrugRecord::opened() {
     typedCodes_.clear();
     Dataset& notes = side("YP_FB");
@@ -167,21 +172,27 @@ void DrugRecord::check() const {
 
 QString DrugRecord::looks() const {
     const RowView drug = head();
-    return drug.isEmpty("PZWH")
-               ? QString()
-               : QStringList{drug.text("PZWH"), drug.text("GG"), drug.text("BZGG")}.join('\n');
+    const bool isApproved = !drug.isEmpty("PZWH");
+    return QStringList{drug.text(isApproved ? "PZWH" : "MC"), drug.text("GG"),
+                       drug.text(isApproved ? "BZGG" : "SCCJ")}
+        .join('\n');
 }
 
 QString DrugRecord::twin() const {
     const RowView drug = head();
-    if (!drug.isNew() || drug.isEmpty("PZWH"))
+    if (!drug.isNew())
         return {};
+    const bool isApproved = !drug.isEmpty("PZWH");
     const Dataset found = FormDM->MainConnection->select(
-        "select BM, MC from BM_YP where PZWH = ? and GG = ? and BZGG = ? and BM <> ? order by BM limit 1",
-        {drug.text("PZWH"), drug.text("GG"), drug.text("BZGG"), drug.text("BM")}, "BM_YP");
+        QString("select BM, MC from BM_YP where %1 and BM <> ? order by BM limit 1")
+            .arg(isApproved ? "PZWH = ? and GG = ? and BZGG = ?" : "MC = ? and GG = ? and SCCJ = ?"),
+        {drug.text(isApproved ? "PZWH" : "MC"), drug.text("GG"), drug.text(isApproved ? "BZGG" : "SCCJ"),
+         drug.text("BM")},
+        "BM_YP");
     return found.isEmpty() ? QString()
-                           : QString("已有批准文号和规格相同的药品[%1-%2]！")
-                                 .arg(found.at(0).text("BM"), found.at(0).text("MC"));
+                           : QString("已有%1相同的药品[%2-%3]！")
+                                 .arg(isApproved ? "批准文号和规格" : "名称、规格和生产厂家",
+                                      found.at(0).text("BM"), found.at(0).text("MC"));
 }
 
 // The catalogues of the insurance and of the wholesaler name the drug that has their code, and nobody else
@@ -220,6 +231,21 @@ void PartnerRecord::fillNew(const QString& category) {
                                ->value("select min(BM) from BM_DWLB where LX = ? and QY_FLAG = 'T'", {kind})
                                .toString());
     head().set("DJRQ", FormDM->BusinessDate);
+}
+
+QString PartnerRecord::looks() const {
+    return head().text("MC") + '\n' + head().text("DWLX");
+}
+
+QString PartnerRecord::twin() const {
+    if (!head().isNew())
+        return {};
+    const Dataset found = FormDM->MainConnection->select(
+        "select BM, MC from BM_WLDW where MC = ? and DWLX = ? and BM <> ? order by BM limit 1",
+        {head().text("MC"), head().value("DWLX"), head().text("BM")}, "BM_WLDW");
+    return found.isEmpty() ? QString()
+                           : QString("已有名称相同的往来单位[%1-%2]！")
+                                 .arg(found.at(0).text("BM"), found.at(0).text("MC"));
 }
 
 void PartnerRecord::copied() {

@@ -19,6 +19,7 @@ public:
 
 protected:
     void fillNew(const QString& category) override;
+    void fillImported() override;
     void opened() override;
     void copied() override;
     void check() const override;
@@ -33,6 +34,8 @@ class PartnerRecord : public Record {
 public:
     PartnerRecord();
     void changed(const QString& field) override;
+    QString twin() const override;
+    QString looks() const override;
 
 protected:
     void fillNew(const QString& category) override; // a category, or the kind of partner alone

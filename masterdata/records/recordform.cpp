@@ -15,6 +15,23 @@ bool mayDisable(QWidget* owner, const QString& table, const RowView& record) {
            Confirm(owner, QString("[%1]还有%2，您确信要停用吗？").arg(record.text("MC"), left));
 }
 
+QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages) {
+    QList<GridColumn> columns;
+    for (const RecordPage& page : pages)
+        for (const QList<FieldBox>& line : page.boxes)
+            for (const FieldBox& box : line) {
+                if (box.readOnly)
+                    continue;
+                const bool isChoice = box.kind == FieldKind::Combo && !box.freeText;
+                columns << GridColumn{.field = box.field,
+                                      .kind = box.kind == FieldKind::Check ? CellKind::Check
+                                              : isChoice                   ? CellKind::Pick
+                                                                           : CellKind::Usual,
+                                      .choices = isChoice ? box.choices : QList<Choice>()};
+            }
+    return columns;
+}
+
 RecordForm::RecordForm(QWidget* owner, Record& record, const QString& name, const QList<RecordPage>& pages)
     : QDialog(owner), record_(record), pages_(new QTabWidget), commands_(new QHBoxLayout) {
     setObjectName(name);

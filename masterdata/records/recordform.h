@@ -15,6 +15,9 @@ struct RecordPage {
     QList<GridColumn> columns = {};
 };
 
+// Those that a user fills in, as columns of a workbook.
+QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages);
+
 // Asks before a record with stock, money or points gets out of use.
 bool mayDisable(QWidget* owner, const QString& table, const RowView& record);
 

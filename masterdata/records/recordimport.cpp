@@ -4,6 +4,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
+#include "masterdata/dialogs.h"
 
 #include <QBoxLayout>
 #include <QDialog>
@@ -52,26 +53,32 @@ private:
 
 } // namespace
 
-bool importRecords(QWidget* owner, Record& record, const QString& category, QList<ImportField> fields) {
+bool importRecords(QWidget* owner, Record& record, const QString& category,
+                   const QList<GridColumn>& columns) {
     record.create(category);
     Dataset rows = Dataset::ofTable(record.kind.table);
     QStringList names;
-    QList<GridColumn> columns;
-    for (ImportField& field : fields) {
-        field.caption = rows.column(field.field).caption;
-        field.required = record.kind.required.contains(field.field) && record.head().isEmpty(field.field);
-        names << field.field;
-        columns << GridColumn{.field = field.field};
+    QList<ImportField> fields;
+    for (const GridColumn& column : columns) {
+        // What a new record proposes serves only where the user has chosen a place for all of them.
+        const bool isProposed =
+            column.field == "BM" || (!category.isEmpty() && !record.head().isEmpty(column.field));
+        names << column.field;
+        fields << ImportField{.field = column.field,
+                              .caption = QString(rows.column(column.field).caption).remove('|'),
+                              .required = record.kind.required.contains(column.field) && !isProposed,
+                              .choices = column.choices};
     }
     if (ImportData(owner, record.kind.table, fields, rows, record.completion(names, category)) == 0)
         return false;
-    columns.removeIf([&](const GridColumn& column) {
+    QList<GridColumn> filled = columns;
+    filled.removeIf([&](const GridColumn& column) {
         for (int i = 0; i < rows.count(); ++i)
             if (!rows.at(i).isEmpty(column.field))
                 return false;
         return true;
     });
     rows.setCurrent(rows.at(0));
-    ImportedRecords dialog(owner, record, rows, columns);
+    ImportedRecords dialog(owner, record, rows, filled);
     return runDialog(dialog);
 }

@@ -1,7 +1,7 @@
 #pragma once
-#include "masterdata/dialogs.h"
+#include "core/ui/datagrid.h"
 #include "masterdata/records/records.h"
 
-// Adds records from a workbook: the user sees them before they are stored. The fields need no caption.
-// Answers whether there are new ones.
-bool importRecords(QWidget* owner, Record& record, const QString& category, QList<ImportField> fields);
+// Adds records from a workbook: the user sees them before they are stored. Answers whether there are new
+// ones.
+bool importRecords(QWidget* owner, Record& record, const QString& category, const QList<GridColumn>& columns);

@@ -90,10 +90,13 @@ void RecordList::makeListCommands() {
                 refresh();
         });
     commands_->add("tbExport", "document-export", "导出[&O]", [this] {
-        withAllRows([this](const DataGrid& grid) { ExportToExcel(this, grid, kind_.caption); });
+        const QList<GridColumn> columns = exportedColumns();
+        withAllRows(query(columns), columns,
+                    [this](const DataGrid& grid) { ExportToExcel(this, grid, kind_.caption); });
     });
     commands_->add("tbPrint", "document-print", "打印[&P]", [this] {
-        withAllRows([this](const DataGrid& grid) { PrintGrid(this, grid, kind_.caption); });
+        withAllRows(pager_->query(), grid_->columns(),
+                    [this](const DataGrid& grid) { PrintGrid(this, grid, kind_.caption); });
     });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 }
@@ -144,10 +147,10 @@ Condition RecordList::condition() const {
     return all;
 }
 
-PagedQuery RecordList::query() const {
+PagedQuery RecordList::query(const QList<GridColumn>& shown) const {
     const TableInfo* info = Catalogue::instance().table(kind_.table);
     QStringList columns = {kind_.key};
-    for (const GridColumn& column : kind_.columns)
+    for (const GridColumn& column : shown)
         if (info->column(column.field) && !columns.contains(column.field, Qt::CaseInsensitive))
             columns << column.field;
     if (withDisabled_ && !columns.contains("QY_FLAG"))
@@ -161,7 +164,7 @@ void RecordList::showFirstPage() {
 
 void RecordList::goToPage(int page) {
     search_->searched();
-    Dataset rows = pager_->OpenPagedQuery(query(), page);
+    Dataset rows = pager_->OpenPagedQuery(query(kind_.columns), page);
     const QString key = currentKey();
     if (const RowView same = std::as_const(rows).find({{kind_.key, key}}); !key.isEmpty() && same)
         rows.setCurrent(same);
@@ -178,7 +181,7 @@ void RecordList::search(const QString& text) {
 void RecordList::refresh(const QString& key) {
     if (tree_)
         tree_->refresh(); // the records may be its groups, as departments are
-    goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(), key));
+    goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key));
     if (const RowView row = std::as_const(rows_).find({{kind_.key, key}}); !key.isEmpty() && row)
         rows_.setCurrent(row);
 }
@@ -194,15 +197,15 @@ void RecordList::run(const std::function<QString()>& command) {
         refresh(key);
 }
 
-// Exports and prints hold what was searched, not only the page in sight.
-void RecordList::withAllRows(const std::function<void(const DataGrid&)>& use) {
-    if (pager_->pages() == 1)
-        return use(*grid_);
-    Dataset all = Pager::allRows(query());
-    DataGrid grid;
-    grid.setDataset(&all);
-    grid.setColumns(grid_->columns());
-    use(grid);
+QList<GridColumn> RecordList::exportedColumns() const {
+    QList<GridColumn> columns = grid_->columns();
+    for (const GridColumn& column : kind_.exchanged ? kind_.exchanged() : QList<GridColumn>())
+        if (const auto shown = std::ranges::find(columns, column.field, &GridColumn::field);
+            shown == columns.end())
+            columns << column;
+        else
+            shown->visible = true;
+    return columns;
 }
 
 void RecordList::keyPressEvent(QKeyEvent* event) {

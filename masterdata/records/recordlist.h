@@ -31,6 +31,8 @@ struct RecordListKind {
     std::function<QString(QWidget* owner, const QString& group)> add = {};
     std::function<QString(QWidget*owner, const QString&key)> edit = {}, copy = {};
     std::function<bool(QWidget* owner, const QString& group)> import = {}; // whether there are new records
+    // What a workbook brings, and an export has besides the columns in sight.
+    std::function<QList<GridColumn>()> exchanged = {};
     std::function<void(const QString& key)> remove = {};
     std::function<void(const QString& key, bool enabled)> enable = {};
     QList<RecordCommand> commands = {};
@@ -60,12 +62,12 @@ private:
     QWidget* makeGrid();
 
     Condition condition() const;
-    PagedQuery query() const;
+    PagedQuery query(const QList<GridColumn>& columns) const;
     void showFirstPage(); // of what the boxes ask for
     void goToPage(int page);
     QString currentKey() const; // "" without a row
     void run(const std::function<QString()>& command);
-    void withAllRows(const std::function<void(const DataGrid&)>& use);
+    QList<GridColumn> exportedColumns() const;
 
     const RecordListKind kind_;
     Dataset rows_;

@@ -196,6 +196,7 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         for (const QString& field : imported)
             if (!row.isEmpty(field))
                 head().set(field, row.value(field));
+        fillImported();
         if (rows.has("JP") && head().isEmpty("JP"))
             SetInitials(head(), readings);
         const QString group = kind.groupedBy.isEmpty() ? QString() : head().text(kind.groupedBy);

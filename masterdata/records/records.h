@@ -69,6 +69,7 @@ public:
 
 protected:
     virtual void fillNew(const QString& category) = 0;
+    virtual void fillImported() {} // fills in what follows from a workbook's row
     virtual void opened() {}
     virtual void copied() {}      // clears what only one record can have
     virtual void check() const {} // throws the first fault

@@ -70,43 +70,47 @@ QList<RecordGroup> partnerGroups() {
     return groups;
 }
 
+// With the categories of one kind, or of all but members.
+QList<RecordPage> partnerPages(const QString& kind) {
+    const QList<Choice> categories =
+        choicesOf(FormDM->MainConnection->select("select BM, MC from BM_DWLB where QY_FLAG = 'T' and LX " +
+                                                     (kind.isEmpty() ? "<> 3" : "= " + kind) + " order by BM",
+                                                 {}, "BM_DWLB"));
+    return {{.caption = "基本资料",
+             .boxes = {{{.field = "BM"},
+                        {.field = "LB", .kind = FieldKind::Combo, .choices = categories},
+                        {.field = "DJRQ"}},
+                       {{.field = "MC", .span = 2}, {.field = "JP"}},
+                       {{.field = "LXR"}, {.field = "DH"}, {.field = "SJ"}},
+                       {{.field = "DZ", .span = 2}, {.field = "CZ"}},
+                       {{.field = "EMAIL"},
+                        {.field = "WEBSITE"},
+                        {.field = "DQ",
+                         .caption = "地区",
+                         .kind = FieldKind::Combo,
+                         .choices = optional(choicesOf(LoadCodeList("BM_DQ")))}},
+                       {{.field = "KHYH"}, {.field = "YHZH"}, {.field = "NSBH"}},
+                       {{.field = "JYFW", .span = 3, .button = "btJYFW"}},
+                       {{.field = "LLBM",
+                         .caption = "联络部门",
+                         .kind = FieldKind::Combo,
+                         .choices = optional(departments())},
+                        {.field = "LLR",
+                         .caption = "联络人",
+                         .kind = FieldKind::Combo,
+                         .choices = optional(choicesOf(LoadEmployeeList({})))},
+                        {.field = "DWBH"}},
+                       {{.field = "XYTS"}, {.field = "XYJE"}, {.field = "QY_FLAG", .kind = FieldKind::Check}},
+                       {{.field = "BZ", .span = 3}},
+                       {{.field = "YINSYE", .caption = "应收账款", .readOnly = true},
+                        {.field = "YUSYE", .caption = "预收账款", .readOnly = true},
+                        {.field = "WLYE", .caption = "往来余额", .readOnly = true}},
+                       {{.field = "YINFYE", .caption = "应付账款", .readOnly = true},
+                        {.field = "YUFYE", .caption = "预付账款", .readOnly = true}}}}};
+}
+
 bool showPartner(QWidget* owner, PartnerRecord& record) {
-    const QString kind = record.head().text("DWLX");
-    const QList<Choice> categories = choicesOf(FormDM->MainConnection->select(
-        "select BM, MC from BM_DWLB where LX = ? and QY_FLAG = 'T' order by BM", {kind}, "BM_DWLB"));
-    RecordForm form(
-        owner, record, "TFormZL_WLDW_Edit",
-        {{.caption = "基本资料",
-          .boxes = {{{.field = "BM"},
-                     {.field = "LB", .kind = FieldKind::Combo, .choices = categories},
-                     {.field = "DJRQ"}},
-                    {{.field = "MC", .span = 2}, {.field = "JP"}},
-                    {{.field = "LXR"}, {.field = "DH"}, {.field = "SJ"}},
-                    {{.field = "DZ", .span = 2}, {.field = "CZ"}},
-                    {{.field = "EMAIL"},
-                     {.field = "WEBSITE"},
-                     {.field = "DQ",
-                      .caption = "地区",
-                      .kind = FieldKind::Combo,
-                      .choices = optional(choicesOf(LoadCodeList("BM_DQ")))}},
-                    {{.field = "KHYH"}, {.field = "YHZH"}, {.field = "NSBH"}},
-                    {{.field = "JYFW", .span = 3, .button = "btJYFW"}},
-                    {{.field = "LLBM",
-                      .caption = "联络部门",
-                      .kind = FieldKind::Combo,
-                      .choices = optional(departments())},
-                     {.field = "LLR",
-                      .caption = "联络人",
-                      .kind = FieldKind::Combo,
-                      .choices = optional(choicesOf(LoadEmployeeList({})))},
-                     {.field = "DWBH"}},
-                    {{.field = "XYTS"}, {.field = "XYJE"}, {.field = "QY_FLAG", .kind = FieldKind::Check}},
-                    {{.field = "BZ", .span = 3}},
-                    {{.field = "YINSYE", .caption = "应收账款", .readOnly = true},
-                     {.field = "YUSYE", .caption = "预收账款", .readOnly = true},
-                     {.field = "WLYE", .caption = "往来余额", .readOnly = true}},
-                    {{.field = "YINFYE", .caption = "应付账款", .readOnly = true},
-                     {.field = "YUFYE", .caption = "预付账款", .readOnly = true}}}}});
+    RecordForm form(owner, record, "TFormZL_WLDW_Edit", partnerPages(record.head().text("DWLX")));
     form.setMinimumWidth(760); // for bank accounts and tax numbers
     form.buttonPressed = [&](const QString& field) {
         if (const auto scopes = ChooseBusinessScopes(&form, record.head().text(field))) {
@@ -119,30 +123,33 @@ bool showPartner(QWidget* owner, PartnerRecord& record) {
 
 // --- staff
 
-bool showEmployee(QWidget* owner, StaffRecord& record) {
+QList<RecordPage> employeePages() {
     const QList<Choice> formats = {{"1", "自定义格式"}, {"2", "全局打印格式"}};
     const auto format = [&](const char* field) {
         return FieldBox{.field = field, .kind = FieldKind::Combo, .choices = formats};
     };
-    RecordForm form(
-        owner, record, "TFormZL_YG_Edit",
-        {{.caption = "基本资料",
-          .boxes = {{{.field = "BM"}, {.field = "MC"}},
-                    {{.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()},
-                     {.field = "ID"}},
-                    {{.field = "GW", .span = 2, .button = "btGW"}},
-                    {{.field = "ZC",
-                      .kind = FieldKind::Combo,
-                      .choices = choicesOf({"", "执业药师", "执业中药师"}),
-                      .freeText = true},
-                     {.field = "DLMC"}},
-                    {{.field = "MRKH", .button = "btKH"}, {.field = "CSJE"}},
-                    {{.field = "TCL_SL", .caption = "提成(元/单位)"},
-                     {.field = "TCL_JE", .caption = "按金额提成(%)"}},
-                    {{.field = "TCL_LR", .caption = "按毛利提成(%)"},
-                     {.field = "QY_FLAG", .kind = FieldKind::Check}},
-                    {format("PrintFormatDJ"), format("PrintFormatBB")},
-                    {format("PrintFormatGSP")}}}});
+    return {
+        {.caption = "基本资料",
+         .boxes = {{{.field = "BM"}, {.field = "MC"}},
+                   {{.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()},
+                    {.field = "ID"}},
+                   {{.field = "GW", .span = 2, .button = "btGW"}},
+                   {{.field = "ZC",
+                     .kind = FieldKind::Combo,
+                     .choices = choicesOf({"", "执业药师", "执业中药师"}),
+                     .freeText = true},
+                    {.field = "DLMC"}},
+                   {{.field = "MRKH", .button = "btKH"}, {.field = "CSJE"}},
+                   {{.field = "TCL_SL", .caption = "提成(元/单位)"},
+                    {.field = "TCL_JE", .caption = "按金额提成(%)"}},
+                   {{.field = "TCL_LR", .caption = "按毛利提成(%)"},
+                    {.field = "QY_FLAG", .kind = FieldKind::Check}},
+                   {format("PrintFormatDJ"), format("PrintFormatBB")},
+                   {format("PrintFormatGSP")}}}};
+}
+
+bool showEmployee(QWidget* owner, StaffRecord& record) {
+    RecordForm form(owner, record, "TFormZL_YG_Edit", employeePages());
     form.buttonPressed = [&](const QString& field) {
         if (field == "MRKH") {
             if (const auto customer = ChoosePartner(&form, "KH")) {
@@ -192,37 +199,41 @@ bool showEmployee(QWidget* owner, StaffRecord& record) {
 
 const QList<Choice> departmentTypes = {{"", "部门"}, {"科室", "科室"}};
 
-bool showDepartment(QWidget* owner, DepartmentRecord& record) {
+QList<RecordPage> departmentPages(const QString& department = {}) {
     QList<Choice> above = departments();
-    above.removeIf([&](const Choice& choice) { return choice.value == record.head().text("BM"); });
+    above.removeIf([&](const Choice& choice) { return choice.value == department; });
     above.prepend({"*", "(无)"});
-    RecordForm form(
-        owner, record, "TFormZL_BM_Edit",
-        {{.caption = "基本资料",
-          .boxes = {{{.field = "BM"}, {.field = "FL", .kind = FieldKind::Combo, .choices = above}},
-                    {{.field = "MC", .span = 2}},
-                    {{.field = "LX", .kind = FieldKind::Combo, .choices = departmentTypes},
-                     {.field = "DBJ",
-                      .kind = FieldKind::Combo,
-                      .choices = choicesOf(QStringList("") + PriceNameList(true))}},
-                    {{.field = "DWBH"}, {.field = "QY_FLAG", .kind = FieldKind::Check}},
-                    {{.field = "DataFile", .span = 2}}}}});
+    return {{.caption = "基本资料",
+             .boxes = {{{.field = "BM"}, {.field = "FL", .kind = FieldKind::Combo, .choices = above}},
+                       {{.field = "MC", .span = 2}},
+                       {{.field = "LX", .kind = FieldKind::Combo, .choices = departmentTypes},
+                        {.field = "DBJ",
+                         .kind = FieldKind::Combo,
+                         .choices = choicesOf(QStringList("") + PriceNameList(true))}},
+                       {{.field = "DWBH"}, {.field = "QY_FLAG", .kind = FieldKind::Check}},
+                       {{.field = "DataFile", .span = 2}}}}};
+}
+
+bool showDepartment(QWidget* owner, DepartmentRecord& record) {
+    RecordForm form(owner, record, "TFormZL_BM_Edit", departmentPages(record.head().text("BM")));
     form.boxesWith("FL")->setReadOnly("FL", !record.head().isNew());
     return runDialog(form);
 }
 
+QList<RecordPage> storehousePages() {
+    return {
+        {.caption = "基本资料",
+         .boxes = {{{.field = "BM"},
+                    {.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()}},
+                   {{.field = "MC", .span = 2}},
+                   {{.field = "CCTJ",
+                     .kind = FieldKind::Combo,
+                     .choices = choicesOf({"", "常温", "阴凉", "冷藏", "冷冻"})},
+                    {.field = "QY_FLAG", .kind = FieldKind::Check}}}}};
+}
+
 bool showStorehouse(QWidget* owner, StorehouseRecord& record) {
-    RecordForm form(
-        owner, record, "TFormZL_CK_Edit",
-        {{.caption = "基本资料",
-          .boxes = {
-              {{.field = "BM"},
-               {.field = "BMBM", .caption = "部门", .kind = FieldKind::Combo, .choices = departments()}},
-              {{.field = "MC", .span = 2}},
-              {{.field = "CCTJ",
-                .kind = FieldKind::Combo,
-                .choices = choicesOf({"", "常温", "阴凉", "冷藏", "冷冻"})},
-               {.field = "QY_FLAG", .kind = FieldKind::Check}}}}});
+    RecordForm form(owner, record, "TFormZL_CK_Edit", storehousePages());
     return runDialog(form);
 }
 
@@ -264,27 +275,7 @@ QWidget* partnerList(QWidget* parent) {
             },
         .pageCap = "PageSize2",
     };
-    addRecordCommands<PartnerRecord>(kind, showPartner,
-                                     {{.field = "BM"},
-                                      {.field = "MC"},
-                                      {.field = "LB", .table = "BM_DWLB"},
-                                      {.field = "LXR"},
-                                      {.field = "DH"},
-                                      {.field = "SJ"},
-                                      {.field = "CZ"},
-                                      {.field = "DZ"},
-                                      {.field = "EMAIL"},
-                                      {.field = "WEBSITE"},
-                                      {.field = "DQ", .table = "BM_DQ"},
-                                      {.field = "KHYH"},
-                                      {.field = "YHZH"},
-                                      {.field = "NSBH"},
-                                      {.field = "JYFW"},
-                                      {.field = "DWBH"},
-                                      {.field = "XYTS"},
-                                      {.field = "XYJE"},
-                                      {.field = "DJRQ"},
-                                      {.field = "BZ"}});
+    addRecordCommands<PartnerRecord>(kind, showPartner, [] { return partnerPages({}); });
     return new RecordList(kind, parent);
 }
 
@@ -308,14 +299,7 @@ QWidget* staffList(QWidget* parent) {
         .search = {{"BM", "编码"}, {"MC", "名称"}, {"DLMC", "登录名称"}, {"GW", "岗位"}},
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
     };
-    addRecordCommands<StaffRecord>(kind, showEmployee,
-                                   {{.field = "BM"},
-                                    {.field = "MC"},
-                                    {.field = "BMBM", .table = "BM_BM"},
-                                    {.field = "GW"},
-                                    {.field = "ZC"},
-                                    {.field = "DLMC"},
-                                    {.field = "ID"}});
+    addRecordCommands<StaffRecord>(kind, showEmployee, employeePages);
     if (showRights)
         kind.commands << RecordCommand{"tbRights", "document-encrypt", "权限[&X]",
                                        [](QWidget* owner, const QString& employee) {
@@ -340,12 +324,7 @@ QWidget* departmentList(QWidget* parent) {
         .search = {{"BM", "编码"}, {"MC", "名称"}},
         .groups = [] { return groupsOf("BM_BM", "BM"); },
     };
-    addRecordCommands<DepartmentRecord>(kind, showDepartment,
-                                        {{.field = "BM"},
-                                         {.field = "MC"},
-                                         {.field = "FL", .table = "BM_BM"},
-                                         {.field = "LX"},
-                                         {.field = "DWBH"}});
+    addRecordCommands<DepartmentRecord>(kind, showDepartment, [] { return departmentPages(); });
     return new RecordList(kind, parent);
 }
 
@@ -366,8 +345,6 @@ QWidget* storehouseList(QWidget* parent) {
         .search = {{"BM", "编码"}, {"MC", "名称"}},
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
     };
-    addRecordCommands<StorehouseRecord>(
-        kind, showStorehouse,
-        {{.field = "BM"}, {.field = "MC"}, {.field = "BMBM", .table = "BM_BM"}, {.field = "CCTJ"}});
+    addRecordCommands<StorehouseRecord>(kind, showStorehouse, storehousePages);
     return new RecordList(kind, parent);
 }

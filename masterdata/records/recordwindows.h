@@ -1,4 +1,5 @@
 #pragma once
+#include "masterdata/records/recordform.h"
 #include "masterdata/records/recordimport.h"
 #include "masterdata/records/recordlist.h"
 
@@ -23,12 +24,12 @@ RecordGroup unknownCategory(const QString& category, const QString& above = {});
 // that has been opened or begun, and answers whether it was saved.
 template <class R>
 void addRecordCommands(RecordListKind& kind, bool (*open)(QWidget* owner, R& record),
-                       const QList<ImportField>& imported = {}) {
-    if (!imported.isEmpty())
-        kind.import = [imported](QWidget* owner, const QString& group) {
-            R record;
-            return importRecords(owner, record, group, imported);
-        };
+                       const std::function<QList<RecordPage>()>& pages) {
+    kind.exchanged = [pages] { return exchangedColumns(pages()); };
+    kind.import = [pages](QWidget* owner, const QString& group) {
+        R record;
+        return importRecords(owner, record, group, exchangedColumns(pages()));
+    };
     kind.add = [open](QWidget* owner, const QString& group) {
         R record;
         record.create(group);

@@ -21,6 +21,7 @@ public:
         search_->list = grid;
         search_->waitsForEnter = [] { return false; };
         search_->changed = [this] { load(1); };
+        pages = pager_;
         pager_->turned = [this](int page) { load(page); };
         load(1);
         showRows(rows_, {{"CARD", "会员卡号", 170},

@@ -94,6 +94,7 @@ public:
         followGrid();
         arrange();
         followFilters();
+        pages = pager_;
         attempt(this, {}, [this] { load(1); });
     }
     ~TFormHY() override { FormDM->DefaultIni.keep("Public", "Birthdy_Alert_Days", days_->text()); }
@@ -250,10 +251,10 @@ private:
     void import() {
         QList<ImportField> fields;
         for (const GridColumn& shown : memberColumns())
-            if (shown.editable && shown.kind != CellKind::Check)
+            if (shown.editable)
                 fields.append({.field = shown.field,
                                .caption = grid->caption(shown.field).remove('|'),
-                               .table = shown.field == "HYJB" ? "BM_HYJB" : ""});
+                               .choices = shown.choices});
         ImportData(this, "WLDW", fields, members_.rows, members_.completion(tree_->group()));
     }
 

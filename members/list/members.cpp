@@ -161,7 +161,6 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         requireMemberCategory(row.text("LB"));
         refuse(knownElsewhere(row));
         row.set("DWLX", 3);
-        row.set("QY_FLAG", "T");
         SetInitials(row, readings);
         Dataset blank = Dataset::ofTable("BM_WLDW");
         takeLevelTerms(row, blank.append());

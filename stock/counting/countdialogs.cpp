@@ -176,8 +176,11 @@ private:
             sheet_.appendRow();
         });
         commands->add("tbImport", "document-import", "导入[&I]", [this] {
-            ImportData(this, "KC_Pdzbb", {{"YPBM", "药品编码"}, {"YPTM", "药品条码"}, {"SPSL", "实盘数量"}},
-                       sheet_.rows, [this](const Row& row) { sheet_.completeImported(row); });
+            QList<ImportField> fields;
+            for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "SPSL"})
+                fields << ImportField{field, sheet_.rows.column(field).caption, field == QString("SPSL")};
+            ImportData(this, "KC_Pdzbb", fields, sheet_.rows,
+                       [this](const Row& row) { sheet_.completeImported(row); }, {"YPBM"});
             sheet_.tidy();
             sheet_.appendRow();
         });

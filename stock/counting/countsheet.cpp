@@ -5,6 +5,7 @@
 #include "core/ui/entry.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
+#include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/places.h"
 
 namespace {
@@ -13,19 +14,6 @@ RowView oneOf(const Dataset& found, Asker& asker) {
     if (found.isEmpty())
         throw Failure("无符合条件的药品！");
     return found.count() == 1 ? found.at(0) : asker.pickDrug(found);
-}
-
-Dataset drugBy(const QString& column, const QString& value) {
-    return FormDM->MainConnection->select(
-        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(column), {value},
-        "BM_YP");
-}
-
-// A drug's further bar codes go before its own.
-Dataset drugOfBarCode(const QString& barCode) {
-    const QString code =
-        FormDM->MainConnection->value("select YPBM from YP_YPDM where YPTM = ?", {barCode}).toString();
-    return code.isEmpty() ? drugBy("TM", barCode) : drugBy("BM", code);
 }
 
 QString barCodeIn(const QVariant& cell) {
@@ -91,27 +79,29 @@ bool CountSheet::scan(const QString& barCode, Asker& asker) {
 }
 
 void CountSheet::completeImported(const Row& row) {
-    const Dataset found =
-        row.isEmpty("YPBM") ? drugOfBarCode(row.text("YPTM")) : drugBy("BM", row.text("YPBM"));
-    if (found.isEmpty())
-        throw Failure("[药品资料]中没有该药品！");
+    const Dataset found = importedDrug(row);
     describe(row, found.at(0));
 }
 
 void CountSheet::takeTerminalRows(const QList<QVariantList>& file) {
     rows.removeAll();
+    QStringList unknown;
     for (const QVariantList& cells : file.mid(1)) {
         const QString barCode = barCodeIn(cells.value(0));
         if (barCode.isEmpty())
             continue;
         const Dataset found = drugOfBarCode(barCode);
-        if (found.isEmpty())
-            throw Failure("该条码(" + barCode + ")无符合条件的药品与之对应！");
+        if (found.isEmpty()) {
+            unknown << barCode;
+            continue;
+        }
         const double quantity = cells.value(1).toDouble();
         if (quantity != 0 && std::isfinite(quantity))
             readEntry(rows.column("SPSL"), FormDM->QtyDecimals, "数量", cells.value(1).toString());
         add(found.at(0), quantity != 0 && std::isfinite(quantity) ? quantity : 1);
     }
+    if (!unknown.isEmpty())
+        throw Failure("其余已导入，该条码(" + unknown.join("、") + ")无符合条件的药品与之对应！");
 }
 
 bool CountSheet::hasUnsavedChanges() const {

@@ -13,7 +13,8 @@ public:
     bool enterDrug(const Row& row, const QString& text, DrugSearch::By by, Asker& asker);
     bool scan(const QString& barCode, Asker& asker); // counts one more
     void completeImported(const Row& row);
-    // Replaces the rows by a terminal's: headings, then bar code and quantity. An unknown code ends it.
+    // Replaces the rows by a terminal's: headings, then bar code and quantity. Unknown codes are told at the
+    // end.
     void takeTerminalRows(const QList<QVariantList>& file);
     void tidy(); // leaves out empty rows and numbers the others
     bool hasUnsavedChanges() const;

@@ -90,13 +90,8 @@ class OpeningStockForm : public OpeningForm<GoodsForm> {
 public:
     explicit OpeningStockForm(QWidget* parent)
         : OpeningForm(std::make_unique<OpeningStock>(), stockLayout(), parent) {
-        commands()->add("tbImport", "document-import", "导入[&I]", [this] {
-            QList<ImportField> fields;
-            for (const QString field : {"YPBM", "YPTM", "SCPH", "SCRQ", "YXQZ", "SL", "JS", "SS", "DJ", "JE",
-                                        "JCSL", "JRSL", "CKBM", "HWBH"})
-                fields << ImportField{field, document().lines.column(field).caption};
-            importLines(fields);
-        });
+        commands()->add("tbImport", "document-import", "导入[&I]",
+                        [this] { importLines("SCPH SCRQ YXQZ SL JS SS DJ JE JCSL JRSL CKBM HWBH"); });
         refresh();
     }
 

@@ -1,8 +1,10 @@
 #include "documents/dialogs/dialogs.h"
+#include "core/excel/excelreader.h"
 #include "core/rules/passwords.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/supervision.h"
+#include "masterdata/pickers/importcolumns.h"
 #include "masterdata/pickers/importrows.h"
 #include "tests/support/pickers.h"
 #include "tests/support/run.h"
@@ -176,7 +178,7 @@ TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {
 
 TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {
     run->execute("insert into BM_YP (BM, MC) values ('0101', '阿莫西林')");
-    const QList<ImportColumn> columns = {{{"YPBM", "药品编码", true, "BM_YP"}, 0},
+    const QList<ImportColumn> columns = {{{"YPBM", "药品编码", true}, 0},
                                          {{"SL", "数量", true}, 1},
                                          {{"YXQZ", "有效期至"}, 3},
                                          {{"SCPH", "生产批号"}, 4}};
@@ -218,6 +220,86 @@ TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {
     }
     EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9, 10}));
     EXPECT_TRUE(result->refused.first().second.contains("9999"));
+}
+
+TEST_P(DocumentDialogs, AWorkbookSaysTheSameAsItsSheetShows) {
+    run->execute("insert into BM_BM (BM, MC) values ('02', '东湖店'), ('03', '分店'), ('04', '分店')");
+    struct Case {
+        QVariant cell;
+        const char* field;
+        const char* read; // or a word of the refusal
+    };
+    const QList<Case> cases = {
+        {"13%", "RT", "13"},
+        {"¥1,200.50", "DJ", "1200.5"},
+        {"3盒", "SL", "3"},
+        {"3盒左右", "SL", "不是合法的数字"},
+        {"2028-05-31 00:00", "YXQZ", "2028-05-31"},
+        {"棉签\n(大)", "YPMC", "棉签(大)"},
+        {1.10101195608151e17, "YPTM", "A2：Excel只记住"},
+        {"1.10101E+17", "YPTM", "前15位"},
+        {6901234567892.0, "YPTM", "6901234567892"},
+        {QVariant::fromValue(CellFault{"#REF!"}), "YPGG", "[规格]单元格A2：#REF!"},
+    };
+    const auto import = [](Dataset& rows, const char* field, const QVariant& cell) {
+        const ImportColumn column = {{field, rows.column(field).caption}, 0};
+        const auto result =
+            importRows({{"标题"}, {cell}, {"合计"}}, 1, {column}, rows, {}, [] { return true; });
+        return result->refused.isEmpty() ? rows.at(0).text(field) : result->refused.first().second;
+    };
+    for (const Case& wanted : cases) {
+        Dataset rows = Dataset::ofTable("RKD_MX");
+        const QString read = import(rows, wanted.field, wanted.cell);
+        EXPECT_TRUE(read.contains(wanted.read)) << wanted.read << ": " << read.toStdString();
+        EXPECT_LE(rows.count(), 1) << "a sum is no row";
+    }
+    for (const auto& [cell, read] :
+         {std::pair("02", "02"), {"东湖店", "02"}, {"02 东湖店", "02"}, {"分店", "有2个叫[分店]"}}) {
+        Dataset rows = Dataset::ofTable("BM_YG");
+        EXPECT_TRUE(import(rows, "BMBM", cell).contains(read)) << cell;
+    }
+}
+
+TEST_P(DocumentDialogs, ColumnsAreFoundByTheirTitles) {
+    const QList<ImportField> fields = {{"YPBM", "药品编码"}, {"YPMC", "药品名称"},    {"SCPH", "生产批号"},
+                                       {"SL", "数量"},       {"DJ", "单价"},          {"DJ_HS", "含税单价"},
+                                       {"YXQZ", "有效期至"}, {"HYJB", "会员级别编码"}};
+    struct Case {
+        QList<QVariantList> sheet;
+        QStringList earlier;
+        int titleRow;
+        QStringList columns; // of the fields
+    };
+    const QList<Case> cases = {
+        {{{"发货单"},
+          {},
+          {"序号", "编 码", "品名", "批号", "数量(盒)", "单价\n(元)", "单价(含税)", "效期"},
+          {1, "01"}},
+         {"A"},
+         3,
+         {"编 码", "品名", "批号", "数量(盒)", "单价\n(元)", "单价(含税)", "效期"}},
+        {{{{}, "编码"}, {1, "0101"}}, {"A"}, 1, {"编码"}},
+        {{{"0101", 5}, {"0102", 6}}, {"A", "", "", "B"}, 0, {"A", "", "", "B"}},
+        {{{"编码", "名称", "入库", {}}, {{}, {}, "数量", "单价"}, {"0101", "甲", 1, 2}},
+         {},
+         2,
+         {"编码", "名称", "", "数量", "单价"}},
+        {{{"编码", "会员级别", {}}, {"编码", "编码", "名称"}},
+         {},
+         2,
+         {"编码", "名称", "", "", "", "", "", "会员级别编码"}},
+        {{{"货品", "个数"}, {"0101", 5}}, {"货品", "", "", "个数"}, 0, {}},
+    };
+    for (const Case& wanted : cases) {
+        const int titleRow = SheetColumns::titleRowOf(wanted.sheet, fields);
+        EXPECT_EQ(titleRow, wanted.titleRow);
+        QStringList names = SheetColumns(wanted.sheet, titleRow).namesOf(fields, wanted.earlier);
+        while (!names.isEmpty() && names.last().isEmpty())
+            names.removeLast();
+        EXPECT_EQ(names.join(';').toStdString(), wanted.columns.join(';').toStdString());
+    }
+    EXPECT_EQ(SheetColumns(cases.last().sheet, 1).namesOf(fields, cases.last().earlier).value(3), "个数")
+        << "as it was chosen for the last workbook";
 }
 
 TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {

@@ -41,18 +41,19 @@ QByteArray unpacked(const char* text) {
 
 // A workbook with one sheet, as other programs write it.
 Parts workbook(const QByteArray& rows) {
-    return {
-        {"xl/workbook.xml",
-         "<workbook xmlns:r='r'><sheets><sheet name='药品' r:id='r1'/></sheets></workbook>"},
-        {"xl/_rels/workbook.xml.rels", "<Relationships><Relationship Id='r1' Type='http://x/worksheet' "
-                                       "Target='/xl/worksheets/sheet1.xml'/></Relationships>"},
-        {"xl/styles.xml",
-         "<styleSheet><numFmts><numFmt numFmtId='164' formatCode='yyyy&quot;年&quot;m&quot;月&quot;'/>"
-         "<numFmt numFmtId='165' formatCode='[Red]0.00&quot;day&quot;'/></numFmts><cellXfs><xf numFmtId='0'/>"
-         "<xf numFmtId='164'/><xf numFmtId='165'/><xf numFmtId='22'/></cellXfs></styleSheet>"},
-        {"xl/SharedStrings.xml",
-         "<sst><si><t>甲</t></si><si><r><t>乙</t></r><r><t>丙</t></r><rPh><t>yi</t></rPh></si></sst>"},
-        {"xl/worksheets/sheet1.xml", "<worksheet><sheetData>" + rows + "</sheetData></worksheet>"}};
+    return {{"xl/workbook.xml",
+             "<workbook xmlns:r='r'><sheets><sheet name='药品' r:id='r1'/></sheets></workbook>"},
+            {"xl/_rels/workbook.xml.rels", "<Relationships><Relationship Id='r1' Type='http://x/worksheet' "
+                                           "Target='/xl/worksheets/sheet1.xml'/></Relationships>"},
+            {"xl/styles.xml",
+             "<styleSheet><numFmts><numFmt numFmtId='164' formatCode='yyyy&quot;年&quot;m&quot;月&quot;'/>"
+             "<numFmt numFmtId='165' formatCode='[Red]0.00&quot;day&quot;'/>"
+             "<numFmt numFmtId='166' formatCode='000000'/></numFmts><cellXfs><xf numFmtId='0'/>"
+             "<xf numFmtId='164'/><xf numFmtId='165'/><xf numFmtId='22'/><xf numFmtId='9'/><xf "
+             "numFmtId='166'/></cellXfs></styleSheet>"},
+            {"xl/SharedStrings.xml",
+             "<sst><si><t>甲</t></si><si><r><t>乙</t></r><r><t>丙</t></r><rPh><t>yi</t></rPh></si></sst>"},
+            {"xl/worksheets/sheet1.xml", "<worksheet><sheetData>" + rows + "</sheetData></worksheet>"}};
 }
 
 TEST_F(Excel, AnExportedDatasetReadsBack) {
@@ -83,7 +84,7 @@ TEST_F(Excel, AnExportedDatasetReadsBack) {
     const QList<QVariantList> expected{
         {"销售单"},
         {"编码", "出库", {}, "有效期", "时间"},
-        {{}, "数量", "金额"},
+        {"编码", "数量", "金额", "有效期", "时间"}, // merged with those above
         {"000123", 2.5, 1234.5678, QDate(2027, 5, 31), QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5))},
         {"=1+1 <&>"}};
     EXPECT_EQ(sheets[0].rows, expected);
@@ -112,6 +113,33 @@ TEST_F(Excel, ReadsWhatOtherProgramsWrite) {
                                         "a\rb_x0041__x_x00G1_", 6901234567892LL, true}};
     EXPECT_EQ(sheets[0].rows, expected);
     EXPECT_EQ(sheets[0].rows[2][4].toString(), "6901234567892");
+}
+
+TEST_F(Excel, WhatTheSheetShowsArrives) {
+    Parts parts =
+        workbook("<row><c s='4'><v>0.13</v></c><c s='5'><v>90002</v></c><c s='5'><v>-1.5</v></c></row>"
+                 "<row hidden='1'><c><v>1</v></c><c><v>2</v></c></row>"
+                 "<row><c t='e'><f>A9</f><v>#N/A</v></c><c><f>A1*2</f></c><c><f>A1*0</f><v>0</v></c></row>"
+                 "<row><c t='str'><f>A9</f><v></v></c><c r='C4' t='str'><v>感冒</v></c></row>"
+                 "<row><c><v>1</v></c></row><row/><row><c><v>1</v></c></row>");
+    parts.last().second.replace("</worksheet>",
+                                "<mergeCells><mergeCell ref='C4:C7'/></mergeCells></worksheet>");
+    const QVariant error = QVariant::fromValue(CellFault{"#N/A"});
+    const ExcelSheet sheet = readExcel(zip(parts)).first();
+    ASSERT_EQ(sheet.rows.size(), 7);
+    EXPECT_EQ(sheet.rows[0], QVariantList({"13%", "090002", -1.5}));
+    EXPECT_TRUE(sheet.rows[1].isEmpty());
+    EXPECT_EQ(sheet.hidden, 1);
+    EXPECT_EQ(sheet.rows[2][0], error);
+    EXPECT_TRUE(sheet.rows[2][1].value<CellFault>().text.contains("没有计算"));
+    EXPECT_EQ(sheet.rows[2][2], 0LL);
+    EXPECT_EQ(sheet.rows[4], QVariantList({1LL, {}, "感冒"}));
+    EXPECT_TRUE(sheet.rows[5].isEmpty()) << "only rows with something in them belong to the category";
+    EXPECT_EQ(sheet.rows[6].value(2), "感冒");
+
+    parts.first().second.replace("</workbook>", "<calcPr fullCalcOnLoad='1'/></workbook>");
+    EXPECT_FALSE(readExcel(zip(parts)).first().rows[2][2].value<CellFault>().text.isEmpty())
+        << "the program that wrote the 0 doesn't compute";
 }
 
 TEST_F(Excel, ReadsTheOldFormat) {
@@ -179,7 +207,8 @@ TEST_F(Excel, DamagedFilesAreFailures) {
     EXPECT_THROW(readExcel(write("bomb.xlsx", content)), Failure);
 
     EXPECT_THROW(readExcel(path("missing.xls")), Failure);
-    EXPECT_THROW(readExcel(write("a.xls", "<html></html>")), Failure);
+    const QString page = refusalOf([&] { readExcel(write("a.xls", "<html></html>")); });
+    EXPECT_TRUE(page.contains("另存为.xlsx")) << page.toStdString();
 }
 
 TEST_F(Excel, SmallFilesThatWouldExhaustMemoryOrTimeAreRefused) {

@@ -123,10 +123,7 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
                            const QString& chosen = {}) {
         QList<ImportColumn> columns;
         for (const QString& field : fields) {
-            const QString categories = record.kind.table == "BM_YP" ? "BM_YPLB" : "BM_DWLB";
-            columns.append(
-                {{.field = field, .caption = field, .table = field == "LB" ? categories : QString()},
-                 int(columns.size())});
+            columns.append({{.field = field, .caption = field}, int(columns.size())});
         }
         Dataset rows = Dataset::ofTable(record.kind.table);
         importRows(sheet, 0, columns, rows, record.completion(fields, chosen), [] { return true; });

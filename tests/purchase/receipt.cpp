@@ -1,4 +1,5 @@
 #include "documents/sources.h"
+#include "masterdata/pickers/importrows.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/returns/purchasereturn.h"
 #include "tests/support/documents/documenttest.h"
@@ -367,6 +368,41 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     const Row unknown = receipt.appendLine();
     unknown.set("YPTM", "nowhere");
     EXPECT_THROW(receipt.completeImported(unknown, asker), Failure);
+}
+
+TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
+    run->execute("update BM_YP set MJSL = 10, GG = '0.25g*24粒' where BM = 'A1'");
+    GoodsReceipt receipt;
+    fill(receipt, "A2", "B0", 1, 5);
+    QList<ImportColumn> columns;
+    for (const char* field : {"YPBM", "YPTM", "YPMC", "YPGG", "JLDW", "SCPH", "SL", "DJ"})
+        columns << ImportColumn{{field, field}, int(columns.size())};
+    const QList<QVariantList> sheet = {
+        {"A1", "", "阿莫西林胶囊", "0.25g×24粒/盒", "盒", "B1", 10, 8},
+        {"", "6999", "阿莫西林胶囊(联邦)", "", "", "B2", 1, 8},
+        {"A1", "", "", "", "件", "B3", 2, 80},
+        {"A2", "", "", "", "", "B0", 1, 5},
+        {"A1", "", "维生素C注射液", "", "", "B4", 10, 8},
+        {"A1", "", "阿莫西林胶囊", "0.5g*24粒", "", "B4", 10, 8},
+        {"A2", "6901", "", "", "", "B4", 10, 8},
+        {"A1", "", "", "", "瓶", "B4", 10, 8},
+        {"A1", "", "", "", "", "B4", 0, 8},
+    };
+    const auto complete = [&](const Row& line) { receipt.completeImported(line, asker); };
+    const auto result =
+        importRows(sheet, 0, columns, receipt.lines, complete, [] { return true; }, {"YPBM", "SCPH"});
+    QList<int> refused;
+    for (const auto& [line, reason] : result->refused)
+        refused << line;
+    EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9}));
+    EXPECT_TRUE(result->refused.value(0).second.contains("在药品资料中是[阿莫西林胶囊"));
+    EXPECT_EQ(result->known.values(), QList<int>{4}) << "that line was there";
+    ASSERT_EQ(receipt.lines.count(), 5);
+    EXPECT_EQ(receipt.lines.at(2).text("YPMC"), "阿莫西林胶囊") << "as the record has it";
+    const Row packages = receipt.lines.at(3);
+    EXPECT_EQ(packages.number("SL"), 20);
+    EXPECT_EQ(packages.number("DJ"), 8);
+    EXPECT_EQ(packages.number("JE"), 160);
 }
 
 // --- several workstations

@@ -104,7 +104,7 @@ TEST_P(Counting, FoundGoodsNeedTheirExpiryDate) {
 TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     stockTwoBatches();
     CountSheet sheet("01", "0101"), other("01", "0101");
-    EXPECT_THROW(sheet.takeTerminalRows({{"条码"}, {6901.0, 14}, {"6901", "x"}, {"unknown"}, {"6901"}}),
+    EXPECT_THROW(sheet.takeTerminalRows({{"条码"}, {6901.0, 13}, {"6901", "x"}, {"unknown"}, {"6901"}}),
                  Failure);
     sheet.save();
     Stocktaking count;

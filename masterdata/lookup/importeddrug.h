@@ -1,0 +1,9 @@
+#pragma once
+#include "core/data/dataset.h"
+
+Dataset drugOfBarCode(const QString& barCode); // one row or none
+
+// The drug that a workbook's row names by its code, else by its bar code. The others of these, name and
+// specification confirm it: a row that says otherwise of the drug is a Failure, for suppliers have codes of
+// their own.
+Dataset importedDrug(const RowView& row);
