@@ -255,6 +255,10 @@ void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     for (const char* other : {"DJ", "DJ_HS", "JE", "HJ"})
         if (line.number(known) == 0 && line.number(other) != 0)
             known = other;
+    if (known == "JE" && line.number("SL") != 0) {
+        known = "DJ";
+        line.set(known, amount / line.number("SL"));
+    }
     if (line.number(known) == 0)
         line.set(known, expectedPrice(drug));
     line.set("ZK", discount());

@@ -55,10 +55,17 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
     line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
     if (line.number("ZK") == 0)
         line.set("ZK", line.flag("DZ") ? discount_ : 100);
-    if (line.number("JE") != 0 || line.number("DJ") != 0)
-        refuse(CalcSalesLineAmounts(line.number("JE") != 0 ? "JE" : "DJ", line, rules_));
-    else
+    const double amount = line.number("JE");
+    if (line.number("DJ") == 0 && amount != 0 && line.number("SL") != 0)
+        line.set("DJ", amount / line.number("SL"));
+    if (line.number("DJ") == 0)
         priceLine(line);
+    else
+        refuse(CalcSalesLineAmounts("DJ", line, rules_));
+    if (amount != 0) { // however it was rounded
+        line.set("JE", amount);
+        refuse(CalcSalesLineAmounts("JE", line, rules_));
+    }
 
     if (line.isEmpty("SCPH"))
         return takeStock(line, saleableBatches(line));

@@ -198,13 +198,15 @@ void checkPlace(Database& database, const TableInfo& table, const RowView& recor
         return;
     const QString code = record.text("BM");
     const Dataset alike = database.select(
-        QString("select BM from %1 where BM <> ? and (substr(BM, 1, length(cast(? as text))) = "
+        QString("select BM, FL from %1 where BM <> ? and (substr(BM, 1, length(cast(? as text))) = "
                 "? or BM = substr(cast(? as text), 1, length(BM))) order by length(BM) desc")
             .arg(table.name),
         {code, code, code, code}, table.name);
     for (int i = 0; i < alike.count(); ++i) {
         const QString other = alike.at(i).text("BM");
         const bool isAbove = other.size() < code.size();
+        if (!isAbove && alike.at(i).text("FL").startsWith(code, Qt::CaseInsensitive))
+            continue; // written together with what is below it
         if (isAbove && other.compare(record.text("FL"), Qt::CaseInsensitive) == 0)
             return; // what is above that has been tested with it
         throw CheckFailure(QString("编码[%1]不能以[%2]开头，它不是其下级！")

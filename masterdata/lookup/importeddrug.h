@@ -4,6 +4,6 @@
 Dataset drugOfBarCode(const QString& barCode); // one row or none
 
 // The drug that a workbook's row names by its code, else by its bar code. The others of these, name and
-// specification confirm it: a row that says otherwise of the drug is a Failure, for suppliers have codes of
+// strength confirm it: a row that says otherwise of the drug is a Failure, for suppliers have codes of
 // their own.
 Dataset importedDrug(const RowView& row);

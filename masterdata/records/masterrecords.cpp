@@ -397,6 +397,13 @@ void DepartmentRecord::changed(const QString& field) {
     proposeCode();
 }
 
+// The department above may have come with the same workbook.
+void DepartmentRecord::store(Transaction& transaction) {
+    transaction.database().execute("update BM_BM set CC = (select A.CC + 1 from BM_BM A where A.BM = "
+                                   "BM_BM.FL) where BM = ? and FL <> '*'",
+                                   {head().text("BM")});
+}
+
 void DepartmentRecord::check() const {
     const QString code = head().text("BM"), above = head().text("FL");
     // Rights list the codes between quotes.

@@ -71,6 +71,7 @@ protected:
     void fillNew(const QString& above) override;
     void copied() override;
     void check() const override;
+    void store(Transaction& transaction) override;
 
 private:
     void takeLevel();

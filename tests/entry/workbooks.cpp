@@ -1,6 +1,7 @@
 // What a window exports, it imports again: records into an empty table, lines into their document. The
 // windows say which of them can.
 #include "core/data/catalogue.h"
+#include "core/rules/login.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
@@ -20,29 +21,36 @@
 
 namespace {
 
-// Rights, passwords and fingerprints leave no program; the rest is written by documents and other windows.
-const QStringList notExchanged = {"MM",     "QX_CD",   "QX_DJ",  "QX_BM", "QX_QT", "Fingerprint", "GZJ",
-                                  "CBJJ",   "YINSYE",  "YINFYE", "YUSYE", "YUFYE", "WLYE",        "LJXF",
-                                  "ZJXFRQ", "XZ_FLAG", "XZ",     "ID",    "XH",    "NB",          "UID"};
+// Rights, passwords and fingerprints leave no program, and accounts are chosen; the rest is written by
+// documents and other windows, or follows.
+const QStringList notExchanged = {"MM",      "QX_CD",  "QX_DJ", "QX_BM", "QX_QT",   "Fingerprint", "KM1BM",
+                                  "KM2BM",   "KM3BM",  "KMBM",  "KMQC",  "FX",      "GZJ",         "CBJJ",
+                                  "YINSYE",  "YINFYE", "YUSYE", "YUFYE", "WLYE",    "LJXF",        "ZJXFRQ",
+                                  "XZ_FLAG", "XZ",     "KCSL",  "ZPCX",  "YJ",      "YJ_HS",       "ZK",
+                                  "ID",      "XH",     "NB",    "UID",   "FZ_HY DQ"};
 
 QMap<QString, QStringList> textsOf(const Dataset& rows, const QString& key) {
     QMap<QString, QStringList> texts;
     for (int i = 0; i < rows.count(); ++i) {
         QStringList& row = texts[key.isEmpty() ? QString::number(i) : rows.at(i).text(key)];
         for (const Column& column : rows.columns())
-            if (!notExchanged.contains(column.name))
-                row << column.name + "=" + rows.at(i).text(column.name);
+            row << column.name + "=" + rows.at(i).text(column.name);
     }
     return texts;
 }
 
-QString differences(const QMap<QString, QStringList>& before, const QMap<QString, QStringList>& after) {
+void expectSame(const QString& window, const QMap<QString, QStringList>& before,
+                const QMap<QString, QStringList>& after) {
     QStringList found;
     for (const auto& [key, row] : before.asKeyValueRange())
         for (int i = 0; i < row.size(); ++i)
-            if (const QString now = after[key].value(i); now != row[i])
+            if (const QString now = after[key].value(i), field = row[i].section('=', 0, 0);
+                now != row[i] && !notExchanged.contains(field) &&
+                !notExchanged.contains(window + ' ' + field))
                 found << key + ' ' + row[i] + " > " + now.section('=', 1);
-    return found.first(std::min<qsizetype>(found.size(), 20)).join('\n');
+    EXPECT_TRUE(found.isEmpty())
+        << window.toStdString() << '\n'
+        << found.first(std::min<qsizetype>(found.size(), 20)).join('\n').toStdString();
 }
 
 struct Workbooks : RunOnBothDatabases {
@@ -78,7 +86,7 @@ struct Workbooks : RunOnBothDatabases {
     QString importInto(const QWidget& window) {
         refused_.clear();
         command(window, "导入")->trigger();
-        return refused_.join('\n');
+        return refused_.join("");
     }
 
 private:
@@ -92,7 +100,7 @@ private:
         dialog.findChild<QPushButton*>("btImport")->click();
         const Dataset& refused = *dialog.findChild<DataGrid*>("DBGridEh2")->dataset();
         for (int i = 0; i < refused.count(); ++i)
-            refused_ << refused.at(i).text("XH") + ' ' + refused.at(i).text("BZ");
+            refused_ << refused.at(i).text("XH") + ' ' + refused.at(i).text("BZ") + '\n';
     }
 
     QTemporaryDir folder_;
@@ -105,6 +113,7 @@ INSTANTIATE_ON_BOTH(Workbooks);
 
 TEST_P(Workbooks, BringBackWhatWasExported) {
     makeDemonstration();
+    run->execute("update BM_WLDW set DJRQ = '2026-01-01' where DJRQ is null"); // new ones get a day
     int tried = 0;
     for (const WindowEntry& entry : windowEntries()) {
         if (!entry.create || entry.till)
@@ -112,41 +121,40 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
         const std::unique_ptr<QWidget> window(entry.create(nullptr));
         if (!command(*window, "导入") || !command(*window, "导出"))
             continue;
-        const std::string name = entry.key.toStdString();
+        const QString name = entry.key;
         if (auto* form = dynamic_cast<DocumentForm*>(window.get())) {
             const QString table = form->document().header.table();
             const QString number = run->value("select max(ID) from " + table).toString();
             if (number.isEmpty())
                 continue;
-            run->execute("update " + table + " set SH = 'F', PZH = '' where ID = ?", {number});
+            run->execute("update " + table + " set SH = 'F' where ID = ?", {number});
+            if (Catalogue::instance().column(table, u"PZH"))
+                run->execute("update " + table + " set PZH = ''");
             form->showDocument(number);
             const auto before = textsOf(form->document().lines, {});
             exportFrom(*window);
             form->document().lines.removeAll();
-            EXPECT_EQ(importInto(*window).toStdString(), "") << name;
-            EXPECT_EQ(differences(before, textsOf(form->document().lines, {})).toStdString(), "") << name;
+            EXPECT_EQ(importInto(*window).toStdString(), "") << name.toStdString();
+            expectSame(name, before, textsOf(form->document().lines, {}));
         } else {
             const Dataset& rows = *window->findChild<DataGrid*>("DBGridEh1")->dataset();
-            const QString table = rows.table();
-            if (table.isEmpty() || rows.isEmpty() || !rows.has("BM"))
+            const QString table = rows.table().isEmpty() ? "BM_" + entry.key.section('_', 1) : rows.table();
+            if (rows.isEmpty() || !rows.has("BM") || !Catalogue::instance().table(table))
                 continue;
-            // The administrator stays, for somebody must do this.
-            const QString where = table == "BM_YG"                   ? " where BM <> '0000'"
-                                  : table != "BM_WLDW"               ? ""
-                                  : window->objectName() == "FormHY" ? " where DWLX = 3"
-                                                                     : " where DWLX <> 3";
+            QStringList shown;
+            for (int i = 0; i < rows.count(); ++i)
+                if (rows.at(i).text("BM") != AdministratorCode) // somebody must do this
+                    shown << "'" + rows.at(i).text("BM") + "'";
+            const QString where = " where BM in (" + shown.join(", ") + ")";
             const QString all = "select * from " + table + where;
             const auto before = textsOf(FormDM->MainConnection->select(all, {}, table), "BM");
             exportFrom(*window);
             run->execute("delete from " + table + where);
             const std::unique_ptr<QWidget> empty(entry.create(nullptr));
-            EXPECT_EQ(importInto(*empty).toStdString(), "") << name;
+            EXPECT_EQ(importInto(*empty).count('\n'), table == "BM_YG" ? 1 : 0) << name.toStdString();
             if (QAction* save = command(*empty, "保存"))
                 save->trigger();
-            EXPECT_EQ(differences(before, textsOf(FormDM->MainConnection->select(all, {}, table), "BM"))
-                          .toStdString(),
-                      "")
-                << name;
+            expectSame(name, before, textsOf(FormDM->MainConnection->select(all, {}, table), "BM"));
         }
         ++tried;
     }

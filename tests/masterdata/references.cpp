@@ -203,7 +203,7 @@ TEST_P(References, InATreeNoCodeBeginsWithThatOfAStranger) {
                  "('05', '器械', '*')");
     for (const Place& place : {Place{"*", "02", ""}, Place{"01", "0103", ""}, Place{"0102", "010201", ""},
                                Place{"*", "011", "编码[011]不能以[01]开头，它不是其下级！"},
-                               Place{"*", "0", "编码[0102]不能以[0]开头，它不是其下级！"},
+                               Place{"*", "0", "编码[01]不能以[0]开头，它不是其下级！"},
                                Place{"01", "01021", "编码[01021]不能以[0102]开头，它不是其下级！"}}) {
         const QString refusal = triedOut([&](Transaction& transaction) {
             Dataset rows = Dataset::ofTable("BM_YPLB");
