@@ -57,11 +57,11 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
     const QString plain = column.isText() && !limits.isPlain
                               ? text
                               : text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
-    if (column.isText() && column.width > 0 && plain.size() > column.width)
-        throw Failure(QString("[%1]最多%2个字符！").arg(caption).arg(column.width));
     if (column.isText()) {
         const QDate until = limits.isUntil ? readDate(plain) : QDate();
         const QString read = until.isValid() ? until.toString(Qt::ISODate) : plain;
+        if (column.width > 0 && read.size() > column.width)
+            throw Failure(QString("[%1]最多%2个字符！").arg(caption).arg(column.width));
         if (const QString refusal = limitRefusal(column, caption, read); !refusal.isEmpty())
             throw Failure(refusal);
         return read;

@@ -26,6 +26,8 @@ Database& database() {
     return *FormDM->MainConnection;
 }
 
+const QString isThere = "表中已经有了";
+
 class TFormImportData : public QDialog {
 public:
     TFormImportData(QWidget* owner, const QString& definition, const QList<ImportField>& fields,
@@ -230,7 +232,7 @@ private:
         refused_.setCurrent(refused_.at(0));
         message_->setText(QString("已导入%1行，%2行没有导入").arg(imported).arg(refused_.count()));
         refusals_->show();
-        import_->setEnabled(false);
+        import_->setEnabled(imported == 0); // by other columns
         keep_->show();
         close_->setText("关闭[&C]");
         close_->setFocus();
@@ -243,7 +245,7 @@ private:
             return 0;
         for (const auto& [row, line] : result.known.asKeyValueRange()) {
             rows_.remove(RowView(&rows_, row));
-            result.refused.append({line, "表中已经有了"});
+            result.refused.append({line, isThere});
         }
         std::ranges::sort(result.refused);
         return int(result.known.size());
@@ -262,6 +264,8 @@ private:
         titles << ExcelColumn{"BZ", refused_.column("BZ").caption, 400};
         Dataset rows(columns);
         for (int i = 0; i < refused_.count(); ++i) {
+            if (refused_.at(i).text("BZ") == isThere)
+                continue;
             const Row row = rows.append();
             row.set("BZ", refused_.at(i).value("BZ"));
             const QVariantList& cells = sheet().at(refused_.at(i).integer("XH") - 1);

@@ -70,13 +70,16 @@ private:
 // Other programs write amounts as "¥1,200.00", and quantities with their unit.
 QString plainNumber(const QString& text, const Column& column, const Row& row) {
     static const QRegularExpression form(
-        R"(^[¥￥]?(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)(%|元|天|\p{Han})?$)",
+        R"(^[¥￥]?(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)(%|元|天|个月|\p{Han})?$)",
         QRegularExpression::UseUnicodePropertiesOption);
     const QRegularExpressionMatch match =
         form.match(text.normalized(QString::NormalizationForm_KC).remove(' '));
     if (!match.hasMatch())
         return text;
     const QString unit = match.captured(2);
+    if (column.type == FieldType::Int &&
+        (unit.endsWith("月") || unit == "年")) // shelf lives are kept in days
+        return QString::number(qRound(match.captured(1).toDouble() * 365 / (unit == "年" ? 1 : 12)));
     if (!unit.isEmpty() && !QStringList{"%", "元", "天"}.contains(unit)) {
         if (column.type != FieldType::Decimal || !row.has("JLDW") || !row.isEmpty("JLDW"))
             return text;

@@ -233,6 +233,7 @@ TEST_P(DocumentDialogs, AWorkbookSaysTheSameAsItsSheetShows) {
         {"13%", "RT", "13"},
         {"¥1,200.50", "DJ", "1200.5"},
         {"3盒", "SL", "3"},
+        {"24个月", "YXQX", "730"},
         {"3盒左右", "SL", "不是合法的数字"},
         {"2028-05-31 00:00", "YXQZ", "2028-05-31"},
         {"棉签\n(大)", "YPMC", "棉签(大)"},
