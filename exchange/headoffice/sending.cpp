@@ -5,27 +5,13 @@
 #include "core/rules/rights.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "exchange/headoffice/comparison.h"
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/points.h"
 #include "exchange/headoffice/sentmarks.h"
 #include "exchange/headoffice/side.h"
 
 namespace {
-
-// What a document says, whatever has been settled, delivered or booked of it since.
-const QStringList content = {"ID",   "RQ",   "BMBM", "DCBMBM", "DWBM", "ZHJ",  "ZJE",  "HJ",   "JE",  "DXJF",
-                             "YYJE", "YPBM", "SCPH", "CKBM",   "SL",   "XSCB", "DBCB", "KMBM", "XJS", "XTX"};
-
-bool saysTheSame(const RowView& known, const RowView& copy) {
-    return std::ranges::all_of(content, [&](const QString& field) {
-        if (!known.has(field) || !copy.has(field))
-            return true;
-        if (field == "RQ")
-            return known.date(field) == copy.date(field);
-        return known.column(field).isNumber() ? known.number(field) == copy.number(field)
-                                              : known.text(field) == copy.text(field);
-    });
-}
 
 // They are added with their balances, and never replaced.
 struct Register {
@@ -49,27 +35,11 @@ bool isBaseTable(const QString& name) {
            !QStringList{"BM_WLDW", "HY_CARD", "BM_YG"}.contains(table->name);
 }
 
-// Lines first, then payment lines.
-QStringList partsOf(const QString& headerTable) {
-    QStringList parts;
-    for (const char* ending : {"MX", "JS"})
-        if (const TableInfo* part = Catalogue::instance().table(headerTable.chopped(2) + ending))
-            parts << part->name;
-    return parts;
-}
-
 QVariantList valuesOf(const QList<Row>& rows, const QString& field) {
     QVariantList values;
     for (const Row& row : rows)
         values << row.value(field);
     return values;
-}
-
-QHash<QString, QList<Row>> groupedBy(Dataset& rows, const QString& field) {
-    QHash<QString, QList<Row>> groups;
-    for (const Row& row : allRows(rows))
-        groups[keyText({row.value(field)})] << row;
-    return groups;
 }
 
 // A document that a line of another one settles or amortises.
@@ -90,7 +60,8 @@ struct Outcome {
 class Sending {
 public:
     Sending(Database& from, Database& to, const SendingWatch& watch)
-        : snapshot_(from), from_(from), to_(to), watch_(watch) {}
+        : snapshot_(from), from_(from), to_(to), fileDay_(to_.isFile ? from.now().date() : QDate()),
+          watch_(watch) {}
 
     QStringList business(const BusinessRequest& request);
     QStringList baseData(const BaseDataRequest& request);
@@ -109,7 +80,6 @@ private:
     Outcome documentsOf(Transaction& transaction, const ExchangeTable& table, const Condition& where,
                         double share = 1);
     void meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
-    QSet<QString> differing(const QString& table, const QVariantList& numbers);
     void refuseStrangers(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
     void book(Reception& reception, const ExchangeTable& table, const QList<DocumentCopy>& copies,
               Outcome& outcome);
@@ -117,7 +87,6 @@ private:
     QList<Row> lacking(const Register& entries, const QList<Row>& rows, Outcome& outcome);
     Outcome addPartners(const BusinessRequest& request);
     Outcome addCards(const BusinessRequest& request);
-    QHash<QString, QString> documentsToCome(const QVariantList& codes);
     Outcome takenBack(const QList<ExchangeTable>& tables);
     bool holds(const Reference& reference);
     void logMissingReferences();
@@ -128,6 +97,7 @@ private:
 
     const Snapshot snapshot_; // a new partner's balance holds exactly the documents that went before him
     ExchangeSide from_, to_;
+    const QDate fileDay_; // none for a head office on the line
     const SendingWatch& watch_;
     int steps_ = 1, done_ = 0;
     QStringList failures_;
@@ -232,10 +202,10 @@ QStringList Sending::business(const BusinessRequest& request) {
 Condition Sending::newOnes(const Register& entries, const BusinessRequest& request) const {
     if (from_.isFile)
         return {entries.day + " is not null", {}};
-    Condition where = notMarked(entries.table, to_.isFile);
+    Condition where = notMarked(entries.table, fileDay_);
     if (request.period) {
         const Condition registered = periodCondition(entries.day, *request.period);
-        where = {where.sql + " or " + registered.sql, registered.values};
+        where = {where.sql + " or " + registered.sql, where.values + registered.values};
     }
     return where;
 }
@@ -244,7 +214,7 @@ Condition Sending::newOnes(const Register& entries, const BusinessRequest& reque
 Condition Sending::dueDocuments(const QString& table, const BusinessRequest& request) const {
     if (from_.isFile || !request.period)
         return {};
-    QList<Condition> reasons{notMarked(table, to_.isFile), periodCondition("RQ", *request.period)};
+    QList<Condition> reasons{notMarked(table, fileDay_), periodCondition("RQ", *request.period)};
     if (const ReceivedKind* kind = receivedKind(table); kind && !kind->newsDay.isEmpty())
         reasons << periodCondition(kind->newsDay, *request.period);
     if (to_.isFile && request.withPartners && Catalogue::instance().column(table, "DWBM")) {
@@ -330,7 +300,7 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
     if (present.isEmpty())
         return;
     const auto known = groupedBy(present, "ID");
-    const QSet<QString> others = differing(table.name, valuesOf(allRows(present), "ID"));
+    const QSet<QString> others = differingDocuments(from_, to_, table.name, valuesOf(allRows(present), "ID"));
     headers.removeIf([&](const Row& copy) {
         const QString key = keyText({copy.value("ID")}), name = table.title + "[" + copy.text("ID") + "]";
         if (!known.contains(key))
@@ -352,21 +322,6 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
         }
         return true;
     });
-}
-
-QSet<QString> Sending::differing(const QString& table, const QVariantList& numbers) {
-    QSet<QString> found;
-    for (const QString& part : QStringList{table} + partsOf(table)) {
-        if (!from_.has(part) || !to_.has(part))
-            continue;
-        Dataset copied = from_.rowsOf(part, numbers, content), present = to_.rowsOf(part, numbers, content);
-        const auto copies = groupedBy(copied, "ID"), known = groupedBy(present, "ID");
-        for (const QVariant& number : numbers)
-            if (const QString key = keyText({number});
-                !std::ranges::equal(known.value(key), copies.value(key), saysTheSame))
-                found << key;
-    }
-    return found;
 }
 
 // The documents of somebody whose code is another one's there would be booked on that one.
@@ -426,7 +381,9 @@ Outcome Sending::addPartners(const BusinessRequest& request) {
         (to_.isFile ? known : fresh) << row;
 
     waiting_.clear();
-    const QHash<QString, QString> toCome = documentsToCome(valuesOf(fresh, "BM"));
+    QHash<QString, QString> toCome = documentsToCome(from_, to_, valuesOf(fresh, "BM"));
+    for (const QVariant& code : std::as_const(unsettled_))
+        toCome.insert(keyText({code}), "更正的单据");
     fresh.removeIf([&](const Row& partner) {
         const QString code = keyText({partner.value("BM")}), title = toCome.value(code);
         const QString advice = !request.withPartners ? "请选中[新增往来单位(会员)]一起上传！"
@@ -463,39 +420,6 @@ Outcome Sending::addCards(const BusinessRequest& request) {
         outcome.sent << SentRow(cards.table, card);
     outcome.count = int(fresh.size());
     return outcome;
-}
-
-// The numbers of audited documents, by partner.
-static QHash<QString, QSet<QString>> documentsOfPartners(ExchangeSide& side, const QString& table,
-                                                         const QVariantList& codes) {
-    QHash<QString, QSet<QString>> numbers;
-    for (const QVariantList& group : side.has(table) ? inGroups(codes) : QList<QVariantList>()) {
-        const Dataset found = side.database.select(
-            "select ID, DWBM from " + table + " where SH = 'T' and DWBM in " + marksFor(group.size()), group,
-            table);
-        for (int i = 0; i < found.count(); ++i)
-            numbers[keyText({found.at(i).value("DWBM")})] << keyText({found.at(i).value("ID")});
-    }
-    return numbers;
-}
-
-// A new partner comes with his balances. What is in them but not on the other side would count again when it
-// follows, and what is there alone would be missing. Answers what keeps whom waiting.
-QHash<QString, QString> Sending::documentsToCome(const QVariantList& codes) {
-    QHash<QString, QString> titles;
-    for (const QVariant& code : std::as_const(unsettled_))
-        titles.insert(keyText({code}), "更正的单据");
-    for (const TableInfo& table : Catalogue::instance().tables()) {
-        const ReceivedKind* kind = table.column("DWBM") ? receivedKind(table.name) : nullptr;
-        if (!kind || codes.isEmpty())
-            continue;
-        const auto here = documentsOfPartners(from_, table.name, codes),
-                   there = documentsOfPartners(to_, table.name, codes);
-        for (const QVariant& code : codes)
-            if (const QString key = keyText({code}); here.value(key) != there.value(key))
-                titles.insert(key, documentKind(kind->code).title);
-    }
-    return titles;
 }
 
 // What was unaudited or deleted since it went is named, for a file by whoever receives it.

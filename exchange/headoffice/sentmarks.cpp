@@ -96,14 +96,16 @@ int beginMarks(Database& store, Database* headOffice, const QDate& firstDay) {
     return leftOut;
 }
 
-Condition notMarked(const QString& table, bool forFile) {
+Condition notMarked(const QString& table, const QDate& fileDay) {
     QString sql = QString("not exists (select 1 from JK_FSDJ where TableName = '%1' and DJID = %1.%2")
                       .arg(table, keyOf(table));
     if (!newsDayOf(table).isEmpty())
         sql += " and JK_FSDJ.RQ = " + newsOf(table);
     else if (isDocument(table))
         sql += " and JK_FSDJ.RQ is not null";
-    return {sql + (forFile ? ")" : " and WJ = 'F')"), {}};
+    if (!fileDay.isValid())
+        return {sql + " and WJ = 'F')", {}};
+    return {sql + " and (WJ = 'F' or FSRQ < ?))", {fileDay.addDays(-7)}};
 }
 
 SentRow::SentRow(const QString& table, const RowView& row)
@@ -113,16 +115,17 @@ SentRow::SentRow(const QString& table, const RowView& row)
 }
 
 void mark(Database& store, const QList<SentRow>& rows, bool byFile) {
+    const QDate today = store.now().date();
     store.write([&](Transaction&) {
         for (const QList<SentRow>& group : inGroups(rows)) {
             QVariantList values;
             for (const SentRow& row : group)
-                values << row.table << row.key << row.day << (byFile ? "T" : "F");
-            store.execute(
-                "insert into JK_FSDJ (TableName, DJID, RQ, WJ) values " +
-                    QStringList(group.size(), "(?, ?, ?, ?)").join(", ") +
-                    " on conflict (TableName, DJID) do update set RQ = excluded.RQ, WJ = excluded.WJ",
-                values);
+                values << row.table << row.key << row.day << (byFile ? "T" : "F") << today;
+            store.execute("insert into JK_FSDJ (TableName, DJID, RQ, WJ, FSRQ) values " +
+                              QStringList(group.size(), "(?, ?, ?, ?, ?)").join(", ") +
+                              " on conflict (TableName, DJID) do update set RQ = excluded.RQ, WJ = "
+                              "excluded.WJ, FSRQ = excluded.FSRQ",
+                          values);
         }
         // What was unaudited while it went has changed since.
         QMap<QString, QVariantList> documents;

@@ -10,8 +10,9 @@
 // Answers how many documents were left out like this. A file has no head office to ask.
 int beginMarks(Database& store, Database* headOffice, const QDate& firstDay);
 
-// Holds for rows that haven't gone as they are now. What went by file counts for the next file alone.
-Condition notMarked(const QString& table, bool forFile);
+// Holds for rows that haven't gone as they are now. With the day of a file, what went by file counts too, but
+// not in the last week: a new file may have taken the place of one that nobody had received.
+Condition notMarked(const QString& table, const QDate& fileDay = {});
 
 struct SentRow {
     SentRow(const QString& table, const RowView& row);

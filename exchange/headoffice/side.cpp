@@ -119,3 +119,10 @@ QList<Row> allRows(Dataset& rows) {
         all << rows.at(i);
     return all;
 }
+
+QHash<QString, QList<Row>> groupedBy(Dataset& rows, const QString& field) {
+    QHash<QString, QList<Row>> groups;
+    for (const Row& row : allRows(rows))
+        groups[keyText({row.value(field)})] << row;
+    return groups;
+}

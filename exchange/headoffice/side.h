@@ -39,3 +39,4 @@ private:
 };
 
 QList<Row> allRows(Dataset& rows);
+QHash<QString, QList<Row>> groupedBy(Dataset& rows, const QString& field); // by its keyText()

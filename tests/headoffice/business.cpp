@@ -154,6 +154,16 @@ TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
     });
 }
 
+TEST_P(StoresBusiness, AFileMakesUpForOneThatNobodyReceived) {
+    EXPECT_EQ(office->receiveByFile(request()), "");
+    addSale("LATE", "K1");
+    run->execute("update XSD_ZB set RQ = '2026-09-01'");
+    EXPECT_EQ(exportBusiness(*FormDM->MainConnection, FormDM->DataFolder + "/lost.lwx", request()),
+              QStringList());
+    EXPECT_EQ(office->receiveByFile(request()), "");
+    EXPECT_EQ(there("select ID from XSD_ZB"), "LATE");
+}
+
 TEST_P(StoresBusiness, ANewMembersMoneyCountsOnceWhateverIsSentFirst) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_CZ, CARD_YE, DJRQ) values "
                  "('M2', '张三', 3, 80, 80, '2026-09-07')");
