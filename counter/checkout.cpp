@@ -102,9 +102,11 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
     if (!refund(insurance))
         return false;
     if (const double other = proposed.sum("JSJE") - moneyIn(proposed);
-        snapped(other) > 0 && snapped(moneyIn(goods.settlement) + other - goods.head().number("YJS")) > 0)
+        snapped(other) > 0 && snapped(moneyIn(goods.settlement) + other - goods.head().number("YJS")) > 0) {
+        goods.settlement.removeAll(); // next time the proposal stands there again
         throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(snapped(other)) +
                            "元不能退成现金！");
+    }
     goods.checkSettlement();
     goods.store();
     if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))

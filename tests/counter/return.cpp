@@ -126,7 +126,6 @@ TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
         {sale});
     copy(sale);
     EXPECT_TRUE(takeBack(PaidBy::Cash, 24).contains("不能退成现金"));
-    copy(sale);
     QString proposed;
     const auto giveUp = [&](InsuranceRefund&) {
         for (int i = 0; i < goods->settlement.count(); ++i)
