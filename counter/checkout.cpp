@@ -89,13 +89,15 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
         InsuranceRefund(goods, asker).confirm();
         return true;
     }
+    // What was split for other lines is split anew.
+    if (snapped(goods.settlement.sum("JSJE") + goods.unpaid() - goods.head().number("YJS")) != 0) {
+        goods.enter("XJS", "0", asker);
+        goods.settlement.removeAll();
+    }
     if (!isReady(goods, asker))
         return false;
     InsuranceRefund insurance(goods, asker);
     const Dataset proposed = insurance.amount() == 0 ? proposedRefund(goods) : Dataset::ofTable("XTD_JS");
-    // What was split for other lines is split anew.
-    if (snapped(goods.settlement.sum("JSJE") + goods.unpaid() - goods.head().number("YJS")) != 0)
-        goods.settlement.removeAll();
     if (goods.settlement.isEmpty())
         for (int i = 0; i < proposed.count(); ++i)
             goods.settlement.append().copyFrom(proposed.at(i));

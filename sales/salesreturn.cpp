@@ -306,6 +306,15 @@ bool SalesReturn::ask(Posting posting, Asker& asker) {
                          "元没有退还，您确信要审核吗？");
 }
 
+// A member may have spent the points that he gives back.
+bool SalesReturn::askAboutStock(Asker& asker) {
+    const double taken = head().number("BCJF"), left = isMember() ? customer().number("SYJF") - taken : 0;
+    return (snapped(left) >= 0 || taken <= 0 ||
+            asker.confirm("[" + head().text("DWMC") + "]的[剩余积分]不足，扣回" + ShortestNumber(taken) +
+                          "分后为" + ShortestNumber(snapped(left)) + "分，您确信要退货吗？")) &&
+           SalesDocument::askAboutStock(asker);
+}
+
 void SalesReturn::book(const Booking& booking) {
     keepHandedOver(booking);
     SalesDocument::book(booking);

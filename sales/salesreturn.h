@@ -19,6 +19,7 @@ public:
     void copySale(const QString& number);
     double unpaid() const; // of the copied sales: nobody gets money back that he hasn't paid
     bool ask(Posting posting, Asker& asker) override;
+    bool askAboutStock(Asker& asker) override;
 
 protected:
     void fillNewHeader(const Row& header) override;

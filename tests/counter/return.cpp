@@ -211,6 +211,7 @@ TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
 
     run->execute("update XSD_MX set YTSL = 0 where ID = ?", {sale}); // as if only a part had come back
     copy(sale);
+    asker.yes = true;
     EXPECT_TRUE(takeBack(PaidBy::Cash, 7.2).contains("不能再次退费"));
     EXPECT_EQ(lastCall(), "confirm B1 C1");
 }

@@ -71,6 +71,30 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 85);
 }
 
+TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
+    run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enter("SK", "12", asker);
+    ASSERT_EQ(audit(sale), "");
+    for (const int spent : {0, 7}) {
+        run->execute("update BM_WLDW set SYJF = LJJF - ? where BM = '30001'", {spent});
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        back.enter("XJS", "12", asker);
+        asker.questions.clear();
+        asker.yes = false;
+        EXPECT_EQ(back.post(Posting::Audit, asker), spent == 0);
+        EXPECT_EQ(asker.questions.join(""),
+                  spent ? "[张三]的[剩余积分]不足，扣回12分后为-7分，您确信要退货吗？" : "");
+        if (back.isAudited())
+            ASSERT_EQ(unaudit(back), "");
+    }
+}
+
 TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {
     SalesReturn back;
     back.options.atCounter = true;
