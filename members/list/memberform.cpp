@@ -178,6 +178,11 @@ private:
         pager_->turned = [this](int page) { load(page); };
         const auto again = [this] { attempt(this, {}, [this] { load(1); }); };
         connect(birthday_, &QCheckBox::clicked, this, again);
+        connect(days_, &QLineEdit::editingFinished, this, [this, again] {
+            if (days_->isModified() && birthday_->isChecked())
+                again();
+            days_->setModified(false);
+        });
         connect(sums_, &QCheckBox::clicked, this, again);
         connect(disabled_, &QCheckBox::clicked, this, again);
         // Queued: a command may build the tree anew.
