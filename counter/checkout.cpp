@@ -22,50 +22,6 @@ bool acceptsArrears(const RowView& sale, Asker& asker) {
     return asker.confirm("有欠款，您确信要落单吗？");
 }
 
-// Points, vouchers and what lies on a card were never money in the drawer.
-bool isMoney(const RowView& payment) {
-    return !QList<int>{PaidBy::StoredValue, PaidBy::Voucher, PaidBy::Points}.contains(payment.integer("LX"));
-}
-
-// The ways in which the copied sales were paid, each with its share of what comes back.
-Dataset proposedRefund(const SalesReturn& goods) {
-    const QStringList sales = goods.sourcesOf("XSD");
-    Dataset ways = Dataset::ofTable("XTD_JS");
-    if (sales.isEmpty())
-        return ways;
-    const Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
-                                                            marksFor(sales.size()) + " order by ID, XH",
-                                                        QVariantList(sales.begin(), sales.end()), "XSD_JS");
-    double left = 0;
-    for (int i = 0; i < goods.lines.count(); ++i)
-        if (!goods.lines.at(i).isEmpty("LYID"))
-            left += goods.lines.at(i).number("HJ");
-    left = RoundMoney(std::min(left, goods.head().number("YJS")) - goods.unpaid());
-    double open = paid.sum("JSJE");
-    for (int i = 0; i < paid.count() && left > 0; ++i) {
-        const RowView payment = paid.at(i);
-        const double share = RoundMoney(left * payment.number("JSJE") / open);
-        open -= payment.number("JSJE");
-        left -= share;
-        Row way = ways.find({{"BM", payment.value("BM")}});
-        if (!way) {
-            way = ways.append();
-            way.copyFrom(payment, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
-            way.set("ID", goods.number());
-            way.set("XH", ways.count());
-        }
-        way.set("JSJE", way.number("JSJE") + share);
-    }
-    return ways;
-}
-
-double moneyIn(const Dataset& payments) {
-    double money = 0;
-    for (int i = 0; i < payments.count(); ++i)
-        money += isMoney(payments.at(i)) ? payments.at(i).number("JSJE") : 0;
-    return money;
-}
-
 } // namespace
 
 bool checkOut(Sale& sale, Asker& asker, const std::function<bool()>& pay) {
@@ -89,26 +45,15 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
         InsuranceRefund(goods, asker).confirm();
         return true;
     }
-    // What was split for other lines is split anew.
-    if (snapped(goods.settlement.sum("JSJE") + goods.unpaid() - goods.head().number("YJS")) != 0) {
-        goods.enter("XJS", "0", asker);
-        goods.settlement.removeAll();
-    }
+    goods.enter("XJS", "0", asker); // each attempt begins with the proposal
+    goods.settlement.removeAll();
     if (!isReady(goods, asker))
         return false;
     InsuranceRefund insurance(goods, asker);
-    const Dataset proposed = insurance.amount() == 0 ? proposedRefund(goods) : Dataset::ofTable("XTD_JS");
-    if (goods.settlement.isEmpty())
-        for (int i = 0; i < proposed.count(); ++i)
-            goods.settlement.append().copyFrom(proposed.at(i));
+    if (insurance.amount() == 0)
+        goods.proposeRefund();
     if (!refund(insurance))
         return false;
-    if (const double other = proposed.sum("JSJE") - moneyIn(proposed);
-        snapped(other) > 0 && snapped(moneyIn(goods.settlement) + other - goods.head().number("YJS")) > 0) {
-        goods.settlement.removeAll(); // next time the proposal stands there again
-        throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(snapped(other)) +
-                           "元不能退成现金！");
-    }
     goods.checkSettlement();
     goods.store();
     if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))

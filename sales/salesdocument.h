@@ -37,7 +37,7 @@ public:
     virtual void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) = 0;
 
     // The counter takes the money between the questions about the stock and these two steps.
-    void checkSettlement();
+    virtual void checkSettlement();
     bool authorize(Asker& asker); // by the member's card
     virtual bool askAboutStock(Asker& asker);
     virtual void checkBeforePayment() const {} // what the posting would refuse besides the stock

@@ -9,6 +9,7 @@
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
 #include "masterdata/lookup/supervision.h"
+#include "sales/salepayment.h"
 #include "sales/vouchers.h"
 
 // --- header
@@ -236,6 +237,65 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
     if (!places_.hasStorehouse() && sameDepartment)
         line.copyFrom(sold, {"CKBM", "CKMC"});
     places_.complete(line);
+}
+
+// --- how the money goes back
+
+// Points, vouchers and what lies on a card were never money in the drawer.
+static bool isMoney(const RowView& payment) {
+    return !QList<int>{PaidBy::StoredValue, PaidBy::Voucher, PaidBy::Points}.contains(payment.integer("LX"));
+}
+
+static double moneyIn(const Dataset& payments) {
+    double money = 0;
+    for (int i = 0; i < payments.count(); ++i)
+        money += isMoney(payments.at(i)) ? payments.at(i).number("JSJE") : 0;
+    return money;
+}
+
+Dataset SalesReturn::refundAsPaid() const {
+    const QStringList sales = sourcesOf("XSD");
+    Dataset ways = Dataset::ofTable("XTD_JS");
+    if (sales.isEmpty())
+        return ways;
+    const Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
+                                                            marksFor(sales.size()) + " order by ID, XH",
+                                                        QVariantList(sales.begin(), sales.end()), "XSD_JS");
+    double left = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("LYID"))
+            left += lines.at(i).number("HJ");
+    left = RoundMoney(std::min(left, head().number("YJS")) - unpaid());
+    double open = paid.sum("JSJE");
+    for (int i = 0; i < paid.count() && left > 0; ++i) {
+        const RowView payment = paid.at(i);
+        const double share = RoundMoney(left * payment.number("JSJE") / open);
+        open -= payment.number("JSJE");
+        left -= share;
+        Row way = ways.find({{"BM", payment.value("BM")}});
+        if (!way) {
+            way = ways.append();
+            way.copyFrom(payment, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
+            way.set("ID", number());
+            way.set("XH", ways.count());
+        }
+        way.set("JSJE", way.number("JSJE") + share);
+    }
+    return ways;
+}
+
+void SalesReturn::proposeRefund() {
+    const Dataset proposed = refundAsPaid();
+    for (int i = 0; i < proposed.count(); ++i)
+        settlement.append().copyFrom(proposed.at(i));
+}
+
+void SalesReturn::checkSettlement() {
+    SalesDocument::checkSettlement();
+    const Dataset paid = refundAsPaid();
+    const double other = snapped(paid.sum("JSJE") - moneyIn(paid));
+    if (other > 0 && snapped(moneyIn(settlement) + other - head().number("YJS")) > 0)
+        throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(other) + "元不能退成现金！");
 }
 
 // --- checks and posting

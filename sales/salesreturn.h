@@ -18,6 +18,8 @@ public:
     // Brings back all that is left of a sale.
     void copySale(const QString& number);
     double unpaid() const; // of the copied sales: nobody gets money back that he hasn't paid
+    void proposeRefund();  // in the ways in which the copied sales were paid
+    void checkSettlement() override;
     bool ask(Posting posting, Asker& asker) override;
     bool askAboutStock(Asker& asker) override;
 
@@ -43,6 +45,7 @@ private:
     void takeBatch(const Row& line, const RowView& stock);
     void copyLine(const RowView& sold, bool sameDepartment);
     void readSales();
+    Dataset refundAsPaid() const; // each way with its share of what comes back
     void completeMoneyOff();
     void takeShares();
 

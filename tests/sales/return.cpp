@@ -51,6 +51,10 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     back.head().set("XJS", 25);
     back.fieldChanged("XJS");
     EXPECT_EQ(audit(back), "[本次现付]不能大于[应付]！");
+    back.enter("JSFSBM", FormDM->DefaultSettlementCode, asker);
+    back.enter("XJS", "20", asker);
+    EXPECT_EQ(audit(back), "用储值卡、代金券或积分支付的20元不能退成现金！");
+    back.enter("JSFSBM", sale.head().text("JSFSBM"), asker);
     back.head().set("XJS", 0);
     back.fieldChanged("XJS");
     asker.yes = false;
