@@ -291,7 +291,8 @@ void takeSaleBack(Hands& hands) {
     back.copySale(sale);
     if (hands.oneIn(2) && back.lines.at(0).number("SL") > 0)
         enterCells(back, back.lines.at(0), {{"XS", 1}});
-    enterHeader(back, {{"JSFSBM", back.isMember() && hands.oneIn(2) ? "03" : "01"}});
+    const bool wasCash = back.head().text("JSFSBM") == "01"; // what lay on a card goes back there
+    enterHeader(back, {{"JSFSBM", back.isMember() && (!wasCash || hands.oneIn(2)) ? "03" : "01"}});
     enterHeader(back, {{"XJS", hands.oneIn(3) ? 0 : back.head().number("YJS") - back.unpaid()}});
     audit(back);
 }
