@@ -292,6 +292,8 @@ void SalesReturn::proposeRefund() {
 
 void SalesReturn::checkSettlement() {
     SalesDocument::checkSettlement();
+    if (!head().isEmpty("ID_JBD")) // what a shift has handed over stays as it was
+        return;
     const Dataset paid = refundAsPaid();
     const double other = snapped(paid.sum("JSJE") - moneyIn(paid));
     if (other > 0 && snapped(moneyIn(settlement) + other - head().number("YJS")) > 0)
