@@ -204,6 +204,9 @@ QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
     lineTools_->insertWidget(lineTools_->indexOf(lineToolsMiddle_), button);
+    button->setFocusPolicy(Qt::TabFocus); // Enter passes it on the way from the boxes to the lines
+    if (grid_)
+        setTabOrder(grid_->previousInFocusChain(), button);
     connect(button, &QPushButton::clicked, this, [this, run] {
         if (finishEntry(this))
             perform({}, run);

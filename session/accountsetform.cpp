@@ -28,6 +28,7 @@ QLineEdit* lineEdit(const QString& name, const QString& text = {}, bool secret =
 QLabel* hint(const QString& text) {
     auto* label = new QLabel(text);
     label->setWordWrap(true);
+    label->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // the boxes decide the width
     label->setForegroundRole(QPalette::Dark);
     return label;
 }
@@ -38,6 +39,7 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     setWindowTitle("新建帐套");
     name_ = lineEdit("Edit_DWMC");
     name_->setMaxLength(50);
+    name_->setMinimumWidth(340);
     type_ = new QComboBox;
     type_->setObjectName("ComboBox_LX");
     type_->addItems({"总店(单店)", "门店"});
@@ -97,7 +99,6 @@ TFormZT_New::TFormZT_New(QWidget* parent) : QDialog(parent) {
     layout->setSizeConstraint(QLayout::SetFixedSize);
     layout->addLayout(form);
     layout->addWidget(okAndCancel(this, [this] { make(); }));
-    setMinimumWidth(440);
     connect(onServer_, &QRadioButton::toggled, this, showServer);
     EnterAsTab(this);
 }

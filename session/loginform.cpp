@@ -156,7 +156,7 @@ void TFormLogin::makeAccountSet() {
     if (form.exec() != Accepted)
         return;
     showAccountSets(form.made().id);
-    user_->setEditText("admin");
+    user_->setEditText(AdministratorLogin);
     password_->clear();
     password_->setFocus();
 }

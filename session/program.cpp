@@ -62,7 +62,7 @@ void makeFirstAccountSet() {
     std::fflush(stdout);
     createAccountSet(
         {.companyName = "康宁大药房", .administratorPassword = password, .populate = populateDemonstration});
-    rememberLogin("admin", accountSets().constFirst().id);
+    rememberLogin(AdministratorLogin, accountSets().constFirst().id);
     std::printf("\n    Login: admin    Password: %s\n\n"
                 "The demonstration's staff, such as zhoumy, begin with the same.\n\n",
                 qPrintable(password));

@@ -46,6 +46,14 @@ void backUp() {
         throw Failure("不能保存备份文件[" + file + "]！");
 }
 
+// What has no letter of its own gets its number, and from the tenth on a letter.
+void numberEntries(const QMenu& menu) {
+    int number = 0;
+    for (QAction* entry : menu.actions())
+        if (!entry->isSeparator() && !entry->text().contains('&') && ++number < 36)
+            entry->setText(entry->text() + "(&" + QString::number(number, 36).toUpper() + ")");
+}
+
 // Ctrl+Tab in a dialog turns the dialog's pages, not those behind it.
 class WindowArea : public QMdiArea {
 protected:
@@ -74,6 +82,8 @@ TFormMain::TFormMain() {
     page->showMaximized();
     if (auto* tabs = area_->findChild<QTabBar*>()) {
         tabs->setExpanding(false);
+        tabs->setUsesScrollButtons(false); // many become narrow, and all stay in sight
+        tabs->setElideMode(Qt::ElideRight);
         for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide})
             tabs->setTabButton(0, side, nullptr);
     }
@@ -137,6 +147,8 @@ void TFormMain::buildMenus() {
             menu->addAction(exit_);
         }
     }
+    for (const QMenu* menu : menuBar()->findChildren<QMenu*>())
+        numberEntries(*menu);
     windows_ = menuBar()->addMenu("窗口(&N)");
     const auto add = [this](const QString& text, const char* keys, auto run) {
         auto* action = new QAction(text, this);

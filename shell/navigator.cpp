@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QLocale>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QToolButton>
 
 namespace {
@@ -81,7 +82,9 @@ void Navigator::refresh() {
             .arg(FormDM->UserName,
                  QLocale(QLocale::Chinese).toString(FormDM->BusinessDate, "yyyy年M月d日 dddd")));
     showDailyWork();
+    const int place = menus_->verticalScrollBar()->value();
     menus_->setWidget(makeMenus());
+    menus_->verticalScrollBar()->setValue(place);
 }
 
 // Links are followed later, because what they open may end with a refresh, and that deletes them.

@@ -59,6 +59,7 @@ DatabaseFailure::Kind kindOf(Database::Engine engine, const QSqlError& error) {
 }
 
 const QString commitText = QStringLiteral("commit");
+const QString nothingIsLost = QStringLiteral("窗口中的内容没有丢失。程序会自动重新连接，请稍后再试！");
 
 // With `stores`, the statement ended with the storing of something: a line that broke leaves that in doubt.
 [[noreturn]] void fail(Database::Engine engine, const QSqlError& error, bool stores) {
@@ -68,11 +69,11 @@ const QString commitText = QStringLiteral("commit");
     case DatabaseFailure::Busy:
         throw DatabaseFailure(kind, QStringLiteral("数据正被其他用户使用，请稍后再试！"));
     case DatabaseFailure::ConnectionLost:
+        qWarning("%s", qUtf8Printable(reason));
         if (stores)
             throw LostCommit(
-                QStringLiteral("与数据库的连接已断开！\n不能确定是否已经保存，请在重新连接后核对！\n") +
-                reason);
-        throw DatabaseFailure(kind, QStringLiteral("与数据库的连接已断开！\n") + reason);
+                QStringLiteral("与数据库的连接已断开！\n不能确定是否已经保存，请在重新连接后核对！"));
+        throw DatabaseFailure(kind, QStringLiteral("与数据库的连接已断开！\n") + nothingIsLost);
     case DatabaseFailure::Unwritable:
         throw DatabaseFailure(kind,
                               QStringLiteral("数据不能写入，请检查磁盘的剩余空间和文件的权限！\n") + reason);
@@ -256,7 +257,8 @@ void Database::reopen() {
         open();
     } catch (const DatabaseFailure& failure) {
         lineLost_ = true;
-        throw DatabaseFailure(failure.kind, QStringLiteral("重连数据库发生错误：\n") + failure.text());
+        qWarning("%s", qUtf8Printable(failure.text()));
+        throw DatabaseFailure(failure.kind, QStringLiteral("重连数据库发生错误：\n") + nothingIsLost);
     }
 }
 

@@ -111,7 +111,7 @@ void TFormDM::takeUser(const RowView& employee) {
     UserCode = code;
     UserNo = employee.isEmpty("DJBS") ? code.right(4) : employee.text("DJBS");
     UserName = employee.text("MC");
-    UserLoginName = code == AdministratorCode ? "admin" : employee.text("DLMC");
+    UserLoginName = code == AdministratorCode ? AdministratorLogin : employee.text("DLMC");
     MenuRights =
         employee.isEmpty("QX_CD") ? "'-'" : employee.text("QX_CD"); // an empty text would open every menu
     DocumentRights = employee.text("QX_DJ");

@@ -3,12 +3,6 @@
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
 
-namespace {
-
-constexpr char administratorLogin[] = "admin";
-
-} // namespace
-
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password) {
     const QVariant hash =
         employeeCode == AdministratorCode
@@ -52,7 +46,7 @@ void logIn(const QString& loginName, const QString& password) {
     // The administrator doesn't depend on his row: staff received from elsewhere may lack him.
     const QString code =
         loginName.isEmpty() ? QString()
-        : loginName.compare(QLatin1String(administratorLogin), Qt::CaseInsensitive) == 0
+        : loginName.compare(QLatin1String(AdministratorLogin), Qt::CaseInsensitive) == 0
             ? AdministratorCode
             : FormDM->MainConnection
                   ->value("select BM from BM_YG where DLMC = ? and QY_FLAG = 'T'", {loginName})
@@ -67,7 +61,7 @@ void becomeUser(const QString& employeeCode) {
         FormDM->MainConnection->execute(
             "insert into BM_YG (BM, MC, DLMC, QY_FLAG) values (?, '管理员', ?, 'T') "
             "on conflict (BM) do nothing",
-            {AdministratorCode, administratorLogin});
+            {AdministratorCode, AdministratorLogin});
     FormDM->UserDeptCode.clear(); // also that of an employee with this code in another account set
     FormDM->LoadUser(employeeCode);
 }

@@ -34,8 +34,12 @@ protected:
             button->click();
             return true;
         }
-        QKeyEvent press(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
-        QCoreApplication::sendEvent(focus, &press);
+        QWidget* next = focus;
+        do { // past what only the Tab key reaches
+            QKeyEvent press(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
+            QCoreApplication::sendEvent(next, &press);
+            next = QApplication::focusWidget();
+        } while (next && next != focus && next->focusPolicy() == Qt::TabFocus);
         return true;
     }
 

@@ -103,8 +103,11 @@ void decide(const RowView& seen, const QString& decision) {
         const Row request = stored.at(0);
         if (!request.isEmpty("YJ"))
             throw Failure("该申请已审批！");
-        if (decision == agreed)
+        if (decision == agreed) {
+            if (request.text("SQR") == FormDM->UserName && !FormDM->IsAdministrator())
+                throw Failure("不能审批自己的申请，请由他人审批！");
             carryOut(transaction, request);
+        }
         request.set("YJ", decision);
         request.set("SHR", FormDM->UserName);
         request.set("SHRQ", now);

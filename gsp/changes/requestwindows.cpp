@@ -80,7 +80,11 @@ const QualityRecordKind changeRequest = {
     .lockedDay = "RQ",
     .begin = [](const Row& request) { request.set("SQR", FormDM->UserName); },
     .check = checkRequest,
-    .complete = [](const Row& request) { request.set("YJ", ""); }, // a refused one is asked again
+    .complete =
+        [](const Row& request) {
+            request.set("YJ", "");                // a refused one is asked again
+            request.set("SQR", FormDM->UserName); // by whoever changed it: he can't agree to it
+        },
     .changed = forgetTarget,
     .isFinal = isAgreed,
     .note = "(业务数据的审批执行仅保留记录，单据的修改需审批人手工处理。)",

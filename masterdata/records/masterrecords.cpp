@@ -318,7 +318,7 @@ void StaffRecord::check() const {
         return exists("select 1 from BM_YG where " + field + " = ? and BM <> ? and QY_FLAG = 'T'",
                       {value, code});
     };
-    const bool isAdministrator = login.compare("admin", Qt::CaseInsensitive) == 0;
+    const bool isAdministrator = login.compare(QLatin1String(AdministratorLogin), Qt::CaseInsensitive) == 0;
     if (isAdministrator != (code == AdministratorCode))
         throw Failure(isAdministrator ? "登录名称[admin]只能由管理员使用！"
                                       : "管理员的登录名称只能是[admin]！");
@@ -351,12 +351,12 @@ void StaffRecord::checkRemoval() const {
         throw Failure("不能删除或停用管理员！");
     if (head().text("BM") == FormDM->UserCode)
         throw Failure("不能删除或停用自己！");
-    // Nobody else could hand over what he has taken, where shifts are handed over at all.
+    // Nobody else could hand over the money that he has taken.
     const QVariant name = head().stored("MC");
-    for (const char* table : {"XSD_ZB", "XTD_ZB", "CZD_ZB"})
-        if (exists(QString("select 1 from %1 where SH = 'T' and ID_JBD = '' and (SKR = ? or (SKR = '' and "
-                           "SHR = ?)) and exists (select 1 from JBD_ZB) limit 1")
-                       .arg(table),
+    for (const char* kind : {"XSD", "XTD", "CZD"})
+        if (exists(QString("select 1 from %1_ZB Z join %1_JS J on J.ID = Z.ID where Z.SH = 'T' and "
+                           "Z.ID_JBD = '' and (Z.SKR = ? or (Z.SKR = '' and Z.SHR = ?)) limit 1")
+                       .arg(kind),
                    {name, name}))
             throw Failure("[" + name.toString() + "]还有没有交班的单据，请先交班！");
 }

@@ -83,6 +83,19 @@ TEST_P(Changing, ARequestIsDecidedOnceUntilItIsAskedAgain) {
     EXPECT_EQ(stored("select GG from BM_YP"), "2g");
 }
 
+TEST_P(Changing, NobodyAgreesToWhatHeWroteHimself) {
+    addMasterData();
+    QualityRecord asked = request("药品资料", "规格", "2g");
+    run->becomeEmployee("0001", "'ZL_YP'");
+    asked.open(asked.head().value("ID"));
+    asked.head().set("XNR", "3g");
+    asked.save();
+    EXPECT_EQ(refusalOf([&] { agreeToRequest(asked.head()); }), "不能审批自己的申请，请由他人审批！");
+    run->becomeEmployee("0002", "'ZL_YP'");
+    agreeToRequest(asked.head());
+    EXPECT_EQ(stored("select GG from BM_YP"), "3g");
+}
+
 TEST_P(Changing, AQualityFileIsStoredWithDrugAndFindingsOrNotAtAll) {
     addMasterData();
     run->execute("insert into GSP_FirstMedicine (YPBM, ZD1) values ('1', 'GMP1')");

@@ -224,7 +224,9 @@ TEST_P(Records, WhoeverHasMoneyToHandOverStaysAndKeepsItUnderANewName) {
     newEmployee(li, "李丽");
     li.save();
     run->execute("insert into XSD_ZB (ID, SH, SHR, SKR) values ('sold', 'T', '管理员', '李丽')");
-    run->execute("insert into JBD_ZB (ID) values ('shift')");
+    li.setEnabled(false);
+    li.setEnabled(true);
+    run->execute("insert into XSD_JS (ID, XH, BM) values ('sold', 1, '01')");
     EXPECT_EQ(refusalOf([&] { li.setEnabled(false); }), "[李丽]还有没有交班的单据，请先交班！");
     li.open(li.head().text("BM"));
     li.head().set("MC", "李莉");

@@ -15,6 +15,7 @@
 
 #include <QAbstractButton>
 #include <QMdiArea>
+#include <QMenu>
 #include <QToolButton>
 #include <QTreeWidget>
 
@@ -110,6 +111,16 @@ void expectDistinctAltKeys(const QWidget& window) {
     }
 }
 
+void expectDistinctLetters(const QMenu& menu) {
+    QSet<QKeySequence> taken;
+    for (const QAction* entry : menu.actions()) {
+        const QKeySequence key = QKeySequence::mnemonic(entry->text());
+        EXPECT_TRUE(entry->isSeparator() || (!key.isEmpty() && !taken.contains(key)))
+            << qPrintable(menu.title() + " " + entry->text());
+        taken << key;
+    }
+}
+
 // Looks at what the entry opens, be it a tab or a dialog, and closes it. False when nothing opens.
 bool visit(TFormMain& main, const WindowEntry& entry, const std::function<void(QWidget&)>& look) {
     bool opened = false;
@@ -190,6 +201,8 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
     connectInsurance();
     TFormMain main;
     main.show();
+    for (const QMenu* menu : main.findChildren<QMenu*>())
+        expectDistinctLetters(*menu);
     for (const WindowEntry& entry : windowEntries()) {
         if (!entry.create && !entry.run) // a menu of the launcher
             continue;

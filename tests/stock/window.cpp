@@ -66,4 +66,20 @@ TEST_P(StockWindow, WhatIsMissingIsWhereTheNextTextGoes) {
     EXPECT_EQ(form->document().head().text("CKBM"), "0101");
 }
 
+TEST_P(StockWindow, ToolsAboveTheLinesAreThereForTabAndPassedByEnter) {
+    auto* form = dynamic_cast<DocumentForm*>(unpackingForm(nullptr));
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    auto* tool = form->findChild<QWidget*>("tbCL");
+    QWidget* lastBox = tool->previousInFocusChain();
+    while (!(lastBox->focusPolicy() & Qt::TabFocus) || !lastBox->isEnabled() || !lastBox->isVisible())
+        lastBox = lastBox->previousInFocusChain();
+    for (const auto& [key, next] :
+         {std::pair(Qt::Key_Tab, tool), std::pair(Qt::Key_Return, form->findChild<QWidget*>("DBGridEh1"))}) {
+        lastBox->setFocus();
+        press(key);
+        EXPECT_EQ(QApplication::focusWidget(), next);
+    }
+}
+
 } // namespace
