@@ -125,7 +125,8 @@ QLayout* DocumentForm::buildCommands() {
     if (grid_ && layout_.exports)
         commands_->add("tbDC", "document-export", "导出[&O]", [this] { exportLines(); });
     if (layout_.prints)
-        commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
+        commands_->add("tbPrint", "document-print", "打印[&P]", [this] { print(); })
+            ->setToolTip("打印；" + hotKeys_->keyOf(421) + " 设置打印格式");
     addCustomizing();
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 

@@ -2,9 +2,11 @@
 
 #include "core/data/failure.h"
 #include "core/data/hostlookup.h"
+#include "core/data/writing.h"
 #include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/rules/context.h"
+#include "core/rules/login.h"
 #include "core/ui/busy.h"
 #include "core/ui/messages.h"
 #include "session/banner.h"
@@ -120,6 +122,7 @@ int run(const QString& part, const QString& suffix, const std::function<void()>&
     TFormDM context(folder);
     lookUpHost = ResolveServerAddress;
     lastHost = LastServerAddress;
+    beforeWriting = requireEnabledUser;
     if (qEnvironmentVariableIsSet("LEDGERWELL_DEMO") && accountSets().isEmpty())
         makeFirstAccountSet();
     {

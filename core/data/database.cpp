@@ -6,6 +6,7 @@
 #include "core/data/origins.h"
 #include "core/data/pulse.h"
 #include "core/data/serverwatch.h"
+#include "core/data/writing.h"
 
 #include <QCache>
 #include <QScopeGuard>
@@ -448,6 +449,8 @@ QStringList Database::indexNames() {
 }
 
 void Database::write(const std::function<void(Transaction&)>& work) {
+    if (beforeWriting)
+        beforeWriting(*this);
     for (int tries = 1;; ++tries) {
         try {
             Transaction transaction(*this);

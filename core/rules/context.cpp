@@ -1,6 +1,7 @@
 #include "core/rules/context.h"
 
 #include "core/data/catalogue.h"
+#include "core/rules/login.h"
 #include "core/rules/rights.h"
 
 #include <QHostInfo>

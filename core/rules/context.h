@@ -2,7 +2,7 @@
 #include "core/data/database.h"
 #include "core/data/inifile.h"
 
-constexpr char AdministratorCode[] = "0000", AdministratorLogin[] = "admin";
+constexpr char AdministratorCode[] = "0000";
 
 // What a login fills in. Copied as a whole, so that one that fails halfway leaves nothing behind.
 struct LoginContext {
@@ -23,9 +23,7 @@ struct LoginContext {
     QString DocumentRights;
     QString DeptRights;
     QString OtherRights;
-    bool IsAdministrator() const {
-        return UserLoginName.compare(QLatin1String(AdministratorLogin), Qt::CaseInsensitive) == 0;
-    }
+    bool IsAdministrator() const { return UserLoginName.compare(u"admin", Qt::CaseInsensitive) == 0; }
     bool HideCost() const;
     bool DocDateLocked() const;
 

@@ -42,6 +42,15 @@ bool mayLogIn(const QString& employeeCode) {
                .isValid();
 }
 
+void requireEnabledUser(const Database& connection) {
+    // Who is missing may be receiving the staff from elsewhere at this moment.
+    if (&connection == FormDM->MainConnection.get() && !FormDM->IsAdministrator() &&
+        FormDM->MainConnection
+            ->value("select 1 from BM_YG where BM = ? and QY_FLAG <> 'T'", {FormDM->UserCode})
+            .isValid())
+        throw Failure("操作员[" + FormDM->UserName + "]已被停用，不能继续操作！");
+}
+
 void logIn(const QString& loginName, const QString& password) {
     // The administrator doesn't depend on his row: staff received from elsewhere may lack him.
     const QString code =

@@ -1,6 +1,10 @@
 #pragma once
 #include <QString>
 
+class Database;
+
+constexpr char AdministratorLogin[] = "admin"; // in any spelling
+
 // The one comparison for login, sign-off, lock screen and shift handover. The administrator's password lies
 // with the options of the account set.
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password);
@@ -13,6 +17,8 @@ QString clockDoubt();
 
 // False once he has been disabled or deleted.
 bool mayLogIn(const QString& employeeCode);
+// A Failure when the user of this connection has been disabled: whatever is still open to him stores nothing.
+void requireEnabledUser(const Database& connection);
 
 // Makes the employee the user of the open account set and loads the options. A wrong name or password is a
 // Failure that doesn't say which of them it was.

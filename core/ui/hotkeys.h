@@ -21,6 +21,7 @@ class HotKeys : public QObject {
 public:
     HotKeys(QWidget* window, const QString& code, std::function<void(int command)> run);
     void edit();
+    QString keyOf(int command) const { return hotKeyText(command, keys_); }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

@@ -1,5 +1,6 @@
 #include "core/ui/windows.h"
 
+#include "core/rules/context.h"
 #include "core/ui/messages.h"
 
 #include <QApplication>
@@ -72,7 +73,8 @@ bool closeOpenWindows() {
 }
 
 QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
-    if (LacksMenuRight(owner, entry.key, plainCaption(entry.caption)))
+    if (!attempt(owner, {}, [] { FormDM->Renew(); }) ||
+        LacksMenuRight(owner, entry.key, plainCaption(entry.caption)))
         return nullptr;
     QWidget* window = nullptr;
     attempt(owner, {}, [&] {

@@ -153,7 +153,7 @@ QString CodeRows::fault(const RowView& row) const {
             return "请先填写[" + rows.column(field).caption + "]！";
     if (isTree() && !row.text("BM").startsWith(parent_.code, Qt::CaseInsensitive))
         return QString("当前行[编码]的前%1位必须是[%2]！").arg(parent_.code.size()).arg(parent_.code);
-    return {};
+    return is.refusal ? is.refusal(row) : QString();
 }
 
 // As Enter in the last cell leaves it.

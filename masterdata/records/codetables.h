@@ -19,8 +19,9 @@ struct CodeTable {
     QString firstCode = "01";   // what the first code of a level ends with
     QList<CodeNode> roots = {}; // of a tree
     QString key = "BM";
-    QString order = {}; // of the rows; empty: by their key
-    bool fixed = false; // rows are changed, but neither added nor removed
+    QString order = {};                                  // of the rows; empty: by their key
+    std::function<QString(const RowView&)> refusal = {}; // why a row can't be stored, or ""
+    bool fixed = false;                                  // rows are changed, but neither added nor removed
     bool imports = true;
     QString closingQuestion = "数据还没有保存，您确信要退出吗？"; // empty: changes are dropped without one
 };

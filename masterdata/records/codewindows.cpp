@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/messages.h"
@@ -19,6 +20,12 @@ const GridColumn enabled = {.field = "QY_FLAG", .editable = true, .kind = CellKi
 
 const char drugs[] = "基础资料(&B)/药品辅助资料(&F)";
 const char others[] = "基础资料(&B)/其它资料(&Q)";
+
+// What somebody may sign and review goes by the names of his posts, and a new name is carried to him.
+QString renamedPostRefusal(const RowView& post) {
+    const bool isRenamed = !post.isNew() && post.value("MC") != post.stored("MC");
+    return isRenamed ? menuRefusal("SetupQX", "权限设置") : QString();
+}
 
 struct CodeWindow {
     QString key, letter; // in the menu
@@ -53,7 +60,11 @@ const QList<CodeWindow>& codeWindows() {
          others,
          {.table = "BM_DQ", .title = "地区", .roots = {{.caption = "地区"}}},
          {code, name, initials, enabled}},
-        {"ZL_GW", "G", others, {.table = "BM_GW", .title = "岗位"}, {code, name, enabled}},
+        {"ZL_GW",
+         "G",
+         others,
+         {.table = "BM_GW", .title = "岗位", .refusal = renamedPostRefusal},
+         {code, name, enabled}},
         {"ZL_BSYY", "B", others, {.table = "BM_BSYY", .title = "报损原因"}, {code, name, initials}},
         {"ZL_ZY", "Z", others, {.table = "BM_ZY", .title = "凭证摘要"}, {code, name, initials}},
     };
@@ -86,23 +97,6 @@ QWidget* settlementMethods(QWidget* parent) {
     return form;
 }
 
-// How the pharmacy reads characters that have several readings.
-class ReadingRows : public CodeRows {
-public:
-    ReadingRows()
-        : CodeRows({.table = "GG_HZ",
-                    .title = "汉字简拼",
-                    .required = {"HZ", "JP"},
-                    .firstCode = {},
-                    .key = "HZ"}) {}
-
-protected:
-    QString fault(const RowView& row) const override {
-        const QString found = CodeRows::fault(row);
-        return found.isEmpty() && row.text("HZ").size() > 1 ? "[汉字]只能填写一个字！" : found;
-    }
-};
-
 void regenerateInitials(QWidget* owner) {
     if (!Confirm(owner, "您确信要重新生成简拼吗？"))
         return;
@@ -119,9 +113,18 @@ void regenerateInitials(QWidget* owner) {
         MsgBox(owner, "生成简拼成功！", "提示：", QMessageBox::Information);
 }
 
+// How the pharmacy reads characters that have several readings.
 QWidget* readings(QWidget* parent) {
+    const auto longer = [](const RowView& row) {
+        return row.text("HZ").size() > 1 ? QString("[汉字]只能填写一个字！") : QString();
+    };
     auto* form = new CodeTableForm(
-        std::make_unique<ReadingRows>(),
+        std::make_unique<CodeRows>(CodeTable{.table = "GG_HZ",
+                                             .title = "汉字简拼",
+                                             .required = {"HZ", "JP"},
+                                             .firstCode = {},
+                                             .key = "HZ",
+                                             .refusal = longer}),
         {{.field = "HZ", .width = 110, .editable = true}, {.field = "JP", .width = 110, .editable = true}},
         "ZL_HZ", parent);
     QAction* regenerate = form->commands()->add("tbJP", "view-refresh", "重新生成简拼[&J]", [form] {

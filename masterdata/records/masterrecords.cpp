@@ -288,6 +288,7 @@ void StaffRecord::fillNew(const QString& department) {
 
 void StaffRecord::opened() {
     password_.reset();
+    name_ = head().isNew() ? QString() : head().text("MC");
     if (head().text("BM") == AdministratorCode && !FormDM->IsAdministrator())
         throw Failure("只有管理员才能修改管理员的资料！");
 }
@@ -333,13 +334,17 @@ void StaffRecord::check() const {
     const bool letsHimIn = head().value("DLMC") != head().stored("DLMC") || head().stored("QY_FLAG") != "T";
     if (!head().isNew() && letsHimIn && !login.isEmpty() && head().isEmpty("MM"))
         checkMaySetCredentials();
-    // Nor may a new name be that of somebody who has left: his documents would be taken for the new one's.
+    // Nor may a new name be one that somebody else ever had: his documents would be taken for the new one's.
     const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");
+    const QString name = head().text("MC");
     if (head().value("MRKH") != head().stored("MRKH"))
         requirePartner(head(), "MRKH", false);
-    if (isTaken("MC", head().text("MC")) ||
-        (isNamed && exists("select 1 from BM_YG where MC = ? and BM <> ?", {head().text("MC"), code})))
-        throw Failure("已有名称为[" + head().text("MC") + "]的员工，请加以区别！");
+    if (isTaken("MC", name) ||
+        (isNamed &&
+         exists("select 1 from BM_YG where MC = ? and BM <> ? union all "
+                "select 1 from GG_SCBM where TableName like 'BM_YG.%' and BM = ? and TableName <> ?",
+                {name, code, name, "BM_YG." + code})))
+        throw Failure("已有名称为[" + name + "]的员工，请加以区别！");
     if (!login.isEmpty() && isTaken("DLMC", login))
         throw Failure("登录名称[" + login + "]已被使用！");
     if (!head().isEmpty("ID") && isTaken("ID", head().text("ID")))
@@ -362,6 +367,10 @@ void StaffRecord::checkRemoval() const {
 }
 
 void StaffRecord::store(Transaction& transaction) {
+    if (!name_.isEmpty() && name_ != head().text("MC")) // it stays his
+        transaction.database().execute(
+            "insert into GG_SCBM (TableName, BM) values (?, ?) on conflict do nothing",
+            {"BM_YG." + head().text("BM"), name_});
     // An empty text would open every menu.
     transaction.database().execute("update BM_YG set QX_CD = ? where BM = ? and QX_CD = ''",
                                    {"'-'", head().text("BM")});

@@ -1,3 +1,4 @@
+#include "core/data/writing.h"
 #include "core/rules/accountsets.h"
 #include "core/rules/login.h"
 #include "core/rules/numbering.h"
@@ -138,6 +139,16 @@ TEST_P(Renewal, TakesOverWhatAnotherWorkstationHasChanged) {
     EXPECT_EQ(refusalOf([] { FormDM->Renew(); }), "操作员[员工0001]已被停用，不能继续操作！");
     other->execute("delete from BM_YG where BM = '0001'");
     EXPECT_EQ(refusalOf([] { FormDM->Renew(); }), "操作员[员工0001]已被停用，不能继续操作！");
+}
+
+TEST_P(Renewal, WhoHasBeenDisabledStoresNothing) {
+    run->becomeEmployee("0001");
+    beforeWriting = requireEnabledUser;
+    const QScopeGuard without([] { beforeWriting = nullptr; });
+    FormDM->MainConnection->write([](Transaction&) {});
+    run->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
+    EXPECT_EQ(refusalOf([] { FormDM->MainConnection->write([](Transaction&) {}); }),
+              "操作员[员工0001]已被停用，不能继续操作！");
 }
 
 TEST_P(Renewal, TheBusinessDateIsThatOfTheServersClock) {

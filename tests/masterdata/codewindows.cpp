@@ -123,8 +123,25 @@ TEST_F(CodeWindow, ExitTakesItsTabAlong) {
     EXPECT_FALSE(tab);
 }
 
+void registerOnce() {
+    if (!windowEntry("ZL_GW"))
+        registerCodeWindows();
+}
+
+TEST_F(CodeWindow, APostIsRenamedByWhoMayGiveRights) {
+    registerOnce();
+    run.becomeEmployee("0001", "'ZL_GW'");
+    const std::unique_ptr<QWidget> window(windowEntry("ZL_GW")->create(nullptr));
+    CodeRows& posts = static_cast<CodeTableForm&>(*window).rows();
+    const Row post = posts.append();
+    post.set("MC", "夜班岗");
+    posts.save();
+    post.set("MC", "处方审核岗");
+    EXPECT_TRUE(refusalOf([&] { posts.save(); }).contains("权限设置"));
+}
+
 TEST_F(CodeWindow, EveryTableOpens) {
-    registerCodeWindows();
+    registerOnce();
     for (const WindowEntry& entry : windowEntries()) {
         std::unique_ptr<QWidget> window(entry.create(nullptr));
         const auto* grid = window->findChild<DataGrid*>();

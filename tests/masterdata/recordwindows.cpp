@@ -234,6 +234,14 @@ TEST_P(Records, WhoeverHasMoneyToHandOverStaysAndKeepsItUnderANewName) {
     EXPECT_EQ(run->value("select SKR from XSD_ZB").toString(), "李莉");
     run->execute("update XSD_ZB set ID_JBD = 'shift'");
     li.setEnabled(false);
+    li.setEnabled(true);
+
+    StaffRecord other;
+    newEmployee(other, "李丽");
+    EXPECT_NE(refusalOf([&] { other.save(); }), "") << "what was handed over bears it still";
+    li.open(li.head().text("BM"));
+    li.head().set("MC", "李丽");
+    li.save();
 }
 
 TEST_P(Records, PostsAndTitlesAreGivenByWhoMayGiveRights) {

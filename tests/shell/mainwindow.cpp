@@ -93,6 +93,16 @@ TEST_F(MainWindow, WithoutARightNothingOpens) {
     EXPECT_EQ(find<QLabel>(form, "StatusPanel2").text(), "操作员:李梅");
 }
 
+TEST_F(MainWindow, AWithdrawnRightHoldsFromTheNextWindowOn) {
+    become("'TEST_Stock'");
+    TFormMain form;
+    form.show();
+    FormDM->MainConnection->execute("update BM_YG set QX_CD = ?", {"'-'"});
+    form.followLink("ShowForm1234");
+    EXPECT_EQ(openWindows(form), 1);
+    EXPECT_TRUE(boxes.value(0).startsWith("对不起，您没有[库存]操作权限！"));
+}
+
 TEST_F(MainWindow, AHandoverLeavesNothingOfTheOperatorBefore) {
     TFormMain form;
     form.show();
