@@ -82,8 +82,6 @@ TFormMain::TFormMain() {
     page->showMaximized();
     if (auto* tabs = area_->findChild<QTabBar*>()) {
         tabs->setExpanding(false);
-        tabs->setUsesScrollButtons(false); // many become narrow, and all stay in sight
-        tabs->setElideMode(Qt::ElideRight);
         for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide})
             tabs->setTabButton(0, side, nullptr);
     }
@@ -170,6 +168,9 @@ void TFormMain::buildToolbar() {
     bar->setMovable(false);
     bar->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     bar->setContextMenuPolicy(Qt::PreventContextMenu);
+    // Many tabs push the navigator's out of sight.
+    bar->addAction(QIcon::fromTheme("go-home"), "导航",
+                   [this] { area_->setActiveSubWindow(area_->subWindowList().first()); });
     for (QAction* action : std::as_const(actions_)) {
         const WindowEntry* entry = windowEntry(action->data().toString());
         if (entry->toolbar.isEmpty())

@@ -2,6 +2,7 @@
 #include "gsp/changes/requests.h"
 #include "gsp/changes/requestwindows.h"
 #include "gsp/frames/qualityrecord.h"
+#include "tests/support/refusal.h"
 #include "tests/support/run.h"
 
 namespace {
