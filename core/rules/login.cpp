@@ -44,7 +44,7 @@ bool mayLogIn(const QString& employeeCode) {
 
 void requireEnabledUser(const Database& connection) {
     // Who is missing may be receiving the staff from elsewhere at this moment.
-    if (&connection == FormDM->MainConnection.get() && !FormDM->IsAdministrator() &&
+    if (FormDM && &connection == FormDM->MainConnection.get() && !FormDM->IsAdministrator() &&
         FormDM->MainConnection
             ->value("select 1 from BM_YG where BM = ? and QY_FLAG <> 'T'", {FormDM->UserCode})
             .isValid())
