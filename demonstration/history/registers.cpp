@@ -119,12 +119,18 @@ void readThermometers() {
 }
 
 // It then ends within the days that the expiry warning looks ahead.
-void shortenAuthorisation() {
+void askForShorterAuthorisation() {
     const QString end =
         FormDM->MainConnection->value("select XQ7 from GSP_FirstEnterprise where DWBM = '1010004'")
             .toString();
     const QString item = "LX=首营企业 BM=1010004 MC=西岭康达医药有限公司 XM=法人授权委托书|有效期限";
-    agreeToRequest(enter(changeRequests, item + " XNR=+25 YNR=" + end).head());
+    enter(changeRequests, item + " XNR=+25 YNR=" + end);
+}
+
+void agreeToTheNewest() {
+    QualityRecord request(*changeRequests.record);
+    request.open(FormDM->MainConnection->value("select max(ID) from GSP_SJXGJL"));
+    agreeToRequest(request.head());
 }
 
 void tell(Story& story) {
@@ -138,7 +144,8 @@ void tell(Story& story) {
         story.daysAgo(9, "10:20", pharmacist, [drug] { openQualityFile(drug); });
     story.daysAgo(14, "09:40", pharmacist, fileRules);
     story.daysAgo(1, "15:05", storekeeper, readThermometers);
-    story.daysAgo(2, "11:00", manager, shortenAuthorisation);
+    story.daysAgo(2, "10:40", buyer, askForShorterAuthorisation);
+    story.daysAgo(2, "11:00", manager, agreeToTheNewest);
     story.daysAgo(0, "08:30", buyer, [] {
         enter(changeRequests, "LX=往来单位 BM=10001 MC=江州惠民医药有限公司 XM=联系人 YNR=原业务员 XNR=高翔 "
                               "BGYY=供货方更换业务员");
