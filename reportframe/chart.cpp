@@ -177,12 +177,12 @@ private:
         if (count() > 8)
             across->setLabelsAngle(-90);
         auto* up = new QValueAxis;
-        up->setLabelFormat("%.0f");
+        up->setLabelFormat("%.12g");
         chart.addAxis(across, Qt::AlignBottom);
         chart.addAxis(up, Qt::AlignLeft);
         series.attachAxis(across);
         series.attachAxis(up);
-        up->setMax(up->max() * 1.1); // room for the label of the greatest
+        up->setMax(up->max() * (count() > 12 ? 1.25 : 1.1)); // room for the label of the greatest
         up->applyNiceNumbers();
     }
 

@@ -151,7 +151,7 @@ ReportFilter drugFilter(const QString& caption) {
 }
 
 ReportTree drugCategoryTree() {
-    return {.field = "LB", .places = [](const QString& above) {
+    return {.field = "LB", .caption = "药品类别：", .places = [](const QString& above) {
                 return above.isEmpty() ? onePlace("%", "药品类别")
                                        : LoadCodeChildren("BM_YPLB", above == "%" ? "*" : above);
             }};

@@ -6,7 +6,8 @@
 // A filter of a report: its box, and what the box offers. The request has its value under the box's field.
 struct ReportFilter {
     FieldBox box;
-    QString preset = {}; // its value in a new window
+    QString preset = {};     // its value in a new window
+    bool isGrouping = false; // it leaves nothing out, so that paper needn't name it
 
     // A list that depends on another filter; closed while that one asks for all.
     QString follows = {};
@@ -38,6 +39,7 @@ class ReportForm;
 // A tree beside the report. The request has the key of the chosen place under the field.
 struct ReportTree {
     QString field;
+    QString caption = {}; // of that place on paper, "药品类别："
     QString name = "tv_lb";
     // BM and MC of the places below one; "" asks for those at the top.
     std::function<Dataset(const QString& above)> places;

@@ -14,6 +14,7 @@ public:
     explicit PlaceTree(Places places, QWidget* parent = nullptr);
 
     QString place() const; // the key of the current one
+    QString placeName() const { return currentItem() ? currentItem()->text(0) : QString(); }
 
 private:
     void load(QTreeWidgetItem* above);

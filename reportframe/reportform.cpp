@@ -35,10 +35,10 @@ namespace {
 
 const QString ranking = "RadioGroup1", rankField = "IsMC";
 
-// Lists show "01 总店".
-QString nameOf(const Choice& choice) {
-    const QString code = choice.value + " ";
-    return (choice.text.startsWith(code) ? choice.text.mid(code.size()) : choice.text).trimmed();
+// Captions fill their line, "部    门：", and stand over their choices without a colon.
+QString named(QString caption, const QString& text) {
+    caption.remove(' ');
+    return caption + (caption.endsWith("：") ? "" : "：") + text;
 }
 
 QWidget* sideBySide(QWidget* side, int width, QWidget* report) {
@@ -78,6 +78,10 @@ Dataset withRights(Dataset rows, const QList<GridColumn>& columns) {
                 column.see = rightToSee(is, column);
     });
     return rows;
+}
+
+bool isTotal(const RowView& row) {
+    return row.has("Sort") && row.integer("Sort") == 0;
 }
 
 ReportDefinition withoutHiddenRankings(ReportDefinition report) {
@@ -128,13 +132,13 @@ void ReportForm::makeCommands() {
         commands_->add("tbChart", "office-chart-bar", "图表[&C]",
                        [this] { showChart(this, *is_.chart, rows_); });
     if (!is_.conditionList.isEmpty())
-        commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
+        conditionCommand_ = commands_->add("tbTJ", "view-filter", "条件[&T]", [this] {
             const ConditionRequest offered =
                 is_.conditionList == publicConditions
                     ? ConditionRequest{.rows = &rows_, .columns = {{"DJID", "Z.ID"}}}
                     : ConditionRequest{.list = is_.conditionList};
             if (const auto chosen = ChooseConditions(this, offered))
-                conditions_ = *chosen;
+                setConditions(*chosen);
         });
     for (const ReportCommand& command : is_.commands)
         commands_->add(command.name, command.icon, command.text, [this, command] { command.run(*this); });
@@ -148,6 +152,14 @@ void ReportForm::makeCommands() {
         commands_->add("tbBL", "view-table-of-contents-ltr", keyIsTaken ? "表栏" : "表栏[&B]",
                        [this] { EditGridLayout(grid_); });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
+}
+
+void ReportForm::setConditions(const ChosenCondition& conditions) {
+    conditions_ = conditions;
+    if (conditionCommand_) {
+        conditionCommand_->setText(conditions.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
+        conditionCommand_->setToolTip(conditions.text);
+    }
 }
 
 // --- filters
@@ -257,8 +269,24 @@ void ReportForm::chooseRecord(const QString& field) {
     }
 }
 
+// What the box of a filter shows.
+QString ReportForm::nameOf(const ReportFilter& filter) const {
+    const RowView row = filters_.current();
+    if (!filter.box.nameField.isEmpty())
+        return row.text(filter.box.nameField);
+    const QString value = row.text(filter.box.field);
+    if (const auto* list = qobject_cast<QComboBox*>(boxes_->box(filter.box.field))) {
+        const QString text = list->currentText(); // "01 总店"
+        return (text.startsWith(value + " ") ? text.mid(value.size()) : text).trimmed();
+    }
+    const auto chosen = std::ranges::find(filter.box.choices, value, &Choice::value);
+    return chosen == filter.box.choices.end() ? value : chosen->text;
+}
+
 ReportRequest ReportForm::request() const {
-    ReportRequest request{.period = period_ ? period_->period() : Period(), .conditions = conditions_};
+    ReportRequest request{.period = period_ ? period_->period() : Period(),
+                          .conditions = conditions_,
+                          .conditionText = conditions_.text};
     if (closingDate_) {
         const QDate day = closingDate_->date();
         request.period = {is_.oneDay ? day : QDate(day.year(), 1, 1), day};
@@ -268,13 +296,11 @@ ReportRequest ReportForm::request() const {
         request.values.insert(column.name, row.text(column.name));
     for (const auto& line : is_.filters)
         for (const ReportFilter& filter : line)
-            if (!filter.box.nameField.isEmpty())
-                request.names.insert(filter.box.field, row.text(filter.box.nameField));
-            else if (const auto* list = qobject_cast<QComboBox*>(boxes_->box(filter.box.field)))
-                request.names.insert(filter.box.field,
-                                     nameOf({row.text(filter.box.field), list->currentText()}));
-    if (tree_)
+            request.names.insert(filter.box.field, nameOf(filter));
+    if (tree_) {
         request.values.insert(is_.tree->field, tree_->place());
+        request.names.insert(is_.tree->field, tree_->placeName());
+    }
     for (const SideList* list : lists_) {
         request.values.insert(list->is().field, list->key());
         request.names.insert(list->is().field, list->label());
@@ -401,10 +427,22 @@ void ReportForm::narrow() {
     const QString value = is_.rowFilter ? request().value(is_.rowFilter->field) : QString();
     rows_.setFilter([this, field, text, value](const RowView& row) {
         return (text.isEmpty() || is_.matches(row, field, text)) &&
-               (!is_.rowFilter || is_.rowFilter->shows(row, value));
+               (!is_.rowFilter || isTotal(row) || is_.rowFilter->shows(row, value));
     });
-    if (is_.rowFilter)
+    if (is_.rowFilter) {
         rows_.sort(is_.rowFilter->order);
+        addUpShown();
+    }
+}
+
+void ReportForm::addUpShown() {
+    const Row total = rows_.find({{"Sort", 0}});
+    for (const QString& field : is_.rowFilter->sums)
+        if (total) {
+            total.set(field, {});
+            const double sum = rows_.sum(field);
+            total.set(field, sum == 0 ? QVariant() : sum);
+        }
 }
 
 // --- rows
@@ -434,7 +472,17 @@ QWidget* ReportForm::makeGrid() {
         grid_->addAction(action);
     }
     LoadGridLayout(grid_, is_.ownLayout ? is_.name : QString());
+    howToRun_ = new QLabel("按 汇总[H] 显示");
+    howToRun_->setAttribute(Qt::WA_TransparentForMouseEvents);
+    howToRun_->setEnabled(false);
+    howToRun_->setHidden(is_.asksNothing);
+    (new QHBoxLayout(grid_->viewport()))->addWidget(howToRun_, 0, Qt::AlignCenter);
     return grid_;
+}
+
+void ReportForm::setRun(bool wasRun) {
+    wasRun_ = wasRun;
+    howToRun_->setHidden(wasRun || is_.asksNothing);
 }
 
 QWidget* ReportForm::makeDetail() {
@@ -472,7 +520,7 @@ void ReportForm::run() {
         return;
     rows_ = readRows(asked);
     asked_ = asked;
-    wasRun_ = true;
+    setRun(true);
     if (is_.furtherColumns)
         showFurtherColumns();
     if (is_.footerTexts)
@@ -510,7 +558,7 @@ void ReportForm::showFurtherColumns() {
 void ReportForm::clear() {
     rows_ = is_.firstRows ? is_.firstRows() : emptyRows(is_.columns);
     showDetail();
-    wasRun_ = false;
+    setRun(false);
 }
 
 void ReportForm::showOther(const QList<GridColumn>& columns, const Dataset& noRows, const QStringList& sums) {
@@ -519,8 +567,8 @@ void ReportForm::showOther(const QList<GridColumn>& columns, const Dataset& noRo
     grid_->setColumns(columns);
     grid_->setFooter(is_.countField, sums);
     LoadGridLayout(grid_, {});
-    conditions_ = {};
-    wasRun_ = false;
+    setConditions({});
+    setRun(false);
 }
 
 // Ranks, hides and orders the rows, and goes to the first.
@@ -550,18 +598,28 @@ QString ReportForm::title() const {
 // What the user has narrowed the report to, as "部门：总店".
 QStringList ReportForm::limits() const {
     QStringList texts;
+    const auto add = [&](const QString& caption, const QString& field, const ReportRequest& from) {
+        if (!caption.isEmpty() && from.isLimited(field))
+            texts << named(caption, from.names.value(field));
+    };
     for (const ReportList& list : is_.lists)
-        if (!list.caption.isEmpty() && asked_.isLimited(list.field))
-            texts << list.caption + asked_.names.value(list.field);
+        add(list.caption, list.field, asked_);
+    if (is_.tree)
+        add(is_.tree->caption, is_.tree->field, asked_);
+    const ReportRequest now = request();
     for (const auto& line : is_.filters)
-        for (const ReportFilter& filter : line)
-            if (const QString field = filter.box.field;
-                filter.box.kind == FieldKind::Check && asked_.value(field) == "T")
+        for (const ReportFilter& filter : line) {
+            const QString field = filter.box.field;
+            const ReportRequest& from = is_.rowFilter && is_.rowFilter->field == field ? now : asked_;
+            if (filter.box.kind != FieldKind::Check && !filter.isGrouping)
+                add(filter.box.caption, field, from);
+            else if (from.value(field) == "T")
                 texts << filter.box.caption;
-            else if (asked_.isLimited(field) && (filter.preset.isEmpty() || filter.preset == "%"))
-                texts << filter.box.caption + asked_.names.value(field, asked_.value(field));
-    if (!asked_.conditions.sql.isEmpty())
-        texts << "（仅符合所设条件的记录）";
+        }
+    if (!asked_.conditionText.isEmpty())
+        texts << "条件：" + asked_.conditionText;
+    if (searchText_ && !searchText_->text().trimmed().isEmpty())
+        texts << "过滤：" + searchField_->currentText() + " " + searchText_->text().trimmed();
     return texts;
 }
 
@@ -585,7 +643,10 @@ QString ReportForm::pageFooter() const {
 }
 
 Report ReportForm::report() const {
-    Report report{.title = title(), .lines = rows_, .sums = is_.sums, .onA3 = is_.paper == paperA3};
+    Report report{.title = title(),
+                  .lines = is_.allRows ? withRights(is_.allRows(asked_), is_.columns) : rows_,
+                  .sums = is_.sums,
+                  .onA3 = is_.paper == paperA3};
     const PeriodTexts period = periodTexts(asked_.period, is_.periodWithTimes);
     // Without a period, the day of printing tells what the figures are of.
     const QString subject =
@@ -625,14 +686,26 @@ void ReportForm::print() {
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
         return;
     }
-    TablePrint table{.title = title(),
+    TablePrint table{.title = FormDM->CompanyName + title(),
                      .pageHeader = pageHeader(),
                      .pageFooter = pageFooter(),
                      .paper = is_.paper,
                      .landscape = is_.landscape,
                      .titleAlign = is_.titleAlign,
                      .decimals = ownDecimals(*grid_)};
-    PrintDataSet(this, tableWithFooter(*grid_), table);
+    withAllRows([&](const DataGrid& grid) { PrintDataSet(this, tableWithFooter(grid), table); });
+}
+
+void ReportForm::withAllRows(const std::function<void(const DataGrid& grid)>& use) const {
+    if (!is_.allRows)
+        return use(*grid_);
+    Dataset all = withRights(is_.allRows(asked_), is_.columns);
+    DataGrid grid(&all, grid_->columns());
+    QHash<QString, QString> footer;
+    for (const GridColumn& column : grid.columns())
+        footer.insert(column.field, grid_->footerText(column.field));
+    grid.setFooterTexts(footer);
+    use(grid);
 }
 
 // A new format begins with the columns that are shown, and with those that may be another time.
@@ -654,8 +727,11 @@ void ReportForm::designFormat() {
 }
 
 void ReportForm::exportRows() {
-    if (!lacksRight("Export") && wasRun_)
-        ExportToExcel(this, *grid_, title());
+    if (lacksRight("Export") || !wasRun_)
+        return;
+    withAllRows([this](const DataGrid& grid) {
+        ExportToExcel(this, grid, title(), (FormDM->CompanyName + "　" + pageHeader()).trimmed());
+    });
 }
 
 ReportForm* showReport(QWidget* owner, ReportDefinition definition, const QSize& size) {

@@ -51,7 +51,8 @@ struct ReportDetail {
 struct RowFilter {
     QString field;
     std::function<bool(const RowView& row, const QString& value)> shows;
-    QString order = {}; // the column that the rows are in the order of, unless they were made in it
+    QString order = {};    // the column that the rows are in the order of, unless they were made in it
+    QStringList sums = {}; // what the total row says of the rows that are shown
 };
 
 inline const QString publicConditions = "PUBLIC"; // those of the fields that the rows show
@@ -84,6 +85,8 @@ struct ReportDefinition {
     QList<GridColumn> columns = {};
     // A Failure says what is missing and leaves the rows as they were.
     std::function<Dataset(const ReportRequest& asked)> rows = {};
+    std::function<Dataset(const ReportRequest& asked)> allRows =
+        {};                                         // for paper, where those are a page of many
     std::function<void(ReportForm& form)> ran = {}; // once the new rows are there
     std::function<Dataset()> firstRows = {};        // shown until the first run
     bool furtherColumns = false; // what a run's rows have besides is shown behind the columns
@@ -157,10 +160,12 @@ public:
 
 private:
     void makeCommands();
+    void setConditions(const ChosenCondition& conditions);
     QList<QList<FieldBox>> describeFilters();
     QWidget* makeFilters();
     QWidget* makeSearch();
     QWidget* makeGrid();
+    void setRun(bool wasRun);
     QWidget* makeDetail();
     QWidget* makeTree();
     QWidget* makeLists();
@@ -174,6 +179,7 @@ private:
     Dataset readRows(ReportRequest asked);
     void showFurtherColumns();
     void narrow();
+    void addUpShown();
     void arrange(bool hiddenRowsCount);
     void showDetail();
 
@@ -182,18 +188,21 @@ private:
     QString pageHeader() const;
     QString pageFooter() const;
     QStringList limits() const;
+    QString nameOf(const ReportFilter& filter) const;
     void exportRows();
     bool lacksRight(const QString& action) { return is_.lacksRight && is_.lacksRight(*this, action); }
+    void withAllRows(const std::function<void(const DataGrid& grid)>& use) const;
     QString title() const;
 
     const ReportDefinition is_;
     Dataset filters_; // one row: the value of each filter
     Dataset rows_, details_;
     ReportRequest asked_;
-    Condition conditions_;
+    ChosenCondition conditions_;
     bool wasRun_ = false;
 
     class CommandBar* commands_;
+    class QAction* conditionCommand_ = nullptr;
     FieldForm* boxes_ = nullptr;
     PeriodBar* period_ = nullptr;
     class DateBox* closingDate_ = nullptr;
@@ -201,6 +210,7 @@ private:
     QList<SideList*> lists_;
     class QComboBox* searchField_ = nullptr;
     class QLineEdit* searchText_ = nullptr;
+    class QLabel* howToRun_ = nullptr; // stands in the empty grid
     DataGrid* grid_;
 };
 

@@ -12,6 +12,7 @@ struct ReportRequest {
     QHash<QString, QString> values = {}; // by the filter's field; "" and "%" ask for all
     QHash<QString, QString> names = {};  // what the boxes show for them
     Condition conditions = {};           // those of "条件"
+    QString conditionText = {};          // as they are printed
     // Long work tells how far it has come. A Failure when the user has given up.
     std::function<void(qsizetype done, qsizetype of)> progress = [](qsizetype, qsizetype) {};
 

@@ -142,6 +142,7 @@ ReportDefinition documentReport(const IssuesAndReturns& is) {
     ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(offered(is.groupings)));
     grouping.box.name = "ComboBox1";
     grouping.preset = usualGrouping;
+    grouping.isGrouping = true;
     report.filters = {{departmentFilter(), grouping}};
     report.changed = [](ReportForm& form, const QString& field) {
         if (field != "Grouping")

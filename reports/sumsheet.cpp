@@ -1,6 +1,7 @@
 #include "reports/sumsheet.h"
 
 #include "core/rules/context.h"
+#include "documents/lockedrows.h"
 
 namespace {
 
@@ -76,23 +77,21 @@ void SumSheet::add(const SumPass& pass, const Condition& drugs) {
             take(pass.takenOff, -pass.sign);
         }
     }
-    ++passes_;
 }
 
 Row SumSheet::rowFor(const SumPass& pass, const RowView& found) {
     const QString code = found.text("SUMKEY");
-    const Row known = byKey_.value(code.toUpper());
-    const bool isOtherName = passes_ == 0 && !key_.nameColumn.isEmpty();
-    if ((known && !isOtherName) || !pass.addsRows)
-        return known;
+    const QString name = key_.nameColumn.isEmpty() ? code : found.text("SUMNAME"); // days have only one
+    const QString key = keyText({code, name});
+    if (byKey_.contains(key) || !pass.addsRows)
+        return byKey_.value(key);
     const Row row = rows_.append();
     row.set(key_.field, code);
-    if (!key_.nameField.isEmpty()) // days are called what they are
-        row.set(key_.nameField, key_.nameColumn.isEmpty() ? code : found.text("SUMNAME"));
+    if (!key_.nameField.isEmpty())
+        row.set(key_.nameField, name);
     if (isByDrug(key_))
         row.copyFrom(found, descriptions);
-    if (!known)
-        byKey_.insert(code.toUpper(), row);
+    byKey_.insert(key, row);
     return row;
 }
 

@@ -21,8 +21,7 @@ struct SumPass {
     std::optional<SumSpread> spread = {};
 };
 
-// What tells the rows apart. A code can have had several names: the first pass makes a row for each, later
-// ones go to the first of these.
+// What tells the rows apart: the code with the name, for many are sold to under the code of passers-by.
 struct SumKey {
     QString field, column;
     QString nameField = {}, nameColumn = {};
@@ -47,7 +46,6 @@ private:
     const SumKey key_;
     QHash<QString, Row> byKey_;
     QStringList summed_;
-    int passes_ = 0;
 };
 
 // Of each row and of the total, where the whole is above 0.

@@ -50,6 +50,14 @@ public:
         ++row_;
     }
 
+    void subject(const QString& text, int columns) {
+        lxw_format* format = workbook_add_format(book_);
+        format_set_text_wrap(format);
+        format_set_align(format, LXW_ALIGN_VERTICAL_CENTER);
+        merged(row_, 0, row_, columns - 1, text, format);
+        ++row_;
+    }
+
     void captions(const QList<ExcelColumn>& columns) {
         const auto upper = [&](int column) { return columns[column].caption.section('|', 0, 0); };
         const auto lower = [&](int column) { return columns[column].caption.section('|', 1); };
@@ -176,6 +184,8 @@ void TCovExcel::Export() const {
     Sheet sheet(unfinished);
     if (!Title.isEmpty())
         sheet.title(Title, TitleFont, TitleSize, int(Columns.size()));
+    if (!Subject.isEmpty())
+        sheet.subject(Subject, int(Columns.size()));
     sheet.captions(Columns);
     sheet.rows(DataSet, Columns);
     errno = 0;

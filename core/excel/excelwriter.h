@@ -12,8 +12,9 @@ struct ExcelColumn {
 struct TCovExcel {
     const Dataset& DataSet;
     QList<ExcelColumn> Columns;
-    QString FileName; // ".xlsx" is added when it is missing
-    QString Title;    // empty: no title line
+    QString FileName;     // ".xlsx" is added when it is missing
+    QString Title;        // empty: no title line
+    QString Subject = {}; // a line below it: whose the rows are, and of what
     QString TitleFont = "黑体";
     int TitleSize = 18;
 

@@ -62,6 +62,8 @@ public:
                               print.landscape ? QPageLayout::Landscape : QPageLayout::Portrait,
                               QMarginsF(10, 10, 10, 8), QPageLayout::Millimeter);
         area_ = layout_.paintRect(QPageLayout::Inch).size() * 96;
+        if (!print.pageHeader.isEmpty())
+            header_ = wrapped(print.pageHeader, area_.width());
         chooseColumns();
         chooseWidths();
         paginate();
@@ -87,7 +89,7 @@ private:
     static QStringList wrapped(const QString& text, double width, bool bold = false);
     double rowHeight(int row) const;
     double headHeight() const;
-    double top() const { return 34 + (print_.pageHeader.isEmpty() ? 0 : 20); }
+    double top() const { return 34 + (header_.isEmpty() ? 0 : header_.size() * lineHeight + 4); }
     static void drawCell(QPainter& painter, const QRectF& cell, const QStringList& lines,
                          Qt::Alignment align);
     void paintHead(QPainter& painter, double y, int first, int end) const;
@@ -96,6 +98,7 @@ private:
     const TablePrint print_;
     QPageLayout layout_;
     QSizeF area_;
+    QStringList header_; // its lines
     QList<Column> columns_;
     QList<double> widths_; // in the table's own units, which scale_ turns into those of the page
     double scale_ = 1;
@@ -294,9 +297,9 @@ void TablePages::paint(QPainter& painter, int page) const {
     painter.setFont(fontOf(20, true));
     painter.drawText(QRectF(0, 0, area_.width(), 30), int(alignment(print_.titleAlign)), print_.title);
     painter.setFont(fontOf(em));
-    if (!print_.pageHeader.isEmpty())
-        painter.drawText(QRectF(0, 32, area_.width(), 20), int(alignment(print_.headerAlign)),
-                         print_.pageHeader);
+    for (int i = 0; i < header_.size(); ++i)
+        painter.drawText(QRectF(0, 32 + i * lineHeight, area_.width(), 20),
+                         int(alignment(print_.headerAlign)), header_[i]);
     const QString footer = (print_.pageFooter.isEmpty() ? QString() : print_.pageFooter + "    ") +
                            QStringLiteral("第%1页").arg(page + 1);
     painter.drawText(QRectF(0, area_.height() - 18, area_.width(), 18), Qt::AlignRight | Qt::AlignBottom,

@@ -99,10 +99,14 @@ void takeDetails(const Row& stock, const StockMove& move) {
     }
 }
 
+double asPrice(double cost) {
+    return RoundDecimals(FormDM->PriceDecimals, cost);
+}
+
 void requireNoLoss(const RowView& stock, const StockMove& move) {
     if (move.price < move.lowestPrice)
         throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
-    if (move.loss == StockMove::Loss::Refused && move.price < stock.number("CBJJ"))
+    if (move.loss == StockMove::Loss::Refused && move.price < asPrice(stock.number("CBJJ")))
         throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
 }
 
@@ -131,7 +135,7 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
             stock.set(field, stock.number(field) + amount);
     // Goods that are only lent or borrowed say nothing about cost.
     if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
-        const double cost = RoundDecimals(FormDM->PriceDecimals, stock.number("KCJE") / stock.number("KCSL"));
+        const double cost = averageCost(stock.number("KCJE"), stock.number("KCSL"));
         if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
             throw LineRefusal(refusal, move.line);
         stock.set("CBJJ", cost);
@@ -153,6 +157,10 @@ QList<QVariantList> followingStops(const QList<StockMove>& moves, SaleStops& sto
 }
 
 } // namespace
+
+double averageCost(double value, double quantity) {
+    return RoundDecimals(4, value / quantity);
+}
 
 StockMove StockMove::unguarded() const {
     StockMove move = *this;
@@ -197,7 +205,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
             questions << StockQuestion{
                 "当前行的药品" + QString::number(days) + "天后即将过期！" + move.question, move.line};
         }
-        if (move.loss == StockMove::Loss::Asked && move.price < cost)
+        if (move.loss == StockMove::Loss::Asked && move.price < asPrice(cost))
             questions << StockQuestion{"当前行药品的售价低于成本均价" + move.question, move.line};
         // Costs are rounded, so some cents may be missing in the end.
         if (worth >= 0 && row.number("KCSL") > 0 &&

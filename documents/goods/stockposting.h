@@ -41,6 +41,9 @@ struct StockMove {
     StockMove unguarded() const; // the same amounts, whatever the row says
 };
 
+// With more decimals than prices have: a gram of a herb may cost a fraction of a cent.
+double averageCost(double value, double quantity);
+
 struct StockQuestion {
     QString text;
     int line;

@@ -15,7 +15,7 @@
 
 namespace {
 
-const QString windowName = "TFormJS103";
+const QString windowName = "TFormJS103", caption = "应收应付账款明细表";
 const QStringList balanceFields = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"};
 
 struct PartnerType {
@@ -51,17 +51,24 @@ QString netText(double net, const QString& debt) {
     return FormatNumber(2, debt == "<" ? -net : net);
 }
 
-Dataset pageOf(Paging& paging, const ReportRequest& asked) {
-    const Condition where = matching(asked, *paging.search);
-    const QString debt = asked.value("Debt");
-    Dataset rows = paging.pager->OpenPagedQuery(
-        {.table = "BM_WLDW",
-         .where = where,
-         .columns = "BM, MC, DZ, DH, SJ, YUSYE, YUFYE, YINSYE, YINFYE, WLYE, XYTS, XYJE"},
-        std::exchange(paging.page, 1));
+PagedQuery queryOf(const Paging& paging, const ReportRequest& asked) {
+    return {.table = "BM_WLDW",
+            .where = matching(asked, *paging.search),
+            .columns = "BM, MC, DZ, DH, SJ, YUSYE, YUFYE, YINSYE, YINFYE, WLYE, XYTS, XYJE"};
+}
+
+Dataset withNet(Dataset rows, const QString& debt) {
     rows.addColumn({.name = "HJYE", .caption = "合计"});
     for (int i = 0; i < rows.count(); ++i)
         rows.at(i).set("HJYE", netText(rows.at(i).number("WLYE"), debt));
+    return rows;
+}
+
+Dataset pageOf(Paging& paging, const ReportRequest& asked) {
+    const PagedQuery query = queryOf(paging, asked);
+    const Condition& where = query.where;
+    const QString debt = asked.value("Debt");
+    const Dataset rows = withNet(paging.pager->OpenPagedQuery(query, std::exchange(paging.page, 1)), debt);
     paging.search->searched();
 
     QStringList sums;
@@ -143,7 +150,7 @@ ReportDefinition partnerBalances() {
         "Debt", "欠款类型", {{"%", "全部"}, {"<", "我欠对方"}, {">", "对方欠我"}, {"=", "互不欠款"}});
     const auto paging = std::make_shared<Paging>();
     return {.name = windowName,
-            .caption = "应收应付账款明细表",
+            .caption = caption,
             .printCode = "JS103",
             .filters = {{type, debt}},
             .changed = [](ReportForm& form, const QString&) { form.run(); },
@@ -166,9 +173,19 @@ ReportDefinition partnerBalances() {
                         {.field = "XYTS", .caption = "信用天数"},
                         amountColumn("XYJE", "信用金额")},
             .rows = [paging](const ReportRequest& asked) { return pageOf(*paging, asked); },
+            .allRows =
+                [paging](const ReportRequest& asked) {
+                    return withNet(Pager::allRows(queryOf(*paging, asked)), asked.value("Debt"));
+                },
             .frozenColumns = 2,
             .commands = openItemCommands(),
             .hint = "双击 － 应收应付账款分析",
             .activated = analyse,
+            .title =
+                [paging](const ReportRequest&) {
+                    const QString text = paging->search->text();
+                    return caption +
+                           (text.isEmpty() ? "" : "（" + paging->search->field() + "：" + text + "）");
+                },
             .landscape = true};
 }

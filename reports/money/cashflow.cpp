@@ -2,6 +2,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/periodbar.h"
+#include "documents/lockedrows.h"
 #include "masterdata/lookup/lists.h"
 #include "reports/money/documentrows.h"
 #include "reports/money/moneyreports.h"
@@ -71,11 +72,11 @@ Dataset sumBy(const Grouping& by, const ReportRequest& asked) {
     const Condition where = settled(asked);
     for (const Source& source : ReceiptPaymentSources) {
         const Dataset found = FormDM->MainConnection->selectMany(
-            "select " + by.key + " as BM, max(" + by.name + ") as MC, sum(J.JSJE) as JSJE" + source.tables() +
-                " where " + where.sql + " group by 1",
+            "select " + by.key + " as BM, " + by.name + " as MC, sum(J.JSJE) as JSJE" + source.tables() +
+                " where " + where.sql + " group by 1, 2",
             where.values);
         for (int i = 0; i < found.count(); ++i) {
-            Row& row = rowOf[found.at(i).text("BM")];
+            Row& row = rowOf[keyText({found.at(i).value("BM"), found.at(i).value("MC")})];
             if (!row) {
                 row = rows.append();
                 row.copyFrom(found.at(i));
@@ -146,6 +147,7 @@ ReportDefinition receiptsAndPayments() {
         captions << grouping.caption;
     ReportFilter grouping = choiceFilter("Grouping", "汇总方式：", choicesOf(captions));
     grouping.preset = "日期";
+    grouping.isGrouping = true;
     const QString caption = "收款付款情况汇总表";
     return {
         .name = "TFormJS101",
@@ -189,7 +191,7 @@ ReportDefinition receiptsAndPaymentsByMethod() {
                        amountColumns(),
             .rows =
                 [](const ReportRequest& asked) {
-                    return sumBy({"名称", "J.BM", "J.MC"}, asked);
+                    return sumBy({"名称", "J.BM", "(select MC from BM_JSFS where BM = J.BM)"}, asked);
                 },
             .frozenColumns = 2,
             .hint = "双击 －收款付款情况分析",

@@ -1,6 +1,7 @@
 // What each employee has earned on his sales and gives back on returns, and the lines behind it.
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "core/rules/rounding.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
@@ -47,37 +48,60 @@ QList<GridColumn> staffColumns() {
             rankColumn()};
 }
 
+// Whole cents are paid: they are rounded before they are added.
+void addUpCommissions(const Row& row) {
+    double all = 0;
+    for (const char* part : {"TC_SL", "TC_JE", "TC_LR"}) {
+        const double cents = RoundMoney(row.number(part));
+        row.set(part, cents);
+        all += cents;
+    }
+    row.set("TC_HJ", snapped(all));
+}
+
 Dataset earnedByStaff(const QString& rates, const ReportRequest& asked) {
-    const Sums earned = {{"SL", "M.SL"},      {"JE", "M.JE"},      {"LR", "M.XSML"}, {"TC_SL", perUnit},
-                         {"TC_JE", onAmount}, {"TC_LR", onProfit}, {"TC_HJ", inAll}};
-    DocumentSums sums{.key = {"BM", "Z.JBRBM", "MC", "Z.JBRMC"},
-                      .passes = {},
-                      .totalField = "MC",
-                      .withoutTotal = {"SL", "JE", "LR"}};
+    const Sums earned = {{"SL", "M.SL"},     {"JE", "M.JE"},      {"LR", "M.XSML"},
+                         {"TC_SL", perUnit}, {"TC_JE", onAmount}, {"TC_LR", onProfit}};
+    Dataset rows = emptyRows(staffColumns());
+    SumSheet sheet(rows, {"BM", "Z.JBRBM", "MC", "Z.JBRMC"});
     for (const Source& source : sources)
-        sums.passes << SumPass{linesOf(source.code) + rates, earning(asked), earned, source.sign};
-    Dataset rows = sumDocuments(emptyRows(staffColumns()), sums);
+        sheet.add({linesOf(source.code) + rates, earning(asked), earned, source.sign});
+    for (int i = 0; i < rows.count(); ++i)
+        addUpCommissions(rows.at(i));
+    addTotal(rows, {"TC_SL", "TC_JE", "TC_LR", "TC_HJ"}, "MC", "合  计");
     rankRows(rows, "TC_HJ", "BM");
     return rows;
 }
 
 // --- by line
 
+// Of a line it may be less than a cent.
+GridColumn commissionColumn(const QString& field, const QString& caption) {
+    return {.field = field, .caption = caption, .width = 70, .decimals = 4};
+}
+
+// What was earned fits on the screen; what else there is to know of the drugs stands behind it.
 QList<GridColumn> lineColumns() {
-    return QList<GridColumn>{{.field = "RQ", .caption = "单据日期", .width = 95},
-                             {.field = "LX", .caption = "单据类型", .width = 90},
-                             {.field = "ID", .caption = "单据编号", .width = 140}} +
-           drugsWith({quantityColumn("SL", "销售情况|数量"),
-                      {.field = "DJ", .caption = "销售情况|单价", .width = 80},
-                      amountColumn("JE", "销售情况|金额"),
-                      atCost(amountColumn("LR", "销售情况|毛利")),
-                      rateColumn("TCL_SL", "提成率|数量"),
-                      rateColumn("TCL_JE", "提成率|金额(%)"),
-                      rateColumn("TCL_LR", "提成率|毛利(%)"),
-                      amountColumn("TCE_SL", "数量提成"),
-                      amountColumn("TCE_JE", "金额提成"),
-                      atCost(amountColumn("TCE_LR", "毛利提成")),
-                      amountColumn("TCE_HJ", "提成合计")});
+    return {{.field = "RQ", .caption = "单据日期", .width = 80},
+            {.field = "LX", .caption = "单据类型", .width = 80},
+            {.field = "ID", .caption = "单据编号", .width = 128},
+            {.field = "YPMC", .width = 150},
+            {.field = "SL", .caption = "销售情况|数量", .width = 60, .decimals = FormDM->QtyDecimals},
+            {.field = "DJ", .caption = "销售情况|单价", .width = 60},
+            {.field = "JE", .caption = "销售情况|金额", .width = 70},
+            atCost({.field = "LR", .caption = "销售情况|毛利", .width = 70}),
+            rateColumn("TCL_SL", "提成率|数量"),
+            rateColumn("TCL_JE", "提成率|金额(%)"),
+            rateColumn("TCL_LR", "提成率|毛利(%)"),
+            commissionColumn("TCE_SL", "数量提成"),
+            commissionColumn("TCE_JE", "金额提成"),
+            atCost(commissionColumn("TCE_LR", "毛利提成")),
+            commissionColumn("TCE_HJ", "提成合计"),
+            {.field = "YPBM"},
+            {.field = "YPGG"},
+            {.field = "JXMC"},
+            {.field = "SCCJ"},
+            {.field = "JLDW"}};
 }
 
 Dataset noLines() {
@@ -123,14 +147,16 @@ Dataset earnedByLine(const ReportRequest& asked, const QString& employee) {
 
 ReportDefinition analysisOf(const CodeName& employee, const ReportRequest& asked) {
     const PeriodTexts period = periodTexts(asked.period, false);
-    const QString header = "日期范围:" + period.from + "至" + period.to + "　员工：" + employee.name;
+    const QString department = asked.isLimited("BMBM") ? "　部门：" + asked.names.value("BMBM") : QString(),
+                  header =
+                      "日期范围:" + period.from + "至" + period.to + department + "　员工：" + employee.name;
     return {.name = "TFormCX_TCFX",
             .caption = "提成分析",
             .asksNothing = true,
             .columns = lineColumns(),
             .rows = [=](const ReportRequest&) { return earnedByLine(asked, employee.code); },
             .firstRows = noLines,
-            .frozenColumns = 5,
+            .frozenColumns = 4,
             .legend = header,
             .header = [header](const ReportRequest&) { return header; }};
 }

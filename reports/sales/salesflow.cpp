@@ -80,8 +80,10 @@ ReportDefinition salesFlow() {
             .lists = {drugs},
             .changed =
                 [](ReportForm& form, const QString& field) {
-                    if (field == "YPBM")
-                        offerSoldBatches(form);
+                    if (field != "YPBM")
+                        return;
+                    offerSoldBatches(form);
+                    form.ask("SCPH", {});
                 },
             .opened = offerSoldBatches,
             .columns = {{.field = "RQ", .caption = "单据日期", .width = 95},

@@ -51,7 +51,7 @@ ReportDefinition slowMovers() {
     const ReportFilter limit{.box = {.field = "XL", .caption = "数量：", .name = "Edit_XL"}, .preset = "0"};
     return {.name = "TFormXS105",
             .caption = "滞销药品明细表",
-            .period = "今天",
+            .period = "近一个月", // on a single day nearly everything is slow
             .filters = {{departmentFilter(), drugCategoryFilter()}, {supplier, relation, limit}},
             .changed =
                 [](ReportForm& form, const QString& field) {

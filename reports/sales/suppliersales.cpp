@@ -55,7 +55,8 @@ ReportDefinition supplierSales() {
                                [](const RowView& row, const QString& ticked) {
                                    return ticked != "T" || row.number("XSSL") > 0;
                                },
-                               "YPBM"},
+                               "YPBM",
+                               {"RKSL", "RKJE", "XSSL", "XSJE", "XSCB", "XSML", "KCSL", "KCJE"}},
         .columns = columns,
         .rows = [=](const ReportRequest& asked) { return sumDocuments(emptyRows(columns), supplied(asked)); },
         .frozenColumns = 2,

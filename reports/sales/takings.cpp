@@ -5,11 +5,16 @@
 
 namespace {
 
-const QList<Choice> groupings = {
-    {"Z.JBRMC", "经办人"}, {"Z.ZDR", "制单人"}, {"Z.SHR", "审核人"}, {"Z.BMMC", "部门"}};
+struct Grouping {
+    QString text, code, name;
+};
+const QList<Grouping> groupings = {{"经办人", "Z.JBRBM", "Z.JBRMC"},
+                                   {"制单人", "Z.ZDR", "Z.ZDR"}, // documents keep only their names
+                                   {"审核人", "Z.SHR", "Z.SHR"},
+                                   {"部门", "Z.BMBM", "Z.BMMC"}};
 
-const Choice& groupingOf(const ReportRequest& asked) {
-    const auto found = std::ranges::find(groupings, asked.value("Grouping"), &Choice::text);
+const Grouping& groupingOf(const ReportRequest& asked) {
+    const auto found = std::ranges::find(groupings, asked.value("Grouping"), &Grouping::text);
     if (found == groupings.end())
         throw Failure("请选择汇总方式！");
     return *found;
@@ -26,8 +31,11 @@ QList<GridColumn> usualMethods() {
 }
 
 DocumentSums byMethod(const ReportRequest& asked) {
-    DocumentSums sums{
-        .key = {"MC", groupingOf(asked).value}, .passes = {}, .totalField = "MC", .totalName = "合计"};
+    const Grouping& grouping = groupingOf(asked);
+    DocumentSums sums{.key = {"BM", grouping.code, "MC", grouping.name},
+                      .passes = {},
+                      .totalField = "MC",
+                      .totalName = "合计"};
     for (const auto& [kind, sign] : {std::pair("XSD", 1), {"XTD", -1}, {"CZD", 1}, {"SKD", 1}})
         sums.passes << SumPass{.tables = QString("%1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind),
                                .where = auditedIn(asked),
@@ -39,7 +47,7 @@ DocumentSums byMethod(const ReportRequest& asked) {
 
 Dataset takings(const QList<GridColumn>& columns, const ReportRequest& asked) {
     QHash<QString, FieldType> amounts; // whatever a method's code makes of its field's name
-    for (const GridColumn& column : columns.mid(1))
+    for (const GridColumn& column : columns.mid(2))
         amounts[column.field] = FieldType::Decimal;
     Dataset rows = sumDocuments(emptyRows(columns, amounts), byMethod(asked));
     rows.sort("Sort", true); // the total stays behind a row that has taken as much
@@ -60,13 +68,15 @@ void regroup(ReportForm& form, const QString& field) {
 
 ReportDefinition salesTakings() {
     QList<Choice> choices;
-    for (const Choice& grouping : groupings)
+    for (const Grouping& grouping : groupings)
         choices << Choice{grouping.text, "按" + grouping.text + "汇总"};
     ReportFilter grouping = radioFilter("Grouping", "汇总方式：", choices);
     grouping.preset = groupings[FormDM->DefaultIni.flag("XS109", "SumType", true) ? 0 : 1].text;
     grouping.box.span = 3;
+    grouping.isGrouping = true;
     const QList<GridColumn> columns =
         QList<GridColumn>{{.field = "MC", .caption = grouping.preset, .width = 140},
+                          {.field = "BM", .visible = false},
                           amountColumn("HJ", "合计")} +
         usualMethods();
     return {.name = "TFormXS109",

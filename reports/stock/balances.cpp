@@ -142,6 +142,8 @@ void showMode(ReportForm& form) {
 const QString allDrugs = "全部显示", heldDrugs = "不显示库存数量为零的药品",
               differingDrugs = "仅显示库存数量有差异的药品";
 
+const QStringList summed = {"QCSL", "QCJE", "RKSL", "RKJE", "CKSL", "CKJE", "JCSL", "JCJE", "KCSL", "KCCY"};
+
 QList<GridColumn> analysisColumns() {
     const int quantity = FormDM->QtyDecimals;
     return {{.field = "QCSL", .caption = "期初|数量", .decimals = quantity},
@@ -203,7 +205,7 @@ Dataset analysedStock(const ReportRequest& asked) {
         if (endsToday && difference != 0)
             row.set("KCCY", difference);
     }
-    return sheet.finished({"QCSL", "QCJE", "RKSL", "RKJE", "CKSL", "CKJE", "JCSL", "JCJE", "KCSL", "KCCY"});
+    return sheet.finished(summed);
 }
 
 bool isOfType(const RowView& row, const QString& type) {
@@ -222,9 +224,9 @@ void showLedger(ReportForm& form) {
 } // namespace
 
 ReportDefinition stockChanges() {
-    ReportDefinition report =
-        balanceReport("007", "药品增减变动情况表", changeColumns,
-                      radioFilter("Mode", "汇总方式：", choicesOf(QStringList{byQuantity, byAmount})));
+    ReportFilter mode = radioFilter("Mode", "汇总方式：", choicesOf(QStringList{byQuantity, byAmount}));
+    mode.isGrouping = true;
+    ReportDefinition report = balanceReport("007", "药品增减变动情况表", changeColumns, mode);
     report.rows = changesByKind;
     report.ran = showMode;
     report.title = [caption = report.caption](const ReportRequest& asked) {
@@ -242,7 +244,7 @@ ReportDefinition stockAnalysis() {
         radioFilter("Shown", "显示类型：", choicesOf(QStringList{allDrugs, heldDrugs, differingDrugs}));
     type.preset = heldDrugs;
     ReportDefinition report = balanceReport("005", "药品库存分析表", analysisColumns(), type);
-    report.rowFilter = RowFilter{"Shown", isOfType, "YPBM"};
+    report.rowFilter = RowFilter{"Shown", isOfType, "YPBM", summed};
     report.rows = analysedStock;
     report.commands = {ledgerCommand(showLedger)};
     return report;

@@ -1,6 +1,7 @@
 #include "reports/stock/corrections.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/document.h"
 #include "documents/goods/stockposting.h"
@@ -36,6 +37,8 @@ void deleteEmptyStock() {
 StockCorrection::StockCorrection(const QVariantList& key) : stock(keyedRows(database(), stockTable, {key})) {
     if (stock.isEmpty())
         throw Failure("该库存记录已不存在，请重新汇总！");
+    if (stock.at(0).isEmpty("CKBM"))
+        throw Failure("该记录是销售订货单的预订数量，不在任何仓库，不能调整！");
     stock.setCurrent(stock.at(0));
 }
 
@@ -55,8 +58,13 @@ void StockCorrection::save() {
     const RowView row = stock.current();
     if (row.integer("YXQX") > 0 && !row.stored("YXQZ").isNull())
         requireFilled(row, "YXQZ", "有效期至");
-    for (const char* field : {"CBJJ", "YDSL", "JCSL", "JRSL"}) // what postings have left below zero may stay
-        if (row.number(field) < 0 && row.number(field) != row.stored(field).toDouble())
+    QStringList fields = {"CBJJ", "YDSL", "JCSL", "JRSL"};
+    if (!FormDM->AllowNegativeStock)
+        fields << "KCSL"
+               << "KYSL"
+               << "KCJE";
+    for (const QString& field : std::as_const(fields)) // what postings have left below zero may stay
+        if (row.number(field) < std::min(0.0, row.stored(field).toDouble()))
             throw Failure("[" + stock.column(field).caption + "]不能为负数！");
     database().write([&](Transaction& transaction) {
         rowAsSeen(transaction, stockTable, row); // its figures depend on each other
@@ -157,6 +165,9 @@ const CostedKind& costedKind(const QString& title) {
 void requireRecostable(const CostedKind& kind, const Dataset& header) {
     if (header.isEmpty() || !header.at(0).flag("SH"))
         throw Failure(documentChanged);
+    if (const RowView of = header.at(0); !hasDepartment(OwningDeptCode(of.text(kind.side + "BMBM"))))
+        throw Failure(
+            QString("对不起，您没有部门[%1]的权限，不能更改其库存的成本！").arg(of.text(kind.side + "BMMC")));
     if (kind.code != "QCKCD" && !header.at(0).isEmpty("PZH"))
         throw Failure("该单据已记帐,不能再重新分摊成本！");
 }

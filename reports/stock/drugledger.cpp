@@ -77,23 +77,24 @@ void setTotal(const Row& row, const QString& side, const Holding& sum) {
         row.set(side + "DJ", *price);
 }
 
-// What moved before the period has no row, but is part of every balance and of the totals.
+// What moved before the period has no row, but is part of every balance.
 Dataset ledgerRows(const ReportRequest& asked) {
     Dataset rows = emptyLedger();
-    Holding in, out;
+    Holding in, out, left;
     for (const MovementSum& sum : earlierSums(asked))
-        (sum.increases ? in : out) += sum.moved;
+        left += sum.change();
     for (const Movement& movement : movementsOf(asked, asked.period)) {
         (movement.increases ? in : out) += movement.moved;
+        left += movement.change();
         const Row row = rows.append();
         setMovement(row, movement);
-        setBalance(row, in - out);
+        setBalance(row, left);
     }
     const Row total = addTotal(rows, {}, "LX", "合  计");
     total.set("RQ", asked.period.to);
     setTotal(total, "RK", in);
     setTotal(total, "CK", out);
-    setBalance(total, in - out);
+    setBalance(total, left);
     return rows;
 }
 
@@ -164,7 +165,9 @@ void recost(ReportForm& form) {
     const auto cost = askCost(form);
     if (!cost || !attempt(&form, "重新分摊成本失败！", [&] { lines.apply(*cost); }))
         return;
-    MsgBox(&form, "重新分摊成本成功！", "提示：", QMessageBox::Information);
+    const bool isElsewhere = row.text("LX") == "调拨单" && !row.isEmpty("RKJE");
+    MsgBox(&form, isElsewhere ? "重新分摊成本成功！更改的是调出仓库的库存。" : "重新分摊成本成功！", "提示：",
+           QMessageBox::Information);
     rows = ledgerRows(form.asked());
     const RowView same = rows.find({{"LX", lines.kind}, {"ID", lines.number}, {"SCPH", lines.batch}});
     rows.setCurrent(same ? same : rows.at(0));
@@ -191,11 +194,6 @@ ReportDefinition drugLedger() {
                         opensDocument("LX", "ID")(form, row);
                 },
             .header = pageHeader,
-            .pageFooter =
-                [](const ReportRequest& asked) { // what the totals cover
-                    const auto [from, to] = periodTexts({theBeginning, asked.period.to}, true);
-                    return "日期:" + from + "至" + to;
-                },
             .landscape = true,
             .paper = paperA3,
             .titleAlign = titleCentred};

@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/stockposting.h"
 
 #include <algorithm>
 
@@ -21,6 +22,7 @@ struct MovementKind {
     QString quantity = "M.SL", price = "M.DJ", amount = "M.JE";
     QString condition = {};
     QString summary = "'-' || Z.BMMC", handler = "Z.JBRMC";
+    QString moment = "Z.RQ";
     bool onHeader = false; // the drug stands there, not on lines
     bool byDay = false;
 
@@ -52,7 +54,8 @@ const QList<MovementKind> kinds = {
     sold({5, "销售退货单", "XTD", "XT", In}),
     {.rank = 6, .title = "调拨单", .code = "DBD", .column = "DR", .side = In,
      .department = "Z.DRBMBM", .storehouse = "Z.DRCKBM", .condition = "Z.YS = 'T'",
-     .summary = "'-从[' || Z.DCBMMC || ']调入'"},
+     .summary = "'-从[' || Z.DCBMMC || ']调入'",
+     .moment = "case when Z.YSRQ > Z.RQ then Z.YSRQ else Z.RQ end"},
     {7, "报溢单", "BYD", "BY", In},
     sold({8, "销售出库单", "XSD", "XS", Out}),
     traded({9, "采购退货单", "THD", "TH", Out}),
@@ -75,9 +78,18 @@ bool movesUnmanaged(const MovementKind& kind) {
     return QStringList{"PDD", "CLD", "TZD"}.contains(kind.code) || kind.onHeader;
 }
 
+// A section's documents move the stock of its department.
+Condition inStockOf(const ReportRequest& asked, const QString& department) {
+    const QString owned =
+        DeptRightCondition("case when LX = '科室' and FL not in ('', '*') then FL else BM end", "where");
+    if (asked.isLimited("BMBM") || owned.isEmpty())
+        return inDepartments(asked, department);
+    return {department + " in (select BM from BM_BM" + owned + ")", {}};
+}
+
 Condition placeOf(const MovementKind& kind, const ReportRequest& asked) {
     Condition where;
-    where += inDepartments(asked, kind.department);
+    where += inStockOf(asked, kind.department);
     where += sameAs(asked, "CKBM", kind.storehouse);
     where += Condition{kind.condition, {}};
     return where;
@@ -92,7 +104,7 @@ Condition goodsOf(const MovementKind& kind, const ReportRequest& asked) {
 
 Condition conditionOf(const MovementKind& kind, const ReportRequest& asked, const Period& days) {
     Condition where{"Z.SH = 'T'", {}};
-    where += periodCondition("Z.RQ", days);
+    where += periodCondition(kind.moment, days);
     where += placeOf(kind, asked);
     where += goodsOf(kind, asked);
     return where;
@@ -104,9 +116,10 @@ Dataset linesOf(const MovementKind& kind, const ReportRequest& asked, const Peri
     if (summary.contains("Z.DWMC"))
         summary.replace("Z.DWMC", ofSeenPartner(kind.code + "_ZB"));
     return FormDM->MainConnection->selectMany(
-        QString("select cast(Z.RQ as text) as MOMENT, Z.ID, Z.ZY || %1 as ZY, M.SCPH, %2 as SL, %3 as DJ, "
-                "%4 as JE, %5 as JBRMC from %6 where %7")
-            .arg(summary, kind.quantity, kind.price, kind.amount, kind.handler, kind.tables(), where.sql),
+        QString("select cast(%1 as text) as MOMENT, Z.ID, Z.ZY || %2 as ZY, M.SCPH, %3 as SL, %4 as DJ, "
+                "%5 as JE, %6 as JBRMC from %7 where %8")
+            .arg(kind.moment, summary, kind.quantity, kind.price, kind.amount, kind.handler, kind.tables(),
+                 where.sql),
         where.values, "RKD_ZB");
 }
 
@@ -176,7 +189,7 @@ Holding Holding::operator-(const Holding& less) const {
 std::optional<double> Holding::cost() const {
     if (quantity <= 0.0001)
         return {};
-    return RoundDecimals(FormDM->PriceDecimals, amount / quantity);
+    return averageCost(amount, quantity);
 }
 
 QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {

@@ -74,18 +74,19 @@ TEST_P(DocumentReports, SalesCountNetOfTheirReturns) {
     EXPECT_EQ(column(rows, "SXJE"), "12.3 21 0.3 -9");
 }
 
-TEST_P(DocumentReports, ReturnsAreAddedToTheRowsOfTheirCode) {
-    post("XSD", "S1", today, {{"A1", 1, 10, 0, 1}}, "01", "仁和");
-    post("XSD", "S2", today, {{"A1", 1, 20, 0, 1}}, "01", "仁和诊所");
-    post("XTD", "R1", today, {{"A1", 1, 3, 0, 1}}, "01", "仁和");
-    post("XTD", "R2", today, {{"A1", 1, 4, 0, 1}}, "01", "仁和诊所");
+TEST_P(DocumentReports, ReturnsAreTakenOffWhoBroughtThem) {
+    post("XSD", "S1", today, {{"A1", 1, 10, 0, 1}}, "01", "吴志远"); // under the code of passers-by
+    post("XSD", "S2", today, {{"A1", 1, 20, 0, 1}}, "01", "零散客户");
+    post("XTD", "R1", today, {{"A1", 1, 4, 0, 1}}, "01", "零散客户");
+    post("XTD", "R2", today, {{"A1", 1, 5, 0, 1}}, "01", "刘洋");
     const ReportDefinition report = salesSummary();
     const Dataset rows = report.rows({.period = {today, today}, .values = {{"Grouping", "客户"}}});
-    ASSERT_EQ(rows.count(), 3);
-    EXPECT_EQ(rows.at(0).text("MC"), "合计");
-    EXPECT_EQ(rows.at(0).number("THJE"), 7);
-    EXPECT_EQ(rows.at(0).number("SXJE"), 23);
-    EXPECT_EQ(rows.at(1).number("THJE") + rows.at(2).number("THJE"), 7);
+    const auto netOf = [&](const char* name) { return rows.find({{"MC", name}}).number("SXJE"); };
+    ASSERT_EQ(rows.count(), 4);
+    EXPECT_EQ(netOf("合计"), 21);
+    EXPECT_EQ(netOf("吴志远"), 10);
+    EXPECT_EQ(netOf("零散客户"), 16);
+    EXPECT_EQ(netOf("刘洋"), -5);
 }
 
 TEST_P(DocumentReports, EveryGroupingFindsItsDocuments) {

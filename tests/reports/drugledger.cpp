@@ -16,6 +16,7 @@
 #include "stock/counting/stocktaking.h"
 #include "stock/opening/opening.h"
 #include "stock/simplestock.h"
+#include "stock/transfer/arrival.h"
 #include "stock/transfer/transfer.h"
 #include "stock/unpacking/unpacking.h"
 #include "tests/reports/reporttest.h"
@@ -24,6 +25,8 @@
 namespace {
 
 const Typed mainStore = {{"BMBM", "01"}, {"CKBM", "0101"}, {"JBRBM", "0000"}};
+const Typed toBranch = {
+    {"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0000"}};
 
 // A1 is kept by batch, A2 and A3 at their average cost, N1 not at all.
 struct DrugLedger : ReportTest {
@@ -143,8 +146,6 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
     unaudit(undone);
     SalesReturn broughtBack;
     post(broughtBack, trade("20001"), {{"A1", {{"SCPH", "B1"}, {"CKBM", "0101"}, {"SL", 6}, {"DJ", 9}}}});
-    const Typed toBranch = {
-        {"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0000"}};
     Transfer arrived, onItsWay;
     FormDM->TransferNeedsReceipt = false;
     post(arrived, toBranch, {{"A2", {{"SL", 3}, {"DJ", 2.6}}}});
@@ -152,8 +153,8 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
     post(onItsWay, toBranch, {{"A2", {{"SL", 1}}}});
     run->execute("update DBD_ZB set QR = 'T'"); // received, but not yet accepted
     SimpleStockDocument found(overageKind), lost(lossKind);
-    post(found, mainStore, {{"A1", {{"SCPH", "B9"}, {"SL", 3}, {"DJ", 3.33}, {"JE", 10}}}});
-    post(lost, mainStore, {{"A1", {{"SL", 3}, {"SCPH", "B9"}}}});
+    post(found, mainStore, {{"A1", {{"SCPH", "B9"}, {"SL", 300}, {"DJ", 0.03}, {"JE", 10}}}});
+    post(lost, mainStore, {{"A1", {{"SCPH", "B9"}, {"SL", 300}}}});
     CostAdjustment adjustment;
     post(adjustment, mainStore, {});
     Unpacking unpacking;
@@ -168,7 +169,7 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
     QStringList totals;
     for (const QString& field : QString("QC RK XT DR BY PY CR ZR XS TH DC BS PK CC ZC QM").split(' '))
         totals << field + changes.at(0).text(field);
-    EXPECT_EQ(totals.join(' '), "QC57 RK3 XT6 DR3 BY3 PY1 CR10 ZR2 XS35 TH1 DC4 BS3 PK4 CC1 ZC6 QM31");
+    EXPECT_EQ(totals.join(' '), "QC57 RK3 XT6 DR3 BY300 PY1 CR10 ZR2 XS35 TH1 DC4 BS300 PK4 CC1 ZC6 QM31");
     const Dataset amounts = stockChanges().rows({{today, today}, {{"Mode", "按金额汇总"}}});
     EXPECT_EQ(snapped(amounts.at(0).number("QM") - select("select KCJE from KC_KCDTB").sum("KCJE")),
               adjustment.head().number("ZJE"));
@@ -181,7 +182,7 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
     for (const auto& [drug, kind, cost] : recosted) {
         show(ledger, {drug});
         const QString before = held("1 = 1");
-        EXPECT_EQ(recost(ledger, kind, cost), "重新分摊成本成功！") << kind;
+        EXPECT_TRUE(recost(ledger, kind, cost).startsWith("重新分摊成本成功！")) << kind;
         EXPECT_EQ(ledger.rows().current().text("LX"), kind);
         EXPECT_NE(held("1 = 1"), before) << kind;
     }
@@ -218,8 +219,9 @@ TEST_P(DrugLedger, ListsAPeriodAndCarriesWhatWasBefore) {
     show(ledger, {"A2"});
     EXPECT_EQ(column(ledger.rows(), "LX"), "采购入库单 销售出库单 合  计");
     EXPECT_EQ(column(ledger.rows(), "JCSL"), "24 20 20");
-    EXPECT_EQ(column(ledger.rows(), "CBJJ"), "2.38 2.45 2.45");
-    EXPECT_EQ(column(ledger.rows(), "CKSL"), " 4 9");
+    EXPECT_EQ(column(ledger.rows(), "CBJJ"), "2.375 2.45 2.45");
+    EXPECT_EQ(ledger.grid()->cellText(0, "CBJJ"), "2.38");
+    EXPECT_EQ(column(ledger.rows(), "CKSL"), " 4 4") << "no more than the rows say";
     EXPECT_TRUE(ledger.rows().at(0).text("ZY").endsWith("-华康医药"));
 
     ReportForm analysis(stockAnalysis()), changes(stockChanges());
@@ -239,6 +241,42 @@ TEST_P(DrugLedger, ListsAPeriodAndCarriesWhatWasBefore) {
     changes.ask("Mode", "按数量汇总");
     changes.run();
     EXPECT_EQ(column(changes.rows(), "QC"), "57 37 20");
+}
+
+TEST_P(DrugLedger, ATransferArrivesOnTheDayOfItsAcceptance) {
+    FormDM->TransferNeedsReceipt = true;
+    Transfer transfer;
+    post(transfer, toBranch, {{"A2", {{"SL", 3}}}});
+    run->execute("update QCKCD_ZB set RQ = ?", {today.addDays(-2)});
+    run->execute("update DBD_ZB set RQ = ?", {today.addDays(-1)});
+    for (const ArrivalStep* step : {&receiptStep, &acceptanceStep})
+        takeArrivalStep(*step, true, transfer.number(), {});
+    const auto left = [&](const char* department, const QDate& day) {
+        return stockAnalysis().rows({{day, day}, {{"BMBM", department}, {"CKBM", "%"}}}).at(0).text("JCSL");
+    };
+    EXPECT_EQ(left("01", today.addDays(-1)), "54");
+    EXPECT_EQ(left("02", today.addDays(-1)), "");
+    EXPECT_EQ(left("02", today), "3");
+    ReportForm ledger(drugLedger());
+    ledger.period()->setPeriod({today, today});
+    show(ledger, {"A2", "02"});
+    EXPECT_EQ(column(ledger.rows(), "LX"), "调拨单 合  计");
+    expectAgreement("accepted");
+
+    run->becomeEmployee("0007", {}, {}, "'02'", "'KCTZ''SEE_CB'");
+    EXPECT_EQ(recost(ledger, "调拨单", "1"), "对不起，您没有部门[本店]的权限，不能更改其库存的成本！");
+    EXPECT_EQ(held("BMBM = '01' and YPBM = 'A2'"), "17 34");
+}
+
+TEST_P(DrugLedger, ADepartmentsSectionsMoveItsStock) {
+    Sale sale;
+    post(sale, trade("20001", "0101"), {{"A2", {{"SL", 5}, {"DJ", 9}}}});
+    run->becomeEmployee("0007", {}, {}, "'01'", "");
+    const Dataset analysed = stockAnalysis().rows({{today, today}, {{"BMBM", "%"}}});
+    EXPECT_EQ(analysed.at(0).text("CKSL"), "5");
+    EXPECT_EQ(column(analysed, "KCCY").trimmed(), "");
+    run->becomeEmployee("0008", {}, {}, "'02'", "");
+    EXPECT_EQ(stockAnalysis().rows({{today, today}, {{"BMBM", "%"}}}).count(), 1);
 }
 
 TEST_P(DrugLedger, AnOpeningStockOfALaterYearLeavesOutNothing) {

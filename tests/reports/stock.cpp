@@ -1,6 +1,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "masterdata/dialogs.h"
+#include "reports/stock/corrections.h"
 #include "reports/stock/stockreports.h"
 #include "tests/reports/reporttest.h"
 #include "tests/support/pickers.h"
@@ -119,7 +120,7 @@ TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
     };
     EXPECT_EQ(drugs("Kind", "1"), "A1 A3 18 2") << "with the batch that has nothing available";
     const RowView first = form.rows().at(0);
-    EXPECT_EQ(first.number("CBJJ"), 2.07);
+    EXPECT_EQ(form.grid()->cellText(0, "CBJJ"), "2.07");
     EXPECT_EQ(form.grid()->caption("CBJJ"), "成本均价");
     EXPECT_EQ(first.number("LSJE"), 216);
     EXPECT_EQ(first.number("MLL"), 82.73);
@@ -198,6 +199,10 @@ TEST_P(StockReports, ABatchIsCorrectedByHand) {
         EXPECT_EQ(save("JRSL", "-4"), "7 10 1.25 9");
         EXPECT_TRUE(said.last().contains("[借入数量]不能为负数！"));
         save("JRSL", "4");
+        EXPECT_EQ(save("KCSL", "-7"), "7 10 1.25 9");
+        EXPECT_TRUE(said.last().contains("[库存数量]不能为负数！"));
+        save("KCSL", "7");
+        save("KCJE", "9");
         EXPECT_EQ(save("CBJJ", "-1"), "7 10 1.25 9");
         run->execute("update KC_KCDTB set KCSL = 6, KYSL = 9 where SCPH = ''"); // a gift without cost left
         EXPECT_EQ(save("CBJJ", "3"), "6 9 1.25 9");
@@ -205,6 +210,9 @@ TEST_P(StockReports, ABatchIsCorrectedByHand) {
     };
     const auto correct = [&] { batches->grid()->activated(batches->rows().at(0), "SCPH"); };
     correct();
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YDSL, KYSL) values ('01', '', 'A1', 'S1', 5, -5)");
+    EXPECT_THROW(StockCorrection({"01", "", "A1", "S1"}), Failure) << "what is reserved lies nowhere";
     said.clear();
     run->becomeEmployee("0007", {}, {}, "'01'", "'KCTZ'");
     correct();

@@ -282,11 +282,6 @@ QDate lastDayOf(Database& database, const QString& table) {
 }
 
 void compareDrugLedgers(Comparison& books, const QStringList& wanted) {
-    QDate last(1900, 1, 1);
-    for (const Goods& goods : movedGoods)
-        last = std::max(last, lastDayOf(books.database, goods.kind + "_ZB"));
-    last = std::max(last, lastDayOf(books.database, "TZD_ZB"));
-
     QStringList drugs = wanted;
     const Dataset stocked = books.database.select("select distinct YPBM from KC_KCDTB");
     for (int i = 0; i < stocked.count() && wanted.isEmpty(); ++i)
@@ -295,7 +290,7 @@ void compareDrugLedgers(Comparison& books, const QStringList& wanted) {
         return books.sum(
             {{{"YPBM", "SCPH"}, amount, "KC_KCDTB where YPBM in ('" + drugs.join("', '") + "')"}});
     };
-    const Period days{theBeginning, last};
+    const Period days{theBeginning, QDate(9999, 1, 1)};
     Figures quantities, values;
     for (const QString& drug : drugs)
         for (const Movement& movement : movementsOf({.values = {{"YPBM", drug}}}, days)) {

@@ -1,0 +1,176 @@
+// Every report of a month in which everything happened.
+#include "core/ui/choicebox.h"
+#include "core/ui/datebox.h"
+#include "core/ui/dialogs.h"
+#include "core/ui/fieldform.h"
+#include "core/ui/gridprint.h"
+#include "core/ui/messages.h"
+#include "core/ui/periodbar.h"
+#include "core/ui/windows.h"
+#include "reportframe/reportform.h"
+#include "reports/windows.h"
+#include "tests/support/pharmacy/month.h"
+#include "tests/support/run.h"
+
+#include <QAction>
+#include <QCheckBox>
+#include <QDialog>
+#include <QPushButton>
+
+namespace {
+
+struct ReportedMonth : RunOnBothDatabases {
+    void SetUp() override {
+        RunOnBothDatabases::SetUp();
+        if (IsSkipped())
+            return;
+        SimulatedMonth::prepare();
+        SimulatedMonth(5).workAllDays();
+        if (!windowEntry("KC_TZ"))
+            registerReportWindows();
+        messageBoxHook = [this](const QString& text, QMessageBox::StandardButtons) {
+            said << text;
+            return QMessageBox::Yes;
+        };
+    }
+    void TearDown() override { messageBoxHook = nullptr; }
+
+    static QStringList reports() {
+        QStringList keys;
+        for (const WindowEntry& entry : windowEntries())
+            if (entry.menu.startsWith("业务报表"))
+                keys << entry.key;
+        return keys;
+    }
+    static std::unique_ptr<ReportForm> open(const QString& key) {
+        std::unique_ptr<ReportForm> form(static_cast<ReportForm*>(windowEntry(key)->create(nullptr)));
+        if (form->period())
+            form->period()->setPeriod({SimulatedMonth::first(), SimulatedMonth::last()});
+        else if (auto* day = form->findChild<DateBox*>("DateTimePicker1"))
+            day->setDate(SimulatedMonth::last());
+        return form;
+    }
+    static QString subjectOf(const ReportForm& form) {
+        const Report report = form.report();
+        return report.title + PageValues(report, 0).text("查询条件").value_or(QString());
+    }
+
+    QStringList said;
+};
+INSTANTIATE_ON_BOTH(ReportedMonth);
+
+bool isTotal(const RowView& row, const Dataset& table) {
+    for (const Column& column : table.columns())
+        if (column.isText() && row.text(column.name).remove(' ').startsWith("合计"))
+            return true;
+    return false;
+}
+
+TEST_P(ReportedMonth, ATotalIsTheSumOfTheRowsOnPaper) {
+    // Rates and prices are worked out from the total's own sums; what a ledger leaves is no sum.
+    static const QRegularExpression noSum("率|价|占比|^名次");
+    int compared = 0;
+    for (const QString& key : reports()) {
+        const auto form = open(key);
+        form->run();
+        const Dataset table = tableWithFooter(*form->grid());
+        for (int last = 0; last < table.count(); ++last) {
+            const RowView total = table.at(last);
+            if (!isTotal(total, table))
+                continue;
+            for (const Column& column : table.columns()) {
+                const bool isLeft = key == "KC_TZ" && column.name.startsWith("JC");
+                if (!column.isNumber() || total.isEmpty(column.name) || column.caption.contains(noSum) ||
+                    isLeft)
+                    continue;
+                ++compared;
+                EXPECT_NEAR(table.sum(column.name) - total.number(column.name), total.number(column.name),
+                            0.005)
+                    << qPrintable(form->windowTitle() + " " + column.caption);
+            }
+        }
+    }
+    EXPECT_GT(compared, 150);
+}
+
+TEST_P(ReportedMonth, PaperNamesWhatItLeavesOut) {
+    int named = 0;
+    for (const QString& key : reports()) {
+        const auto form = open(key);
+        SCOPED_TRACE(qPrintable(form->windowTitle()));
+        const auto* filters = form->findChild<FieldForm*>();
+        const auto choices = filters ? filters->findChildren<ChoiceBox*>() : QList<ChoiceBox*>();
+        for (ChoiceBox* box : choices)
+            if (box->objectName() != "PeriodName" && box->count() > 1) {
+                box->setCurrentIndex(box->count() - 1);
+                box->finishEntry();
+            }
+        const auto ticks = filters ? filters->findChildren<QCheckBox*>() : QList<QCheckBox*>();
+        for (QCheckBox* tick : ticks)
+            tick->click();
+        QString condition;
+        if (auto* ask = form->findChild<QAction*>("tbTJ")) {
+            dialogHook = [&](QDialog& dialog) {
+                const Row row = dialog.findChild<DataGrid*>()->dataset()->at(0);
+                row.set("Z1", "7");
+                condition = row.text("MC") + row.text("YSF") + "7";
+                dialog.findChild<QPushButton*>("btOK")->click();
+            };
+            ask->trigger();
+            dialogHook = nullptr;
+            EXPECT_TRUE(ask->text().contains("已设"));
+        }
+        form->run();
+        const QString subject = subjectOf(*form) + form->grid()->caption("BM"); // which names the grouping
+        const auto expectNamed = [&](const QString& limit) {
+            ++named;
+            EXPECT_TRUE(subject.contains(limit)) << qPrintable(limit + " in " + subject);
+        };
+        expectNamed(condition);
+        for (const ChoiceBox* box : choices)
+            if (box->objectName() != "PeriodName" && box->isVisibleTo(form.get()) && box->count() > 1)
+                expectNamed(box->currentText().section(' ', -1));
+        for (const QCheckBox* tick : ticks)
+            if (tick->isChecked() && tick->isVisibleTo(form.get()))
+                expectNamed(tick->text());
+    }
+    EXPECT_GT(named, 100);
+}
+
+double totalOf(const ReportForm& form, const QString& field) {
+    const Dataset& rows = form.rows();
+    const RowView total = rows.has("Sort") ? rows.find({{"Sort", 0}}) : RowView();
+    return total ? total.number(field) : rows.sum(field);
+}
+
+TEST_P(ReportedMonth, ReportsThatSayTheSameAgree) {
+    struct Figure {
+        const char *key, *field;
+        const char* grouping = "";
+    };
+    const QList<Figure> sales = {{"XS101", "SXJE", "日期"},   {"XS101", "SXJE", "客户"},
+                                 {"XS101", "SXJE", "经办人"}, {"XS101", "SXJE", "部门"},
+                                 {"XS102", "SXJE"},           {"XS_KLFXB", "ZJE"},
+                                 {"CX_LSZ_XS", "JE"}};
+    const QList<Figure> purchases = {
+        {"CG101", "SRJE", "日期"}, {"CG101", "SRJE", "供货商"}, {"CG102", "SRJE"}, {"CX_LSZ_CG", "JE"}};
+    const QList<Figure> stock = {
+        {"KC_KCMX", "KCSL"}, {"Kc001", "KCSL"}, {"Kc005", "JCSL"}, {"KC_ZJBDB", "QM"}};
+    for (const QList<Figure>& figures : {sales, purchases, stock}) {
+        std::optional<double> expected;
+        for (const Figure& figure : figures) {
+            const auto form = open(figure.key);
+            if (*figure.grouping)
+                form->ask("Grouping", figure.grouping);
+            if (QString(figure.key) == "KC_KCMX" || QString(figure.key) == "Kc001")
+                form->ask("Kind", "0");
+            form->run();
+            const double found = snapped(totalOf(*form, figure.field));
+            EXPECT_NE(found, 0) << figure.key;
+            EXPECT_EQ(found, expected.value_or(found)) << figure.key << figure.grouping;
+            expected = found;
+        }
+    }
+}
+
+} // namespace
