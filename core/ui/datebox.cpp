@@ -39,6 +39,13 @@ bool DateBox::finishEntry() {
     return false;
 }
 
+// Whoever comes to a day types another one in its place.
+void DateBox::focusInEvent(QFocusEvent* event) {
+    QLineEdit::focusInEvent(event);
+    if (event->reason() != Qt::MouseFocusReason && event->reason() != Qt::PopupFocusReason)
+        selectAll();
+}
+
 void DateBox::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Down && event->modifiers() == Qt::AltModifier)
         showCalendar();

@@ -19,6 +19,7 @@ signals:
     void dateChanged(); // by the user
 
 protected:
+    void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
 
 private:

@@ -18,7 +18,8 @@ struct Source {
     QString columns, tables, storehouse, where;
 };
 
-Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const Period& period) {
+Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const Period& period,
+                    const QString& table) {
     QStringList parts;
     QVariantList values;
     for (const Source& source : sources) {
@@ -45,7 +46,7 @@ Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const 
         parts << sql + source.where;
     }
     return database().select("select * from (" + parts.join(" union all ") + ") R order by RQ, ID", values,
-                             "RKD_ZB");
+                             table);
 }
 
 const QString loanColumns = "'%1' as DJMC, Z.DWMC, M.SCPH, M.YXQZ, %2.CKMC, %3 as SL, Z.%4 as ZDR";
@@ -58,16 +59,6 @@ Source loan(const QString& name, const QString& document, const QString& kind, c
 Source openingLoan(const QString& column) {
     return {"'期初库存' as DJMC, '' as DWMC, M.SCPH, M.YXQZ, M.CKMC, M." + column + " as SL, Z.ZDR",
             "QCKCD_ZB Z join QCKCD_MX M on M.ID = Z.ID", "M", " and M." + column + " <> 0"};
-}
-
-const QList<GridColumn> documentColumns = {{.field = "RQ", .caption = "日期", .width = 85},
-                                           {.field = "ID", .caption = "单据编号", .width = 135},
-                                           {.field = "DWMC", .width = 180},
-                                           {.field = "SCPH", .width = 90},
-                                           {.field = "YXQZ"}};
-
-QList<GridColumn> with(QList<GridColumn> columns, const QList<GridColumn>& more) {
-    return columns += more;
 }
 
 // What audited sales orders still wait for.
@@ -96,8 +87,8 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
     const QString title = QString("[部门:%1][仓库:%2][品名:%3][批号:%4]")
                               .arg(scope.departmentName, scope.storehouseName, scope.drugName,
                                    scope.batch == "%" ? "全部" : scope.batch);
-    const auto from = [&](const QList<Source>& sources) {
-        return [sources, scope](const Period& period) { return drugRecords(sources, scope, period); };
+    const auto from = [&](const QList<Source>& sources, const QString& table = "RKD_ZB") {
+        return [=](const Period& period) { return drugRecords(sources, scope, period, table); };
     };
     const GridColumn quantity{.field = "SL", .caption = "数量", .width = 70};
     const QList<GridColumn> loans = {{.field = "RQ", .caption = "日期", .width = 85},
@@ -108,33 +99,33 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
                                      {.field = "CKMC", .width = 90},
                                      quantity,
                                      {.field = "ZDR", .caption = "经手人"}};
+    const auto traded = [&](const QString& name, const QString& caption, const QString& kind,
+                            const QString& partner) {
+        showListing(owner,
+                    {.name = name,
+                     .caption = caption + title,
+                     .columns = {{.field = "RQ", .caption = "日期", .width = 85},
+                                 {.field = "ID", .caption = "单据编号", .width = 135},
+                                 {.field = "DWMC", .caption = partner, .width = 180},
+                                 {.field = "SCPH", .width = 90},
+                                 {.field = "YXQZ"},
+                                 {.field = "CKMC", .width = 80},
+                                 quantity,
+                                 {.field = "DJ_HS"},
+                                 {.field = "HJ"},
+                                 {.field = "JBRMC", .caption = "经办人"}},
+                     .countField = "ID",
+                     .sums = {"SL", "HJ"},
+                     .rows = from({{ofSeenPartner(kind + "_ZB") +
+                                        " as DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
+                                    QString("%1_ZB Z join %1_MX M on M.ID = Z.ID").arg(kind), "M", ""}},
+                                  kind + "_MX")});
+    };
     switch (records) {
     case DrugRecords::Receipts:
-        return showListing(owner,
-                           {.name = "TFormCX_RKJL",
-                            .caption = "药品采购入库记录" + title,
-                            .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
-                                                              quantity,
-                                                              {.field = "DJ_HS"},
-                                                              {.field = "HJ"},
-                                                              {.field = "JBRMC", .caption = "经办人"}}),
-                            .countField = "ID",
-                            .sums = {"SL", "HJ"},
-                            .rows = from({{"Z.DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
-                                           "RKD_ZB Z join RKD_MX M on M.ID = Z.ID", "M", ""}})});
+        return traded("TFormCX_RKJL", "药品采购入库记录", "RKD", "供货商");
     case DrugRecords::Sales:
-        return showListing(owner,
-                           {.name = "TFormCX_XSJL",
-                            .caption = "药品销售出库记录" + title,
-                            .columns = with(documentColumns, {{.field = "CKMC", .width = 80},
-                                                              quantity,
-                                                              {.field = "DJ_HS"},
-                                                              {.field = "HJ"},
-                                                              {.field = "JBRMC", .caption = "经办人"}}),
-                            .countField = "ID",
-                            .sums = {"SL", "HJ"},
-                            .rows = from({{"Z.DWMC, M.SCPH, M.YXQZ, M.CKMC, M.SL, M.DJ_HS, M.HJ, Z.JBRMC",
-                                           "XSD_ZB Z join XSD_MX M on M.ID = Z.ID", "M", ""}})});
+        return traded("TFormCX_XSJL", "药品销售出库记录", "XSD", "客户");
     case DrugRecords::Borrowed: // what went back counts against it
         return showListing(owner, {.name = "TFormKc103",
                                    .caption = "药品借入记录" + title,

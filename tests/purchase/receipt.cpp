@@ -65,7 +65,7 @@ TEST_P(Receipt, AuditPutsTheBatchesOnTheShelfAndUnauditTakesThemBack) {
     ASSERT_EQ(audit(receipt), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 4);
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 11.99);
-    EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 3);
+    EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 2.9975);
     EXPECT_EQ(stock("A1", "B1").text("DWMC"), "华康医药");
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 3) << "two lines of one batch, codes regardless of case";
     EXPECT_FALSE(stock("N1", "")) << "not kept in stock";

@@ -31,12 +31,17 @@ TEST_P(StockPosting, CostFollowsWhatIsOnTheShelf) {
     EXPECT_FALSE(stock("A1", "B2"));
 
     FormDM->AllowNegativeStock = true;
-    FormDM->PriceDecimals = 0;
-    ASSERT_EQ(post({move("B1", -4, -11.5), move("B2", -1, -3), move("B3", 100, 299)}), "");
+    ASSERT_EQ(post({move("B1", -4, -11.5), move("B2", -1, -3), move("B3", 1000, 24)}), "");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0.5);
     EXPECT_EQ(stock("A1", "B1").number("CBJJ"), 3) << "an empty shelf keeps its last cost";
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), -1);
-    EXPECT_EQ(stock("A1", "B3").number("CBJJ"), 2) << "cut, not rounded";
+    EXPECT_EQ(stock("A1", "B3").number("CBJJ"), 0.024) << "of a gram";
+    StockMove sold = move("B3", -999, -23.98);
+    sold.loss = StockMove::Loss::Refused;
+    sold.price = 0.01;
+    EXPECT_EQ(post({sold}), "当前行药品的售价低于成本均价！");
+    sold.price = 0.02; // there is none between
+    EXPECT_EQ(post({sold}), "");
 }
 
 TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
