@@ -39,10 +39,10 @@ bool DateBox::finishEntry() {
     return false;
 }
 
-// Whoever comes to a day types another one in its place.
+// Whoever comes to a day types another one in its place; what is already being typed goes on.
 void DateBox::focusInEvent(QFocusEvent* event) {
     QLineEdit::focusInEvent(event);
-    if (event->reason() != Qt::MouseFocusReason && event->reason() != Qt::PopupFocusReason)
+    if (event->reason() != Qt::MouseFocusReason && text() == date_.toString(Qt::ISODate))
         selectAll();
 }
 
