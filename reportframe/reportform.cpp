@@ -623,6 +623,12 @@ QStringList ReportForm::limits() const {
     return texts;
 }
 
+// Statements name it themselves.
+QString ReportForm::withCompany(const QString& text) const {
+    const QString& company = FormDM->CompanyName;
+    return (title() + pageHeader()).contains(company) ? text : company + text;
+}
+
 QString ReportForm::pageHeader() const {
     if (is_.header)
         return is_.header(asked_);
@@ -686,7 +692,7 @@ void ReportForm::print() {
             MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
         return;
     }
-    TablePrint table{.title = FormDM->CompanyName + title(),
+    TablePrint table{.title = withCompany(title()),
                      .pageHeader = pageHeader(),
                      .pageFooter = pageFooter(),
                      .paper = is_.paper,
@@ -730,7 +736,7 @@ void ReportForm::exportRows() {
     if (lacksRight("Export") || !wasRun_)
         return;
     withAllRows([this](const DataGrid& grid) {
-        ExportToExcel(this, grid, title(), (FormDM->CompanyName + "　" + pageHeader()).trimmed());
+        ExportToExcel(this, grid, title(), withCompany("　" + pageHeader()).trimmed());
     });
 }
 

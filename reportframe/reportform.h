@@ -185,6 +185,7 @@ private:
 
     void print();
     void designFormat();
+    QString withCompany(const QString& text) const;
     QString pageHeader() const;
     QString pageFooter() const;
     QStringList limits() const;
