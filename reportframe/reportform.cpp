@@ -599,8 +599,9 @@ QString ReportForm::title() const {
 QStringList ReportForm::limits() const {
     QStringList texts;
     const auto add = [&](const QString& caption, const QString& field, const ReportRequest& from) {
+        const QString name = from.names.value(field);
         if (!caption.isEmpty() && from.isLimited(field))
-            texts << named(caption, from.names.value(field));
+            texts << named(caption, name.isEmpty() ? from.value(field) : name);
     };
     for (const ReportList& list : is_.lists)
         add(list.caption, list.field, asked_);

@@ -85,8 +85,8 @@ struct ReportDefinition {
     QList<GridColumn> columns = {};
     // A Failure says what is missing and leaves the rows as they were.
     std::function<Dataset(const ReportRequest& asked)> rows = {};
-    std::function<Dataset(const ReportRequest& asked)> allRows =
-        {};                                         // for paper, where those are a page of many
+    // For paper and workbooks, where those are a page of many.
+    std::function<Dataset(const ReportRequest& asked)> allRows = {};
     std::function<void(ReportForm& form)> ran = {}; // once the new rows are there
     std::function<Dataset()> firstRows = {};        // shown until the first run
     bool furtherColumns = false; // what a run's rows have besides is shown behind the columns

@@ -14,7 +14,7 @@ struct TCovExcel {
     QList<ExcelColumn> Columns;
     QString FileName;     // ".xlsx" is added when it is missing
     QString Title;        // empty: no title line
-    QString Subject = {}; // a line below it: whose the rows are, and of what
+    QString Subject = {}; // a line below it: whose the rows are, and of what period
     QString TitleFont = "黑体";
     int TitleSize = 18;
 

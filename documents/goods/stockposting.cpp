@@ -136,7 +136,7 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
     // Goods that are only lent or borrowed say nothing about cost.
     if ((move.onHand != 0 || move.value != 0) && stock.number("KCSL") > 0) {
         const double cost = averageCost(stock.number("KCJE"), stock.number("KCSL"));
-        if (const QString refusal = rangeRefusal("成本均价", cost); !refusal.isEmpty())
+        if (const QString refusal = rangeRefusal("成本均价", asPrice(cost)); !refusal.isEmpty())
             throw LineRefusal(refusal, move.line);
         stock.set("CBJJ", cost);
     }

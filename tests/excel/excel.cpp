@@ -74,7 +74,8 @@ TEST_F(Excel, AnExportedDatasetReadsBack) {
         lines,
         {{"BM", "编码"}, {"SL", "出库|数量"}, {"JE", "出库|金额"}, {"YXQZ", "有效期"}, {"SJ", "时间"}},
         path("单据.1"),
-        "销售单"};
+        "销售单",
+        "部门：总店"};
     excel.Export();
     excel.Export(); // over the first one
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{"单据.1.xlsx"});
@@ -83,6 +84,7 @@ TEST_F(Excel, AnExportedDatasetReadsBack) {
     ASSERT_EQ(sheets.size(), 1);
     const QList<QVariantList> expected{
         {"销售单"},
+        {"部门：总店"},
         {"编码", "出库", {}, "有效期", "时间"},
         {"编码", "数量", "金额", "有效期", "时间"}, // merged with those above
         {"000123", 2.5, 1234.5678, QDate(2027, 5, 31), QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5))},
