@@ -149,43 +149,45 @@ ReportDefinition partnerBalances() {
     const ReportFilter debt = radioFilter(
         "Debt", "欠款类型", {{"%", "全部"}, {"<", "我欠对方"}, {">", "对方欠我"}, {"=", "互不欠款"}});
     const auto paging = std::make_shared<Paging>();
-    return {.name = windowName,
-            .caption = caption,
-            .printCode = "JS103",
-            .filters = {{type, debt}},
-            .changed = [](ReportForm& form, const QString&) { form.run(); },
-            .opened = [paging](ReportForm& form) { complete(form, paging); },
-            .lacksRight = lacksRight,
-            .columns = {{.field = "BM", .caption = "编码"},
-                        {.field = "MC", .caption = "名称", .width = 200},
-                        {.field = "DZ", .caption = "地址", .width = 160},
-                        {.field = "DH", .caption = "电话", .width = 105},
-                        {.field = "SJ", .caption = "手机", .width = 100},
-                        amountColumn("YUSYE", "往来余额|预收账款"),
-                        amountColumn("YUFYE", "往来余额|预付账款"),
-                        amountColumn("YINSYE", "往来余额|应收账款"),
-                        amountColumn("YINFYE", "往来余额|应付账款"),
-                        {.field = "HJYE",
-                         .caption = "往来余额|合计",
-                         .width = 100,
-                         .decimals = 2,
-                         .alignedAsNumber = true},
-                        {.field = "XYTS", .caption = "信用天数"},
-                        amountColumn("XYJE", "信用金额")},
-            .rows = [paging](const ReportRequest& asked) { return pageOf(*paging, asked); },
-            .allRows =
-                [paging](const ReportRequest& asked) {
-                    return withNet(Pager::allRows(queryOf(*paging, asked)), asked.value("Debt"));
-                },
-            .frozenColumns = 2,
-            .commands = openItemCommands(),
-            .hint = "双击 － 应收应付账款分析",
-            .activated = analyse,
-            .title =
-                [paging](const ReportRequest&) {
-                    const QString text = paging->search->text();
-                    return caption +
-                           (text.isEmpty() ? "" : "（" + paging->search->field() + "：" + text + "）");
-                },
-            .landscape = true};
+    return {
+        .name = windowName,
+        .caption = caption,
+        .printCode = "JS103",
+        .filters = {{type, debt}},
+        .changed = [](ReportForm& form, const QString&) { form.run(); },
+        .opened = [paging](ReportForm& form) { complete(form, paging); },
+        .lacksRight = lacksRight,
+        .columns = {{.field = "BM", .caption = "编码"},
+                    {.field = "MC", .caption = "名称", .width = 200},
+                    {.field = "DZ", .caption = "地址", .width = 160},
+                    {.field = "DH", .caption = "电话", .width = 105},
+                    {.field = "SJ", .caption = "手机", .width = 100},
+                    amountColumn("YUSYE", "往来余额|预收账款"),
+                    amountColumn("YUFYE", "往来余额|预付账款"),
+                    amountColumn("YINSYE", "往来余额|应收账款"),
+                    amountColumn("YINFYE", "往来余额|应付账款"),
+                    {.field = "HJYE",
+                     .caption = "往来余额|合计",
+                     .width = 100,
+                     .decimals = 2,
+                     .alignedAsNumber = true},
+                    {.field = "XYTS", .caption = "信用天数"},
+                    amountColumn("XYJE", "信用金额")},
+        .rows = [paging](const ReportRequest& asked) { return pageOf(*paging, asked); },
+        .allRows =
+            [paging](const ReportRequest& asked) {
+                Dataset all;
+                withAllRows(paging->pager->query(), {}, [&](const DataGrid& grid) { all = *grid.dataset(); });
+                return withNet(all, asked.value("Debt"));
+            },
+        .frozenColumns = 2,
+        .commands = openItemCommands(),
+        .hint = "双击 － 应收应付账款分析",
+        .activated = analyse,
+        .title =
+            [paging](const ReportRequest&) {
+                const QString text = paging->search->text();
+                return caption + (text.isEmpty() ? "" : "（" + paging->search->field() + "：" + text + "）");
+            },
+        .landscape = true};
 }
