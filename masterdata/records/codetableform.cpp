@@ -65,8 +65,12 @@ void CodeTableForm::makeCommands() {
     commands_->addSeparator();
     if (rows_->is.imports && !rows_->is.fixed)
         commands_->add("tbImport", "document-import", "导入[&I]", [this] { import(); });
-    commands_->add("tbExport", "document-export", "导出[&O]",
-                   [this] { ExportToExcel(this, *grid_, rows_->is.title); });
+    commands_->add("tbExport", "document-export", "导出[&O]", [this] {
+        if (!mayLeave())
+            return;
+        Dataset all = rows_->wholeTree();
+        ExportToExcel(this, DataGrid(&all, grid_->columns()), rows_->is.title);
+    });
     commands_->add("tbPrint", "document-print", "打印[&P]",
                    [this] { PrintGrid(this, *grid_, rows_->is.title); });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });

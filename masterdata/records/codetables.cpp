@@ -2,8 +2,10 @@
 
 #include "core/data/references.h"
 #include "core/rules/context.h"
+#include "core/rules/periods.h"
 #include "core/rules/texts.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/patterns.h"
 
 CodeRows::CodeRows(CodeTable table) : is(std::move(table)) {
     open(isTree() ? is.roots.first() : CodeNode());
@@ -47,6 +49,16 @@ QList<CodeNode> CodeRows::children(const CodeNode& parent) const {
     return nodes;
 }
 
+Dataset CodeRows::wholeTree() const {
+    if (!goesByCodes())
+        return rows;
+    Condition below{"BM like ? escape '!'", {beginningWith(parent_.code)}};
+    for (const auto& [field, value] : parent_.common)
+        below += {field + " = ?", {value}};
+    return FormDM->MainConnection->select(
+        "select * from " + is.table + " where " + below.sql + " order by BM", below.values, is.table);
+}
+
 // The greatest code of the level, stored or not, counted up. In a tree, a longer one is off its level.
 QString CodeRows::nextCode() const {
     if (is.firstCode.isEmpty())
@@ -82,15 +94,29 @@ Row CodeRows::append() {
 
 std::function<void(const Row&)> CodeRows::completion() {
     checkPlace();
-    return [this, codes = NewCodes(is.table, is.key, rows),
+    QHash<QString, int> levels; // of codes that others may lie below
+    const Dataset stored =
+        goesByCodes() ? FormDM->MainConnection->select("select BM, CC from " + is.table) : Dataset();
+    for (int i = 0; i < stored.count(); ++i)
+        levels.insert(stored.at(i).text("BM"), stored.at(i).integer("CC"));
+    return [this, levels, codes = NewCodes(is.table, is.key, rows),
             readings = PinyinReadings()](const Row& row) mutable {
         fillNew(row);
         if (row.has("JP") && row.isEmpty("JP"))
             SetInitials(row, readings);
         if (codes.give(row, parent_.code + is.firstCode))
             proposed_.add(row);
+        const QString code = row.text(is.key);
+        for (qsizetype size = code.size() - 1; size > parent_.code.size() && goesByCodes(); --size)
+            if (const QString above = code.left(size); levels.contains(above)) {
+                row.set("FL", above);
+                row.set("CC", levels[above] + 1);
+                break;
+            }
         if (const QString found = fault(row); !found.isEmpty())
             throw Failure(found);
+        if (goesByCodes())
+            levels.insert(code, row.integer("CC"));
     };
 }
 

@@ -39,6 +39,8 @@ public:
     const CodeNode& parent() const { return parent_; }
     void open(const CodeNode& parent = {});
     virtual QList<CodeNode> children(const CodeNode& parent) const;
+    // For exports: the stored rows of the open place and of all below it, where the tree goes by codes.
+    Dataset wholeTree() const;
 
     // Refusals are Failures.
     Row append(); // with the next code
@@ -65,6 +67,7 @@ protected:
     virtual void store(Transaction& transaction) { rows.apply(transaction); }
 
 private:
+    bool goesByCodes() const { return isTree() && rows.column("FL").names == is.table + ".BM"; }
     QString nextCode() const;
     bool isBlank(const RowView& row) const;
 

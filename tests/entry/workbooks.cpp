@@ -141,11 +141,13 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
             const QString table = rows.table().isEmpty() ? "BM_" + entry.key.section('_', 1) : rows.table();
             if (rows.isEmpty() || !rows.has("BM") || !Catalogue::instance().table(table))
                 continue;
-            QStringList shown;
+            const Column* above = Catalogue::instance().column(table, u"FL");
+            const bool isTree = above && above->names == table + ".BM";
+            QStringList shown; // and what lies below
             for (int i = 0; i < rows.count(); ++i)
                 if (rows.at(i).text("BM") != AdministratorCode) // somebody must do this
-                    shown << "'" + rows.at(i).text("BM") + "'";
-            const QString where = " where BM in (" + shown.join(", ") + ")";
+                    shown << QString(isTree ? "BM like '%1%'" : "BM = '%1'").arg(rows.at(i).text("BM"));
+            const QString where = " where " + shown.join(" or ");
             const QString all = "select * from " + table + where;
             const auto before = textsOf(FormDM->MainConnection->select(all, {}, table), "BM");
             exportFrom(*window);
