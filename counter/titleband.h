@@ -8,4 +8,9 @@ public:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    QString slogan_;
+    class QLabel* title_;
 };

@@ -252,7 +252,7 @@ void Document::fieldChanged(const QString& field) {
 QString Document::sumLines() {
     QString refusal;
     for (const Total& total : kind.totals) {
-        const double sum = RoundMoney(lines.sum(total.line));
+        const double sum = RoundDecimals(std::max(2, FormDM->DecimalsOf(total.line)), lines.sum(total.line));
         const QString tooLarge = rangeRefusal(total.caption, sum);
         head().set(total.header, tooLarge.isEmpty() ? sum : 0);
         if (refusal.isEmpty())

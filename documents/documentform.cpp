@@ -393,9 +393,12 @@ void DocumentForm::refresh() {
     showCurrentLine();
 }
 
+bool DocumentForm::needsReview() const {
+    return layout_.reviewed && !inReview_ && FormDM->GspCheck;
+}
+
 bool DocumentForm::mayAudit() const {
-    return document_->isOpen() && !document_->isAudited() &&
-           (inReview_ || !layout_.reviewed || !FormDM->GspCheck);
+    return document_->isOpen() && !document_->isAudited() && !needsReview();
 }
 
 void DocumentForm::review(const QString& number, const QString& word) {
@@ -533,6 +536,11 @@ void DocumentForm::post(Posting posting) {
     bool posted = false;
     performSave(action + "失败！", [&] {
         const WaitCursor wait;
+        if (posting == Posting::Audit && layout_.reviewed) {
+            FormDM->Renew(); // the quality rules may hold since this window was opened
+            if (needsReview())
+                throw Failure("已启用GSP流程，该单须在[审批中心]中审核！");
+        }
         posted = document_->post(posting, asker());
     });
     if (!posted)

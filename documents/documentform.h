@@ -99,6 +99,7 @@ protected:
         return document_->isOpen() && !document_->isAudited() && !inReview_ &&
                document_->rightRefusal("Add").isEmpty();
     }
+    bool needsReview() const;
     bool mayAudit() const;
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);

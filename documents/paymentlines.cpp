@@ -16,9 +16,20 @@ RowView PaymentLines::method() const {
     return document_.isOpen() ? methods_.find({{"BM", document_.head().text("JSFSBM")}}) : RowView();
 }
 
+QString PaymentLines::usualMethod() const {
+    const QString usual = FormDM->DefaultSettlementCode;
+    const bool isOffered = usual.isEmpty() || methods_.isEmpty() || methods_.find({{"BM", usual}});
+    return isOffered ? usual : methods_.at(0).text("BM");
+}
+
 void PaymentLines::takeUsualMethod() {
-    document_.head().set("JSFSBM", FormDM->DefaultSettlementCode);
+    document_.head().set("JSFSBM", usualMethod());
     methodChanged();
+}
+
+void PaymentLines::requireMethod() const {
+    if (settlement.isEmpty())
+        throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
 }
 
 void PaymentLines::takeUsualInvoiceKind() {

@@ -16,13 +16,16 @@ protected:
     PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid = "XJS");
     ~PaymentLines() = default;
 
-    // For a new header: the workstation's method, and the kind of invoice that the document before had.
+    // The workstation's method, or the first one when this document doesn't offer that.
+    QString usualMethod() const;
+    // For a new header: that method, and the kind of invoice that the document before had.
     void takeUsualMethod();
     void takeUsualInvoiceKind();
     // For the bar-code box. False when the text is no method's code.
     bool enterMethodCode(const QString& text, Asker& asker);
 
     virtual void methodChanged();
+    void requireMethod() const; // what is paid by none would be in no account
     void paidNowChanged();
     // What was handed over at a shift stays as it was, way by way, whatever else is corrected.
     void keepHandedOver(const Booking& booking);

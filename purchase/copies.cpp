@@ -126,8 +126,8 @@ QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QStr
             element.giveBatch(line, "pihao", "baozhiqi", "sxrq");
             setQuantity(line, element.number("shl"));
             line.set("ZK", 100);
-            line.set(rules_.purchasePriceField, element.number("dj"));
-            refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
+            line.set(lineRules().purchasePriceField, element.number("dj"));
+            refuse(CalcLineFromTrackedPrice("JJ", line, lineRules()));
             tie(line, wholesalerBill, bill);
             lineCopied(line, {}, {});
             completeLine(line, {});

@@ -34,8 +34,7 @@ QString generate(Transaction& transaction, const QString& kind, const RowView& r
         header.set("SH", "T");
         header.set("SHR", FormDM->UserName);
         header.set("JHRQ", receipt.date("RQ"));
-        header.set("RQ",
-                   receipt.date("RQ").addDays(-FormDM->DefaultIni.integer("GSP", "GenerateDHD_Days", 0)));
+        header.set("RQ", receipt.date("RQ").addDays(-FormDM->Options().integer("GenerateDHD_Days")));
     }
     for (int i = 0; i < received.count(); ++i) {
         const Row line = lines.append();
@@ -68,7 +67,7 @@ static void drop(Database& database, const QString& kind, const RowView& made) {
 void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines,
                             Dataset& sources) {
     for (const QString& kind : kinds) {
-        const bool isWanted = FormDM->DefaultIni.flag("GSP", "Generate" + kind, false);
+        const bool isWanted = FormDM->Options().flag("Generate" + kind);
         if (booking.isAudit() && (!isWanted || !sourcesBehind(booking.database(), sources, kind).isEmpty()))
             continue;
         Dataset made;

@@ -11,6 +11,10 @@
 #include "masterdata/lookup/prices.h"
 #include "purchase/generated.h"
 
+static const QList<std::pair<QString, QString>> markups = {
+    {"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"}, {"FD1", "P1"},
+    {"FD2", "P2"},     {"FD3", "P3"},     {"FD4", "P4"},     {"FD5", "P5"}};
+
 GoodsReceipt::GoodsReceipt()
     : PurchaseDocument({.code = "RKD",
                         .lines = drugLines(),
@@ -95,6 +99,7 @@ void GoodsReceipt::checkHeader() {
     const Row header = head();
     header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));
     PurchaseDocument::checkHeader();
+    requireMethod();
 }
 
 void GoodsReceipt::checkLine(const RowView& line, SaveMode mode) {
@@ -159,24 +164,53 @@ void GoodsReceipt::updateDrug(const Booking& booking, const Row& drug, const Row
     learnShelfLife(booking, drug, line);
     drug.set("GHSBM", head().text("DWBM"));
     drug.set("GHSMC", head().text("DWMC"));
-    const double price = line.number(rules_.purchasePriceField);
+    learnPrice(drug, line);
+}
+
+void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
+    const double price = line.number(lineRules().purchasePriceField);
     if (price <= 0) // a gift teaches no price
         return;
     drug.set("GZJ", price);
     drug.set("JJ", line.number("DJ"));
     if (!FormDM->JG_AUTO)
         return;
-    static const QList<std::pair<QString, QString>> markups = {
-        {"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"}, {"FD1", "P1"},
-        {"FD2", "P2"},     {"FD3", "P3"},     {"FD4", "P4"},     {"FD5", "P5"}};
     for (const auto& [markup, selling] : markups)
         if (drug.number(markup) != 0)
             drug.set(selling, RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
 }
 
+// Their markups renew the usual prices, but departments go on selling at those of their own.
+QStringList GoodsReceipt::drugsWithOwnPrices() const {
+    Dataset drugs = drugsOf(lines);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")})))
+            learnPrice(drug, lines.at(i));
+    const Dataset own = FormDM->MainConnection->select("select * from YP_Price", {}, "YP_Price");
+    QStringList names;
+    for (int i = 0; i < own.count(); ++i) {
+        const Row drug = byCode.value(keyText({own.at(i).text("YPBM")}));
+        const auto isKept = [&](const auto& markup) {
+            return own.at(i).number(markup.second) != 0 &&
+                   drug.value(markup.second) != drug.stored(markup.second);
+        };
+        if (drug && std::ranges::any_of(markups, isKept) && !names.contains(drug.text("MC")))
+            names << drug.text("MC");
+    }
+    return names;
+}
+
 bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     Database& database = *FormDM->MainConnection;
-    return (posting == Posting::Unaudit ||
-            acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines)) &&
-           PurchaseDocument::ask(posting, asker);
+    if (posting == Posting::Unaudit)
+        return PurchaseDocument::ask(posting, asker);
+    if (!acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
+        !PurchaseDocument::ask(posting, asker))
+        return false;
+    const QStringList kept = FormDM->JG_AUTO ? drugsWithOwnPrices() : QStringList();
+    if (!kept.isEmpty())
+        asker.inform("以下药品的售价按加价率更新，但有部门另定了售价，这些部门的售价不变：\n\n" +
+                     kept.join("、"));
+    return true;
 }

@@ -29,4 +29,6 @@ protected:
 private:
     void learnPrices(const Booking& booking) const;
     void updateDrug(const Booking& booking, const Row& drug, const RowView& line) const;
+    void learnPrice(const Row& drug, const RowView& line) const;
+    QStringList drugsWithOwnPrices() const;
 };

@@ -9,10 +9,7 @@
 #include "masterdata/lookup/prices.h"
 
 PurchaseDocument::PurchaseDocument(Kind kind, Goods goods, Terms terms)
-    : GoodsDocument(std::move(kind), std::move(goods)),
-      terms(std::move(terms)), rules_{.quantityDecimals = FormDM->QtyDecimals,
-                                      .priceDecimals = FormDM->PriceDecimals,
-                                      .purchasePriceField = FormDM->PurchasePriceField} {}
+    : GoodsDocument(std::move(kind), std::move(goods)), terms(std::move(terms)) {}
 
 double PurchaseDocument::expectedPrice(const RowView& drug) {
     return drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ");
@@ -81,7 +78,7 @@ void PurchaseDocument::fieldChanged(const QString& field) {
         return;
     for (int i = 0; i < lines.count(); ++i) {
         lines.at(i).set("ZK", discount());
-        refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), rules_));
+        refuse(CalcLineFromTrackedPrice("ZK", lines.at(i), lineRules()));
     }
     recalculateTotals();
 }
@@ -90,8 +87,6 @@ void PurchaseDocument::checkHeader() {
     requireFilled(head(), "DWBM", "供货商");
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "JBRBM", terms.handler);
-    if (header.has("JSFSBM"))
-        requireFilled(head(), "JSFSBM", "结算方式");
 }
 
 // --- drugs
@@ -178,15 +173,15 @@ void PurchaseDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 // What the supplier charged last, when the user wants that, else the drug's standard price.
 void PurchaseDocument::priceLine(const Row& line, double standardPrice) {
     if (lastSupplierPrices && LastPurchasePrice(head(), line) > 0)
-        refuse(CalcPurchaseLineAmounts("SL", line, rules_));
+        refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
     else
         priceAtDiscount(line, standardPrice);
 }
 
 void PurchaseDocument::priceAtDiscount(const Row& line, double price) {
     line.set("ZK", discount());
-    line.set(rules_.purchasePriceField, price);
-    refuse(CalcLineFromTrackedPrice("JJ", line, rules_));
+    line.set(lineRules().purchasePriceField, price);
+    refuse(CalcLineFromTrackedPrice("JJ", line, lineRules()));
 }
 
 // --- lines
@@ -202,7 +197,7 @@ void PurchaseDocument::setQuantity(const Row& line, double quantity) {
     line.set("SL", quantity);
     CalcLinePackages("SL", line);
     quantityChanged(line);
-    refuse(CalcPurchaseLineAmounts("SL", line, rules_));
+    refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
 }
 
 void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
@@ -216,7 +211,7 @@ void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
     }
     if (!isQuantity && !amounts.contains(field))
         return;
-    const QString refusal = CalcPurchaseLineAmounts(isQuantity ? "SL" : field, line, rules_);
+    const QString refusal = CalcPurchaseLineAmounts(isQuantity ? "SL" : field, line, lineRules());
     recalculateTotals();
     refuse(refusal);
 }
@@ -251,7 +246,7 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
 // All prices follow from the one that the workbook has, else from its total, else from the drug's.
 void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     const double amount = line.number("JE"), tax = line.number("SE"), total = line.number("HJ");
-    QString known = rules_.purchasePriceField;
+    QString known = lineRules().purchasePriceField;
     for (const char* other : {"DJ", "DJ_HS", "JE", "HJ"})
         if (line.number(known) == 0 && line.number(other) != 0)
             known = other;
@@ -264,7 +259,7 @@ void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     line.set("ZK", discount());
     if (line.isEmpty("RT"))
         line.set("RT", taxRateOf(drug));
-    refuse(CalcPurchaseLineAmounts(known, line, rules_));
+    refuse(CalcPurchaseLineAmounts(known, line, lineRules()));
     if (amount == 0)
         return;
     // The invoice's own amounts stay, however they were rounded.

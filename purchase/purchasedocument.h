@@ -71,8 +71,6 @@ protected:
     void setQuantity(const Row& line, double quantity); // with all that follows on the line
     void addAll(const std::function<void()>& add);      // the frame of every copy
 
-    const LineRules rules_;
-
 private:
     double discount() const { return header.has("ZDZK") ? head().number("ZDZK") : 100; }
     bool isStepBefore(const QString& source) const;

@@ -3,10 +3,7 @@
 #include "core/rules/context.h"
 
 CustomerDocument::CustomerDocument(Kind kind, Goods goods)
-    : GoodsDocument(std::move(kind), std::move(goods)), rules_{.quantityDecimals = FormDM->QtyDecimals,
-                                                               .priceDecimals = FormDM->PriceDecimals,
-                                                               .amountDecimals = FormDM->AmountDecimals,
-                                                               .salesPriceField = FormDM->SalesPriceField} {}
+    : GoodsDocument(std::move(kind), std::move(goods)) {}
 
 bool CustomerDocument::isMember() const {
     return customer() && customer().integer("DWLX") == 3;

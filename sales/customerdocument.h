@@ -28,7 +28,6 @@ protected:
                       const QString& quantity = "SL");
 
     Dataset customer_;
-    LineRules rules_;
     QString priceColumn_ = "LSJ";
     double discount_ = 100; // percent that lines cost which allow a discount
 };

@@ -49,7 +49,7 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
     const bool byPackages = line.number("XS") == 0 && line.number("JS") + line.number("SS") > 0;
     if (line.isEmpty("XS") && !byPackages)
         line.set("XS", 1);
-    CalcSalesLinePackages(byPackages ? "SS" : "XS", line, rules_, doses());
+    CalcSalesLinePackages(byPackages ? "SS" : "XS", line, lineRules(), doses());
     if (line.number("XS") < 0)
         throw Failure("[数量]不能小于零！");
     line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
@@ -61,10 +61,10 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
     if (line.number("DJ") == 0)
         priceLine(line);
     else
-        refuse(CalcSalesLineAmounts("DJ", line, rules_));
+        refuse(CalcSalesLineAmounts("DJ", line, lineRules()));
     if (amount != 0) { // however it was rounded
         line.set("JE", amount);
-        refuse(CalcSalesLineAmounts("JE", line, rules_));
+        refuse(CalcSalesLineAmounts("JE", line, lineRules()));
     }
 
     if (line.isEmpty("SCPH"))
@@ -145,9 +145,9 @@ void Sale::addPrescribed(const RowView& drug, const RowView& prescribed, double 
     if (options.atCounter)
         line.set("KCSL", availableStock(drug.text("BM"), stockDepartment()));
     priceLine(line);
-    line.set(rules_.salesPriceField, line.number(rules_.salesPriceField) * (1 + markup / 100));
+    line.set(lineRules().salesPriceField, line.number(lineRules().salesPriceField) * (1 + markup / 100));
     refuse(CalcLineFromTrackedPrice(
-        "SJ", line, rules_, LineDefaults{.taxRate = 0, .discount = line.flag("DZ") ? discount_ : 100}));
+        "SJ", line, lineRules(), LineDefaults{.taxRate = 0, .discount = line.flag("DZ") ? discount_ : 100}));
     // Where no batch can be sold, the line gets none.
     Dataset batches = saleableBatches(line);
     batches.setFilter([](const RowView& stock) {

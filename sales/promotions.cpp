@@ -114,7 +114,7 @@ void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
 void Sale::setGivenQuantity(const Row& line, double quantity) {
     line.set("XS", RoundDecimals(FormDM->QtyDecimals, quantity));
     line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
-    CalcSalesLinePackages("XS", line, rules_, doses());
+    CalcSalesLinePackages("XS", line, lineRules(), doses());
     // A batch that somebody chose stays while it has enough.
     const Dataset batches = quantity > 0 ? saleableBatches(line) : Dataset();
     const RowView chosen = batchOfLine(batches, line);
@@ -148,9 +148,9 @@ void Sale::giveOtherDrug(const QString& drug, const RowView& scheme, double time
     gift.set("ZP", "T");
     gift.set("DZ", "F");
     gift.set("ZK", 100);
-    gift.set(rules_.salesPriceField, GetDrugPrice(priceColumn_, gift.text("YPBM")));
+    gift.set(lineRules().salesPriceField, GetDrugPrice(priceColumn_, gift.text("YPBM")));
     setGivenQuantity(gift, times * scheme.number("ZPSL"));
-    refuse(CalcLineFromTrackedPrice("SJ", gift, rules_));
+    refuse(CalcLineFromTrackedPrice("SJ", gift, lineRules()));
 }
 
 // A kit's parts follow the quantity of the drug that they belong to, at prices of their own.

@@ -64,7 +64,7 @@ void Sale::takePartner(const RowView& customer) {
     const bool isCard = isMember() && this->customer().number("CARD_YE") > 0 && card;
     if (wasCard == isCard)
         return;
-    head().set("JSFSBM", isCard ? card.text("BM") : FormDM->DefaultSettlementCode);
+    head().set("JSFSBM", isCard ? card.text("BM") : usualMethod());
     if (options.atCounter) // where the payment decides about the lines
         head().set("JSFSMC", method() ? method().text("MC") : QString());
     else
@@ -438,8 +438,8 @@ Row Sale::lastLineOverLimit() {
 
 void Sale::emptyQuantity(const Row& line) {
     line.set("XS", QVariant());
-    refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-    CalcSalesLinePackages("XS", line, rules_, doses());
+    refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
+    CalcSalesLinePackages("XS", line, lineRules(), doses());
     applyPromotions();
 }
 
@@ -630,8 +630,8 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
 void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batches) {
     if (line.text("CB") == "N" || doses() > 1) {
         line.set("XS", quantity);
-        const QString refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
-        CalcSalesLinePackages("XS", line, rules_, doses());
+        const QString refusal = CalcSalesLineAmounts("XS", line, lineRules(), doses());
+        CalcSalesLinePackages("XS", line, lineRules(), doses());
         takeStock(line, batches);
         return refuse(refusal);
     }
@@ -647,8 +647,8 @@ void Sale::takeShare(const Row& line, const BatchShare& share) {
     else
         takeStock(line, {});
     line.set("XS", share.quantity);
-    refuse(CalcSalesLineAmounts("XS", line, rules_));
-    CalcSalesLinePackages("XS", line, rules_);
+    refuse(CalcSalesLineAmounts("XS", line, lineRules()));
+    CalcSalesLinePackages("XS", line, lineRules());
 }
 
 bool Sale::followStock() {
@@ -805,7 +805,7 @@ void Sale::book(const Booking& booking) {
 }
 
 bool Sale::generatesPrescription() const {
-    return FormDM->DefaultIni.flag("GSP", options.atCounter ? "GenerateCFD_QT" : "GenerateCFD_HT", false) &&
+    return FormDM->Options().flag(options.atCounter ? "GenerateCFD_QT" : "GenerateCFD_HT") &&
            head().text("LX") == "零售" && head().isEmpty("ID_CFD") && hasPrescriptionDrugs(lines);
 }
 

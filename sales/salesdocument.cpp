@@ -62,7 +62,7 @@ void SalesDocument::fillNewHeader(const Row& header) {
     header.set("ZDZK", 100);
     header.set("FS", 1);
     header.set("JQH", FormDM->ComputerName);
-    header.set("JSFSBM", FormDM->DefaultSettlementCode);
+    header.set("JSFSBM", usualMethod());
     if (!options.atCounter) {
         takeUsualInvoiceKind();
         return methodChanged();
@@ -111,13 +111,13 @@ void SalesDocument::fieldChanged(const QString& field) {
         forPricedLines([&](const Row& line) {
             if (line.flag("DZ"))
                 line.set("ZK", discount_);
-            refuse(CalcLineFromTrackedPrice("ZK_XS", line, rules_));
+            refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
         });
     } else if (field == "FS") {
         forPricedLines(
             [&](const Row& line) {
-                refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-                CalcSalesLinePackages("XS", line, rules_, doses());
+                refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
+                CalcSalesLinePackages("XS", line, lineRules(), doses());
             },
             true);
     }
@@ -185,7 +185,7 @@ void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
         line.set(field, QVariant());
     line.set("XS", 1);
     line.set("SL", doses());
-    CalcSalesLinePackages("XS", line, rules_, doses());
+    CalcSalesLinePackages("XS", line, lineRules(), doses());
 }
 
 // Of a customer who is known by name, for whoever may change prices.
@@ -197,7 +197,7 @@ bool SalesDocument::takesLastPrice(const Row& line) const {
 // What this customer paid last, when the user wants that; else his usual price.
 void SalesDocument::priceLine(const Row& line, double markup) {
     if (takesLastPrice(line))
-        return refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
+        return refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
     const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
     const SellingPrices prices(stockDepartment(), line.text("YPBM"), day);
     using Price = SellingPrices::Price;
@@ -206,7 +206,7 @@ void SalesDocument::priceLine(const Row& line, double markup) {
         return isDiscounted && !price.isPromotion ? discount : 100;
     };
     const auto paid = [&](const Price& price, double percent) {
-        return price.amount * (rules_.salesPriceField.startsWith("YJ") ? percent : 100);
+        return price.amount * (lineRules().salesPriceField.startsWith("YJ") ? percent : 100);
     };
     Price price = prices.of(priceColumn_);
     double percent = percentOf(price, discount_);
@@ -220,8 +220,8 @@ void SalesDocument::priceLine(const Row& line, double markup) {
     line.set("DZ", isDiscounted && !price.isPromotion ? "T" : "F");
     line.set("JF", prices.allows("JF_FLAG") && !price.isPromotion ? "T" : "F");
     line.set("ZK", percent);
-    line.set(rules_.salesPriceField, price.amount * (1 + markup / 100));
-    refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+    line.set(lineRules().salesPriceField, price.amount * (1 + markup / 100));
+    refuse(CalcLineFromTrackedPrice("SJ", line, lineRules()));
 }
 
 bool SalesDocument::mayRemoveDrugs() const {
@@ -265,13 +265,13 @@ void SalesDocument::cellChanged(const Row& line, const QString& field) {
     if (field == "SCRQ" || field == "YXQZ")
         return CompleteExpiryDates(line, field);
     if (field == "XS" || field == "ZP") {
-        refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
-        CalcSalesLinePackages("XS", line, rules_, doses());
+        refusal = CalcSalesLineAmounts("XS", line, lineRules(), doses());
+        CalcSalesLinePackages("XS", line, lineRules(), doses());
     } else if (field == "JS" || field == "SS") {
-        CalcSalesLinePackages(field, line, rules_, doses());
-        refusal = CalcSalesLineAmounts("XS", line, rules_, doses());
+        CalcSalesLinePackages(field, line, lineRules(), doses());
+        refusal = CalcSalesLineAmounts("XS", line, lineRules(), doses());
     } else if (amounts.contains(field)) {
-        refusal = CalcSalesLineAmounts(field, line, rules_);
+        refusal = CalcSalesLineAmounts(field, line, lineRules());
     } else if (field != "JF") {
         return;
     }
@@ -332,7 +332,7 @@ void SalesDocument::checkHeader() {
     if (options.atCounter)
         return requireFilledForSale("营业员");
     requireFilledForSale("业务员");
-    requireFilled(head(), "JSFSBM", "结算方式");
+    requireMethod();
     if (!isMember() && method() && method().integer("LX") == 2)
         throw CheckFailure("普通客户不能使用[储值卡]结算方式！", "JSFSBM");
 }

@@ -229,8 +229,8 @@ void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
     const double left = leftToReturn(sold);
     line.set("XS", left / doses()); // the return may have other doses
     if (left != sold.number("SL")) {
-        refuse(CalcSalesLineAmounts("XS", line, rules_, doses()));
-        CalcSalesLinePackages("XS", line, rules_, doses());
+        refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
+        CalcSalesLinePackages("XS", line, lineRules(), doses());
     }
     if (!options.atCounter) // there, nobody has the time to scan the packs again
         line.set("JG", sold.value("JG"));

@@ -109,12 +109,12 @@ void AccountDocument::recalculateTotals() {
 void AccountDocument::checkHeader() {
     const RowView header = head();
     if (!is.open)
-        requireFilled(header, "JSFSBM", "结算方式");
+        requireMethod();
     else if (header.number("WJS") != 0) // nobody could ever settle it
         requireFilled(header, "DWBM", "往来单位");
     requireFilled(header, "BMBM", "部门");
     requireFilled(header, "JBRBM", "经办人");
-    requireFilled(header, "JSFSBM", "结算方式");
+    requireMethod();
     if (!is.open)
         return;
     for (const char* field : {"DWBM", "ZJE", "XJS"})

@@ -126,7 +126,7 @@ void PaymentDocument::checkHeader() {
     requireFilled(header, "DWBM", "往来单位");
     requireFilled(header, "BMBM", "部门");
     requireFilled(header, "JBRBM", "经办人");
-    requireFilled(header, "JSFSBM", "结算方式");
+    requireMethod();
 
     const QString money = "[实" + is.word + "金额]", total = "[" + is.word + "款合计]";
     if (isAdvance())

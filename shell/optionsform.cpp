@@ -13,6 +13,7 @@
 #include "exchange/insurance/insurance.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/records/accountsform.h"
+#include "shell/optionrules.h"
 
 #include <QCheckBox>
 #include <QFormLayout>
@@ -61,15 +62,19 @@ using enum OptionKind;
 constexpr char company[] = "单位信息";
 constexpr char business[] = "业务规则";
 constexpr char prices[] = "价格与小数";
-constexpr char counter[] = "前台销售";
+constexpr char generated[] = "自动生成单据";
+constexpr char counter[] = "前台信息";
 constexpr char lists[] = "检索与分页";
 constexpr char periods[] = "会计期间";
 constexpr char accounts[] = "记帐科目";
-constexpr char reminders[] = "GSP";
-constexpr char workstation[] = "其它";
+// Those of this workstation
+constexpr char entry[] = "开单习惯";
+constexpr char reminders[] = "提醒";
+constexpr char others[] = "其它";
 constexpr char devices[] = "外部设备";
 
 constexpr char trackedPrices[] = "DJ=单价|DJ_HS=含税单价|YJ=原价|YJ_HS=含税原价";
+constexpr char trackedSellingPrices[] = "DJ=单价(不打折)|DJ_HS=含税单价(不打折)|YJ=原价|YJ_HS=含税原价";
 constexpr char priceNames[] = "成本价|批发价|零售价|会员价|售价一|售价二|售价三|售价四|售价五";
 
 constexpr Option options[] = {
@@ -91,26 +96,27 @@ constexpr Option options[] = {
     {business, "按供货商限制药品", "GG_XTBL LIMIT_GHS", Check},
     {business, "按部门限制员工", "GG_XTBL Limit_YG", Check},
     {business, "按岗位限制员工", "GG_XTBL Limit_GW", Check},
-    {business, "自动弹出生产批号选择窗口", "[Public] PH_Auto", Check},
-    {business, "参考单据只列出当前往来单位的", "[Public] LIMIT_WLDW", Check},
     {business, "消费多少元积一分", "GG_XTBL JF", Decimal},
     {business, "多少积分兑现一元", "GG_XTBL DX", Decimal},
+    {business, "提成率来源", "GG_XTBL TC", List, "0", "0=员工资料|1=药品资料"},
 
     {prices, "默认税率(%)", "GG_XTBL RT", Decimal},
     {prices, "进价跟踪方式", "GG_XTBL JJ_GZFS", List, "", trackedPrices},
-    {prices, "售价跟踪方式", "GG_XTBL SJ_GZFS", List, "", trackedPrices},
+    {prices, "售价跟踪方式", "GG_XTBL SJ_GZFS", List, "", trackedSellingPrices},
     {prices, "入库审核时按加价率更新售价", "GG_XTBL JG_AUTO", Check},
     {prices, "盘点价格", "GG_XTBL DJ_PDD", List, "", priceNames},
     {prices, "数量小数位数", "GG_TB_XS 数量", Places},
     {prices, "单价小数位数", "GG_TB_XS 单价", Places},
     {prices, "积分小数位数", "GG_TB_XS 积分", Places},
-    {prices, "销售金额小数位数", "[Public] JD", Places, "2"},
+    {prices, "销售金额小数位数", "GG_XTBL JD", Places, "2"},
 
-    {counter, "自动新增单号", "[POS] DH", Check, "1"},
-    {counter, "自动弹出钱箱", "[POS] QX", Check},
-    {counter, "自动打印小票", "[POS] DY", Check},
-    {counter, "相同药品自动累加", "[POS] LJ", Check},
-    {counter, "营业员必选", "[POS] BX", Check},
+    {generated, "入库审核时生成订货单", "GG_XTBL GenerateDHD", Check},
+    {generated, "订货单提前天数", "GG_XTBL GenerateDHD_Days", Integer},
+    {generated, "入库审核时生成收货单", "GG_XTBL GenerateSHD", Check},
+    {generated, "入库审核时生成验收单", "GG_XTBL GenerateYSD", Check},
+    {generated, "后台零售时生成处方", "GG_XTBL GenerateCFD_HT", Check},
+    {generated, "前台零售时生成处方", "GG_XTBL GenerateCFD_QT", Check},
+
     {counter, "广告语", "GG_XTBL Adv_Word", Text},
     {counter, "广告语字体", "GG_XTBL Adv_FontName", Text},
     {counter, "广告语字号", "GG_XTBL Adv_FontSize", Integer},
@@ -162,22 +168,23 @@ constexpr Option options[] = {
     {accounts, "财务费用", "GG_KM 财务费用", LedgerAccount},
     {accounts, "现金折扣", "GG_KM 现金折扣", LedgerAccount},
 
-    {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "30"},
-    {reminders, "入库审核时生成订货单", "[GSP] GenerateDHD", Check},
-    {reminders, "订货单提前天数", "[GSP] GenerateDHD_Days", Integer, "0"},
-    {reminders, "入库审核时生成收货单", "[GSP] GenerateSHD", Check},
-    {reminders, "入库审核时生成验收单", "[GSP] GenerateYSD", Check},
-    {reminders, "后台零售时生成处方", "[GSP] GenerateCFD_HT", Check},
-    {reminders, "前台零售时生成处方", "[GSP] GenerateCFD_QT", Check},
-
-    {workstation, "会员生日提前提醒天数", "[Public] Birthdy_Alert_Days", Integer, "0"},
-    {workstation, "默认结算方式", "[Public] JSFS", List, "",
+    {entry, "默认结算方式", "[Public] JSFS", List, "",
      "select BM, MC from BM_JSFS where QY_FLAG = 'T' order by BM"},
-    {workstation, "提成率来源", "[Public] TC", List, "0", "0=员工资料|1=药品资料"},
-    {workstation, "药品图片保存在", "[Public] FS", List, "0", "0=数据库|1=图片文件夹"},
-    {workstation, "医保接口类型", "[Public] InterfaceType", List, "无", "无|银海"},
-    {workstation, "地址查询服务", "[Public] IpServiceUrl", Text},
-    {workstation, "交换文件密码", "[JK] FilePassword", Secret},
+    {entry, "自动弹出生产批号选择窗口", "[Public] PH_Auto", Check},
+    {entry, "参考单据只列出当前往来单位的", "[Public] LIMIT_WLDW", Check},
+    {entry, "前台：自动新增单号", "[POS] DH", Check, "1"},
+    {entry, "前台：自动弹出钱箱", "[POS] QX", Check},
+    {entry, "前台：自动打印小票", "[POS] DY", Check},
+    {entry, "前台：相同药品自动累加", "[POS] LJ", Check},
+    {entry, "前台：营业员必选", "[POS] BX", Check},
+
+    {reminders, "证件过期提前预警天数", "[Public] Certificates_Alert_Days", Integer, "30"},
+    {reminders, "会员生日提前提醒天数", "[Public] Birthdy_Alert_Days", Integer, "0"},
+
+    {others, "药品图片保存在", "[Public] FS", List, "0", "0=数据库|1=图片文件夹"},
+    {others, "医保接口类型", "[Public] InterfaceType", List, "无", "无|银海"},
+    {others, "地址查询服务", "[Public] IpServiceUrl", Text},
+    {others, "交换文件密码", "[JK] FilePassword", Secret},
 
     {devices, "钱箱弹出方式(端口)", "[Public] QXFS", Device, "", cashDrawerPorts},
     {devices, "钱箱波特率", "[Public] QXBTL", List, "9600", cashDrawerRates},
@@ -226,7 +233,7 @@ QList<Choice> choicesOf(const Option& option) {
     const QString text = option.choices;
     if (text.startsWith("select")) {
         QList<Choice> choices = choicesOf(FormDM->MainConnection->select(text));
-        choices.prepend({"", "无"});
+        choices.prepend({"", "第一种现金方式"});
         return choices;
     }
     QList<Choice> choices;
@@ -271,6 +278,15 @@ QString integerRefusal(const Option& option, const QString& value) {
     return QString("[%1]只能是%2到%3！").arg(option.caption).arg(range.least).arg(range.most);
 }
 
+QString placesRefusal(const Option& option, const QString& value) {
+    if (!QRegularExpression("^[0-4]$").match(value).hasMatch())
+        return QString("[%1]只能是0到4！").arg(option.caption);
+    const QString name = Key(option).name;
+    return name == "单价"   ? priceDecimalsRefusal(value.toInt())
+           : name == "数量" ? quantityDecimalsRefusal(value.toInt())
+                            : QString();
+}
+
 QString refusalOf(const Option& option, const QString& value) {
     switch (option.kind) {
     case Integer:
@@ -284,11 +300,11 @@ QString refusalOf(const Option& option, const QString& value) {
                    ? QString()
                    : QString("[%1]必须介于1至12之间！").arg(option.caption);
     case Decimal:
+        if (QString(option.key) == "GG_XTBL DX" && value.toDouble() > 0 && value.toDouble() < 1)
+            return QString("[%1]只能是0(不兑现)或不小于1！").arg(option.caption); // money for no points
         return CheckDecimalText(value, option.caption);
     case Places:
-        return QRegularExpression("^[0-4]$").match(value).hasMatch()
-                   ? QString()
-                   : QString("[%1]只能是0到4！").arg(option.caption);
+        return placesRefusal(option, value);
     case Supplier:
     case Customer:
         return partnerRefusal(value, option.kind == Supplier);
@@ -338,8 +354,16 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     pages->setObjectName("pages");
     pages->setFixedWidth(130);
     auto* stack = new QStackedWidget;
+    const auto addHeading = [&](const QString& text) {
+        auto* heading = new QListWidgetItem(text, pages);
+        heading->setFlags(Qt::NoItemFlags);
+        stack->addWidget(new QWidget);
+    };
     QHash<QString, QFormLayout*> forms;
+    bool isLocal = false;
     for (const Option& option : allOptions()) {
+        if (!std::exchange(isLocal, Key(option).inFile()) && isLocal)
+            addHeading("── 本机设置 ──");
         QFormLayout*& form = forms[option.page];
         if (!form) {
             pages->addItem(option.page);
@@ -375,7 +399,15 @@ TFormZT_Option::TFormZT_Option(QWidget* parent) : QDialog(parent) {
     layout->setContentsMargins(10, 10, 10, 10);
     layout->setSpacing(10);
     layout->addLayout(middle);
+    layout->addWidget(new QLabel("新开的单据按新的选项处理；已经打开的窗口请重新打开。"));
     layout->addWidget(okAndCancel(this, [this] { save(); }));
+
+    auto* forced = findChild<QCheckBox*>("GG_XTBL ForcePage");
+    for (const Box& box : boxes_)
+        if (QString(box.option->key).startsWith("GG_XTBL PageSize")) {
+            box.control->setEnabled(forced->isChecked());
+            connect(forced, &QCheckBox::toggled, box.control, &QWidget::setEnabled);
+        }
     resize(680, 440);
     EnterAsTab(this);
 }
@@ -395,6 +427,8 @@ QString TFormZT_Option::read(const Option& option) {
     }
     if (key.place == "GG_XTBL") {
         const RowView row = options_.at(0);
+        if (row.isEmpty(key.name) && *option.preset)
+            return option.preset;
         if (option.kind == Check)
             return row.flag(key.name) ? "T" : "F";
         return option.kind == Decimal && !row.isEmpty(key.name) ? QString::number(row.number(key.name))
@@ -441,35 +475,64 @@ QWidget* TFormZT_Option::makeControl(const Option& option, const QString& value)
     return edit;
 }
 
-void TFormZT_Option::save() {
+void TFormZT_Option::check() const {
+    bool hasNewPeriod = false;
     for (const Box& box : boxes_) {
         const QString value = valueOf(box.control);
-        const QString refusal = value == box.stored ? QString() : refusalOf(*box.option, value);
-        if (refusal.isEmpty())
+        if (value == box.stored)
             continue;
-        MsgBox(this, refusal);
-        findChild<QListWidget*>("pages")->setCurrentRow(box.page);
-        box.control->setFocus();
-        return;
+        if (const QString refusal = refusalOf(*box.option, value); !refusal.isEmpty())
+            throw CheckFailure(refusal, Key(*box.option).name);
+        hasNewPeriod |= box.option->page == periods;
     }
+    const auto number = [this](const char* key) { return findChild<QLineEdit*>(key)->text().toInt(); };
+    const int year = number("GG_XTBL QYND"), month = number("GG_XTBL DQYF");
+    if (!hasNewPeriod || !findChild<QCheckBox*>("GG_XTBL QYBJ")->isChecked())
+        return;
+    if (month < number("GG_XTBL QYYF"))
+        throw CheckFailure("[当前会计期间]不能早于[启用月份]！", "DQYF");
+    if (const QString refusal = currentMonthRefusal(QDate(year, month, 1)); !refusal.isEmpty())
+        throw CheckFailure(refusal, "DQYF");
+}
+
+// Fewer decimals change what customers pay.
+bool TFormZT_Option::acceptsDecimals() {
+    const int decimals = findChild<QLineEdit*>("GG_XTBL JD")->text().toInt();
+    const QString question = decimals < FormDM->AmountDecimals ? amountDecimalsQuestion(decimals) : QString();
+    return question.isEmpty() || Confirm(this, question);
+}
+
+void TFormZT_Option::save() {
+    const auto goTo = [this](const CheckFailure& failure) {
+        const auto box =
+            std::ranges::find(boxes_, failure.field, [](const Box& box) { return Key(*box.option).name; });
+        if (box == boxes_.end())
+            return;
+        findChild<QListWidget*>("pages")->setCurrentRow(box->page);
+        box->control->setFocus();
+    };
+    if (!attemptChecked(
+            this, {}, [this] { check(); }, goTo) ||
+        !acceptsDecimals())
+        return;
     // Only what was changed is written: another workstation may have changed the rest.
-    if (attempt(this, "保存失败！", [&] {
-            FormDM->MainConnection->write([&](Transaction& transaction) {
-                transaction.protect(options_);
-                for (const Box& box : boxes_)
-                    if (const QString value = valueOf(box.control); value != box.stored)
-                        write(transaction, *box.option, value);
-                options_.apply(transaction);
-            });
-            FormDM->DefaultIni.begin();
+    const auto store = [&] {
+        FormDM->MainConnection->write([&](Transaction& transaction) {
+            transaction.protect(options_);
             for (const Box& box : boxes_)
-                if (const QString value = valueOf(box.control);
-                    value != box.stored && Key(*box.option).inFile())
-                    FormDM->DefaultIni.set(Key(*box.option).section(), Key(*box.option).name,
-                                           inFile(*box.option, value));
-            FormDM->DefaultIni.commit();
-            FormDM->LoadOptions();
-        })) {
+                if (const QString value = valueOf(box.control); value != box.stored)
+                    write(transaction, *box.option, value);
+            options_.apply(transaction);
+        });
+        FormDM->DefaultIni.begin();
+        for (const Box& box : boxes_)
+            if (const QString value = valueOf(box.control); value != box.stored && Key(*box.option).inFile())
+                FormDM->DefaultIni.set(Key(*box.option).section(), Key(*box.option).name,
+                                       inFile(*box.option, value));
+        FormDM->DefaultIni.commit();
+        FormDM->LoadOptions();
+    };
+    if (attemptChecked(this, "保存失败！", store, goTo)) {
         attempt(this, {}, InitInsurance);
         accept();
     }

@@ -20,6 +20,8 @@ private:
     };
     QString read(const Option& option);
     QWidget* makeControl(const Option& option, const QString& value);
+    void check() const; // a CheckFailure for the first change that can't be
+    bool acceptsDecimals();
     void save();
     void write(class Transaction& transaction, const Option& option, const QString& value);
 

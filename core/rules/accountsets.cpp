@@ -143,6 +143,22 @@ int typeOf(Database& database, const AccountSet& listed) {
     return database.value(ask).toInt();
 }
 
+// Options about money and records that each workstation once had for itself.
+constexpr const char* formerSettings[][2] = {
+    {"Public", "JD"},       {"Public", "TC"},       {"GSP", "GenerateDHD"},    {"GSP", "GenerateDHD_Days"},
+    {"GSP", "GenerateSHD"}, {"GSP", "GenerateYSD"}, {"GSP", "GenerateCFD_HT"}, {"GSP", "GenerateCFD_QT"}};
+
+// An older account set takes them from the first workstation that chose.
+void takeFormerSettings(Database& database) {
+    const Dataset options = database.select("select * from GG_XTBL", {}, "GG_XTBL");
+    for (const auto& [section, key] : formerSettings) {
+        const int value = FormDM->DefaultIni.integer(section, key, -1);
+        if (value >= 0 && options.at(0).isEmpty(key))
+            database.execute(QString("update GG_XTBL set %1 = ?").arg(key),
+                             {options.column(key).isText() ? QVariant(value ? "T" : "F") : QVariant(value)});
+    }
+}
+
 } // namespace
 
 std::unique_ptr<Database> AccountSet::connect() const {
@@ -217,6 +233,7 @@ void openAccountSet(const AccountSet& set) {
     if (present.name != set.name) // it was changed in its options
         enter(*registry(), present);
     const int type = typeOf(*database, set);
+    takeFormerSettings(*database);
     FormDM->MainConnection = std::move(database);
     FormDM->AccountSetId = set.id;
     FormDM->AccountSetName = present.name;

@@ -41,7 +41,6 @@ void TFormDM::LoadUser(const QString& employeeCode) {
     QXFS = DefaultIni.text("Public", "QXFS");
     QXBTL = DefaultIni.text("Public", "QXBTL", "9600");
     QXSTR = DefaultIni.text("Public", "QXSTR");
-    AmountDecimals = DefaultIni.integer("Public", "JD", 2);
     PicturesInFiles = DefaultIni.integer("Public", "FS", 0) != 0;
     DrugCodeServerAddr = DefaultIni.text("DrugCode", "ServerAddr");
     DrugCodeInterfaceType = DefaultIni.text("DrugCode", "InterfaceType", "1");
@@ -145,6 +144,7 @@ void TFormDM::takeOptions(const RowView& row) {
     DefaultTaxRate = row.number("RT");
     PointsPerAmount = row.number("JF") == 0 ? 1 : row.number("JF");
     PointsPerCashUnit = row.number("DX");
+    AmountDecimals = row.isEmpty("JD") ? 2 : row.integer("JD");
 }
 
 void WriteLog(const QString& text) {

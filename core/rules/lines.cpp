@@ -1,6 +1,7 @@
 #include "core/rules/lines.h"
 
 #include "core/data/limits.h"
+#include "core/rules/context.h"
 #include "core/rules/rounding.h"
 
 namespace {
@@ -153,6 +154,14 @@ QString CalcSalesLineAmounts(const QString& changed, const Row& row, const LineR
         row.set("WFSL", row.number("SL"));
     calcLine(changed, line, true, row.flag("ZP"));
     return line.refusal();
+}
+
+LineRules lineRules() {
+    return {.quantityDecimals = FormDM->QtyDecimals,
+            .priceDecimals = FormDM->PriceDecimals,
+            .amountDecimals = FormDM->AmountDecimals,
+            .purchasePriceField = FormDM->PurchasePriceField,
+            .salesPriceField = FormDM->SalesPriceField};
 }
 
 QString CalcLineFromTrackedPrice(const QString& kind, const Row& row, const LineRules& rules,

@@ -9,6 +9,7 @@ struct LineRules {
     QString purchasePriceField = "DJ"; // the price that users enter: YJ, DJ, YJ_HS or DJ_HS
     QString salesPriceField = "DJ";
 };
+LineRules lineRules(); // as the account set has them now
 
 // Each of these takes the field that has changed and brings the rest of the line in line with it. They answer
 // "" or the refusal to show for a value that got too large; that value is then 0.

@@ -40,13 +40,14 @@ Pager::Pager(const QString& window, const QString& cap, int usualSize) : window_
     const int most = FormDM->ForcePage && !cap.isEmpty()
                          ? FormDM->MainConnection->value("select " + cap + " from GG_XTBL").toInt()
                          : 0;
-    const int size = FormDM->DefaultIni.integer(window, "PageSize", usualSize);
+    wanted_ = FormDM->DefaultIni.integer(window, "PageSize", usualSize);
     size_ = new QSpinBox;
     size_->setObjectName("Edit_PageSize");
     size_->setRange(most > 0 ? 1 : 0, most > 0 ? most : 100000);
-    size_->setValue(size == 0 ? std::max(0, most) : size);
+    size_->setValue(wanted_ == 0 ? std::max(0, most) : wanted_);
     size_->setButtonSymbols(QSpinBox::NoButtons);
     size_->setToolTip("值为[0]时不分页");
+    connect(size_, &QSpinBox::valueChanged, this, [this](int size) { wanted_ = size; });
     connect(size_, &QSpinBox::editingFinished, this, [this] { turnTo(1); });
 
     const auto button = [this](const char* text, const char* name, std::function<int()> page) {
@@ -74,7 +75,7 @@ Pager::Pager(const QString& window, const QString& cap, int usualSize) : window_
 
 Pager::~Pager() {
     size_->disconnect(this); // it may lose the focus while its window is taken apart
-    FormDM->DefaultIni.keep(window_, "PageSize", pageSize());
+    FormDM->DefaultIni.keep(window_, "PageSize", wanted_);
 }
 
 int Pager::pageSize() const {

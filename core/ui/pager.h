@@ -51,6 +51,7 @@ private:
 
     const QString window_;
     PagedQuery query_;
+    int wanted_; // by the user; the options may force smaller pages
     int page_ = 1, pages_ = 1;
     QSpinBox* size_;
     QToolButton *first_, *prior_, *next_, *last_;

@@ -101,6 +101,23 @@ void carryForward(const Period& month, const QString& word, const QString& summa
     FormDM->LoadOptions();
 }
 
+std::optional<QDate> unclosedMonth(const QDate& day) {
+    Database& database = *FormDM->MainConnection;
+    const Dataset months = database.select(
+        "select distinct substr(cast(Z.RQ as text), 1, 7) as NY from JZPZ_ZB Z join JZPZ_MX M on M.ID = Z.ID "
+        "join BM_KM K on K.BM = M.KM1BM and K.CC = 0 where Z.SH = 'T' and Z.DJLX <> 'JZ' and K.FL = '5' and "
+        "Z.RQ < ? group by substr(cast(Z.RQ as text), 1, 7), M.KMBM "
+        "having round(sum(coalesce(M.JFJE, 0) - coalesce(M.DFJE, 0)), 4) <> 0 order by NY",
+        {day});
+    for (int i = 0; i < months.count(); ++i) {
+        const QDate month = QDate::fromString(months.at(i).text("NY") + "-01", Qt::ISODate);
+        const Condition closing = closingVouchers(month);
+        if (!database.value("select 1 from JZPZ_ZB where " + closing.sql, closing.values).isValid())
+            return month;
+    }
+    return std::nullopt;
+}
+
 void undoCarryForward(const Period& month) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         requireCurrent(transaction, month);

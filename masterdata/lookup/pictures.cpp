@@ -47,17 +47,22 @@ QString DrugPictures::fileOf(int number) const {
     return pictureFolder() + "/" + QFileInfo(name.replace('\\', '/')).fileName();
 }
 
+DrugPictures::Place DrugPictures::placeOf(int number) const {
+    const bool isFile = QFile::exists(fileOf(number));
+    if (isFile && FormDM->PicturesInFiles)
+        return Place::Folder;
+    const QString stored = "select 1 from YP_PIC where YPBM = ? and XH = ? and length(PIC) > 0";
+    if (database().value(stored, {drug_, number}).isValid())
+        return Place::AccountSet;
+    return isFile ? Place::Folder : Place::None;
+}
+
 bool DrugPictures::has(int number) const {
-    return FormDM->PicturesInFiles
-               ? QFile::exists(fileOf(number))
-               : database()
-                     .value("select 1 from YP_PIC where YPBM = ? and XH = ? and length(PIC) > 0",
-                            {drug_, number})
-                     .isValid();
+    return placeOf(number) != Place::None;
 }
 
 QImage DrugPictures::picture(int number) const {
-    if (FormDM->PicturesInFiles)
+    if (placeOf(number) == Place::Folder)
         return QImage(fileOf(number));
     return QImage::fromData(
         database().value("select PIC from YP_PIC where YPBM = ? and XH = ?", {drug_, number}).toByteArray());
@@ -85,15 +90,16 @@ void DrugPictures::store(int number, const QByteArray& jpeg) {
 }
 
 void DrugPictures::remove(int number) {
-    const QString file = fileOf(number);
-    if (FormDM->PicturesInFiles && QFile::exists(file)) {
-        const bool isShared =
-            database()
-                .value("select 1 from YP_PIC where FileName = ? and not (YPBM = ? and XH = ?)",
-                       {QFileInfo(file).fileName(), drug_, number})
-                .isValid();
-        if (!isShared && !QFile::remove(file))
-            throw Failure("不能删除图片[" + file + "]！");
+    if (placeOf(number) == Place::AccountSet) {
+        database().execute("update YP_PIC set PIC = null where YPBM = ? and XH = ?", {drug_, number});
+        return;
     }
-    database().execute("delete from YP_PIC where YPBM = ? and XH = ?", {drug_, number});
+    const QString file = fileOf(number);
+    const bool isShared = database()
+                              .value("select 1 from YP_PIC where FileName = ? and not (YPBM = ? and XH = ?)",
+                                     {QFileInfo(file).fileName(), drug_, number})
+                              .isValid();
+    if (!isShared && !QFile::remove(file))
+        throw Failure("不能删除图片[" + file + "]！");
+    database().execute("update YP_PIC set FileName = '' where YPBM = ? and XH = ?", {drug_, number});
 }

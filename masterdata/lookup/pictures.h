@@ -4,7 +4,7 @@
 #include <QString>
 
 // The pictures of one drug, numbered 1 to 5. They lie in the account set, or as files in the folder of
-// pictures when the workstation keeps them there.
+// pictures. The workstation says where new ones go, and which is shown when there are both.
 class DrugPictures {
 public:
     static constexpr int most = 5;
@@ -17,6 +17,8 @@ public:
     void remove(int number);
 
 private:
+    enum class Place { None, AccountSet, Folder };
+    Place placeOf(int number) const; // of the picture that is shown
     QString fileOf(int number) const;
 
     QString drug_;

@@ -21,12 +21,6 @@ struct Notice {
     int way; // 0 never, 1 at once, 2 after a question
 };
 
-// Read once a run.
-const Notice& notice(bool ofSale) {
-    static const Notice both[] = {Notice("1"), Notice("2")};
-    return both[ofSale];
-}
-
 using Variables = QList<std::pair<QString, QString>>;
 
 Variables variablesOf(const RowView& member, const QString& cardNumber) {
@@ -63,8 +57,10 @@ void send(QWidget* owner, const Notice& notice, const RowView& document,
         static Rests<> service;
         try {
             service.ask([&] {
-                gateway.send({mobile}, text, {},
-                             [owner](const QString& outcome, int) { inform(owner, outcome); });
+                gateway.send({mobile}, text, {}, [&](const QString& outcome, int accepted) {
+                    if (accepted == 0 || notice.way == 2) // else nobody asked for it
+                        inform(owner, outcome);
+                });
             });
         } catch (const Resting&) { // he knows
         }
@@ -74,14 +70,14 @@ void send(QWidget* owner, const Notice& notice, const RowView& document,
 } // namespace
 
 void SendTopUpNotice(QWidget* owner, const RowView& topUp) {
-    send(owner, notice(false), topUp, [&](const RowView& member) {
+    send(owner, Notice("1"), topUp, [&](const RowView& member) {
         return variablesOf(member, shownCardOf(member.text("BM"))) +
                Variables{{"充值金额", ShortestNumber(topUp.number("HJ"))}};
     });
 }
 
 void SendConsumeNotice(QWidget* owner, const RowView& sale, const QString& card) {
-    send(owner, notice(true), sale, [&](const RowView& member) {
+    send(owner, Notice("2"), sale, [&](const RowView& member) {
         return variablesOf(member, card) + Variables{{"消费金额", ShortestNumber(sale.number("ZJE"))},
                                                      {"本次积分", ShortestNumber(sale.number("BCJF"))},
                                                      {"累计积分", ShortestNumber(member.number("LJJF"))},

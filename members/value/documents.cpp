@@ -103,8 +103,7 @@ void TopUp::checkHeader() {
     }
     if (head().number("JE") == 0)
         throw CheckFailure("[充值金额]不能为零！", "JE");
-    if (settlement.isEmpty())
-        throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
+    requireMethod();
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "JBRBM", "经办人");
 }

@@ -69,6 +69,7 @@ void PurchaseOrder::markWholesalerStock() {
 
 void PurchaseOrder::checkHeader() {
     PurchaseDocument::checkHeader();
+    requireMethod();
     checkAdvance("预付");
 }
 

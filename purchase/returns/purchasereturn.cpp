@@ -90,7 +90,7 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
 
 // A batch's cost has no tax in it.
 void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
-    LineRules net = rules_;
+    LineRules net = lineRules();
     net.purchasePriceField.remove("_HS");
     const double cost = stock ? costOf(stock) : 0;
     line.set(net.purchasePriceField, cost != 0 ? cost : GetDrugPrice("JJ", line.text("YPBM")));
@@ -141,6 +141,7 @@ void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& o
 void PurchaseReturn::checkHeader() {
     head().set("SKQZ", head().date("RQ").addDays(head().integer("SKQX")));
     PurchaseDocument::checkHeader();
+    requireMethod();
 }
 
 void PurchaseReturn::checkLine(const RowView& line, SaveMode mode) {

@@ -20,7 +20,7 @@ const QString perUnit = "coalesce(M.SL * Y.TCL_SL, 0)", onAmount = "coalesce(M.J
 
 // The rates are the employee's or the drug's. With the drugs', those without a rate don't count at all.
 QString joinOfRates() {
-    return FormDM->DefaultIni.integer("Public", "TC", 0) == 0
+    return FormDM->MainConnection->value("select TC from GG_XTBL").toInt() == 0
                ? " join BM_YG Y on Y.BM = Z.JBRBM"
                : withDrugs + " and (Y.TCL_SL > 0 or Y.TCL_JE > 0 or Y.TCL_LR > 0)";
 }
@@ -174,14 +174,13 @@ void analyse(ReportForm& form) {
 } // namespace
 
 ReportDefinition staffCommissions() {
-    return {
-        .name = "TFormXS107",
-        .caption = "员工提成明细表",
-        .period = "今天",
-        .filters = {{departmentFilter()}},
-        .columns = staffColumns(),
-        .rows = [rates = joinOfRates()](const ReportRequest& asked) { return earnedByStaff(rates, asked); },
-        .commands = {{"BitBtn_FX", "view-list-text", "提成分析[&F]", analyse}},
-        .activated = [](ReportForm& form, const RowView&) { analyse(form); },
-        .footer = "制表日期:"};
+    return {.name = "TFormXS107",
+            .caption = "员工提成明细表",
+            .period = "今天",
+            .filters = {{departmentFilter()}},
+            .columns = staffColumns(),
+            .rows = [](const ReportRequest& asked) { return earnedByStaff(joinOfRates(), asked); },
+            .commands = {{"BitBtn_FX", "view-list-text", "提成分析[&F]", analyse}},
+            .activated = [](ReportForm& form, const RowView&) { analyse(form); },
+            .footer = "制表日期:"};
 }

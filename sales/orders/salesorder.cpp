@@ -69,7 +69,7 @@ void SalesOrder::fieldChanged(const QString& field) {
         forDrugLines([this](const Row& line) {
             if (line.flag("DZ"))
                 line.set("ZK", discount_);
-            refuse(CalcLineFromTrackedPrice("ZK_XS", line, rules_));
+            refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
         });
     }
 }
@@ -109,15 +109,15 @@ void SalesOrder::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
 }
 
 void SalesOrder::priceLine(const Row& line) const {
-    line.set(rules_.salesPriceField,
+    line.set(lineRules().salesPriceField,
              SellingPrices(stockDepartment(), line.text("YPBM"), head().date("RQ")).of(priceColumn_).amount);
-    refuse(CalcLineFromTrackedPrice("SJ", line, rules_));
+    refuse(CalcLineFromTrackedPrice("SJ", line, lineRules()));
 }
 
 void SalesOrder::setQuantity(const Row& line, double quantity) const {
     line.set("SL", quantity);
     CalcLinePackages("SL", line);
-    refuse(CalcSalesLineAmounts("SL_XD", line, rules_));
+    refuse(CalcSalesLineAmounts("SL_XD", line, lineRules()));
 }
 
 Document::Entry SalesOrder::enterCell(const Row& line, const QString& field, const QString& text,
@@ -135,7 +135,7 @@ void SalesOrder::cellChanged(const Row& line, const QString& field) {
         return;
     if (isQuantity)
         CalcLinePackages(field, line);
-    const QString refusal = CalcSalesLineAmounts(isQuantity ? "SL_XD" : field, line, rules_);
+    const QString refusal = CalcSalesLineAmounts(isQuantity ? "SL_XD" : field, line, lineRules());
     recalculateTotals();
     refuse(refusal);
 }
@@ -167,10 +167,8 @@ void SalesOrder::checkHeader() {
     requireFilled(head(), "DWBM", "客户");
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "JBRBM", "业务员");
-    requireFilled(head(), "JSFSBM", "结算方式");
+    requireMethod();
     checkAdvance("预收");
-    if (head().number("YJS") > 0 && !method())
-        throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
 }
 
 QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {

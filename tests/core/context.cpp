@@ -229,13 +229,26 @@ TEST_P(AccountSets, AStoreIsOneOnEveryWorkstation) {
     openAccountSet(set);
     ASSERT_EQ(FormDM->AccountSetType, 1);
 
-    // An account set of that time learns it from the first who opens it.
+    // An account set of that time learns it from the first who opens it, and what each workstation decided
+    // about money and records.
     FormDM->MainConnection->execute("alter table GG_XTBL drop column ZTType");
+    for (const char* option : {"JD", "TC", "GenerateDHD", "GenerateCFD_QT"})
+        FormDM->MainConnection->execute(QString("alter table GG_XTBL drop column %1").arg(option));
+    const auto open = [&](const char* decimals, const char* makesOrder) {
+        FormDM->DefaultIni.set("Public", "JD", decimals);
+        FormDM->DefaultIni.set("GSP", "GenerateDHD", makesOrder);
+        openAccountSet(set);
+        logInAsAdministrator();
+        return QString::number(FormDM->AmountDecimals) + FormDM->Options().text("GenerateDHD") +
+               FormDM->Options().text("GenerateCFD_QT");
+    };
     FormDM->MainConnection->execute("update GG_XTBL set SchemaMark = ''");
     EXPECT_EQ(listAnew().name, "二分店");
     set.type = 1;
-    openAccountSet(set);
+    EXPECT_EQ(open("", "1"), "2T");
     EXPECT_EQ(listAnew().type, 1);
+    EXPECT_EQ(open("1", "0"), "1T") << "what nobody has decided yet";
+    EXPECT_EQ(open("0", "0"), "1T");
 }
 
 } // namespace

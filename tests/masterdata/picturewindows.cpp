@@ -39,6 +39,22 @@ TEST_P(Pictures, LieInTheAccountSetOrAsFiles) {
     EXPECT_TRUE(QDir(folder()).isEmpty());
 }
 
+TEST_P(Pictures, StayInViewWhenNewOnesGoElsewhere) {
+    DrugPictures pictures("A1");
+    FormDM->PicturesInFiles = true;
+    pictures.store(1, coloured(Qt::white));
+    FormDM->PicturesInFiles = false;
+    EXPECT_TRUE(is(pictures.picture(1), Qt::white));
+    pictures.store(1, coloured(Qt::black));
+    EXPECT_TRUE(is(pictures.picture(1), Qt::black));
+    FormDM->PicturesInFiles = true;
+    EXPECT_TRUE(is(pictures.picture(1), Qt::white));
+    pictures.remove(1);
+    EXPECT_TRUE(is(pictures.picture(1), Qt::black)) << "only what was shown is deleted";
+    pictures.remove(1);
+    EXPECT_FALSE(pictures.has(1));
+}
+
 TEST_P(Pictures, NoRecordLeadsOutOfTheirFolder) {
     FormDM->PicturesInFiles = true;
     QDir().mkpath(folder());

@@ -398,7 +398,10 @@ TEST_F(DrugWindow, ForcedPagesAreCappedAndWaitForEnter) {
         FormDM->DefaultIni.set("TFormZL_YP", "PageSize", remembered);
         list.reset(static_cast<RecordList*>(drugList(nullptr)));
         EXPECT_EQ(shown(), rows) << remembered;
+        list.reset();
+        EXPECT_EQ(FormDM->DefaultIni.integer("TFormZL_YP", "PageSize", -1), remembered) << "for later";
     }
+    list.reset(static_cast<RecordList*>(drugList(nullptr)));
     show(*list);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
     EXPECT_EQ(list->current().text("BM"), "0103");

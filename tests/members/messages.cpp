@@ -21,7 +21,8 @@ protected:
     QStringList send(int count) {
         QStringList told;
         SmsGateway(std::chrono::milliseconds(count > 1 ? 10000 : 300))
-            .send(QStringList(count, "139&1"), "你好 a+b", {}, [&](const QString& text, int) { told << text; });
+            .send(QStringList(count, "139&1"), "你好 a+b", {},
+                  [&](const QString& text, int) { told << text; });
         return told;
     }
     QString kept() { return contentOf(server.folder().filePath("sms.txt")); }
@@ -61,7 +62,11 @@ TEST_F(Messages, AFailureNeverShowsThePassword) {
 TEST_F(Messages, NoticesGoToMobilesOfMembers) {
     set("SendWay1", "1");
     set("Content1", "[会员姓氏][会员称谓][卡号尾号] [充值金额] [充值余额] [消费金额]");
-    messageBoxHook = [](const QString&, auto) { return QMessageBox::Ok; };
+    QStringList boxes;
+    messageBoxHook = [&](const QString& text, auto) {
+        boxes << text;
+        return QMessageBox::Yes;
+    };
     run.execute("insert into BM_WLDW (BM, MC, DWLX, XB, CARD_YE) values ('3010001', '王芳', 3, '女', 562.5)");
     Dataset topUp = Dataset::ofTable("CZD_ZB");
     topUp.append().set("DWBM", "3010001");
@@ -70,7 +75,16 @@ TEST_F(Messages, NoticesGoToMobilesOfMembers) {
         run.execute("update BM_WLDW set SJ = ?", {mobile});
         SendTopUpNotice(nullptr, topUp.at(0));
     }
-    EXPECT_EQ(kept(), "13900000000\t王女士0001 550 562.5 [消费金额]\n");
+    const QString sent = "13900000000\t王女士0001 550 562.5 [消费金额]\n";
+    EXPECT_EQ(kept(), sent);
+    EXPECT_EQ(boxes, QStringList()) << "a till goes on without a word";
+    set("SendWay1", "2");
+    SendTopUpNotice(nullptr, topUp.at(0));
+    EXPECT_EQ(kept(), sent + sent);
+    EXPECT_EQ(boxes.size(), 2);
+    set("SendWay1", "0");
+    SendTopUpNotice(nullptr, topUp.at(0));
+    EXPECT_EQ(kept(), sent + sent) << "from now on, not from the next start";
 }
 
 } // namespace

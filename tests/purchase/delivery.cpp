@@ -76,8 +76,7 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
 }
 
 TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
-    for (const char* key : {"GenerateDHD", "GenerateSHD", "GenerateYSD"})
-        FormDM->DefaultIni.set("GSP", key, "1");
+    run->execute("update GG_XTBL set GenerateDHD = 'T', GenerateSHD = 'T', GenerateYSD = 'T'");
     GoodsReceipt receipt;
     begin(receipt);
     add(receipt, "M1", "5");

@@ -188,6 +188,18 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     fill(gift, "A1", "B1", 1, 0);
     ASSERT_EQ(audit(gift), "");
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
+
+    struct Listener : ScriptedAsker {
+        void inform(const QString& text) override { heard << text; }
+        QStringList heard;
+    } listener;
+    run->execute("insert into YP_Price (BMBM, YPBM, LSJ) values ('01', 'A1', 12), ('02', 'A1', 13)");
+    for (const auto& [price, told] : {std::pair(8.0, 0), {16.0, 1}}) {
+        fill(receipt, "A1", "B1", 1, price);
+        ASSERT_TRUE(receipt.post(Posting::Audit, listener));
+        EXPECT_EQ(listener.heard.size(), told) << "departments keep their own prices";
+    }
+    EXPECT_EQ(run->value("select sum(LSJ) from YP_Price").toDouble(), 25);
 }
 
 TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {

@@ -184,7 +184,7 @@ TEST_P(SalesReports, CommissionGoesByTheEmployeesRatesOrTheDrugs) {
     press(form, "BitBtn_FX");
     EXPECT_EQ(numbers(form.findChild<ReportForm*>()->rows(), "TCE_HJ"), "9 4.5 6 -1.5");
 
-    FormDM->DefaultIni.set("Public", "TC", 1);
+    run->execute("update GG_XTBL set TC = 1");
     EXPECT_EQ(numbers(rowsOf(staffCommissions()), "JE"), "- 20 -10");
     EXPECT_EQ(numbers(rowsOf(staffCommissions()), "TC_HJ"), "0.5 1 -0.5");
     run->becomeEmployee("0007", {}, {}, "'01'", "");

@@ -361,7 +361,7 @@ TEST_P(Prescriptions, ARefusedOrCancelledOneLeavesTheSaleAsItWas) {
 }
 
 TEST_P(Prescriptions, ASaleGeneratesOneWithoutTouchingTheTypedOneOfItsNumber) {
-    FormDM->DefaultIni.set("GSP", "GenerateCFD_HT", true);
+    run->execute("update GG_XTBL set GenerateCFD_HT = 'T'");
     Sale sale;
     sale.startNew();
     const QString typed = registered({{"A2", 3}});

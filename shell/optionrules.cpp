@@ -1,0 +1,78 @@
+#include "shell/optionrules.h"
+
+#include "core/data/catalogue.h"
+#include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "ledger/books/carryforward.h"
+
+namespace {
+
+QStringList sellingPrices() {
+    QStringList fields;
+    for (const Column& column : Catalogue::instance().table("YP_Price")->columns)
+        if (column.type == FieldType::Decimal)
+            fields << column.name;
+    return fields;
+}
+
+// "[甘草]的[零售价]是0.09": a value of a drug in use that has more decimals. "" when there is none.
+QString finerValue(const QString& table, const QString& drugField, const QStringList& fields, int decimals) {
+    QStringList finer;
+    for (const QString& field : fields)
+        finer << QString("T.%1 <> round(T.%1, %2)").arg(field).arg(decimals);
+    const Dataset found = FormDM->MainConnection->select(
+        QString("select Y.MC, T.%1 from BM_YP Y join %2 T on T.%3 = Y.BM where Y.QY_FLAG = 'T' and (%4) "
+                "order by Y.BM limit 1")
+            .arg(fields.join(", T."), table, drugField, finer.join(" or ")),
+        {}, table);
+    if (found.isEmpty())
+        return {};
+    const auto isFiner = [&](const QString& field) {
+        const double value = found.at(0).number(field);
+        return snapped(value - RoundDecimals(decimals, value)) != 0;
+    };
+    const QString field = *std::ranges::find_if(fields, isFiner);
+    return QString("[%1]的[%2]是%3")
+        .arg(found.at(0).text("MC"), Catalogue::instance().column(table, field)->caption,
+             ShortestNumber(found.at(0).number(field)));
+}
+
+QString decimalsRefusal(const QString& option, int decimals, const QString& finer) {
+    return finer.isEmpty() ? QString() : QString("%1，[%2]不能改为%3！").arg(finer, option).arg(decimals);
+}
+
+} // namespace
+
+QString priceDecimalsRefusal(int decimals) {
+    const QStringList prices = sellingPrices();
+    const QString finer = finerValue("BM_YP", "BM", prices, decimals);
+    return decimalsRefusal("单价小数位数", decimals,
+                           finer.isEmpty() ? finerValue("YP_Price", "YPBM", prices, decimals) : finer);
+}
+
+QString quantityDecimalsRefusal(int decimals) {
+    return decimalsRefusal("数量小数位数", decimals, finerValue("KC_KCDTB", "YPBM", {"KCSL"}, decimals));
+}
+
+QString currentMonthRefusal(const QDate& first) {
+    const std::optional<QDate> open = unclosedMonth(first);
+    return open
+               ? QString(
+                     "%1的损益还没有结转，[当前会计期间]不能晚于该月！\n\n请用[结转损益]进入下一个会计期间。")
+                     .arg(open->toString("yyyy年M月"))
+               : QString();
+}
+
+QString amountDecimalsQuestion(int decimals) {
+    const Dataset found =
+        FormDM->MainConnection->select(QString("select MC, JLDW, LSJ from BM_YP where QY_FLAG = 'T' and LSJ "
+                                               "<> round(LSJ, %1) order by LSJ limit 1")
+                                           .arg(decimals),
+                                       {}, "BM_YP");
+    if (found.isEmpty())
+        return {};
+    const RowView drug = found.at(0);
+    return QString("1%1[%2]的售价是%3元，销售时将按%4元收款。\n\n您确信要修改[销售金额小数位数]吗?")
+        .arg(drug.text("JLDW"), drug.text("MC"), ShortestNumber(drug.number("LSJ")),
+             ShortestNumber(RoundDecimals(decimals, drug.number("LSJ"))));
+}

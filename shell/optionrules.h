@@ -1,0 +1,12 @@
+#pragma once
+#include <QDate>
+#include <QString>
+
+// What an option can't become because of what the account set holds: "" or the refusal to show.
+QString priceDecimalsRefusal(int decimals);
+QString quantityDecimalsRefusal(int decimals);
+// The books may be kept for this month once those before it are closed.
+QString currentMonthRefusal(const QDate& first);
+
+// "" or what to ask before amounts of sales get so few decimals.
+QString amountDecimalsQuestion(int decimals);

@@ -1,0 +1,52 @@
+// The way of paying, in every document that has one.
+#include "members/value/documents.h"
+#include "purchase/goodsreceipt.h"
+#include "purchase/orders/purchaseorder.h"
+#include "purchase/returns/purchasereturn.h"
+#include "sales/orders/salesorder.h"
+#include "sales/sale.h"
+#include "sales/salesreturn.h"
+#include "settlement/accountdocument.h"
+#include "settlement/paymentdocument.h"
+#include "tests/support/documents/documenttest.h"
+
+namespace {
+
+struct Methods : DocumentTest {};
+INSTANTIATE_ON_BOTH(Methods);
+
+TEST_P(Methods, MoneyGoesThroughNoneThatTheDocumentDoesNotOffer) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '仁和诊所', 2), ('30001', '张三', 3)");
+    run->execute("update BM_JSFS set QY_FLAG = 'F' where BM = '07'");
+    FormDM->DefaultSettlementCode = "07";
+    const std::pair<const char*, std::function<std::unique_ptr<Document>()>> kinds[] = {
+        {"RKD", [] { return std::make_unique<GoodsReceipt>(); }},
+        {"THD", [] { return std::make_unique<PurchaseReturn>(); }},
+        {"DHD", [] { return std::make_unique<PurchaseOrder>(); }},
+        {"XDD", [] { return std::make_unique<SalesOrder>(); }},
+        {"XSD", [] { return std::make_unique<Sale>(); }},
+        {"XTD", [] { return std::make_unique<SalesReturn>(); }},
+        {"SKD", [] { return std::make_unique<PaymentDocument>(receiptKind); }},
+        {"FKD", [] { return std::make_unique<PaymentDocument>(paymentKind); }},
+        {"SRD", [] { return std::make_unique<AccountDocument>(incomeKind); }},
+        {"ZCD", [] { return std::make_unique<AccountDocument>(expenseKind); }},
+        {"FSD", [] { return std::make_unique<AccountDocument>(prepaidKind); }},
+        {"CZD", [] { return std::make_unique<TopUp>(); }}};
+    for (const auto& [code, make] : kinds) {
+        const std::unique_ptr<Document> document = make();
+        document->startNew();
+        EXPECT_EQ(document->head().text("JSFSBM"), "01") << code;
+        EXPECT_FALSE(dynamic_cast<PaymentLines&>(*document).settlement.isEmpty()) << code;
+    }
+
+    PaymentDocument payment(paymentKind); // as an earlier version may have stored it
+    payment.startNew();
+    payment.enterPartner("10002", false, asker);
+    payment.enter("BJ", "T", asker);
+    payment.enter("ZJE", "500", asker);
+    payment.head().set("JSFSBM", "07");
+    payment.fieldChanged("JSFSBM");
+    EXPECT_EQ(audit(payment), "请先填写[结算方式]！");
+}
+
+} // namespace
