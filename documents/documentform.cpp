@@ -32,6 +32,8 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent* event) override {
+        if (isEnter(*event) && text().isEmpty()) // no document is open to go on in
+            return event->accept();
         QLineEdit::keyPressEvent(event);
         if (isEnter(*event) && window()->focusWidget() != this)
             event->accept();

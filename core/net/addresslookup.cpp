@@ -34,7 +34,7 @@ QString LastServerAddress(const QString& server, const QString& answered) {
     // The file belongs to the thread of the windows.
     if (!answered.isEmpty() && answered != known && isAccount(server) &&
         QThread::currentThread() == QCoreApplication::instance()->thread())
-        ini.set("Public", key, answered);
+        ini.keep("Public", key, answered);
     return known;
 }
 

@@ -139,6 +139,17 @@ TEST_P(Counter, ASaleWhoseNumberAnotherTillTookShowsItsNewOneAtOnce) {
     EXPECT_TRUE(said.last().contains("本单已改用单号[" + number + "]"));
 }
 
+TEST_P(Counter, WhoNumbersSalesHimselfStaysInTheBoxUntilHeHas) {
+    FormDM->DefaultIni.set("POS", "DH", false);
+    show(form = new TFormXS_XSD_POS(nullptr));
+    form->begin({});
+    enter("");
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "Edit_ID");
+    enter("6901");
+    EXPECT_TRUE(lastSaid().contains("以此单号新增单据吗")) << "a drug was scanned too early";
+    EXPECT_EQ(text("Edit_ID"), "");
+}
+
 // The till went down while the payment program was collecting.
 TEST_P(Counter, MoneyFromAPhoneIsFoundAgain) {
     enter("6901");

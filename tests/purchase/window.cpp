@@ -49,7 +49,7 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     GoodsReceipt theirs;
     theirs.open(receipt.number());
     theirs.enterPartner("10002", false, asker);
-    theirs.head().set("JSFSBM", "01");
+    theirs.enter("JSFSBM", "01", asker);
     theirs.enterDrug("N1", DrugEntry::Picked, asker);
     theirs.save(SaveMode::Button);
     press(Qt::Key_F9);
