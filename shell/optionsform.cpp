@@ -489,10 +489,10 @@ void TFormZT_Option::check() const {
     const int year = number("GG_XTBL QYND"), month = number("GG_XTBL DQYF");
     if (!hasNewPeriod || !findChild<QCheckBox*>("GG_XTBL QYBJ")->isChecked())
         return;
-    if (month < number("GG_XTBL QYYF"))
-        throw CheckFailure("[当前会计期间]不能早于[启用月份]！", "DQYF");
     if (const QString refusal = currentMonthRefusal(QDate(year, month, 1)); !refusal.isEmpty())
         throw CheckFailure(refusal, "DQYF");
+    if (month < number("GG_XTBL QYYF"))
+        throw CheckFailure("[当前会计期间]不能早于[启用月份]！", "DQYF");
 }
 
 // Fewer decimals change what customers pay.

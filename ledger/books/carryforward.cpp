@@ -103,19 +103,30 @@ void carryForward(const Period& month, const QString& word, const QString& summa
 
 std::optional<QDate> unclosedMonth(const QDate& day) {
     Database& database = *FormDM->MainConnection;
+    const auto isClosed = [&](const QDate& month) {
+        const Condition closing = closingVouchers(month);
+        return database.value("select 1 from JZPZ_ZB where " + closing.sql, closing.values).isValid();
+    };
     const Dataset months = database.select(
         "select distinct substr(cast(Z.RQ as text), 1, 7) as NY from JZPZ_ZB Z join JZPZ_MX M on M.ID = Z.ID "
         "join BM_KM K on K.BM = M.KM1BM and K.CC = 0 where Z.SH = 'T' and Z.DJLX <> 'JZ' and K.FL = '5' and "
         "Z.RQ < ? group by substr(cast(Z.RQ as text), 1, 7), M.KMBM "
         "having round(sum(coalesce(M.JFJE, 0) - coalesce(M.DFJE, 0)), 4) <> 0 order by NY",
         {day});
-    for (int i = 0; i < months.count(); ++i) {
-        const QDate month = QDate::fromString(months.at(i).text("NY") + "-01", Qt::ISODate);
-        const Condition closing = closingVouchers(month);
-        if (!database.value("select 1 from JZPZ_ZB where " + closing.sql, closing.values).isValid())
+    for (int i = 0; i < months.count(); ++i)
+        if (const QDate month = QDate::fromString(months.at(i).text("NY") + "-01", Qt::ISODate);
+            !isClosed(month))
             return month;
-    }
-    return std::nullopt;
+
+    // Since the current one, documents may wait for their vouchers.
+    const RowView options = FormDM->Options();
+    QDate month(options.integer("QYND"), options.integer("DQYF"), 1);
+    if (!options.flag("QYBJ") || !month.isValid() ||
+        !database.value("select 1 from JZPZ_ZB limit 1").isValid())
+        return std::nullopt;
+    while (month < day && isClosed(month))
+        month = month.addMonths(1);
+    return month < day ? std::optional(month) : std::nullopt;
 }
 
 void undoCarryForward(const Period& month) {

@@ -1,6 +1,7 @@
 #include "core/rules/login.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
+#include "ledger/books/carryforward.h"
 #include "shell/mainform.h"
 #include "shell/optionsform.h"
 #include "shell/rightsform.h"
@@ -170,8 +171,10 @@ TEST_F(MainWindow, OptionsTakeNothingThatBreaksWhatIsThere) {
         {"GG_XTBL DEFAULT_KH", "10001", "没有编码为[10001]的客户！"},
         {"GG_XTBL DX", "0.1", "[多少积分兑现一元]只能是0(不兑现)或不小于1！"},
         {"GG_XTBL DWMC", " ", "[单位名称]"},
-        {"GG_XTBL DQYF", "12", "2026年10月的损益还没有结转"}};
+        {"GG_XTBL DQYF", "12", "2026年10月的损益还没有结转"},
+        {"GG_XTBL QYND", "2027", "2026年10月的损益还没有结转"}};
     database.execute("update GG_XTBL set QYBJ = 'T', QYND = 2026, QYYF = 1, DQYF = 10");
+    FormDM->LoadOptions();
     for (const auto& [option, value, refusal] : refused) {
         TFormZT_Option form;
         type(form, option, value);
@@ -182,6 +185,8 @@ TEST_F(MainWindow, OptionsTakeNothingThatBreaksWhatIsThere) {
         EXPECT_TRUE(boxes.first().contains(refusal)) << qPrintable(boxes.first());
         EXPECT_TRUE(form.isVisible());
     }
+    database.execute("delete from JZPZ_MX");
+    EXPECT_EQ(unclosedMonth({2026, 12, 1}), QDate(2026, 10, 1)) << "its vouchers may still be made";
     TFormZT_Option form;
     type(form, "GG_XTBL JD", "0");
     form.show();
