@@ -367,7 +367,7 @@ QString registerTemplate(const Report& report) {
         shares.append({column, width, breaks});
     }
     const int rest = std::min(paperWidth - whole, 2 * wished);
-    QString html = pageBegin(report.onA3 ? landscapeA3 : landscape) + searchLine() + "<lines>\n";
+    QString html = pageBegin(report.onA3 ? landscapeA3 : landscape) + searchLine() + "<lines dense>\n";
     for (Share& share : shares) {
         share.column.width = 0; // short texts may be broken, too
         html += "  " +

@@ -65,7 +65,7 @@ QString headOf(const QList<PrintedColumn>& columns, double shares) {
     return "<tr>" + upper + "</tr>" + (hasGroups ? "<tr>" + lower + "</tr>" : QString());
 }
 
-QString tableOf(QString lines, const PageValues& values) {
+QString tableOf(QString lines, int padding, const PageValues& values) {
     static const QRegularExpression tag(R"(<column\b([^>]*)>(.*?)</column>\s*)",
                                         QRegularExpression::DotMatchesEverythingOption);
     QList<PrintedColumn> columns;
@@ -91,26 +91,27 @@ QString tableOf(QString lines, const PageValues& values) {
     const QString totals = values.report().lines.isEmpty()
                                ? QString()
                                : sumRow(columns, "合&nbsp;&nbsp;计", &PrintedColumn::total);
-    return "<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"2\">"
-           "<thead>" +
-           headOf(columns, shares) + "</thead>{{#SQL_MX}}<tr>" + line + "</tr>{{/SQL_MX}}{{#ManyPages}}" +
-           sumRow(columns, "本页小计", &PrintedColumn::subtotal) + "{{/ManyPages}}{{#LastPage}}" + totals +
-           further + "{{/LastPage}}</table>";
+    return QString("<table class=\"lines\" width=\"100%\" border=\"1\" cellspacing=\"0\" cellpadding=\"%1\">")
+               .arg(padding) +
+           "<thead>" + headOf(columns, shares) + "</thead>{{#SQL_MX}}<tr>" + line +
+           "</tr>{{/SQL_MX}}{{#ManyPages}}" + sumRow(columns, "本页小计", &PrintedColumn::subtotal) +
+           "{{/ManyPages}}{{#LastPage}}" + totals + further + "{{/LastPage}}</table>";
 }
 
 } // namespace
 
 QString withLinesTables(const QString& html, const PageValues& values) {
-    static const QRegularExpression block("<lines>(.*?)</lines>",
+    static const QRegularExpression block("<lines( dense)?>(.*?)</lines>",
                                           QRegularExpression::DotMatchesEverythingOption);
     QString result;
     qsizetype end = 0;
     for (const auto& match : block.globalMatch(html)) {
-        result += html.mid(end, match.capturedStart() - end) + tableOf(match.captured(1), values);
+        result += html.mid(end, match.capturedStart() - end) +
+                  tableOf(match.captured(2), match.hasCaptured(1) ? 1 : 2, values);
         end = match.capturedEnd();
     }
     result += html.mid(end);
-    if (result.contains("<lines>") || result.contains("</lines>") || result.contains("<column"))
+    if (result.contains("<lines") || result.contains("</lines>") || result.contains("<column"))
         throw Failure("打印格式有错误：各栏 <column> 须写在 <lines> 与 </lines> 之间！");
     return result;
 }

@@ -9,7 +9,7 @@
 //   </lines>
 // Answers the text with a table in its place: the head on each page, subtotals when there are several, totals
 // and the further rows on the last. Widths are shares of the page's; a column the user may not see is left
-// out.
+// out. "<lines dense>" has lower rows: a sheet with one for each day of a month fits on its page.
 QString withLinesTables(const QString& html, const PageValues& values);
 
 QString columnTag(const Column& column, int width = 0, const QString& sums = {}); // 0 is the usual width

@@ -272,6 +272,19 @@ TEST_F(PagesTest, AFirstFormatOfAReportKeepsItsNumbersWhole) {
     }
 }
 
+TEST_F(PagesTest, TheDaysOfAMonthFitOnAPage) {
+    Report report;
+    report.value = [](const QString& name, const RowView&) {
+        return name == searchedFor ? std::optional<QVariant>("2026-12") : std::nullopt;
+    };
+    report.lines =
+        Dataset({Column{.name = "A", .caption = "日期"}, Column{.name = "B", .caption = "上午|温度"},
+                 Column{.name = "C", .caption = "上午|湿度"}});
+    for (int day = 1; day <= 31; ++day)
+        report.lines.append().set("A", QString::number(day));
+    EXPECT_EQ(layOutHtml(reportTemplate(report), report)->count(), 1);
+}
+
 TEST_F(PagesTest, ATemplateThatCannotBePrintedIsRefused) {
     const Report report = reportOf({1});
     for (const auto& [file, text] : {std::pair("a.frf", "x"),
