@@ -32,12 +32,12 @@ double onShelf(const RowView& stock) {
 }
 
 double available(const RowView& stock, bool ownOnly) {
-    return stock.number("KYSL") - (ownOnly ? stock.number("JRSL") : 0);
+    return stock.number("KYSL") - (ownOnly ? std::max(0.0, stock.number("JRSL")) : 0);
 }
 
 double costOf(const RowView& stock) {
-    const bool isBorrowed = stock.number("KCSL") <= 0 && stock.number("JRSL") > 0;
-    return isBorrowed ? GetDrugPrice("JJ", stock.text("YPBM")) : stock.number("CBJJ");
+    const bool isOfLoan = stock.number("KCSL") <= 0 && (stock.number("JRSL") > 0 || stock.number("JCSL") < 0);
+    return isOfLoan ? GetDrugPrice("JJ", stock.text("YPBM")) : stock.number("CBJJ");
 }
 
 bool offerBatches(Dataset& batches, Asker& asker) {

@@ -110,13 +110,27 @@ void requireNoLoss(const RowView& stock, const StockMove& move) {
         throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
 }
 
-void requireLoan(const RowView& stock, const StockMove& move) {
-    for (const auto& [amount, field, word] :
-         {std::tuple(move.lent, "JCSL", "借出"), {move.borrowed, "JRSL", "借入"}})
-        if (amount < 0 && stock.number(field) < 0)
-            throw LineRefusal(QString("当前行药品的归还数量(%1)大于未归还的%2数量(%3)！")
-                                  .arg(shortest(-amount), word, shortest(stock.number(field) - amount)),
-                              move.line);
+// A loan may be given back from another batch, for the first one may be sold. `rows` aren't written yet.
+void requireLoans(Database& database, const Dataset& rows, const QList<StockMove>& moves) {
+    for (const StockMove& move : moves)
+        for (const auto& [amount, field, word] :
+             {std::tuple(move.lent, "JCSL", "借出"), {move.borrowed, "JRSL", "借入"}}) {
+            if (amount >= 0 || !move.guarded)
+                continue;
+            double open =
+                database
+                    .value(QString("select sum(%1) from KC_KCDTB where BMBM = ? and YPBM = ?").arg(field),
+                           {move.department, move.drug})
+                    .toDouble();
+            for (int i = 0; i < rows.count(); ++i)
+                if (const RowView row = rows.at(i);
+                    row.text("BMBM") == move.department && row.text("YPBM") == move.drug)
+                    open += row.number(field) - row.stored(field).toDouble();
+            if (snapped(open) < 0)
+                throw LineRefusal(QString("当前行药品的归还数量(%1)大于未归还的%2数量(%3)！")
+                                      .arg(shortest(-amount), word, shortest(snapped(open - amount))),
+                                  move.line);
+        }
 }
 
 void moveRow(const Row& stock, const StockMove& move, const QString& action) {
@@ -140,10 +154,7 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
             throw LineRefusal(refusal, move.line);
         stock.set("CBJJ", cost);
     }
-    if (!move.guarded)
-        return;
-    requireLoan(stock, move);
-    if (!FormDM->AllowNegativeStock && available(stock, move.ownOnly) < 0)
+    if (move.guarded && !FormDM->AllowNegativeStock && available(stock, move.ownOnly) < 0)
         throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
 }
 
@@ -213,6 +224,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
             questions << StockQuestion{
                 "当前行的金额超过该批次药品的库存金额(" + shortest(worth) + ")，您确信要继续吗？", move.line};
     }
+    requireLoans(database, rows, moves);
     return questions;
 }
 
@@ -232,6 +244,8 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
     StockRows stock(rows, stops);
     for (const StockMove& move : moves)
         moveRow(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
+    if (!booking.isReceived)
+        requireLoans(booking.database(), rows, moves);
     rows.apply(booking.transaction);
     for (const QVariantList& batch : stopped)
         booking.database().execute("update KC_KCDTB set ZT = 1 where BMBM = ? and YPBM = ? and SCPH = ?",

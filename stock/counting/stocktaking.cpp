@@ -83,8 +83,9 @@ Dataset Stocktaking::stockOf(const QString& drug) const {
     if (!drug.isEmpty())
         values << drug;
     return FormDM->MainConnection->select(
-        QString("select * from KC_KCDTB where BMBM = ? and CKBM = ? and (KCSL <> 0 or JRSL <> 0) %1 "
-                "order by YXQZ nulls first, SCPH")
+        QString(
+            "select * from KC_KCDTB where BMBM = ? and CKBM = ? and (KCSL <> 0 or JRSL <> 0 or JCSL <> 0) %1 "
+            "order by YXQZ nulls first, SCPH")
             .arg(drug.isEmpty() ? "" : "and YPBM = ?"),
         values, "KC_KCDTB");
 }
@@ -192,7 +193,7 @@ void Stocktaking::generateFromBook(const Scope& scope) {
         QString(
             "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
             "and Y.LB like ? and K.HWBH like ? escape '!' %1 order by Y.LB, Y.BM, K.YXQZ nulls first, K.SCPH")
-            .arg(scope.withEmpty ? "" : "and (K.KCSL > 0 or K.JRSL > 0)"),
+            .arg(scope.withEmpty ? "" : "and (K.KCSL > 0 or K.JRSL > 0 or K.JCSL < 0)"),
         {stockDepartment(), storehouse(), scope.category + "%", beginningWith(scope.shelf)}, "KC_KCDTB");
     Dataset records = drugsOf(stock);
     const auto drugs = rowsByKey(records, "BM");

@@ -266,7 +266,13 @@ TEST_P(BatchLife, OwnLentAndBorrowedGoodsAreToldApart) {
     stockIs(10, 3, 0);
     EXPECT_NE(audit(home), "") << "only three were lent";
     type(home, home.lines.at(0), "SL", "3");
+    type(home, home.lines.at(0), "SCPH", "NEXT"); // the borrower has sold the others
     EXPECT_EQ(audit(home), "");
+    auto& sale = start<Sale>("01");
+    enterLine(sale, 1, "NEXT", "0101");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.lines.at(0).number("XSCB"), 8);
+    EXPECT_TRUE(unaudit(home).contains("将为负数"));
 }
 
 } // namespace
