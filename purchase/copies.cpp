@@ -70,6 +70,12 @@ void PurchaseDocument::addAll(const std::function<void()>& add) {
     recalculateTotals();
 }
 
+// What is owed for a document is owed to one supplier.
+void PurchaseDocument::requireSupplier(const QString& code, const QString& name) const {
+    if (hasLines() && code != head().text("DWBM"))
+        throw Failure("该单的供货商是[" + name + "]，请另开单据！");
+}
+
 void PurchaseDocument::copyDocument(const Source& source, const QString& number) {
     static const QStringList taken = {"YPBM", "YPTM", "YPMC", "YPGG",  "JXMC", "CDMC", "SCCJ",
                                       "PZWH", "YXQX", "JLDW", "MJSL",  "CB",   "SCPH", "SCRQ",
@@ -79,13 +85,14 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
     const Dataset found = keyedRows(database, source.code + "_ZB", {{number}});
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
-    const bool givesBack = !terms.buys && !source.isPattern; // to whoever brought the goods
-    if (givesBack && hasLines() && found.at(0).text("DWBM") != head().text("DWBM"))
-        throw Failure("该单的供货商是[" + found.at(0).text("DWMC") + "]，请另开单据退货！");
+    // Goods go back to whoever brought them; an order stays with its own supplier.
+    const bool takesSupplier = terms.buys ? !terms.step.isEmpty() : !source.isPattern;
+    if (takesSupplier)
+        requireSupplier(found.at(0).text("DWBM"), found.at(0).text("DWMC"));
     Dataset originals;
     originals.open(database, source.code + "_MX", "ID = ?", {number}, "XH");
-    if (source.quantity == "WDSL" && originals.sum("WDSL") > 0) // some of it has arrived already
-        originals.setFilter([](const RowView& line) { return line.number("WDSL") > 0; });
+    if (originals.sum(source.quantity) > 0) // else without what has arrived already, or wasn't accepted
+        originals.setFilter([&](const RowView& line) { return line.number(source.quantity) > 0; });
     const Dataset drugs = drugsOf(originals);
     addAll([&] {
         for (int i = 0; i < originals.count(); ++i) {
@@ -106,7 +113,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
             completeLine(line, found.at(0));
         }
     });
-    if (givesBack || !terms.step.isEmpty()) // an order stays with its own supplier
+    if (takesSupplier)
         showSupplier(found.at(0));
 }
 
@@ -143,6 +150,9 @@ void PurchaseDocument::pricePack(const Row& line, const RowView& drug) {
 QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QString& enterprise,
                                            const QString& bill) {
     requireSource(networkBill);
+    const Dataset sender = firstOf("BM_WLDW", "DWBH", enterprise);
+    if (!sender.isEmpty())
+        requireSupplier(sender.at(0).text("BM"), sender.at(0).text("MC"));
     QString unknown, last;         // the drug and batch of the line before
     QHash<QString, Dataset> drugs; // by the product that a code begins with
     addAll([&] {
@@ -175,7 +185,7 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
                 AppendSupervisionCode(head(), line, codes, goods.codes, code, "1");
         }
     });
-    if (const Dataset sender = firstOf("BM_WLDW", "DWBH", enterprise); !sender.isEmpty()) {
+    if (!sender.isEmpty()) {
         head().set("DWBM", sender.at(0).value("BM"));
         head().set("DWMC", sender.at(0).value("MC"));
         showSupplier(head());

@@ -51,8 +51,10 @@ bool PurchaseDocument::enterPartner(const QString& text, bool typed, Asker& aske
     if (!supplier)
         return false;
     requireSamePartner(supplier.text("BM"));
-    if (terms.buys)
+    if (terms.buys) {
         refuse(CheckSupplierGsp(supplier.text("BM"), true));
+        refuse(CheckScope(drugsOf(lines), supplier.text("JYFW"), "供货商"));
+    }
     takePartner(supplier);
     return true;
 }
@@ -127,10 +129,9 @@ bool PurchaseDocument::admits(const RowView& drug, Asker&) {
     if (!terms.buys)
         return true;
     requireStepBefore(drug.text("BM"));
-    const QString scope = drug.text("JYFL");
-    if (!scope.isEmpty() && !FormDM->CompanyScope.isEmpty() && !FormDM->CompanyScope.contains(scope))
+    if (!isInScope(drug, FormDM->CompanyScope))
         throw Failure("该药品不属于本企业的经营范围！");
-    if (!scope.isEmpty() && !supplierScope_.isEmpty() && !supplierScope_.contains(scope))
+    if (!isInScope(drug, supplierScope_))
         throw Failure("该药品不属于当前供货商的经营范围！");
     const QDate approvedUntil = QDate::fromString(drug.text("PWXQ"), "yyyy-M-d");
     if (approvedUntil.isValid() && approvedUntil < FormDM->BusinessDate)

@@ -76,7 +76,8 @@ private:
     bool isStepBefore(const QString& source) const;
     Failure stepIsMissing() const;
     void requireStepBefore(const QString& drug) const; // empty: any
-    void showSupplier(const RowView& named);           // by DWBM and DWMC, and nothing that follows from him
+    void requireSupplier(const QString& code, const QString& name) const;
+    void showSupplier(const RowView& named); // by DWBM and DWMC, and nothing that follows from him
     void priceImported(const Row& line, const RowView& drug);
 
     QString supplierScope_;

@@ -1,6 +1,7 @@
 #include "sales/customerdocument.h"
 
 #include "core/rules/context.h"
+#include "masterdata/lookup/gates.h"
 
 CustomerDocument::CustomerDocument(Kind kind, Goods goods)
     : GoodsDocument(std::move(kind), std::move(goods)) {}
@@ -19,6 +20,7 @@ bool CustomerDocument::enterPartner(const QString& text, bool typed, Asker& aske
     if (!chosen)
         return false;
     requireSamePartner(chosen.text("BM"));
+    refuse(CheckScope(drugsOf(lines), chosen.text("JYFW"), "客户"));
     if (!accepts(chosen, asker))
         return false;
     takePartner(chosen);
@@ -54,8 +56,7 @@ void CustomerDocument::describe(const Row& line, const RowView& drug) const {
 }
 
 void CustomerDocument::requireInScope(const RowView& drug) const {
-    const QString scope = drug.text("JYFL"), customerScope = customer() ? customer().text("JYFW") : QString();
-    if (!scope.isEmpty() && !customerScope.isEmpty() && !customerScope.contains(scope))
+    if (customer() && !isInScope(drug, customer().text("JYFW")))
         throw Failure("该药品不属于当前客户的经营范围！");
 }
 

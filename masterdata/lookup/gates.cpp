@@ -52,3 +52,15 @@ QString CheckDrugGsp(const QString& drug, bool required) {
         return required && FormDM->GspCheck ? "该药品还没有进行首营品种审批！" : QString();
     return reviewer.toString().isEmpty() ? "该药品在首营品种审批表中还没有审核通过！" : QString();
 }
+
+bool isInScope(const RowView& drug, const QString& scope) {
+    const QString kind = drug.text("JYFL");
+    return kind.isEmpty() || scope.isEmpty() || scope.contains(kind);
+}
+
+QString CheckScope(const Dataset& drugs, const QString& scope, const QString& partner) {
+    for (int i = 0; i < drugs.count(); ++i)
+        if (!isInScope(drugs.at(i), scope))
+            return "[" + drugs.at(i).text("MC") + "]不属于该" + partner + "的经营范围！";
+    return {};
+}

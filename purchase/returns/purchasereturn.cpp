@@ -163,9 +163,39 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
     return {move};
 }
 
+// A new document begins with the usual supplier, who may never have brought the batch.
+bool PurchaseReturn::acceptsSupplier(Asker& asker) const {
+    QVariantList drugs;
+    for (int i = 0; i < lines.count(); ++i)
+        drugs << lines.at(i).value("YPBM");
+    QHash<QString, QStringList> suppliers;
+    for (const QVariantList& group : inGroups(drugs)) {
+        const Dataset received = FormDM->MainConnection->select(
+            "select distinct M.YPBM, M.SCPH, Z.DWBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+            "where Z.SH = 'T' and M.SCPH <> '' and M.YPBM in " +
+                marksFor(group.size()),
+            group, "RKD_MX");
+        for (int i = 0; i < received.count(); ++i)
+            suppliers[keyText({received.at(i).text("YPBM"), received.at(i).text("SCPH")})]
+                << received.at(i).text("DWBM");
+    }
+    QStringList others;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const QStringList known = suppliers.value(keyText({line.text("YPBM"), line.text("SCPH")}));
+        if (!known.isEmpty() && !known.contains(head().text("DWBM")))
+            others << "[" + line.text("YPMC") + "]的批号[" + line.text("SCPH") + "]";
+    }
+    return others.isEmpty() || asker.confirm(others.join("\n") + "\n不是[" + head().text("DWMC") +
+                                             "]供货的，您确信要退给该供货商吗？");
+}
+
 bool PurchaseReturn::ask(Posting posting, Asker& asker) {
-    if (posting == Posting::Audit)
+    if (posting == Posting::Audit) {
         requireReturnable(*FormDM->MainConnection, "RKD", lines);
+        if (!acceptsSupplier(asker))
+            return false;
+    }
     return PurchaseDocument::ask(posting, asker);
 }
 

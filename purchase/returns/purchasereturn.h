@@ -35,6 +35,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    bool acceptsSupplier(Asker& asker) const;
     void readReceipts();
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock

@@ -95,6 +95,16 @@ TEST_P(Purchasing, WhatHasArrivedIsNotExpectedAgain) {
         ASSERT_EQ(arrival.lines.count(), 2) << kind->code.toStdString();
         EXPECT_EQ(arrival.lines.at(1).number("SL"), 6);
     }
+    Arrival acceptance(acceptanceKind);
+    begin(acceptance, "N1", "1");
+    acceptance.copyDocument(acceptance.terms.sources[0], order.number());
+    type(acceptance, acceptance.lines.at(1), "HGSL", "0");
+    ASSERT_EQ(audit(acceptance), "");
+    GoodsReceipt rest;
+    begin(rest, "N1", "1");
+    rest.copyDocument(rest.terms.sources[1], acceptance.number());
+    ASSERT_EQ(rest.lines.count(), 2) << "what wasn't accepted doesn't come in";
+    EXPECT_EQ(rest.lines.at(1).text("YPBM"), "N1");
 }
 
 TEST_P(Purchasing, AnExcessDeliveryIsNotCopiedAsANegativeQuantity) {

@@ -46,6 +46,15 @@ TEST_P(Receipt, NothingComesInBeforeItsApproval) {
     EXPECT_TRUE(receipt.lines.at(0).isEmpty("YPBM"));
 }
 
+TEST_P(Receipt, ASupplierChosenLaterMustDealInWhatTheLinesHave) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, JYFW) values ('S2', '器械公司', 1, '医疗器械')");
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1, 5);
+    EXPECT_EQ(refusalOf([&] { receipt.enterPartner("S2", true, asker); }),
+              "[阿莫西林胶囊]不属于该供货商的经营范围！");
+    EXPECT_EQ(receipt.head().text("DWBM"), "10002");
+}
+
 TEST_P(Receipt, AuditPutsTheBatchesOnTheShelfAndUnauditTakesThemBack) {
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
                  "values ('01', '0101', 'A1', 'B1', 1, 1, 2, 2)");
@@ -300,8 +309,25 @@ TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     };
     EXPECT_EQ(give(receipt), "");
     EXPECT_EQ(back.head().text("DWBM"), "10002");
-    EXPECT_TRUE(give(others).contains("请另开单据退货"));
+    EXPECT_TRUE(give(others).contains("请另开单据"));
     EXPECT_EQ(back.lines.count(), 1);
+
+    GoodsReceipt next;
+    next.startNew();
+    const auto repeat = [&](const GoodsReceipt& original) {
+        return refusalOf([&] { next.copyDocument(next.terms.sources[2], original.number()); });
+    };
+    EXPECT_EQ(repeat(others), "");
+    EXPECT_TRUE(repeat(receipt).contains("请另开单据")) << "all of it would be owed to the second one";
+    EXPECT_EQ(next.head().text("DWBM"), "10001");
+
+    PurchaseReturn wrong;
+    wrong.startNew();
+    wrong.enterPartner("10001", false, asker);
+    wrong.enterDrug("A1", DrugEntry::Scanned, asker);
+    asker.yes = false;
+    EXPECT_FALSE(wrong.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("不是")) << "10002 brought it";
 }
 
 TEST_P(Receipt, OnlyTheFirstDeliveryTeachesAShelfLife) {

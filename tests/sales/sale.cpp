@@ -213,6 +213,15 @@ TEST_P(Sales, WhatCannotBeSoldIsRefusedBeforeAnybodyPays) {
         EXPECT_EQ(refusalOf([&] { type(sale, sale.lines.at(0), "XS", nothing); }), "[数量]必须大于零！");
 }
 
+TEST_P(Sales, ACustomerChosenLaterMustDealInWhatTheLinesHave) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, JYFW) values ('C2', '器械店', 2, '医疗器械')");
+    Sale sale;
+    sale.startNew();
+    sale.enterDrug("A1", DrugEntry::Scanned, asker);
+    EXPECT_EQ(refusalOf([&] { sale.enterPartner("C2", true, asker); }),
+              "[阿莫西林胶囊]不属于该客户的经营范围！");
+}
+
 TEST_P(Sales, ACustomerAtTheCounterDoesNotWaitForTheBridge) {
     FormDM->DrugCodeServerAddr = "127.255.255.254"; // where nobody answers, not even a stand-in
     run->execute("update BM_YP set ID = '8123456' where BM = 'A1'");
