@@ -91,7 +91,8 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
         requireSupplier(found.at(0).text("DWBM"), found.at(0).text("DWMC"));
     Dataset originals;
     originals.open(database, source.code + "_MX", "ID = ?", {number}, "XH");
-    if (originals.sum(source.quantity) > 0) // else without what has arrived already, or wasn't accepted
+    if (source.once &&
+        originals.sum(source.quantity) > 0) // else without what has arrived already, or wasn't accepted
         originals.setFilter([&](const RowView& line) { return line.number(source.quantity) > 0; });
     const Dataset drugs = drugsOf(originals);
     addAll([&] {

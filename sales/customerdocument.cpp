@@ -20,7 +20,6 @@ bool CustomerDocument::enterPartner(const QString& text, bool typed, Asker& aske
     if (!chosen)
         return false;
     requireSamePartner(chosen.text("BM"));
-    refuse(CheckScope(drugsOf(lines), chosen.text("JYFW"), "客户"));
     if (!accepts(chosen, asker))
         return false;
     takePartner(chosen);

@@ -52,6 +52,7 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
     const int type = customer.integer("DWLX");
     if (type != 4)
         refuse(CheckCustomerGsp(customer.text("BM"), type));
+    refuse(CheckScope(drugsOf(lines), customer.text("JYFW"), "客户"));
     return (type == 4 || asker.acceptOverdue({customer.text("BM"), customer.text("MC")})) &&
            dropSignature(asker);
 }

@@ -43,6 +43,7 @@ void SalesOrder::opened() {
 
 bool SalesOrder::accepts(const RowView& customer, Asker&) {
     refuse(CheckCustomerGsp(customer.text("BM"), customer.integer("DWLX")));
+    refuse(CheckScope(drugsOf(lines), customer.text("JYFW"), "客户"));
     return true;
 }
 

@@ -1,6 +1,8 @@
 #include "stock/counting/costadjustment.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
+#include "documents/lockedrows.h"
 
 CostAdjustment::CostAdjustment()
     : StorehouseDocument({.code = "TZD",
@@ -43,6 +45,31 @@ void CostAdjustment::checkHeader() {
     requireFilled(head(), "JBRBM", "库管员");
     if (lines.isEmpty())
         throw CheckFailure("还没有填药品明细呢！", {});
+}
+
+// Another document may have cleared them since, or there are goods again that the value belongs to.
+void CostAdjustment::requireResidues(Database& database, bool isBooked) const {
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const Dataset found = keyedRows(
+            database, "KC_KCDTB", {{stockDepartment(), storehouse(), line.text("YPBM"), line.text("SCPH")}});
+        const RowView stock = found.isEmpty() ? RowView() : found.at(0);
+        const double expected = isBooked ? 0 : line.number("JE");
+        if (!stock || stock.number("KCSL") != 0 || snapped(stock.number("KCJE") - expected) != 0)
+            throw LineRefusal("当前行药品的库存金额已发生变化，请重新选择[仓库]！", i);
+    }
+}
+
+bool CostAdjustment::ask(Posting posting, Asker& asker) {
+    if (posting == Posting::Audit)
+        requireResidues(*FormDM->MainConnection, false);
+    return StorehouseDocument::ask(posting, asker);
+}
+
+void CostAdjustment::book(const Booking& booking) {
+    StorehouseDocument::book(booking);
+    if (booking.isAudit() && !booking.isReceived) // only now are the rows locked
+        requireResidues(booking.database(), true);
 }
 
 QList<StockMove> CostAdjustment::stockMoves(const RowView& line) const {

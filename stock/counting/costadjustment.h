@@ -6,6 +6,8 @@ class CostAdjustment : public StorehouseDocument {
 public:
     CostAdjustment();
     void fieldChanged(const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
+    void book(const Booking& booking) override;
 
 protected:
     void fillNewHeader(const Row&) override { handleMyself(); }
@@ -16,6 +18,7 @@ protected:
 
 private:
     void findResidues();
+    void requireResidues(Database& database, bool isBooked) const;
 };
 
 QWidget* costAdjustmentForm(QWidget* parent); // TFormKC_TZD

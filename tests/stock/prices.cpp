@@ -50,9 +50,11 @@ TEST_P(Prices, APromotionHoldsToItsLastDay) {
 TEST_P(Prices, OnlyEmptyBatchesLoseTheirResidue) {
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KCJE) "
                  "values ('01', '0101', 'A1', 'B1', 0, -0.03), ('01', '0101', 'A1', 'B2', 1, 5)");
-    CostAdjustment adjustment;
+    CostAdjustment adjustment, again;
     adjustment.startNew();
+    again.startNew();
     ASSERT_EQ(audit(adjustment), "");
+    EXPECT_TRUE(audit(again).contains("已发生变化"));
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 5);
     ASSERT_EQ(unaudit(adjustment), "");
