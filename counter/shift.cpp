@@ -117,15 +117,16 @@ Shift::Shift() {
     handover.setCurrent(head);
     head.set("SH", "T");
     head.set("RQ", FormDM->BusinessDate);
-    head.set("JBR", FormDM->UserName);
     head.set("BMBM", departmentOfShift());
     head.set("BMMC", LookupName("BM_BM", head.text("BMBM")));
     count();
 }
 
 void Shift::count() {
+    FormDM->Renew(); // what he took lies under his present name
     figures = figuresOf(notHandedOver());
     const Row head = handover.current();
+    head.set("JBR", FormDM->UserName);
     head.set("ID", NextDocumentNumber("JBD"));
     for (int i = 0; i < kinds.size(); ++i) {
         const RowView sums = figures.documents.at(i);

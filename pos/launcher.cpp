@@ -183,7 +183,7 @@ void TFormPosMain::press(int digit) {
         *std::find_if(std::begin(functions), std::end(functions),
                       [&](const Function& function) { return function.digit == digit; });
     const WindowEntry* entry = windowEntry(function.key);
-    if (entry && CheckRight(entry->key, entry->caption))
+    if (entry && (!attempt(this, {}, [] { FormDM->Renew(); }) || CheckRight(entry->key, entry->caption)))
         return;
     switch (digit) {
     case 0:
@@ -206,10 +206,9 @@ void TFormPosMain::press(int digit) {
     }
     const QString cashier = FormDM->UserCode;
     attempt(this, {}, [&] { entry->run(this); });
-    if (FormDM->UserCode != cashier) { // a shift was handed over
+    if (FormDM->UserCode != cashier) // a shift was handed over
         showIn(panels_[0], "收银员：" + FormDM->UserCode, 170);
-        showIn(panels_[1], FormDM->UserName, 90);
-    }
+    showIn(panels_[1], FormDM->UserName, 90);
 }
 
 void TFormPosMain::changeAccountSet() {

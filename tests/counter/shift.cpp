@@ -91,6 +91,22 @@ struct Shifts : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Shifts);
 
+// As if it were done at another workstation.
+TEST_P(Shifts, WhoIsRenamedMeanwhileStillHandsOverWhatHeTook) {
+    const QString sold = sell(10);
+    const auto rename = [&](const QString& name) {
+        run->execute("update BM_YG set MC = ? where BM = ?", {name, FormDM->UserCode});
+        run->execute("update XSD_ZB set SHR = ?, SKR = ?", {name, name});
+    };
+    rename("黄莉");
+    Shift shift;
+    EXPECT_EQ(shift.head().number("YYJE"), 20);
+    rename("黄立");
+    shift.handOver("0002");
+    EXPECT_EQ(handoverOf("XSD_ZB", sold), shift.head().text("ID"));
+    EXPECT_EQ(run->value("select JBR from JBD_ZB").toString(), "黄立");
+}
+
 TEST_P(Shifts, TheFiguresAreThoseOfTheDocuments) {
     run->execute("update BM_YG set CSJE = 100 where BM = ?", {FormDM->UserCode});
     sell(10);

@@ -30,6 +30,9 @@ TEST_F(Launcher, KeysAndButtonsAskForTheSameRights) {
     QTest::keyClick(&launcher, Qt::Key_4);
     EXPECT_TRUE(find(launcher, "PopupMenu1").isVisible());
     find(launcher, "PopupMenu1").hide();
+    FormDM->MainConnection->execute("update BM_YG set QX_CD = '''-''' where BM = ?", {FormDM->UserCode});
+    QTest::keyClick(&launcher, Qt::Key_4); // withdrawn at another workstation
+    EXPECT_FALSE(find(launcher, "PopupMenu1").isVisible());
 
     boxes.clear();
     FormDM->UserLoginName = "Admin"; // in any spelling, and without the right
@@ -90,6 +93,7 @@ TEST_F(Launcher, OnlyAPickedNameBringsItsAccountSet) {
     rememberLogin("admin", accountSets().constFirst().id);
     TFormLogin login({});
     login.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&login));
     auto& set = find<QComboBox>(login, "ComboBox_ZT");
     auto& user = find<QComboBox>(login, "ComboBox_CZY");
     const QString chosen = set.currentText();
