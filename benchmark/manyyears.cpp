@@ -1,6 +1,6 @@
 // What a shop waits for that has ten times as many sales behind it. Making them takes some minutes.
+#include "benchmark/data/indexes.h"
 #include "benchmark/measurement.h"
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/ui/periodbar.h"
 #include "reports/money/moneyreports.h"
@@ -13,12 +13,10 @@ const QStringList tables = {"XSD_ZB", "XSD_MX", "XSD_JS"};
 
 // The same sales again in former years. A number begins with its day.
 void copySales(Database& database, int times, int days) {
+    dropIndexes(database, tables);
     for (const QString& name : tables) {
-        const TableInfo& table = *Catalogue::instance().table(name);
-        for (int i = 1; i <= table.indexes.size(); ++i) // made anew, they take a fraction of the time
-            database.execute(QString("drop index %1_%2").arg(name).arg(i));
         QStringList columns, values;
-        for (const Column& column : table.columns) {
+        for (const Column& column : Catalogue::instance().table(name)->columns) {
             columns << column.name;
             values << (column.name == "ID"
                            ? "to_char(to_date(substr(ID, 1, 6), 'YYMMDD') - n * %1, 'YYMMDD') "
@@ -31,8 +29,7 @@ void copySales(Database& database, int times, int days) {
                 .arg(name, columns.join(", "), values.join(", ").replace("%1", QString::number(days)))
                 .arg(times));
     }
-    database.execute("update GG_XTBL set SchemaMark = ''");
-    Catalogue::instance().upgrade(database); // brings the indexes back
+    restoreIndexes(database);
     database.execute("vacuum analyze");
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -15,15 +16,16 @@ QString waitingIn(const WindowEntry& entry) {
     const TableInfo& table = *Catalogue::instance().table(names.first());
     if (!documentRefusal(table.name, "See").isEmpty())
         return {};
-    const bool isTransfer = table.column(u"DCBMBM"); // its partner is the department that gets the goods
+    const DocumentKind& kind = documentKindIn(table.name);
     const QString total = table.column(u"ZHJ") ? "ZHJ" : "ZJE";
     return QString(
                "select '%1' as WINDOWKEY, '%2' as LX, ID, RQ, %3 as DWMC, %4 as BMMC, JBRMC, ZSL, %5 as ZHJ, "
                "ZDR, BZ from %6 Z where SH = 'F'")
-               .arg(entry.key, table.title.chopped(2), isTransfer ? "DRBMMC" : ofSeenPartner(table.name),
-                    isTransfer ? "DCBMMC" : "BMMC",
+               .arg(entry.key, table.title.chopped(2),
+                    kind.partner == "DWMC" ? ofSeenPartner(table.name) : kind.partner,
+                    kind.department.chopped(2) + "MC",
                     maySee(*table.column(total)) ? total : QString("nullif(%1, %1)").arg(total), table.name) +
-           DeptRightCondition(isTransfer ? "DCBMBM" : "BMBM", " and ");
+           DeptRightCondition(kind.department, " and ");
 }
 
 Dataset waitingDocuments() {
@@ -86,7 +88,7 @@ void ApprovalCentre::review() {
     if (!document)
         return;
     const WindowEntry& entry = *windowEntry(document.text("WINDOWKEY"));
-    auto* form = static_cast<DocumentForm*>(entry.create(window()));
+    auto* form = &dynamic_cast<DocumentForm&>(*entry.create(window()));
     form->setWindowFlag(Qt::Window);
     form->setWindowModality(Qt::ApplicationModal);
     connect(form, &QObject::destroyed, this, [this] { refresh(); });

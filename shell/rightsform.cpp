@@ -20,54 +20,11 @@ namespace {
 
 constexpr int keyRole = Qt::UserRole;
 
-struct DocumentRight {
-    const char* key;
-    const char* title = nullptr; // without one: that of the kind of document
-};
-constexpr DocumentRight documentRights[] = {
-    {"DHD"},
-    {"SHD"},
-    {"YSD"},
-    {"RKD"},
-    {"THD"},
-    {"DBD"},
-    {"TZD"},
-    {"BSD"},
-    {"BYD"},
-    {"ORD"},
-    {"OCD"},
-    {"PDD"},
-    {"CLD"},
-    {"ASS"},
-    {"TJD"},
-    {"CXD"},
-    {"QCKCD"},
-    {"QCWLD"},
-    {"QCKMD"},
-    {"XDD"},
-    {"XSD", "销售出库单(含前台销售)"},
-    {"XTD", "销售退货单(含前台退货)"},
-    {"BHD"},
-    {"SKD"},
-    {"FKD"},
-    {"ZZD"},
-    {"SRD"},
-    {"ZCD"},
-    {"HXD"},
-    {"FSD"},
-    {"TXD"},
-    {"CZD"},
-    {"DFD"},
-    {"JBD"},
-    {"JZPZ"},
-    {"SYQYSPB", "首营企业审批表"},
-    {"SYPZSPB", "首营品种审批表"},
-    {"GHFZZSPB", "购货方资质审批表"},
-    {"TSTZD", "药品停售通知单"},
-    {"JTTZD", "药品解除停售通知单"},
-    {"YPYSD", "药品运输单"},
-};
 const QStringList actions = {"查看", "新增", "删除", "导出", "打印", "审核", "反审"};
+
+QString titleOf(const DocumentKind& kind) {
+    return kind.atTill.isEmpty() ? kind.title : kind.title + "(含" + kind.atTill + ")";
+}
 
 QString textOf(const QStringList& keys) {
     return keys.isEmpty() ? QString() : "'" + keys.join("','") + "'";
@@ -158,14 +115,20 @@ QTreeWidget* documentTree() {
     tree->setRootIsDecorated(false);
     tree->setAlternatingRowColors(true);
     tree->setSelectionBehavior(QAbstractItemView::SelectItems); // the arrow keys reach every right
-    for (const DocumentRight& document : documentRights) {
-        const QString title = document.title ? document.title : documentKind(document.key).title;
+    const auto add = [tree](const QString& key, const QString& title) {
         auto* item = new QTreeWidgetItem(tree, {title});
         for (int action = 1; action <= actions.size(); ++action) {
-            item->setData(action, keyRole, document.key + QString::number(action));
+            item->setData(action, keyRole, key + QString::number(action));
             item->setCheckState(action, Qt::Unchecked);
         }
-    }
+    };
+    for (const DocumentKind& kind : documentKinds())
+        if (!(kind.traits & DocumentKind::FollowsWindow))
+            add(kind.code, titleOf(kind));
+    for (const auto& [key, title] : {std::pair("SYQYSPB", "首营企业审批表"),
+                                     {"SYPZSPB", "首营品种审批表"},
+                                     {"GHFZZSPB", "购货方资质审批表"}})
+        add(key, title);
     tree->header()->setStretchLastSection(false);
     tree->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     for (int action = 1; action <= actions.size(); ++action)

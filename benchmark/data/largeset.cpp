@@ -1,7 +1,7 @@
 #include "benchmark/data/largeset.h"
 
+#include "benchmark/data/indexes.h"
 #include "benchmark/data/lastyear.h"
-#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/rules/texts.h"
@@ -30,8 +30,7 @@ public:
         storeSales();
         storeStock();
         addLastYear(database_);
-        database_.execute("update GG_XTBL set SchemaMark = ''");
-        Catalogue::instance().upgrade(database_); // brings the indexes back
+        restoreIndexes(database_);
         if (isServer_)
             database_.execute("vacuum analyze");
     }
@@ -76,10 +75,7 @@ void Generator::prepare() {
         database_.execute("pragma synchronous = off");
         database_.execute("pragma cache_size = -400000");
     }
-    // Sorted once at the end they take a fraction of the time.
-    for (const char* table : {"XSD_ZB", "XSD_MX", "XSD_JS", "JZPZ_ZB", "JZPZ_MX"})
-        for (int i = 1; i <= Catalogue::instance().table(table)->indexes.size(); ++i)
-            database_.execute(QString("drop index %1_%2").arg(table).arg(i));
+    dropIndexes(database_, {"XSD_ZB", "XSD_MX", "XSD_JS", "JZPZ_ZB", "JZPZ_MX"});
 }
 
 // Some days of receipts, then two years of sales, until yesterday.

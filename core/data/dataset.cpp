@@ -214,9 +214,9 @@ QVariant RowView::stored(QAnyStringView field) const {
 
 void Row::set(QAnyStringView field, const QVariant& value) const {
     const int column = dataset_->indexOf(field);
-    Q_ASSERT_X(column >= 0, "Row::set", qPrintable(field.toString()));
-    if (column >= 0)
-        dataset()->setValue(id_, column, value);
+    if (column < 0)
+        throw Failure(QStringLiteral("数据表[%1]没有字段[%2]！").arg(dataset_->table(), field.toString()));
+    dataset()->setValue(id_, column, value);
 }
 
 void Row::copyFrom(const RowView& source, const QStringList& fields) const {
@@ -385,15 +385,15 @@ void Dataset::setValue(int row, int column, const QVariant& value) {
 }
 
 double Dataset::sum(QAnyStringView field) const {
-    double total = 0;
+    long double total = 0; // of whole ten-thousandths: exact in any order
     const int column = indexOf(field);
     if (column < 0 || data_.cells[column].numbers.isEmpty())
         return 0;
     const auto& numbers = data_.cells[column].numbers;
     for (int row : data_.order)
         if (!std::isnan(numbers.at(row)))
-            total += numbers.at(row);
-    return snapped(total);
+            total += std::round(numbers.at(row) * 1e4);
+    return double(total) / 1e4;
 }
 
 // --- rows of the dataset

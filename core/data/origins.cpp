@@ -56,17 +56,10 @@ void Origins::collect(const QString& word, QStringList& expanded, QStringList& r
     if (made.isEmpty() || expanded.contains(name)) // "sum(JE) as JE" names the column of a table, too
         return addFrom(tables_);
     expanded << name;
-    for (const auto& [first, end] : made) {
-        QStringList found;
-        for (int i = first; i < end; ++i)
-            collect(words_[i], expanded, found);
-        // Some partners may be seen: by their kind the query leaves out the others itself.
-        if (found.contains("HY_SEE") && words_.mid(first, end - first).contains("DWLX"))
-            found.removeIf([](const QString& right) { return right == "SEE_GHS" || right == "HY_SEE"; });
-        for (const QString& right : std::as_const(found))
-            if (!rights.contains(right))
-                rights << right;
-    }
+    for (const auto& [first, end] : made)
+        if (!words_.mid(first, end - first).contains("HIDES_ITSELF"))
+            for (int i = first; i < end; ++i)
+                collect(words_[i], expanded, rights);
 }
 
 void Origins::add(const QString& table, const QString& column, QStringList& rights) const {

@@ -8,6 +8,9 @@ struct Column;
 // from whom KCJE is hidden. A column that could be one of several is hidden like all of them.
 class Origins {
 public:
+    // In an expression that leaves out by itself what its user may not see: the column is shown to him.
+    static inline const QString hidesItself = "/*hides_itself*/";
+
     explicit Origins(const QString& sql);
     bool computes(const QString& column) const { return made_.contains(column.toUpper()); }
     QString rightsToSee(const QString& column) const; // as Column::see

@@ -228,7 +228,7 @@ void CompleteExpiryDates(const Row& line, const QString& changed) {
     if (changed == "SCRQ" && made.isValid() && !expires.isValid())
         line.set("YXQZ", made.addDays(shelfLife));
     else if (changed == "YXQZ" && expires.isValid() && !made.isValid() &&
-             expires.addDays(-shelfLife) <= QDate::currentDate())
+             expires.addDays(-shelfLife) <= FormDM->BusinessDate)
         line.set("SCRQ", expires.addDays(-shelfLife));
 }
 

@@ -83,8 +83,8 @@ QString BrowseDocument(const QString& kind, const QString& current, Browse direc
         condition += " and ZDR = ?";
         values << FormDM->UserName;
     }
-    if (kind != "JZPZ")
-        condition += DeptRightCondition(kind == "DBD" ? "DCBMBM" : "BMBM", "and");
+    if (!described.department.isEmpty())
+        condition += DeptRightCondition(described.department, "and");
     const QString found = FormDM->MainConnection
                               ->value(QString("select %1(ID) from %2 where %3")
                                           .arg(back ? "max" : "min", described.header, condition),

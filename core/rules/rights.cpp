@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/data/dataset.h"
+#include "core/data/origins.h"
 #include "core/rules/context.h"
 
 bool holdsRight(const QString& rights, const QString& key) {
@@ -54,7 +55,8 @@ Dataset namingPartners(Dataset rows) {
 }
 
 QString ofSeenPartner(const QString& table, const QString& value) {
-    if (maySee(*Catalogue::instance().column(table, u"DWMC")))
+    const Column& partner = *Catalogue::instance().column(table, u"DWMC");
+    if (maySee(partner))
         return value;
     QStringList hidden;
     if (!hasOtherRight("SEE_GHS"))
@@ -63,9 +65,10 @@ QString ofSeenPartner(const QString& table, const QString& value) {
         hidden << "3";
     // Members are named in sales without their card, too, where the walk-in customer's name would stand.
     const QString typed = hidden.contains("3") ? " or (DWLX = 4 and MC <> Z.DWMC)" : "";
+    const bool onlySuppliers = !partner.see.contains("HY_SEE"); // the whole column is hidden then
     return QString("case when exists (select 1 from BM_WLDW where BM = Z.DWBM and (DWLX in (%1)%2)) "
-                   "then '' else %3 end")
-        .arg(hidden.join(", "), typed, value);
+                   "then '' else %3 end%4")
+        .arg(hidden.join(", "), typed, value, onlySuppliers ? QString() : Origins::hidesItself);
 }
 
 QString otherRefusal(const QString& key) {

@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/login.h"
 #include "core/rules/rights.h"
 #include "core/rules/texts.h"
@@ -31,8 +32,7 @@ Database& database() {
 class ReferenceFilters : public QWidget {
 public:
     ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
-        : partner_(request.partner),
-          departmentColumn_(table.column("BMBM") ? "BMBM" : "DCBMBM"), // transfers: that of the one who gives
+        : partner_(request.partner), departmentColumn_(documentKindIn(table.name).department),
           table_(table.name), leavesOutEnded_(request.mode == 4 && table.column("ZZ")),
           period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
           unused_(new QCheckBox("仅显示未引用单据")) {

@@ -11,8 +11,8 @@ double priceInForce(const RowView& own, const RowView& drug, const QString& pric
 
 void takeSellingPrices(const Row& line, const RowView& own, const RowView& drug) {
     for (const QString& price : sellingPrices)
-        if (line.has(price))
-            for (const QString& field : {price, price + "_OLD"})
+        for (const QString& field : {price, price + "_OLD"})
+            if (line.has(field))
                 line.set(field, priceInForce(own, drug, price));
 }
 

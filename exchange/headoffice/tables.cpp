@@ -1,15 +1,21 @@
 #include "exchange/headoffice/tables.h"
 
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
+
+static QStringList headersSentByTill() {
+    QStringList headers;
+    for (const DocumentKind& kind : documentKindsWith(DocumentKind::SentByTill))
+        headers << kind.header;
+    return headers;
+}
 
 static QString conditionOf(TableGroup group) {
     switch (group) {
     case TableGroup::Documents:
         return "IsType = '2' and UpDownFlag <> ''";
     case TableGroup::DocumentsOfTill:
-        return "TableName in ('XSD_ZB', 'CFD_ZB', 'XTD_ZB', 'BHD_ZB', 'CLD_ZB', 'PDD_ZB', 'CZD_ZB', "
-               "'DFD_ZB', "
-               "'JBD_ZB')";
+        return "TableName in ('" + headersSentByTill().join("', '") + "')";
     case TableGroup::BaseData:
         return "IsType in ('1', '3')";
     }

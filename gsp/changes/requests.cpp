@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/database.h"
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
 #include "core/ui/entry.h"
 #include "documents/document.h"
@@ -23,11 +24,6 @@ const QList<ChangeTarget> changeTargets = {
 namespace {
 
 const QString agreed = "同意";
-
-const std::pair<QString, QString> documents[] = {
-    {"采购订货单", "DHD_ZB"}, {"采购收货单", "SHD_ZB"}, {"采购验收单", "YSD_ZB"}, {"采购入库单", "RKD_ZB"},
-    {"采购退货单", "THD_ZB"}, {"销售订货单", "XDD_ZB"}, {"销售出库单", "XSD_ZB"}, {"销售退货单", "XTD_ZB"},
-};
 
 // Not the record's code, nor signatures and approval, nor what posting keeps or the category says.
 QList<Column> changeableColumns(const ChangeTarget& target) {
@@ -132,8 +128,8 @@ ChangeTarget targetOf(const RowView& request) {
 QStringList changeItems(const ChangeTarget& target) {
     QStringList items;
     if (target.table.isEmpty())
-        for (const auto& [kind, table] : documents)
-            items << kind;
+        for (const DocumentKind& kind : documentKindsWith(DocumentKind::ChangedOnRequest))
+            items << kind.title;
     else
         for (const Column& column : changeableColumns(target))
             items << column.caption;
@@ -141,10 +137,11 @@ QStringList changeItems(const ChangeTarget& target) {
 }
 
 Dataset findRequestedDocument(const QString& kind, const QString& number) {
-    for (const auto& [name, table] : documents)
-        if (name == kind)
+    for (const DocumentKind& document : documentKindsWith(DocumentKind::ChangedOnRequest))
+        if (document.title == kind)
             return FormDM->MainConnection->select(
-                "select ID as BM, substr(cast(RQ as text), 1, 10) as MC from " + table + " where ID = ?",
+                "select ID as BM, substr(cast(RQ as text), 1, 10) as MC from " + document.header +
+                    " where ID = ?",
                 {number}, "GSP_SJXGJL");
     throw Failure("请先选择[单据类型]！");
 }

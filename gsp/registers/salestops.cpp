@@ -68,7 +68,9 @@ Dataset alike(const RowView& notice, State state) {
 void approveFor(const QualityRecordKind& kind, const RowView& notice, const RowView& stock) {
     QualityRecord other(kind);
     other.create();
-    other.head().copyFrom(notice, {"RQ", "TSYY", "BZ"});
+    for (const char* field : {"RQ", "TSYY", "BZ"})
+        if (notice.has(field))
+            other.head().set(field, notice.value(field));
     other.head().set("BMBM", stock.value("BMBM"));
     other.changed("BMBM");
     other.takeDrug(keyedRows(*FormDM->MainConnection, "BM_YP", {{stock.value("YPBM")}}).at(0));

@@ -91,14 +91,6 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
         return [=](const Period& period) { return drugRecords(sources, scope, period, table); };
     };
     const GridColumn quantity{.field = "SL", .caption = "数量", .width = 70};
-    const QList<GridColumn> loans = {{.field = "RQ", .caption = "日期", .width = 85},
-                                     {.field = "ID", .caption = "单据编号", .width = 135},
-                                     {.field = "DJMC", .caption = "类型", .width = 100},
-                                     {.field = "DWMC", .caption = "往来单位", .width = 180},
-                                     {.field = "SCPH", .width = 90},
-                                     {.field = "CKMC", .width = 90},
-                                     quantity,
-                                     {.field = "ZDR", .caption = "经手人"}};
     const auto traded = [&](const QString& name, const QString& caption, const QString& kind,
                             const QString& partner) {
         showListing(owner,
@@ -121,27 +113,34 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
                                     QString("%1_ZB Z join %1_MX M on M.ID = Z.ID").arg(kind), "M", ""}},
                                   kind + "_MX")});
     };
+    const auto showLoans = [&](const QString& name, const QString& caption, const QList<Source>& sources) {
+        showListing(owner, {.name = name,
+                            .caption = caption + title,
+                            .columns = {{.field = "RQ", .caption = "日期", .width = 85},
+                                        {.field = "ID", .caption = "单据编号", .width = 135},
+                                        {.field = "DJMC", .caption = "类型", .width = 100},
+                                        {.field = "DWMC", .caption = "往来单位", .width = 180},
+                                        {.field = "SCPH", .width = 90},
+                                        {.field = "CKMC", .width = 90},
+                                        quantity,
+                                        {.field = "ZDR", .caption = "经手人"}},
+                            .countField = "ID",
+                            .sums = {"SL"},
+                            .rows = from(sources)});
+    };
     switch (records) {
     case DrugRecords::Receipts:
         return traded("TFormCX_RKJL", "药品采购入库记录", "RKD", "供货商");
     case DrugRecords::Sales:
         return traded("TFormCX_XSJL", "药品销售出库记录", "XSD", "客户");
     case DrugRecords::Borrowed: // what went back counts against it
-        return showListing(owner, {.name = "TFormKc103",
-                                   .caption = "药品借入记录" + title,
-                                   .columns = loans,
-                                   .countField = "ID",
-                                   .sums = {"SL"},
-                                   .rows = from({openingLoan("JRSL"), loan("借入药品", "ORD", "0", ""),
-                                                 loan("归还借入药品", "OCD", "1", "-")})});
+        return showLoans(
+            "TFormKc103", "药品借入记录",
+            {openingLoan("JRSL"), loan("借入药品", "ORD", "0", ""), loan("归还借入药品", "OCD", "1", "-")});
     case DrugRecords::Lent:
-        return showListing(owner, {.name = "TFormKc104",
-                                   .caption = "药品借出记录" + title,
-                                   .columns = loans,
-                                   .countField = "ID",
-                                   .sums = {"SL"},
-                                   .rows = from({openingLoan("JCSL"), loan("借出药品", "OCD", "0", ""),
-                                                 loan("收到借出药品", "ORD", "1", "-")})});
+        return showLoans(
+            "TFormKc104", "药品借出记录",
+            {openingLoan("JCSL"), loan("借出药品", "OCD", "0", ""), loan("收到借出药品", "ORD", "1", "-")});
     case DrugRecords::Reservations:
         return showListing(owner, {.name = "TFormCX_YDJL",
                                    .caption = QString("药品预订记录[部门:%1][品名:%2][批号:%3]")

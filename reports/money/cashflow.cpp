@@ -1,5 +1,7 @@
 // The money that came in and went out, as the settlement lines of audited documents say.
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
 #include "core/ui/periodbar.h"
 #include "documents/lockedrows.h"
@@ -10,18 +12,26 @@
 namespace {
 
 struct Source {
-    QString kind, title;
+    QString kind;
     bool isReceipt;
     int rank; // among the documents of one day
 
+    QString title() const { return documentKind(kind).title; }
     QString field() const { return (isReceipt ? "SK_" : "FK_") + kind; }
     QString tables() const { return QString(" from %1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind); }
 };
-const Source ReceiptPaymentSources[] = {
-    {"XDD", "销售订货单", true, 0},  {"XSD", "销售出库单", true, 1},  {"THD", "采购退货单", true, 2},
-    {"SKD", "收款单", true, 3},      {"SRD", "收入单", true, 4},      {"CZD", "充值单", true, 5},
-    {"DHD", "采购订货单", false, 7}, {"RKD", "采购入库单", false, 6}, {"XTD", "销售退货单", false, 7},
-    {"FKD", "付款单", false, 8},     {"ZCD", "支出单", false, 9},     {"FSD", "待摊费用发生单", false, 10}};
+const Source ReceiptPaymentSources[] = {{"XDD", true, 0},  {"XSD", true, 1},  {"THD", true, 2},
+                                        {"SKD", true, 3},  {"SRD", true, 4},  {"CZD", true, 5},
+                                        {"DHD", false, 7}, {"RKD", false, 6}, {"XTD", false, 7},
+                                        {"FKD", false, 8}, {"ZCD", false, 9}, {"FSD", false, 10}};
+
+QStringList settlingTitles() {
+    QStringList titles;
+    for (const DocumentKind& kind : documentKinds())
+        if (Catalogue::instance().table(kind.code + "_JS"))
+            titles << kind.title;
+    return titles;
+}
 
 Condition settled(const ReportRequest& asked) {
     Condition where = auditedIn(asked);
@@ -56,8 +66,8 @@ QList<GridColumn> amountColumns() {
         const QString side = receipts ? "收款|" : "付款|";
         for (const Source& source : ReceiptPaymentSources)
             if (source.isReceipt == receipts) {
-                columns << amountColumn(source.field(), side + source.title);
-                if (source.title.size() > 6) // "待摊费用发生单"
+                columns << amountColumn(source.field(), side + source.title());
+                if (source.title().size() > 6) // "待摊费用发生单"
                     columns.last().width = 115;
             }
         columns << amountColumn(receipts ? "SK_HJ" : "FK_HJ", side + "合计");
@@ -120,11 +130,11 @@ void analyse(ReportForm& form, const RowView& method) {
 Dataset settlingDocuments(const QList<GridColumn>& columns, const ReportRequest& asked) {
     Dataset rows = emptyMoneyRows(columns);
     for (const Source& source : ReceiptPaymentSources) {
-        if (asked.isLimited("DJLX") && asked.value("DJLX") != source.title)
+        if (asked.isLimited("DJLX") && asked.value("DJLX") != source.title())
             continue;
         const QString header = "Z.RQ, Z.ID, Z.ZY, Z.BZ, Z.JBRMC";
         const bool hasPartner = source.kind != "FSD";
-        addDocuments(rows, source.rank, source.title,
+        addDocuments(rows, source.rank, source.title(),
                      "select " + header +
                          (hasPartner ? ", " + ofSeenPartner(source.kind + "_ZB") + " as DWMC" : "") +
                          ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") + source.tables(),
@@ -209,10 +219,7 @@ ReportDefinition receiptsAndPaymentsByDocument() {
                                                        {.field = "DWMC", .caption = "往来单位", .width = 200},
                                                        {.field = "JBRMC", .caption = "经办人", .width = 80},
                                                        {.field = "BZ", .caption = "备注", .width = 250}});
-    const ReportFilter kind =
-        textFilter("DJLX", "单据类型：",
-                   {"采购订货单", "采购入库单", "采购退货单", "销售订货单", "销售出库单", "销售退货单",
-                    "充值单", "收款单", "付款单", "收入单", "支出单", "待摊费用发生单"});
+    const ReportFilter kind = textFilter("DJLX", "单据类型：", settlingTitles());
     return {.name = "TFormJS107",
             .caption = "收款付款情况分析表",
             .printCode = "JS107",

@@ -74,10 +74,9 @@ private:
     }
 
     void save() {
-        completeDefinition(rows_, package_);
-        if (attempt(this, "保存失败！", [this] {
-                FormDM->MainConnection->write([this](Transaction& transaction) { rows_.apply(transaction); });
-            }))
+        if (attemptChecked(
+                this, "保存失败！", [this] { saveDefinition(rows_, package_); },
+                [this](const CheckFailure& failure) { grid_->focusCell(failure.field); }))
             MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
     }
 

@@ -216,21 +216,22 @@ void enterLooseDrug(Dataset& definition, const Row& row, const QString& package,
     row.set("SPLIT_NUM", 1);
 }
 
-void completeDefinition(Dataset& definition, const QString& package) {
+void saveDefinition(Dataset& definition, const QString& package) {
     const int count = definition.count();
     double sum = 0;
     for (int i = 0; i < count; ++i) {
         const Row row = definition.at(i);
         definition.setCurrent(row);
         if (row.isEmpty("SPLIT_YPBM"))
-            throw Failure("当前行的[药品编码]还没有填写呢！");
+            throw CheckFailure("当前行的[药品编码]还没有填写呢！", "SPLIT_YPBM");
         if (row.number("SPLIT_NUM") <= 0)
-            throw Failure("当前行的[数量]还没有填写呢！");
+            throw CheckFailure("当前行的[数量]还没有填写呢！", "SPLIT_NUM");
         row.set("YPBM", package);
         if (row.number("CBBL") == 0 && sum < 100)
             row.set("CBBL", RoundMoney(i + 1 < count ? 100.0 / count : 100 - sum));
         sum = RoundDecimals(4, sum + row.number("CBBL"));
     }
     if (count > 0 && sum != 100)
-        throw Failure("[分摊成本比例]的合计不等于100！");
+        throw CheckFailure("[分摊成本比例]的合计不等于100！", "CBBL");
+    FormDM->MainConnection->write([&](Transaction& transaction) { definition.apply(transaction); });
 }

@@ -41,4 +41,4 @@ private:
 
 // The rows of YP_SPLIT for one package drug.
 void enterLooseDrug(Dataset& definition, const Row& row, const QString& package, const RowView& drug);
-void completeDefinition(Dataset& definition, const QString& package); // fills empty shares, or refuses
+void saveDefinition(Dataset& definition, const QString& package); // with empty shares filled in

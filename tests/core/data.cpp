@@ -266,6 +266,18 @@ TEST(DatasetInMemory, SortFilterAndFindKeepRowsApart) {
     EXPECT_EQ(rows.sum("SL"), 5);
 }
 
+TEST(DatasetInMemory, SumsAreExact) {
+    Dataset rows({{"JE", FieldType::Decimal}});
+    for (int i = 0; i < 1000; ++i)
+        rows.append().set("JE", 12345678901.2345);
+    EXPECT_EQ(rows.sum("JE"), 12345678901234.5);
+}
+
+TEST(DatasetInMemory, AFieldThatDoesNotExistCanNotBeSet) {
+    Dataset rows({{"BM", FieldType::Text}});
+    EXPECT_THROW(rows.append().set("BN", "1"), Failure);
+}
+
 TEST(Settings, ANumberOutsideItsRangeReadsAsTheDefault) {
     QTemporaryDir folder;
     IniFile ini(folder.filePath("Default.ini"));

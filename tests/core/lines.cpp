@@ -1,4 +1,5 @@
 #include "core/rules/lines.h"
+#include "core/rules/context.h"
 #include "core/rules/partners.h"
 #include "tests/support/refusal.h"
 
@@ -142,7 +143,10 @@ TEST(Lines, ShelfLifeCompletesTheDates) {
         {"SCRQ", "YXQX=730 SCRQ=2024-01-31 YXQZ=2025-01-01", "YXQZ=2025-01-01"},
         {"SCRQ", "YXQX=730 YXQZ=2026-01-30", "SCRQ="}, // cleared by the user
         {"SCRQ", "YXQX=0 SCRQ=2024-01-31", "YXQZ="},
+        {"YXQZ", "YXQX=730 YXQZ=2028-01-30", "SCRQ="}, // nothing is made tomorrow
     };
+    TFormDM context(QDir::tempPath());
+    context.BusinessDate = QDate(2026, 1, 29);
     for (const Case& c : cases) {
         const TestRow line("RKD_MX", c.before);
         CompleteExpiryDates(line.row, c.changed);

@@ -15,14 +15,12 @@ TEST(OriginsTest, AColumnIsHiddenLikeWhatItIsTakenFrom) {
          "SEE_CB"},
         {"select * from (select DJ from RKD_MX) R", "DJ", "SEE_CB"},
         {"select Z.DWMC from RKD_ZB Z union all select X.DWMC from XSD_ZB X", "DWMC", "SEE_GHS,HY_SEE"},
-        {"select case when Z.DWBM in (select BM from BM_WLDW where DWLX in (3)) then '' else Z.DWMC end as "
-         "DWMC "
-         "from XSD_ZB Z",
+        {"select case DWBM when '1' then '' else DWMC end /*hides_itself*/ as DWMC, Z.DWMC as ZY from XSD_ZB "
+         "Z",
          "DWMC", ""},
-        {"select case when Z.DWBM in (select BM from BM_WLDW where DWLX in (1)) then '' else Z.DWMC end as "
-         "DWMC "
-         "from RKD_ZB Z",
-         "DWMC", "SEE_GHS"},
+        {"select case DWBM when '1' then '' else DWMC end /*hides_itself*/ as DWMC, Z.DWMC as ZY from XSD_ZB "
+         "Z",
+         "ZY", "HY_SEE"},
         {"select count(*) as N from RKD_MX where JE > 0", "N", ""},
     };
     for (const auto& [sql, column, rights] : cases)

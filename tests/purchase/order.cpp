@@ -14,7 +14,8 @@ struct Purchasing : DocumentTest {
     Row begin(PurchaseDocument& document, const QString& drug, const QString& quantity) {
         document.startNew();
         document.enter("DWBM", "10002", asker);
-        document.enter("JSFSBM", "01", asker);
+        if (document.header.has("JSFSBM"))
+            document.enter("JSFSBM", "01", asker);
         document.enterDrug(drug, DrugEntry::Scanned, asker);
         type(document, document.lines.at(0), "SL", quantity);
         return document.lines.at(0);

@@ -100,8 +100,9 @@ TEST_P(Departments, AnotherOneOnAnOpenDocumentIsAsIfItHadBegunThere) {
             for (int i = 0; i < document->lines.count(); ++i) // what came in has a batch of its own
                 if (document->lines.at(i).isEmpty("SCPH") && document->lines.has("SCPH")) {
                     type(*document, document->lines.at(i), "SCPH", "B1");
-                    type(*document, document->lines.at(i), "YXQZ",
-                         FormDM->BusinessDate.addMonths(20).toString(Qt::ISODate));
+                    if (document->lines.has("YXQZ")) // an order doesn't say it
+                        type(*document, document->lines.at(i), "YXQZ",
+                             FormDM->BusinessDate.addMonths(20).toString(Qt::ISODate));
                 }
             EXPECT_EQ(audit(*document), "") << c.name.toStdString();
             results << figures(*document);

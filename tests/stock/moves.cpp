@@ -113,6 +113,22 @@ TEST_P(Moves, AWholeStorehouseIsTransferred) {
     EXPECT_EQ(transfer.head().number("ZCB"), 40);
 }
 
+TEST_P(Moves, ADefinitionSharesTheWholeCost) {
+    Dataset definition;
+    definition.open(*FormDM->MainConnection, "YP_SPLIT", "YPBM = 'A1'");
+    const Row first = definition.append(), second = definition.append();
+    first.set("SPLIT_YPBM", "A2");
+    EXPECT_EQ(refusalOf([&] { saveDefinition(definition, "A1"); }), "当前行的[数量]还没有填写呢！");
+    first.set("SPLIT_NUM", 10);
+    first.set("CBBL", 33.4);
+    second.set("SPLIT_YPBM", "M1");
+    second.set("SPLIT_NUM", 5);
+    saveDefinition(definition, "A1");
+    EXPECT_EQ(run->value("select CBBL from YP_SPLIT where YPBM = 'A1' and SPLIT_YPBM = 'M1'"), 66.6);
+    second.set("CBBL", 66);
+    EXPECT_EQ(refusalOf([&] { saveDefinition(definition, "A1"); }), "[分摊成本比例]的合计不等于100！");
+}
+
 TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
     run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) "
                  "values ('A1', 'A2', 10, 33.5), ('A1', 'M1', 5, 66.5)");
