@@ -52,6 +52,12 @@ struct Unpacked {
 extern std::function<std::optional<Unpacked>(QWidget* owner, const QString& department, const QString& drug)>
     unpackQuickly; // TFormKC_CLD_POS
 
+// A member found by his card: typed, swiped or read. Supplied by the members.
+struct MemberCard {
+    QString member, number;
+};
+inline std::function<std::optional<MemberCard>(QWidget* owner)> askMemberCard; // TFormInputCard
+
 // The workstation's list of drugs to restock, which grows over several visits. Supplied by the sales.
 inline std::function<void(QWidget* owner)> openReplenishment;
 

@@ -2,6 +2,7 @@
 
 #include "core/ui/windows.h"
 #include "documents/received.h"
+#include "members/cards/cardentryform.h"
 #include "members/labels/labelforms.h"
 #include "members/list/levels.h"
 #include "members/list/memberform.h"
@@ -20,6 +21,7 @@ static void registerReceivedKinds() {
 }
 
 void registerMemberWindows() {
+    askMemberCard = InputMemberCard;
     registerReceivedKinds();
     int code = 6101; // of the navigator's links
     const auto enter = [&](const QString& key, const QString& caption, const QString& icon,

@@ -8,7 +8,6 @@
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
-#include "members/cards/cardentryform.h"
 #include "sales/consumption.h"
 #include "sales/discount/signeddiscount.h"
 #include "sales/prescriptions/listforms.h"
@@ -285,7 +284,7 @@ void SalesForm::enterDoses() {
 
 void SalesForm::readMemberCard() {
     perform({}, [this] {
-        if (const auto card = InputMemberCard(this))
+        if (const auto card = askMemberCard(this))
             sales().enterCard(card->member, card->number, asker_);
     });
     refresh();

@@ -90,7 +90,8 @@ Catalogue::Catalogue() {
                             line[6],
                             line[7],
                             line[8],
-                            line[9]};
+                            line[9],
+                            line[2] != u"decimal" ? line[3].section(u',', 1).toInt() : 0};
         tables_[byName_.value(line[0].toLower())].columns << column;
         const QString name = column.name.toLower();
         if (!usual_.contains(name))

@@ -13,6 +13,7 @@ struct Column {
     QString limits;      // what it may hold, as columns.tsv writes it
     QString see, change; // the other rights without which it is hidden, or shown but not changed
     QString names;       // the table whose codes it holds
+    int shown = 0;       // characters that mostly do, where the longest text would take much more
 
     bool isText() const { return type == FieldType::Text || type == FieldType::Memo; }
     bool isDate() const { return type == FieldType::Date || type == FieldType::DateTime; }

@@ -427,7 +427,7 @@ void Dataset::removeAll() {
         data_.states[row] = data_.states[row] == New ? Gone : Deleted;
     data_.order.clear();
     current_ = -1;
-    notifyReset();
+    notifyRearranged();
 }
 
 void Dataset::addStored(const Dataset& rows) {
@@ -446,7 +446,7 @@ void Dataset::addStored(const Dataset& rows) {
         data_.order << int(data_.states.size());
         data_.states << Stored;
     }
-    notifyReset();
+    notifyRearranged();
 }
 
 void Dataset::close() {
@@ -507,13 +507,13 @@ void Dataset::sort(const QString& field, bool descending) {
     };
     std::stable_sort(data_.order.begin(), data_.order.end(),
                      [&](int a, int b) { return descending ? before(b, a) : before(a, b); });
-    notifyReset();
+    notifyRearranged();
 }
 
 void Dataset::setFilter(std::function<bool(const RowView&)> accepts) {
     filter_ = std::move(accepts);
     rebuildOrder();
-    notifyReset();
+    notifyRearranged();
 }
 
 void Dataset::rebuildOrder() {
@@ -528,6 +528,11 @@ void Dataset::rebuildOrder() {
 void Dataset::notifyReset() {
     for (DatasetListener* listener : listeners_)
         listener->datasetReset();
+}
+
+void Dataset::notifyRearranged() {
+    for (DatasetListener* listener : listeners_)
+        listener->rowsRearranged();
 }
 
 // --- changes
@@ -565,7 +570,7 @@ void Dataset::acceptChanges() {
 void Dataset::restore(const Dataset& saved) {
     data_ = saved.data_;
     current_ = saved.current_;
-    notifyReset();
+    notifyRearranged();
 }
 
 void Dataset::apply(Transaction& transaction) {
@@ -587,7 +592,7 @@ void Dataset::apply(Transaction& transaction) {
     keepReferences(transaction, table, removed, changed);
     acceptChanges();
     if (identitiesDrawn)
-        notifyReset();
+        notifyRearranged();
 }
 
 // Finds a row by its stored key, and by the stored values of what changed: nobody else's work is overwritten.

@@ -63,7 +63,8 @@ private:
 class DatasetListener {
 public:
     virtual ~DatasetListener() = default;
-    virtual void datasetReset() = 0;
+    virtual void datasetReset() = 0;                  // other rows
+    virtual void rowsRearranged() { datasetReset(); } // the same ones, in another order or fewer
     virtual void rowInserted(int position) = 0;
     virtual void rowRemoved(int position) = 0;
     virtual void rowChanged(int position) = 0;
@@ -169,6 +170,7 @@ private:
     bool writeNewRows(Database& database, const TableInfo& table); // true when rows got their identity
     void restore(const Dataset& saved);
     void notifyReset();
+    void notifyRearranged();
 
     Data data_;
     int current_ = -1;

@@ -22,26 +22,6 @@ namespace {
 
 constexpr int border = 4; // how near to a title's border the mouse takes hold of it
 
-// What texts mostly need, in digits; the database leaves room for the longest.
-struct TextWidth {
-    const char* field;
-    int digits;
-};
-constexpr TextWidth textWidths[] = {
-    {"ID", 17},  {"DJID", 17}, {"YPBM", 10}, {"YPTM", 14}, {"YPMC", 20}, {"TYMC", 20}, {"YPGG", 13},
-    {"JXMC", 8}, {"CDMC", 8},  {"SCCJ", 20}, {"PZWH", 19}, {"JLDW", 5},  {"SCPH", 11}, {"HWBH", 9},
-    {"CKBM", 7}, {"CKMC", 10}, {"BMBM", 7},  {"BMMC", 14}, {"DWBM", 9},  {"DWMC", 26}, {"JBRMC", 8},
-    {"ZDR", 8},  {"SHR", 8},   {"CZY", 8},   {"ZY", 24},   {"BZ", 20},   {"KMQC", 26}, {"MC", 20},
-    {"TM", 14},  {"GG", 13},   {"GHQY", 23}, {"GHDW", 23}, {"GJQY", 23},
-};
-
-int digitsOf(const Column& column) {
-    for (const TextWidth& width : textWidths)
-        if (column.name.compare(QLatin1String(width.field), Qt::CaseInsensitive) == 0)
-            return width.digits;
-    return std::clamp(column.width, 4, 12);
-}
-
 // A list or calendar that drops down from a control is a window, but belongs to the control.
 bool belongsTo(const QObject* part, const QObject* whole) {
     while (part && part != whole)
@@ -167,7 +147,7 @@ void DataGrid::resolveColumns() {
 }
 
 int DataGrid::usualWidth(const Shown& column) const {
-    int characters = digitsOf(column.data);
+    int characters = column.data.shown > 0 ? column.data.shown : std::clamp(column.data.width, 4, 12);
     if (column.is.kind == CellKind::Check)
         characters = 3;
     else if (column.is.kind == CellKind::Moment)
@@ -319,7 +299,12 @@ QString DataGrid::footerText(const QString& field) const {
 // --- what the dataset tells
 
 void DataGrid::datasetReset() {
-    if (editor_ && (!rows_ || rows_->positionOf(editedRow_) < 0))
+    closeEditor(); // another row may bear the number of the edited one
+    rowsRearranged();
+}
+
+void DataGrid::rowsRearranged() {
+    if (editor_ && rows_->positionOf(editedRow_) < 0)
         closeEditor();
     selected_.clear();
     anchor_ = -1;

@@ -135,6 +135,7 @@ private:
     };
 
     void datasetReset() override;
+    void rowsRearranged() override;
     void rowInserted(int position) override;
     void rowRemoved(int position) override;
     void rowChanged(int position) override;

@@ -11,6 +11,7 @@ static Dataset emptyTrace() {
     const auto add = [&](Column like, const char* name, const char* caption) {
         like.name = name;
         like.caption = caption;
+        like.shown = 0;
         columns << like;
     };
     const Column day = line.column("YXQZ"), text = drug.column("MC"), quantity = line.column("SL");

@@ -1,14 +1,10 @@
 #pragma once
-#include <QDialog>
+#include "masterdata/dialogs.h"
 
-#include <optional>
+#include <QDialog>
 
 class QLineEdit;
 
-// Finds a member by his card, typed, swiped or read; answers nothing when there was none.
-struct MemberCard {
-    QString member, number;
-};
 std::optional<MemberCard> InputMemberCard(QWidget* owner);
 
 class TFormInputCard : public QDialog {

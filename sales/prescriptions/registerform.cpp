@@ -15,7 +15,6 @@
 #include "masterdata/pickers/capture.h"
 #include "masterdata/pickers/drugpictures.h"
 #include "masterdata/pickers/fingerprint.h"
-#include "members/cards/cardentryform.h"
 #include "sales/buyeridentity.h"
 #include "sales/prescriptions/heading.h"
 #include "sales/prescriptions/prescription.h"
@@ -268,7 +267,7 @@ private:
                 prescription_.takeIdCard(*card);
         });
         add("btReadHYK", "[&2] 阅读会员卡", [this] {
-            if (const auto card = InputMemberCard(this))
+            if (const auto card = askMemberCard(this))
                 prescription_.takeCustomer(card->member);
         });
         add("btVidio", "[&3] 视频交流", [this] { startVideoCall(this); });

@@ -305,6 +305,20 @@ TEST_F(Grid, ColumnsFitWhatTheyShowLater) {
     EXPECT_GE(report.columns().at(0).width, report.fontMetrics().horizontalAdvance("2026-12-31"));
 }
 
+TEST_F(Grid, WhatIsBeingTypedBelongsToItsRowAlone) {
+    const Row first = lines.at(0);
+    grid.focusCell("SL");
+    QTest::keyClicks(&grid, "7");
+    lines.sort("YPBM", true);
+    EXPECT_TRUE(grid.finishEntry());
+    EXPECT_EQ(first.number("SL"), 7);
+
+    QTest::keyClicks(&grid, "8");
+    lines = Dataset(lines); // another document, whose rows have the same numbers
+    EXPECT_TRUE(grid.finishEntry());
+    EXPECT_EQ(lines.sum("SL"), 27);
+}
+
 TEST_F(Grid, ItsRowsMayDieFirst) {
     auto rows = std::make_unique<Dataset>(lines);
     grid.setDataset(rows.get());
