@@ -273,7 +273,7 @@ private:
         if (sheets.isEmpty())
             throw Failure("盘点机文件中没有工作表！");
         const WaitCursor wait;
-        sheet_.takeTerminalRows((named == sheets.end() ? sheets.first() : *named).rows);
+        sheet_.takeTerminalRows((named == sheets.end() ? sheets.first() : *named).rows, asker_);
     }
 
     const Stocktaking& document_;

@@ -83,7 +83,10 @@ void CountSheet::completeImported(const Row& row) {
     describe(row, found.at(0));
 }
 
-void CountSheet::takeTerminalRows(const QList<QVariantList>& file) {
+void CountSheet::takeTerminalRows(const QList<QVariantList>& file, Asker& asker) {
+    const bool hasCounts = !rows.isEmpty() && !rows.at(0).isEmpty("YPBM");
+    if (hasCounts && !asker.confirm("盘点准备表中已有的药品将被盘点机数据替换，您确信要继续吗？"))
+        return;
     rows.removeAll();
     QStringList unknown;
     for (const QVariantList& cells : file.mid(1)) {

@@ -15,7 +15,7 @@ public:
     void completeImported(const Row& row);
     // Replaces the rows by a terminal's: headings, then bar code and quantity. Unknown codes are told at the
     // end.
-    void takeTerminalRows(const QList<QVariantList>& file);
+    void takeTerminalRows(const QList<QVariantList>& file, Asker& asker);
     void tidy(); // leaves out empty rows and numbers the others
     bool hasUnsavedChanges() const;
     void save();

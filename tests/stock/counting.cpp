@@ -104,8 +104,9 @@ TEST_P(Counting, FoundGoodsNeedTheirExpiryDate) {
 TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     stockTwoBatches();
     CountSheet sheet("01", "0101"), other("01", "0101");
-    EXPECT_THROW(sheet.takeTerminalRows({{"条码"}, {6901.0, 13}, {"6901", "x"}, {"unknown"}, {"6901"}}),
-                 Failure);
+    EXPECT_THROW(
+        sheet.takeTerminalRows({{"条码"}, {6901.0, 13}, {"6901", "x"}, {"unknown"}, {"6901"}}, asker),
+        Failure);
     sheet.save();
     Stocktaking count;
     count.startNew();
@@ -133,8 +134,11 @@ TEST_P(Counting, TwoCountInOneStorehouse) {
             .replace('\n', ' ');
     };
     CountSheet first("01", "0101");
-    first.takeTerminalRows({{"条码"}, {"6901", 5}, {"6902", 2}});
+    first.takeTerminalRows({{"条码"}, {"6901", 5}, {"6902", 2}}, asker);
     first.save();
+    asker.yes = false;
+    first.takeTerminalRows({{"条码"}, {"6903", 1}}, asker);
+    EXPECT_EQ(first.rows.count(), 2) << "another aisle, perhaps";
     CountSheet second("01", "0101");
     first.scan("6903", asker);
     first.rows.at(0).set("SPSL", 6);
