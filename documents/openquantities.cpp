@@ -91,8 +91,8 @@ bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& order
         for (const Row& line : own)
             open += line.number(ordered.open);
         if (!own.isEmpty() && quantity > snapped(open))
-            excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) +
-                            ")大于订货单未交数量(" + ShortestNumber(open) + ")";
+            excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) + ")大于" +
+                            ordered.caption + "(" + ShortestNumber(open) + ")";
     }
     return excesses.isEmpty() || asker.confirm(excesses.join("\n") + "，您确信要继续吗？");
 }

@@ -201,11 +201,15 @@ QStringList GoodsReceipt::drugsWithOwnPrices() const {
     return names;
 }
 
+// What was rejected lies there, too, and is easily typed in again.
+static const Ordered accepted{"YSD_MX", "", "HGSL", "验收合格数量"};
+
 bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     Database& database = *FormDM->MainConnection;
     if (posting == Posting::Unaudit)
         return PurchaseDocument::ask(posting, asker);
-    if (!acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
+    if (!acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
+        !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))
         return false;
     const QStringList kept = FormDM->JG_AUTO ? drugsWithOwnPrices() : QStringList();

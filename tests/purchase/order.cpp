@@ -106,6 +106,9 @@ TEST_P(Purchasing, WhatHasArrivedIsNotExpectedAgain) {
     rest.copyDocument(rest.terms.sources[1], acceptance.number());
     ASSERT_EQ(rest.lines.count(), 2) << "what wasn't accepted doesn't come in";
     EXPECT_EQ(rest.lines.at(1).text("YPBM"), "N1");
+    asker.yes = false;
+    EXPECT_FALSE(rest.ask(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions.last(), "[代煎费]的数量(2)大于验收合格数量(1)，您确信要继续吗？");
 }
 
 TEST_P(Purchasing, AnExcessDeliveryIsNotCopiedAsANegativeQuantity) {
