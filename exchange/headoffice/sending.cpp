@@ -42,6 +42,17 @@ QVariantList valuesOf(const QList<Row>& rows, const QString& field) {
     return values;
 }
 
+// Under the same code. A drug that was renamed keeps its approval number or its bar code.
+bool isSameDrug(const RowView& drug, const RowView& drugOrLine) {
+    const QStringList names{"MC", "PZWH", "TM"}, namesOfLine{"YPMC", "PZWH", "YPTM"};
+    const QStringList& others = drugOrLine.has("MC") ? names : namesOfLine;
+    for (int i = 0; i < names.size(); ++i)
+        if (drugOrLine.has(others[i]) && !drugOrLine.isEmpty(others[i]) &&
+            drugOrLine.text(others[i]) == drug.text(names[i]))
+            return true;
+    return drugOrLine.isEmpty(others.first());
+}
+
 // A document that a line of another one settles or amortises.
 struct Reference {
     QString kind, number, partner;
@@ -81,6 +92,7 @@ private:
                         double share = 1);
     void meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
     void refuseStrangers(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
+    void refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
     void book(Reception& reception, const ExchangeTable& table, const QList<DocumentCopy>& copies,
               Outcome& outcome);
 
@@ -252,6 +264,7 @@ Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& tabl
             outcome.named << header.value("DWBM");
     meetKnown(reception, table, headers, outcome);
     refuseStrangers(table, headers, outcome);
+    refuseOtherDrugs(table, headers, outcome);
 
     std::map<QString, Dataset> parts;
     QHash<QString, QList<Row>> lines;
@@ -345,6 +358,44 @@ void Sending::refuseStrangers(const ExchangeTable& table, QList<Row>& headers, O
                    .arg(refused)
                    .arg(partner.text("BM"), partner.text("MC"), other.text("MC"));
     }
+}
+
+// What they move would be taken from the stock of another drug, or be stock that nobody sees.
+void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome) {
+    if (to_.isFile)
+        return;
+    QSet<QString> refused;
+    QStringList reasons;
+    for (const QString& part : QStringList{table.name} + partsOf(table.name)) {
+        if (headers.isEmpty() || !from_.has(part) || !Catalogue::instance().column(part, "YPBM"))
+            continue;
+        Dataset lines = from_.rowsOf(part, valuesOf(headers, "ID"), {"ID", "YPBM", "YPMC", "PZWH", "YPTM"});
+        const QVariantList codes = valuesOf(allRows(lines), "YPBM");
+        const QStringList names{"BM", "MC", "PZWH", "TM"};
+        Dataset theirs = to_.rowsOf("BM_YP", codes, names), own;
+        if (from_.has("BM_YP")) // a line keeps the name that the drug had
+            own = from_.rowsOf("BM_YP", codes, names);
+        const auto known = groupedBy(theirs, "BM"), renamed = groupedBy(own, "BM");
+        for (const Row& line : allRows(lines)) {
+            const QString code = keyText({line.value("YPBM")});
+            const QList<Row> drug = known.value(code);
+            if (line.isEmpty("YPBM") ||
+                (!drug.isEmpty() && isSameDrug(drug.first(), renamed.value(code, {line}).first())))
+                continue;
+            refused << keyText({line.value("ID")});
+            reasons << QString("[%1 %2]在总店%3")
+                           .arg(line.text("YPBM"), line.text("YPMC"),
+                                drug.isEmpty() ? "不存在" : "却是[" + drug.first().text("MC") + "]");
+        }
+    }
+    if (refused.isEmpty())
+        return;
+    headers.removeIf([&](const Row& header) { return refused.contains(keyText({header.value("ID")})); });
+    reasons.removeDuplicates();
+    outcome.failures << QString("%1: %2 条没有接收，因为药品%3！两边的编码和名称必须一致")
+                            .arg(table.title)
+                            .arg(refused.size())
+                            .arg(reasons.join("、"));
 }
 
 // --- partners
@@ -506,12 +557,19 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
         Outcome outcome{.count = rows.count()};
         QList<Row> all = allRows(rows);
         const auto known = groupedBy(rows, "BM");
-        for (const Row& row : allRows(stocked))
-            if (!known.contains(keyText({row.value("BM")}))) {
-                all << row;
-                outcome.remarks << QString("%1[%2 %3]在总店不存在，因为还有库存而保留")
-                                       .arg(table.title, row.text("BM"), row.text("MC"));
-            }
+        for (const Row& row : allRows(stocked)) {
+            const QString text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
+            const QList<Row> same = known.value(keyText({row.value("BM")}));
+            if (same.isEmpty())
+                outcome.remarks << text + "在总店不存在，因为还有库存而保留";
+            else if (table.name.compare("BM_YP", Qt::CaseInsensitive) == 0 && !isSameDrug(same.first(), row))
+                outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
+                                        .arg(text, same.first().text("MC"));
+            else
+                continue;
+            all.removeIf([&](const Row& other) { return other.text("BM") == row.text("BM"); });
+            all << row;
+        }
         transaction.database().execute("delete from " + Catalogue::instance().table(table.name)->name);
         constexpr int atOnce = 400;
         for (int first = 0; first < all.size(); first += atOnce) {

@@ -89,6 +89,20 @@ TEST_P(BaseData, WhatHasStockStaysThoughTheHeadOfficeLacksIt) {
               QStringList("药品资料[OWN 门店自己的]在总店不存在，因为还有库存而保留"));
 }
 
+TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
+    for (const QString code : {"OTHER", "RENAMED"}) {
+        run->execute("insert into BM_YP (BM, MC, PZWH) values (?, '门店的名称', 'Z' || ?)", {code, code});
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', ?, 'B', 5)",
+                     {code});
+    }
+    office->database->execute("insert into BM_YP (BM, MC, PZWH) values ('OTHER', '总店的名称', 'Z9'), "
+                              "('RENAMED', '总店的名称', 'ZRENAMED')");
+    EXPECT_EQ(download(), "药品资料[OTHER 门店的名称]在总店却是[总店的名称]，因为还有库存而保留！"
+                          "两边的编码和名称必须一致");
+    EXPECT_EQ(here("select BM, MC from BM_YP where BM <> 'A1' order by BM"),
+              "OTHER 门店的名称\nRENAMED 总店的名称");
+}
+
 TEST_P(BaseData, PriceChangesOfTheLastWeekAreAddedOnceAndChangeNoPrice) {
     for (const auto& [number, day, audited] :
          {std::tuple("T0", -8, "T"), {"T1", -7, "T"}, {"T2", 0, "T"}, {"T3", 0, "F"}}) {

@@ -124,6 +124,24 @@ void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
     }
 }
 
+TEST_P(StoresBusiness, WhatTheHeadOfficeKnowsAsAnotherDrugOrNotAtAllWaits) {
+    run->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药'), ('OTHER', '门店的药')");
+    bothWays([&](const Sender& sendDay) {
+        office->database->execute("delete from BM_YP where BM = 'OWN'");
+        office->database->execute("update BM_YP set MC = '总店的药' where BM = 'OTHER'");
+        for (const QString drug : {"A1", "OWN", "OTHER"})
+            addSale("S" + drug, "K1", drug);
+        run->execute("update XSD_MX set YPMC = (select MC from BM_YP where BM = YPBM)");
+        EXPECT_EQ(sendDay(8), "销售出库单: 2 条没有接收，因为药品[OTHER 门店的药]在总店却是[总店的药]、"
+                              "[OWN 自购药]在总店不存在！两边的编码和名称必须一致");
+        EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB"), "A1 -1");
+        office->database->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
+        office->database->execute("update BM_YP set MC = '门店的药' where BM = 'OTHER'");
+        EXPECT_EQ(sendDay(9), "");
+        EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB order by YPBM"), "A1 -1\nOTHER -1\nOWN -1");
+    });
+}
+
 TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
     bothWays([&](const Sender& sendDay) {
         for (const QString number : {"LATE", "CHANGED", "DELETED", "SAME"})
