@@ -29,12 +29,19 @@ QByteArray resource(const char* name) {
     return file.readAll();
 }
 
+[[noreturn]] void refuse(const QStringList& line, const char* fault) {
+    qFatal("resources/schema, line \"%s\": %s", qPrintable(line.mid(0, 3).join(u' ')), fault);
+}
+
 QList<QStringList> lines(const QByteArray& table) {
     QList<QStringList> result;
     const QStringList all = QString::fromUtf8(table).split(u'\n', Qt::SkipEmptyParts);
-    for (const QString& line : all.mid(1))
+    for (const QString& line : all) {
         result << line.split(u'\t');
-    return result;
+        if (result.last().size() != result.first().size())
+            refuse(result.last(), "has more or fewer cells than the titles");
+    }
+    return result.mid(1);
 }
 
 QString joined(const QStringList& names) {
@@ -82,6 +89,10 @@ Catalogue::Catalogue() {
     }
     QSet<QString> ambiguous;
     for (const QStringList& line : lines(columns)) {
+        if (!byName_.contains(line[0].toLower()))
+            refuse(line, "tables.tsv has no such table");
+        if (!typeNames.contains(line[2]))
+            refuse(line, "there is no such type");
         const Column column{line[1],
                             typeNames.value(line[2]),
                             line[3].section(u',', 0, 0).toInt(),

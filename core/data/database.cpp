@@ -127,10 +127,13 @@ QStringList rightsToSee(const QString& sql, const QString& table, const QSqlReco
 
 // Nothing for a computed column of SQLite: its first value tells the type.
 std::optional<Column> described(const QSqlField& field, Database::Engine engine) {
-    if (const Column* known = Catalogue::instance().usual(field.name()))
+    const Column found{field.name(), typeOf(QVariant(field.metaType()))};
+    // A computed number may have got the name of some table's text: as one it would be sorted wrongly.
+    if (const Column* known = Catalogue::instance().usual(field.name());
+        known && !(known->isText() && found.isNumber()))
         return *known;
     if (engine == Database::Engine::Postgres)
-        return Column{field.name(), typeOf(QVariant(field.metaType()))};
+        return found;
     return {};
 }
 

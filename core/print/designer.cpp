@@ -58,7 +58,7 @@ QString endingOf(const QString& name) {
 
 TFormPrintFormat_ALL::TFormPrintFormat_ALL(QWidget* owner, const QString& kind, const QString& code,
                                            const Report& report)
-    : QDialog(owner, Qt::Window), formats_(kind, code), report_(report) {
+    : QDialog(owner, Qt::Window), formats_(kind, code, report.title), report_(report) {
     setObjectName("TFormPrintFormat_ALL");
     setWindowTitle(QStringLiteral("打印格式设置 - ") + formats_.fullName());
     resize(QSize(1280, 800).boundedTo(screen()->availableSize() * 0.92));

@@ -54,14 +54,15 @@ QString contentOf(const QString& path) {
 
 } // namespace
 
-PrintFormats::PrintFormats(const QString& kind, const QString& code) : kind_(kind), code_(bareName(code)) {
+PrintFormats::PrintFormats(const QString& kind, const QString& code, const QString& title)
+    : kind_(kind), code_(bareName(code)) {
     initTemplates();
     const Registry& registry = registryOf(kind);
     Database& database = *FormDM->MainConnection;
     const Dataset found = database.select(QString("select * from ") + registry.table + " where ShortName=?",
                                           {code}, registry.table);
     if (found.isEmpty()) // nobody has chosen one yet
-        fullName_ = code_;
+        fullName_ = bareName(title).isEmpty() ? code_ : bareName(title);
     else
         readCommon(found.at(0));
     isOwn_ =
@@ -163,6 +164,8 @@ QStringList PrintFormats::names() const {
     for (const QString& name : std::as_const(brought))
         if (!name.isEmpty() && !names.contains(name))
             names.append(name);
+    if (names.isEmpty()) // the designer makes it from what the window shows
+        names << fullName_ + "打印格式1.html";
     names.sort();
     return names;
 }

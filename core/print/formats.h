@@ -24,7 +24,8 @@ void FillDocumentSummary(const QString& kind, const Row& header, const QString& 
 // of templates, and PrintFormat.ini names the one he uses; the one for everybody lies in the account set.
 class PrintFormats {
 public:
-    PrintFormats(const QString& kind, const QString& code);
+    // The title names what nobody has chosen a format for yet.
+    PrintFormats(const QString& kind, const QString& code, const QString& title = {});
 
     QString fullName() const { return fullName_; }
     bool isOwn() const { return isOwn_; }

@@ -104,6 +104,11 @@ TEST_P(DataLayer, ComputedNumbersKeepTheirFractions) {
     EXPECT_EQ(found.at(1).text("AVERAGE"), "2.5");
 }
 
+TEST_P(DataLayer, AComputedNumberIsSortedAsOneThoughATextHasItsName) {
+    const Dataset found = database->select("select 198 as TS union all select 1020");
+    EXPECT_TRUE(found.column("TS").isNumber());
+}
+
 TEST_P(DataLayer, SomebodyElsesChangeIsNotOverwritten) {
     addStock("B1", 10);
     addStock("B2", 5);

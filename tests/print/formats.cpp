@@ -128,3 +128,17 @@ TEST_P(Formats, AFormatCanBeDesignedBeforeAnythingIsFound) {
     DesignPrintFormat(nullptr, "GSP", "YGPXJL", &report);
     EXPECT_TRUE(proposed.contains("姓名"));
 }
+
+TEST_P(Formats, ANewRegisterIsOfferedAFormatThatStays) {
+    Report report{.title = "冷藏箱验证记录"};
+    report.lines.addColumn({.name = "SBMC", .caption = "设备名称"});
+    QTimer::singleShot(0, [] {
+        QWidget* designer = QApplication::activeModalWidget();
+        designer->findChild<QPushButton*>("btSave")->click();
+        designer->close();
+    });
+    DesignPrintFormat(nullptr, "GSP", "NEW", &report);
+    const PrintFormat chosen = LoadGspPrintFormat("NEW");
+    EXPECT_EQ(chosen.file, "冷藏箱验证记录打印格式1.html");
+    EXPECT_TRUE(chosen.text.contains("设备名称"));
+}

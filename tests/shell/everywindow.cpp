@@ -212,7 +212,7 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
                 preparations[entry.key](window);
             const DataGrid* grid = gridOfReportOrRegister(window);
             if (grid)
-                EXPECT_TRUE(findsRows(window, *grid));
+                EXPECT_TRUE(findsRows(window, *grid)) << "demonstration/history enters nothing that it shows";
             else
                 search(window, yearUpTo(FormDM->BusinessDate));
             expectDistinctAltKeys(window);
