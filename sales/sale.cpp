@@ -470,6 +470,8 @@ void Sale::checkBeforePayment() const {
 }
 
 bool Sale::receivePayment(const std::function<bool()>& pay) {
+    if (isMember())
+        readCustomerAgain();
     if (!lines.find({{"TSFL", ephedrine}})) {
         store();
         return pay();

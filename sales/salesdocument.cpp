@@ -430,6 +430,16 @@ bool SalesDocument::authorize(Asker& asker) {
     return typed.has_value();
 }
 
+void SalesDocument::requireCustomer() const {
+    if (customer_.isEmpty())
+        throw Failure("客户[" + head().text("DWMC") + "]已不存在！");
+}
+
+void SalesDocument::readCustomerAgain() {
+    customer_.open(*FormDM->MainConnection, "BM_WLDW", "BM = ?", {head().value("DWBM")});
+    requireCustomer();
+}
+
 // --- posting
 
 // Most customers are the same walk-in one: his row is locked only when something in it changes.
@@ -442,8 +452,7 @@ void SalesDocument::postToCustomer(const Booking& booking, const QString& balanc
     customer_ = lockedRows(transaction, "BM_WLDW", {{head().text("DWBM")}});
     if (customer_.isEmpty() && booking.isReceived)
         return;
-    if (customer_.isEmpty())
-        throw Failure("客户[" + head().text("DWMC") + "]已不存在！");
+    requireCustomer();
     customer_.setCurrent(customer_.at(0));
     const MemberSale atUnaudit = atAudit == MemberSale::Post ? MemberSale::Reverse : MemberSale::Post;
     UpdatePartnerBalance(customer_.current(), balance, booking.sign() * head().number("WJS"));

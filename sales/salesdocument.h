@@ -73,6 +73,8 @@ protected:
 
     void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
     void priceLine(const Row& line, double markup = 0);
+    void requireCustomer() const;
+    void readCustomerAgain(); // he may have paid, or topped up his card, elsewhere meanwhile
     void postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit);
     void requireFilledForSale(const QString& salesman);
 

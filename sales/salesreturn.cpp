@@ -302,8 +302,21 @@ void SalesReturn::checkSettlement() {
 
 // --- checks and posting
 
+// What a shift has paid back stays returned, also while its return is being corrected.
+static QString beingCorrected(const QString& sale) {
+    return FormDM->MainConnection
+        ->value("select Z.ID from GG_DJLY L, XTD_ZB Z where L.DJLX = 'XTD' and L.LYLX = 'XSD' and L.LYID = ? "
+                "and Z.ID = L.DJID and Z.SH = 'F' and Z.ID_JBD <> ''",
+                {sale})
+        .toString();
+}
+
 void SalesReturn::checkBeforePayment() const {
     requireReturnable(*FormDM->MainConnection, "XSD", lines);
+    if (head().isEmpty("ID_JBD"))
+        for (const QString& sale : sourcesOf("XSD"))
+            if (const QString other = beingCorrected(sale); !other.isEmpty())
+                throw Failure("退货单[" + other + "]的退款已交班，正在更正，请先审核该单！");
     if (options.atCounter) // which tells the insurance, too
         return;
     for (const QString& sale : sourcesOf("XSD"))

@@ -73,6 +73,20 @@ TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
     EXPECT_TRUE(checkOut(again, asker, [] { return true; }));
 }
 
+TEST_P(Checkout, WhatAMemberHasIsReadBeforeHePays) {
+    sale->enterPartner("30001", false, asker);
+    sale->enterScan("6903", asker);
+    run->execute("update BM_WLDW set CARD_YE = 80 where BM = '30001'");
+    double shown = 0;
+    EXPECT_FALSE(checkOut(*sale, asker, [&] {
+        shown = SalePayment(*sale).cardValue();
+        return false;
+    }));
+    EXPECT_EQ(shown, 80);
+    run->execute("delete from BM_WLDW where BM = '30001'");
+    EXPECT_EQ(sell(PaidBy::Cash, 2, [] { ADD_FAILURE() << "money was taken"; }), "客户[张三]已不存在！");
+}
+
 TEST_P(Checkout, WhatWasPaidByPhoneIsSoldBeforeItComesBack) {
     sale->enterScan("6903", asker);
     sale->enter(sale->lines.at(0), "XS", "2", asker);

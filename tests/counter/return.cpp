@@ -117,6 +117,21 @@ TEST_P(CounterReturn, ASaleComesBackByItsCopy) {
     EXPECT_EQ(insuranceRows(), 1);
 }
 
+// Whoever corrects a return has it back before the same goods are paid for again.
+TEST_P(CounterReturn, AShiftsRefundIsNotPaidTwice) {
+    const QString sale = sell();
+    copy(sale);
+    ASSERT_EQ(takeBack(PaidBy::Cash, 24), "");
+    run->execute("update XTD_ZB set ID_JBD = 'J1', EJS = XJS");
+    SalesReturn first;
+    first.open(goods->number());
+    first.post(Posting::Unaudit, asker);
+    copy(sale);
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 24).contains("退款已交班"));
+    first.post(Posting::Audit, asker);
+    EXPECT_TRUE(first.isAudited());
+}
+
 // What wasn't paid in money isn't paid out in money.
 TEST_P(CounterReturn, MoneyComesBackTheWayItWasPaid) {
     const QString sale = sell();
