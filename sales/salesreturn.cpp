@@ -116,12 +116,16 @@ void SalesReturn::completeMoneyOff() {
     }
 }
 
+static bool keepsPrice(const RowView& line, const RowView& sold) {
+    return line.value("DJ") == sold.value("DJ") && line.flag("ZP") == sold.flag("ZP");
+}
+
 // A copied line gives back what was paid for it, unless somebody changes its price or gives it away.
 void SalesReturn::takeShares() {
     for (int i = 0; i < lines.count(); ++i) {
         const Row line = lines.at(i);
         const RowView sold = sales_.lineOf(line);
-        if (!sold || line.value("DJ") != sold.value("DJ") || line.flag("ZP") != sold.flag("ZP"))
+        if (!sold || !keepsPrice(line, sold))
             continue;
         for (const char* amount : {"JE", "HJ"})
             line.set(amount, sales_.share(sold, amount, lines));
@@ -311,12 +315,29 @@ static QString beingCorrected(const QString& sale) {
         .toString();
 }
 
+// Whoever may change prices may give back less, never more.
+void SalesReturn::requirePaid() const {
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i), sold = sales_.lineOf(line);
+        if (!sold || keepsPrice(line, sold))
+            continue;
+        if (const double paid = sales_.share(sold, "HJ", lines); snapped(line.number("HJ") - paid) > 0)
+            throw LineRefusal("[" + line.text("YPMC") + "]的退货金额(" + ShortestNumber(line.number("HJ")) +
+                                  ")大于销售金额(" + ShortestNumber(paid) + ")！",
+                              i);
+    }
+    if (const double off = sales_.writeDown(lines); snapped(off - head().number("TJE")) > 0)
+        throw Failure("原销售出库单调减了" + ShortestNumber(off) + "元，[调减]不能小于该金额！");
+}
+
 void SalesReturn::checkBeforePayment() const {
     requireReturnable(*FormDM->MainConnection, "XSD", lines);
-    if (head().isEmpty("ID_JBD"))
+    if (head().isEmpty("ID_JBD")) {
+        requirePaid();
         for (const QString& sale : sourcesOf("XSD"))
             if (const QString other = beingCorrected(sale); !other.isEmpty())
                 throw Failure("退货单[" + other + "]的退款已交班，正在更正，请先审核该单！");
+    }
     if (options.atCounter) // which tells the insurance, too
         return;
     for (const QString& sale : sourcesOf("XSD"))

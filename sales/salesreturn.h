@@ -48,6 +48,7 @@ private:
     Dataset refundAsPaid() const; // each way with its share of what comes back
     void completeMoneyOff();
     void takeShares();
+    void requirePaid() const;
 
     Originals sales_{"XSD"};
     bool writeDownTyped_ = false;

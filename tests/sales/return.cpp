@@ -57,6 +57,9 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     back.enter("JSFSBM", sale.head().text("JSFSBM"), asker);
     back.head().set("XJS", 0);
     back.fieldChanged("XJS");
+    type(back, back.lines.at(0), "DJ", "13");
+    EXPECT_EQ(audit(back), "[阿莫西林胶囊]的退货金额(26)大于销售金额(24)！");
+    type(back, back.lines.at(0), "DJ", "12");
     asker.yes = false;
     back.post(Posting::Audit, asker);
     EXPECT_EQ(asker.questions.last(), "[张三]还有20元没有退还，您确信要审核吗？") << "4 were never paid";
@@ -151,6 +154,7 @@ TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
     back.enter("TJE", "1", asker);
     type(back, back.lines.at(0), "XS", "2");
     EXPECT_EQ(back.head().number("YJS"), 23) << "a typed write-down stays";
+    EXPECT_TRUE(audit(back).contains("调减了4元")) << "only 20 were paid";
 }
 
 TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
