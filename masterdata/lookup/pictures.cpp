@@ -90,16 +90,24 @@ void DrugPictures::store(int number, const QByteArray& jpeg) {
 }
 
 void DrugPictures::remove(int number) {
-    if (placeOf(number) == Place::AccountSet) {
-        database().execute("update YP_PIC set PIC = null where YPBM = ? and XH = ?", {drug_, number});
-        return;
-    }
+    if (placeOf(number) != Place::AccountSet)
+        return removeFile(number);
+    database().execute("update YP_PIC set PIC = null where YPBM = ? and XH = ?", {drug_, number});
+}
+
+void DrugPictures::removeAll() {
+    for (int number = 1; number <= most; ++number)
+        removeFile(number);
+    database().execute("delete from YP_PIC where YPBM = ?", {drug_});
+}
+
+void DrugPictures::removeFile(int number) {
     const QString file = fileOf(number);
     const bool isShared = database()
                               .value("select 1 from YP_PIC where FileName = ? and not (YPBM = ? and XH = ?)",
                                      {QFileInfo(file).fileName(), drug_, number})
                               .isValid();
-    if (!isShared && !QFile::remove(file))
+    if (!isShared && QFile::exists(file) && !QFile::remove(file))
         throw Failure("不能删除图片[" + file + "]！");
     database().execute("update YP_PIC set FileName = '' where YPBM = ? and XH = ?", {drug_, number});
 }

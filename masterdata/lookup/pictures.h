@@ -14,12 +14,14 @@ public:
     bool has(int number) const;
     QImage picture(int number) const; // null when there is none
     void store(int number, const QByteArray& jpeg);
-    void remove(int number);
+    void remove(int number); // the one that is shown
+    void removeAll();        // of a deleted drug
 
 private:
     enum class Place { None, AccountSet, Folder };
     Place placeOf(int number) const; // of the picture that is shown
     QString fileOf(int number) const;
+    void removeFile(int number);
 
     QString drug_;
 };

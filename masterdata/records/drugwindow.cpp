@@ -272,9 +272,7 @@ QWidget* drugList(QWidget* parent) {
     addRecordCommands<DrugRecord>(kind, showDrug, drugPages);
     kind.remove = [remove = kind.remove](const QString& drug) {
         remove(drug);
-        // Another drug may get this code, but not these pictures.
-        for (int i = 1; i <= DrugPictures::most; ++i)
-            DrugPictures(drug).remove(i);
+        DrugPictures(drug).removeAll(); // another drug may get this code
     };
     kind.commands << RecordCommand{
         "tbPicture", "view-preview", "图片[&T]",

@@ -55,6 +55,17 @@ TEST_P(Pictures, StayInViewWhenNewOnesGoElsewhere) {
     EXPECT_FALSE(pictures.has(1));
 }
 
+TEST_P(Pictures, GoWithTheirDrugWhereverTheyLie) {
+    DrugPictures pictures("A1");
+    pictures.removeAll(); // most drugs have none
+    for (const bool inFiles : {false, true}) {
+        FormDM->PicturesInFiles = inFiles;
+        pictures.store(1, coloured(Qt::white));
+    }
+    pictures.removeAll();
+    EXPECT_FALSE(pictures.has(1));
+}
+
 TEST_P(Pictures, NoRecordLeadsOutOfTheirFolder) {
     FormDM->PicturesInFiles = true;
     QDir().mkpath(folder());
