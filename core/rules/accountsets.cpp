@@ -157,6 +157,12 @@ void takeFormerSettings(Database& database) {
             database.execute(QString("update GG_XTBL set %1 = ?").arg(key),
                              {options.column(key).isText() ? QVariant(value ? "T" : "F") : QVariant(value)});
     }
+    const QString prescription = FormDM->DefaultIni.text("CFD", "DefaultID");
+    if (prescription.isEmpty() ||
+        !database.value("select 1 from CFD_ZB where ID = ?", {prescription}).isValid()) // another set's
+        return;
+    database.execute("update GG_XTBL set DEFAULT_CFD = ? where DEFAULT_CFD = ''", {prescription});
+    FormDM->DefaultIni.keep("CFD", "DefaultID", ""); // or it would come back when nobody wants one any more
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "core/rules/context.h"
 #include "demonstration/acting.h"
 #include "demonstration/story.h"
+#include "sales/prescriptions/heading.h"
 #include "sales/prescriptions/prescription.h"
 #include "sales/salepayment.h"
 
@@ -102,10 +103,8 @@ QString sellOn(const Paper& paper) {
     return number;
 }
 
-// What a workstation has chosen for itself stays.
 void equipWorkstation(const QString& usual) {
-    if (FormDM->DefaultIni.text("CFD", "DefaultID").isEmpty())
-        FormDM->DefaultIni.set("CFD", "DefaultID", usual);
+    setDefaultPrescription(usual);
     QDir(FormDM->DataFolder).mkdir("Sound");
     QFile sound(FormDM->DataFolder + "/Sound/你有新的处方了1.wav");
     if (sound.open(QIODevice::NewOnly))

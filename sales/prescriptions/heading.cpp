@@ -68,7 +68,11 @@ void takeLoneChoices(const Row& heading, const QStringList& fields, const QStrin
 }
 
 Dataset defaultPrescription(Database& database) {
-    return keyedRows(database, "CFD_ZB", {{FormDM->DefaultIni.text("CFD", "DefaultID")}});
+    return keyedRows(database, "CFD_ZB", {{database.value("select DEFAULT_CFD from GG_XTBL")}});
+}
+
+void setDefaultPrescription(const QString& number) {
+    FormDM->MainConnection->execute("update GG_XTBL set DEFAULT_CFD = ?", {number});
 }
 
 void requireComplete(const RowView& heading, bool forAnimals) {

@@ -16,6 +16,7 @@ void takeLoneChoices(const Row& heading, const QStringList& fields, const QStrin
 
 // The prescription that this workstation takes the usual values from; no row when it has none.
 Dataset defaultPrescription(Database& database);
+void setDefaultPrescription(const QString& number);
 
 void requireComplete(const RowView& heading, bool forAnimals);
 // Stores a correction, whatever the state.

@@ -308,9 +308,8 @@ private:
                     run();
             });
         };
-        add("btDefault", "设为默认",
-            [this] { FormDM->DefaultIni.set("CFD", "DefaultID", prescription_.number()); });
-        addCommand(this, row, "btCancel", "取消默认", [] { FormDM->DefaultIni.set("CFD", "DefaultID", ""); });
+        add("btDefault", "设为默认", [this] { setDefaultPrescription(prescription_.number()); });
+        addCommand(this, row, "btCancel", "取消默认", [] { setDefaultPrescription({}); });
         add("btFormat", "打印格式", [this] {
             const Report shown = report();
             DesignPrintFormat(this, "DJ", "CFD", &shown);

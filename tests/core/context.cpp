@@ -243,12 +243,17 @@ TEST_P(AccountSets, AStoreIsOneOnEveryWorkstation) {
                FormDM->Options().text("GenerateCFD_QT");
     };
     FormDM->MainConnection->execute("update GG_XTBL set SchemaMark = ''");
+    FormDM->MainConnection->execute("insert into CFD_ZB (ID) values ('7')");
+    FormDM->DefaultIni.set("CFD", "DefaultID", "7");
     EXPECT_EQ(listAnew().name, "二分店");
     set.type = 1;
     EXPECT_EQ(open("", "1"), "2T");
+    EXPECT_EQ(FormDM->Options().text("DEFAULT_CFD"), "7");
+    FormDM->MainConnection->execute("update GG_XTBL set DEFAULT_CFD = ''"); // by hand, for good
     EXPECT_EQ(listAnew().type, 1);
     EXPECT_EQ(open("1", "0"), "1T") << "what nobody has decided yet";
     EXPECT_EQ(open("0", "0"), "1T");
+    EXPECT_EQ(FormDM->Options().text("DEFAULT_CFD"), "");
 }
 
 } // namespace

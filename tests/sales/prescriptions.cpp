@@ -5,6 +5,7 @@
 #include "core/ui/messages.h"
 #include "masterdata/lookup/pictures.h"
 #include "masterdata/pickers/capture.h"
+#include "sales/prescriptions/heading.h"
 #include "sales/prescriptions/listforms.h"
 #include "sales/prescriptions/optionsform.h"
 #include "sales/prescriptions/prescription.h"
@@ -120,7 +121,7 @@ INSTANTIATE_ON_BOTH(Prescriptions);
 // --- the register
 
 TEST_P(Prescriptions, AreCheckedAndKeptWithTheirPictures) {
-    FormDM->DefaultIni.set("CFD", "DefaultID", registered());
+    setDefaultPrescription(registered());
     Prescription prescription("30001");
     prescription.startNew();
     EXPECT_EQ(prescription.head().text("DH"), "13800000001");
@@ -371,7 +372,7 @@ TEST_P(Prescriptions, ASaleGeneratesOneWithoutTouchingTheTypedOneOfItsNumber) {
     sale.enterScan("6903", asker);
     EXPECT_TRUE(refusalOf([&] { sale.askAboutStock(asker); }).startsWith("没有设置与自动生成的"));
 
-    FormDM->DefaultIni.set("CFD", "DefaultID", typed);
+    setDefaultPrescription(typed);
     ASSERT_EQ(audit(sale), "");
     QString generated = stored(typed, "ID_CFD", "XSD_ZB");
     EXPECT_EQ(stored(generated, "SFZT, SH, YY, SFYS, CFYS, TPRY, CFLY, XM, BZ"),
