@@ -502,6 +502,13 @@ bool TFormZT_Option::acceptsDecimals() {
     return question.isEmpty() || Confirm(this, question);
 }
 
+void TFormZT_Option::reject() {
+    const bool isChanged =
+        std::ranges::any_of(boxes_, [](const Box& box) { return valueOf(box.control) != box.stored; });
+    if (!isChanged || Confirm(this, "数据还没有保存，您确信要退出吗？"))
+        QDialog::reject();
+}
+
 void TFormZT_Option::save() {
     const auto goTo = [this](const CheckFailure& failure) {
         const auto box =

@@ -10,6 +10,7 @@ class TFormZT_Option : public QDialog {
     Q_OBJECT
 public:
     explicit TFormZT_Option(QWidget* parent = nullptr);
+    void reject() override;
 
 private:
     struct Box {

@@ -152,6 +152,12 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     EXPECT_EQ(IniFile(path("Default.ini")).text("Public", "Birthdy_Alert_Days"), "5");
     TFormZT_Option again;
     EXPECT_EQ(find<QLineEdit>(again, "GG_XTBL DZ").text(), "和平路1号");
+    boxes.clear();
+    again.reject();
+    EXPECT_EQ(boxes, QStringList()) << "nothing was entered";
+    type(again, "GG_XTBL DZ", "");
+    again.reject();
+    EXPECT_EQ(boxes, QStringList("数据还没有保存，您确信要退出吗？"));
 }
 
 TEST_F(MainWindow, OptionsTakeNothingThatBreaksWhatIsThere) {
