@@ -94,6 +94,7 @@ struct ImportField {
     QString field, caption;
     bool required = false;
     QList<Choice> choices = {}; // the workbook may say what is shown of them
+    QString otherwise = {};     // what to do when the workbook lacks a required one
 };
 // Fills in what the workbook doesn't say. A Failure refuses the row.
 using CompleteRow = std::function<void(const Row& row)>;

@@ -7,24 +7,30 @@ namespace {
 // How wholesalers and other programs call what a field's caption says in a word of its own.
 const QHash<QString, QStringList>& otherWords() {
     static const QHash<QString, QStringList> words = {
+        {"药品编码",
+         {"商品编码", "商品编号", "商品代码", "货品编码", "药品编号", "药品代码", "货号", "编号", "代码"}},
         {"编码",
-         {"编号", "代码", "货号", "商品编码", "商品编号", "商品代码", "货品编码", "工号", "单位编号",
-          "单位编码", "客户编码", "供应商编码", "会员编号"}},
+         {"编号", "代码", "工号", "单位编号", "单位编码", "客户编码", "供应商编码", "会员编号", "会员卡号",
+          "卡号"}},
         {"条码", {"条形码", "商品条码", "国际条码", "69码"}},
-        {"名称", {"品名", "商品名称", "商品名", "货品名称", "单位名称", "供应商名称", "客户名称", "姓名"}},
+        {"药品名称", {"品名", "商品名称", "商品名", "货品名称", "通用名"}},
+        {"名称", {"单位名称", "供应商名称", "客户名称", "姓名"}},
+        {"通用名称", {"通用名"}},
         {"规格", {"商品规格", "规格型号"}},
-        {"单位", {"计量单位"}},
+        {"单位", {"计量单位", "销售单位", "基本单位", "包装单位"}},
+        {"每件数量", {"件装量", "件装数"}},
         {"类别", {"分类", "商品类别", "商品分类"}},
         {"生产厂家", {"厂家", "生产企业", "生产厂商", "厂商", "生产单位"}},
-        {"批准文号", {"批文号", "准字号"}},
+        {"批准文号", {"批文号", "准字号", "国药准字"}},
         {"生产批号", {"批号", "产品批号"}},
         {"有效期至", {"有效期", "效期", "失效日期", "有效期截止"}},
         {"有效期限", {"有效期", "保质期"}},
         {"数量", {"实发数量", "发货数量", "出库数量", "库存数量"}},
         {"实盘数量", {"数量", "盘点数量"}},
-        {"单价", {"进价", "供货价", "采购价", "无税单价", "成本均价"}},
-        {"进价", {"供货价", "采购价", "含税进价"}},
-        {"会员卡当前余额", {"当前余额", "余额"}},
+        {"单价", {"进价", "供货价", "采购价", "无税单价", "成本均价", "成本价"}},
+        {"进价", {"供货价", "采购价", "含税进价", "成本价"}},
+        {"会员级别", {"会员等级", "级别"}},
+        {"会员卡当前余额", {"当前余额", "卡内余额", "卡余额", "余额"}},
         {"含税单价", {"单价(含税)", "含税价", "含税进价"}},
         {"金额", {"无税金额", "库存金额"}},
         {"价税合计", {"含税金额", "金额(含税)"}},
@@ -38,8 +44,11 @@ const QHash<QString, QStringList>& otherWords() {
         {"开户银行", {"开户行"}},
         {"帐户", {"帐号", "账号", "银行帐号", "银行账号"}},
         {"身份证", {"身份证号", "身份证号码"}},
-        {"生日", {"出生日期"}},
-        {"剩余积分", {"积分", "当前积分"}},
+        {"生日", {"出生日期", "出生年月"}},
+        {"登记日期", {"入会日期", "办卡日期"}},
+        {"信用金额", {"信用额度"}},
+        {"储存条件", {"存储条件", "贮藏条件", "贮藏"}},
+        {"剩余积分", {"积分", "当前积分", "可用积分"}},
         {"备注", {"说明"}},
     };
     return words;
@@ -56,7 +65,7 @@ QString plainTitle(const QString& title) {
 QList<QStringList> wordsFor(const ImportField& field) {
     const QString caption = plainTitle(field.caption), shorter = QString(caption).remove("药品");
     QStringList others;
-    for (const QString& word : otherWords().value(shorter))
+    for (const QString& word : otherWords().value(otherWords().contains(caption) ? caption : shorter))
         others << plainTitle(word);
     return {{caption, field.field}, {shorter, "药品" + shorter, QString(caption).remove("编码")}, others};
 }
@@ -119,10 +128,11 @@ QList<int> SheetColumns::columnsOf(const QList<ImportField>& fields) const {
     for (int sureness = 0; isTitled_ && sureness < 3; ++sureness)
         for (QString Title::*title : {&Title::whole, &Title::own})
             for (int i = 0; i < fields.size(); ++i)
-                for (int column = 0; column < titles_.size() && columns[i] < 0; ++column)
-                    if (const QString is = plainTitle(titles_[column].*title);
-                        !is.isEmpty() && words[i][sureness].contains(is) && !columns.contains(column))
-                        columns[i] = column;
+                for (const QString& word : std::as_const(words[i][sureness]))
+                    for (int column = 0; column < titles_.size() && columns[i] < 0; ++column)
+                        if (!word.isEmpty() && plainTitle(titles_[column].*title) == word &&
+                            !columns.contains(column))
+                            columns[i] = column;
     return columns;
 }
 

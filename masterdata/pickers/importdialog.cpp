@@ -205,7 +205,8 @@ private:
         for (int i = 0; i < fields_.size(); ++i) {
             const int cell = columnOf(i);
             if (cell < 0 && fields_[i].required)
-                throw Failure(QString("请先选择[%1]的外部列！").arg(fields_[i].caption));
+                throw Failure(
+                    QString("请先选择[%1]的外部列%2！").arg(fields_[i].caption, fields_[i].otherwise));
             if (cell >= 0)
                 columns << ImportColumn{fields_[i], cell};
         }

@@ -81,7 +81,8 @@ QString plainNumber(const QString& text, const Column& column, const Row& row) {
         (unit.endsWith("月") || unit == "年")) // shelf lives are kept in days
         return QString::number(qRound(match.captured(1).toDouble() * 365 / (unit == "年" ? 1 : 12)));
     if (!unit.isEmpty() && !QStringList{"%", "元", "天"}.contains(unit)) {
-        if (column.type != FieldType::Decimal || !row.has("JLDW") || !row.isEmpty("JLDW"))
+        if (column.type != FieldType::Decimal || !row.has("JLDW") ||
+            (!row.isEmpty("JLDW") && row.text("JLDW") != unit))
             return text;
         row.set("JLDW", unit);
     }

@@ -64,10 +64,12 @@ bool importRecords(QWidget* owner, Record& record, const QString& category,
         const bool isProposed =
             column.field == "BM" || (!category.isEmpty() && !record.head().isEmpty(column.field));
         names << column.field;
-        fields << ImportField{.field = column.field,
-                              .caption = QString(rows.column(column.field).caption).remove('|'),
-                              .required = record.kind.required.contains(column.field) && !isProposed,
-                              .choices = column.choices};
+        fields << ImportField{
+            .field = column.field,
+            .caption = QString(rows.column(column.field).caption).remove('|'),
+            .required = record.kind.required.contains(column.field) && !isProposed,
+            .choices = column.choices,
+            .otherwise = column.field == record.kind.groupedBy ? "，或者退出后先在左侧选择类别" : ""};
     }
     if (ImportData(owner, record.kind.table, fields, rows, record.completion(names, category)) == 0)
         return false;

@@ -259,7 +259,9 @@ private:
             if (shown.editable)
                 fields.append({.field = shown.field,
                                .caption = grid->caption(shown.field).remove('|'),
-                               .choices = shown.choices});
+                               .required = shown.field == "LB" && tree_->group().isEmpty(),
+                               .choices = shown.choices,
+                               .otherwise = "，或者退出后先在左侧选择类别"});
         ImportData(this, "WLDW", fields, members_.rows, members_.completion(tree_->group()));
     }
 
