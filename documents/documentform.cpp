@@ -3,6 +3,7 @@
 #include "core/print/printing.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
@@ -571,11 +572,20 @@ void DocumentForm::removeDocument() {
     MsgBox(this, "删除成功！", "提示：", QMessageBox::Information);
 }
 
+// Which document a workbook holds.
+static QString subjectOf(const RowView& head) {
+    QStringList texts;
+    for (const char* field : {"ID", "RQ", "DWMC", "BMMC"})
+        if (head.has(field) && !head.isEmpty(field) && maySee(head.column(field)))
+            texts << head.column(field).caption + ":" + shownText(head, head.column(field), 2);
+    return texts.join("　");
+}
+
 void DocumentForm::exportLines() {
     if (!document_->isOpen() || lacksRight("Export") ||
         !performSave("保存失败！", [&] { document_->save(SaveMode::BeforeOutput); }))
         return;
-    ExportToExcel(this, *grid_, exportTitle());
+    ExportToExcel(this, *grid_, exportTitle(), subjectOf(document_->head()));
 }
 
 QString DocumentForm::exportTitle() {

@@ -32,6 +32,24 @@ void setCardValue(const Row& member, double before) {
     UpdatePartnerBalance(member, "YUSYE", member.number("CARD_YE") - before);
 }
 
+// Birthdays with dashes are solar, those without lunar.
+QString plainBirthday(const QString& text) {
+    static const QRegularExpression solar(R"(^(\d{4})\D(\d{1,2})\D(\d{1,2})日?$)");
+    const QRegularExpressionMatch match = solar.match(text);
+    const QDate day(match.captured(1).toInt(), match.captured(2).toInt(), match.captured(3).toInt());
+    return day.isValid() ? day.toString(Qt::ISODate) : text;
+}
+
+// Who has one of these in common with another is the same person.
+QStringList signsOf(const RowView& member) {
+    QStringList signs;
+    if (!member.isEmpty("SFZ"))
+        signs << member.text("SFZ").toUpper();
+    if (!member.isEmpty("SJ"))
+        signs << member.text("SJ") + ' ' + member.text("MC").toUpper();
+    return signs;
+}
+
 void requireMemberCategory(const QString& category) {
     if (!FormDM->MainConnection->value("select 1 from BM_DWLB where BM = ? and LX = 3", {category}).isValid())
         throw Failure("[" + category + "]不是会员的类别！其他客户请在[往来单位]中登记。");
@@ -82,6 +100,8 @@ void memberChanged(const Row& member, const QString& field) {
         SetInitials(member);
     else if (field == "HYJB")
         takeLevelTerms(member);
+    else if (field == "SR")
+        member.set("SR", plainBirthday(member.text("SR")));
     else if (field == "LJJF" || field == "DXJF")
         member.set("SYJF", member.number("LJJF") - member.number("DXJF"));
     else if (field == "SYJF")
@@ -154,13 +174,26 @@ Row MemberRows::append(const QString& category) {
 }
 
 std::function<void(const Row&)> MemberRows::completion(const QString& category) {
-    return [this, category, codes = NewCodes("BM_WLDW", "BM", rows),
-            readings = PinyinReadings()](const Row& row) mutable {
+    QSet<QString> before;
+    for (int i = 0; i < rows.count(); ++i)
+        for (const QString& sign : signsOf(rows.at(i)))
+            before << sign;
+    return [this, category, before, level = DefaultMemberLevel().code,
+            codes = NewCodes("BM_WLDW", "BM", rows), readings = PinyinReadings()](const Row& row) mutable {
         if (row.isEmpty("LB"))
             row.set("LB", category);
         requireMemberCategory(row.text("LB"));
         refuse(knownElsewhere(row));
+        const QStringList signs = signsOf(row);
+        for (const QString& sign : signs)
+            if (before.contains(sign))
+                throw Failure("该会员在表中重复！");
         row.set("DWLX", 3);
+        if (row.isEmpty("HYJB"))
+            row.set("HYJB", level);
+        if (row.isEmpty("DJRQ"))
+            row.set("DJRQ", FormDM->BusinessDate);
+        memberChanged(row, "SR");
         SetInitials(row, readings);
         Dataset blank = Dataset::ofTable("BM_WLDW");
         takeLevelTerms(row, blank.append());
@@ -170,6 +203,8 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         setCardValue(row, 0); // whatever the sheet says is left, nothing of it is booked yet
         if (codes.give(row, firstCode("BM_WLDW", row.text("LB"), "0001")))
             proposed_.add(row);
+        for (const QString& sign : signs)
+            before << sign;
     };
 }
 

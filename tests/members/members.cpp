@@ -137,6 +137,23 @@ TEST_P(Members, MoneyOnAnImportedCardIsBookedOnce) {
     }
 }
 
+TEST_P(Members, WhoIsTwiceInAWorkbookComesOnce) {
+    run->execute("insert into BM_DWLB (BM, MC, LX) values ('309', '街坊', 3)");
+    MemberRows members;
+    list(members);
+    for (const char* refusal : {"", "该会员在表中重复！"}) { // nothing is saved between the imports
+        const auto complete = members.completion("309");
+        const Row row = members.rows.append();
+        row.set("MC", "吴六");
+        row.set("SJ", "13911116666");
+        row.set("SR", "1956/8/5");
+        EXPECT_EQ(refusalOf([&] { complete(row); }), refusal);
+    }
+    const RowView first = members.rows.at(members.rows.count() - 2);
+    EXPECT_EQ(first.text("SR"), "1956-08-05");
+    EXPECT_FALSE(first.isEmpty("HYJB"));
+}
+
 TEST_P(Members, ACardNumberBelongsToOneMember) {
     CardIssue issue;
     issue.open({});
