@@ -1,5 +1,6 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/texts.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -141,7 +142,7 @@ private:
         for (int i = 0; i < items_.count(); ++i) {
             const RowView item = items_.at(i);
             const QString name = item.text("MC");
-            if (columnOf(item).isEmpty())
+            if (columnOf(item).isEmpty() || !maySeeAnswer(item))
                 continue;
             if (request_.rows && request_.list.isEmpty()) {
                 const auto& shown = request_.rows->columns();
@@ -170,6 +171,16 @@ private:
         const QString field = item.text("ZD");
         const QString column = request_.columns.value(field);
         return !column.isEmpty() ? column : isColumn(field) ? field : QString();
+    }
+
+    // Whoever may ask for a partner's documents learns who he is: "客户" is the column of that caption.
+    static bool maySeeAnswer(const RowView& item) {
+        const QString field = item.text("ZD");
+        return !field.startsWith("Z.") ||
+               std::ranges::none_of(Catalogue::instance().tables(), [&](const TableInfo& table) {
+                   const Column* column = table.column(field.mid(2));
+                   return column && column->caption == item.text("MC") && !maySee(*column);
+               });
     }
 
     RowView itemOf(const RowView& row) const { return items_.find({{"MC", row.value("MC")}}); }

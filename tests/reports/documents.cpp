@@ -150,9 +150,25 @@ TEST_P(DocumentReports, CostIsShownToThoseWhoMaySeeIt) {
             offered << button->text();
     };
     press(sales, "tbChart");
-    dialogHook = nullptr;
     EXPECT_EQ(offered.size(), 9);
     EXPECT_EQ(offered.last(), "实际销售合计");
+
+    // Nor does a condition say whose documents they are.
+    const auto asked = [](ReportForm& form) {
+        QStringList fields;
+        dialogHook = [&](QDialog& conditions) {
+            const Dataset& rows = *conditions.findChild<DataGrid*>()->dataset();
+            for (int i = 0; i < rows.count(); ++i)
+                fields << rows.at(i).text("MC");
+        };
+        press(form, "tbTJ");
+        dialogHook = nullptr;
+        return fields;
+    };
+    EXPECT_FALSE(asked(sales).contains("客户") || asked(drugs).contains("供货商"));
+    FormDM->OtherRights = "'HY_SEE'";
+    EXPECT_TRUE(asked(sales).contains("客户"));
+    EXPECT_FALSE(asked(drugs).contains("供货商"));
 }
 
 TEST_P(DocumentReports, ADayCountsWhileItIsStillBeingTyped) {
