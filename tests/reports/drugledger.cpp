@@ -178,7 +178,7 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
     const char* recosted[][3] = {{"A1", "期初库存单", "3.125"}, {"A1", "销售出库单", "2.07"},
                                  {"A1", "销售退货单", "5"},     {"A1", "报溢单", "1"},
                                  {"A1", "报损单", "0"},         {"A2", "调拨单", "1.11"},
-                                 {"A2", "盘点单", "7"},         {"A3", "盘点单", "7"}};
+                                 {"A2", "盘点单", "3"},         {"A3", "盘点单", "7"}};
     for (const auto& [drug, kind, cost] : recosted) {
         show(ledger, {drug});
         const QString before = held("1 = 1");
@@ -351,7 +351,7 @@ TEST_P(DrugLedger, ANewCostIsRefusedWhereItCannotBeBooked) {
     ReportForm ledger(drugLedger());
     show(ledger, {"A2"});
     EXPECT_TRUE(recost(ledger, "合  计", "1").startsWith("[重摊成本]仅适用于"));
-    for (const char* cost : {"", "abc", "-1", "1e30"})
+    for (const char* cost : {"", "abc", "-1", "1e30", "10"}) // five at 10 are more than twenty at 2
         EXPECT_FALSE(recost(ledger, "销售出库单", cost).contains("成功")) << cost;
     EXPECT_EQ(proposed, "2");
     meanwhile = [&] { run->execute("update XSD_ZB set PZH = 'V1'"); };
