@@ -123,6 +123,8 @@ void restoreStock(const ReportRequest& ledger, const Holding& shown) {
         if (presentBalance(ledger) != shown)
             throw Failure("台帐的结存不是当前结存，请重新汇总！");
         const Row row = rows.at(0);
+        if (!FormDM->AllowNegativeStock && shown.quantity < std::min(0.0, row.number("KCSL")))
+            throw Failure("台帐的结存数量为负数，不能更新库存！");
         row.set("KCSL", shown.quantity);
         row.set("KCJE", shown.amount);
         calculateAvailable(row);
