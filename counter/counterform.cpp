@@ -218,14 +218,14 @@ void CounterForm::begin(const QString& number) {
 
 bool CounterForm::mayDropDocument() {
     finishEntry(this);
-    if (!canEdit() || !sales().hasUnsavedChanges() || sales().lines.sum("SL") == 0)
+    if (!canEdit() || sales().lines.sum("SL") == 0)
         return true;
     try {
-        sales().save(SaveMode::Button);
-        return true;
-    } catch (const Failure&) { // it lacks something
-        return SalesForm::mayDropDocument();
+        if (!sales().lacksOutcome() && sales().hasUnsavedChanges())
+            sales().save(SaveMode::Button);
+    } catch (const Failure&) { // the question follows
     }
+    return SalesForm::mayDropDocument();
 }
 
 void CounterForm::showDocument(const QString& number) {

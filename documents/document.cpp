@@ -498,7 +498,7 @@ void Document::applyParts(Transaction& transaction) {
     storeMore(transaction);
 }
 
-bool Document::learnOutcome() {
+bool Document::learnOutcome() try {
     if (!inDoubt_)
         return false;
     Database& database = *FormDM->MainConnection;
@@ -514,6 +514,10 @@ bool Document::learnOutcome() {
     if (isStored)
         load(stored);
     return isStored;
+} catch (const DatabaseFailure&) { // still away: the next attempt asks again
+    inDoubt_ = true;
+    throw LostCommit(
+        "与数据库的连接已断开，不能确定是否已经保存或审核！\n请在重新连接后再试一次，程序会先核对。");
 }
 
 // --- posting
@@ -617,22 +621,10 @@ void Document::write(Posting posting) {
         // The line broke, perhaps after the server had stored everything.
         if (!isInDoubt(failure))
             throw;
-        const bool learned = learnedNow();
-        if (inDoubt_)
-            throw LostCommit(
-                "与数据库的连接已断开，不能确定是否已经审核！\n请在重新连接后再试一次，程序会先核对。");
-        if (!learned || isAudited() != audit)
+        if (!learnOutcome() || isAudited() != audit)
             throw DatabaseFailure(failure.kind, "与数据库的连接已断开！");
     }
     posted(posting);
-}
-
-bool Document::learnedNow() {
-    try {
-        return learnOutcome();
-    } catch (const DatabaseFailure&) { // still away: the next attempt asks again
-        return false;
-    }
 }
 
 // Fields of an audited document that others move.

@@ -133,6 +133,7 @@ public:
     // After a commit whose answer was lost with the connection: true when the server had stored it, and the
     // document is what the server has. To be asked before the user's next attempt.
     bool learnOutcome();
+    bool lacksOutcome() const { return inDoubt_; }
 
     // --- copies from another account set, see Reception
 
@@ -209,7 +210,6 @@ private:
     void storeOpenFields();
     void checkStored(Database& database, const Dataset& storedHeader, Posting posting) const;
     void requireStored(Transaction& transaction);
-    bool learnedNow();
 
     QList<Part> parts_;
     QList<std::function<void(const QString&)>> followers_;

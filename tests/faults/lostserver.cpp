@@ -102,8 +102,12 @@ TEST_P(LostServer, WhoGoesOnInsteadIsToldWhatWasPosted) {
     enter("6903");
     line.breakAtCommit(2, true);
     finish();
+    finish();
+    EXPECT_FALSE(lastSaid().contains("失败")) << "it may have been posted";
+    EXPECT_FALSE(form->mayDropDocument());
+    EXPECT_TRUE(lastSaid().contains("不能确定"));
     line.mend();
-    EXPECT_TRUE(form->DocumentForm::mayDropDocument());
+    EXPECT_TRUE(form->mayDropDocument());
     EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "or he would enter it again";
 }
 
