@@ -407,11 +407,14 @@ void Document::renumber(const QString& number) {
 }
 
 void Document::save(SaveMode mode) {
+    if (!isOpen())
+        return;
+    learnOutcome();
+    FormDM->Renew();
     const QString refusal = rightRefusal("Add");
-    if (!isOpen() || (mode == SaveMode::BeforeOutput && !refusal.isEmpty()))
+    if (mode == SaveMode::BeforeOutput && !refusal.isEmpty())
         return;
     refuse(refusal);
-    learnOutcome();
     if (!isAudited()) {
         check(mode);
         store();

@@ -509,8 +509,7 @@ void DocumentForm::browse(bool back) {
 // --- what is done with it
 
 bool DocumentForm::lacksRight(const QString& action) {
-    const QString refusal = document_->rightRefusal(action);
-    return WarnIf(this, !refusal.isEmpty(), refusal);
+    return !attempt(this, {}, [&] { document_->requireRight(action); });
 }
 
 void DocumentForm::save() {

@@ -53,6 +53,7 @@ TEST_P(DocumentCore, BeginsAndIsPostedWithWhatHoldsNow) {
         other->execute("update BM_YG set QX_DJ = ? where BM = '0001'", {rights});
     };
     grant("'DHD1''DHD7'");
+    EXPECT_TRUE(refusalOf([&] { document.save(SaveMode::Button); }).contains("[新增权]"));
     EXPECT_TRUE(audit(document).contains("[审核权]"));
     EXPECT_TRUE(refusalOf([&] { Document(order()).startNew(); }).contains("[新增权]"));
     grant("'DHD6'");
