@@ -209,8 +209,10 @@ QPushButton* DocumentForm::addLineTool(const QString& text, const QString& name,
     button->setObjectName(name);
     lineTools_->insertWidget(lineTools_->indexOf(lineToolsMiddle_), button);
     button->setFocusPolicy(Qt::TabFocus); // Enter passes it on the way from the boxes to the lines
-    if (grid_)
-        setTabOrder(grid_->previousInFocusChain(), button);
+    if (grid_) {                          // just before the lines
+        setTabOrder(grid_, button);
+        setTabOrder(button, grid_);
+    }
     connect(button, &QPushButton::clicked, this, [this, run] {
         if (finishEntry(this))
             perform({}, run);
