@@ -49,6 +49,14 @@ void storeGoods(const QJsonObject& goods) {
 
 } // namespace
 
+void matchCatalogue(Database& database, const CatalogueKind& kind) {
+    for (const char* sql : {"update %1 set %2 = '' from BM_YP where BM = %2 and %4 <> '' and %4 <> %3 and %4 "
+                            "in (select %3 from %1)",
+                            "update %1 set %2 = BM from BM_YP where %4 = %3 and %4 <> ''",
+                            "update BM_YP set %4 = %3 from %1 where BM = %2 and %4 = ''"})
+        database.execute(QString(sql).arg(kind.table, kind.drug, kind.code, kind.inDrug));
+}
+
 DrugCatalogue::DrugCatalogue(const CatalogueKind& kind) : is(kind) {
     load();
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "core/data/dataset.h"
+#include "core/data/database.h"
 
 // Somebody else's list of drugs, whose rows are mapped to the pharmacy's own. Both name each other: the row
 // the drug's code, the drug the row's.
@@ -35,6 +35,9 @@ private:
 
     QString filter_;
 };
+
+// For drugs that came from elsewhere with their codes: these win, and a drug without one keeps the row's.
+void matchCatalogue(Database& database, const CatalogueKind& kind);
 
 // The drugs in use that have this code, or these letters in their initials.
 Dataset drugsToMap(const QString& text);

@@ -5,6 +5,7 @@
 #include "core/rules/rights.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "exchange/catalogues/drugcatalogue.h"
 #include "exchange/headoffice/comparison.h"
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/points.h"
@@ -555,6 +556,7 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
         Dataset rows = from_.rows(table.name, where), stocked = stockedRows(table.name);
         Outcome outcome{.count = rows.count()};
+        const bool isDrugs = table.name.compare("BM_YP", Qt::CaseInsensitive) == 0;
         QList<Row> all = allRows(rows);
         const auto known = groupedBy(rows, "BM");
         for (const Row& row : allRows(stocked)) {
@@ -562,7 +564,7 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             const QList<Row> same = known.value(keyText({row.value("BM")}));
             if (same.isEmpty())
                 outcome.remarks << text + "在总店不存在，因为还有库存而保留";
-            else if (table.name.compare("BM_YP", Qt::CaseInsensitive) == 0 && !isSameDrug(same.first(), row))
+            else if (isDrugs && !isSameDrug(same.first(), row))
                 outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
                                         .arg(text, same.first().text("MC"));
             else
@@ -576,6 +578,9 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             watch_.progress((done_ + double(first) / all.size()) / steps_);
             to_.insert(table.name, all.mid(first, atOnce));
         }
+        if (isDrugs && !to_.isFile)
+            for (const CatalogueKind* kind : {&wholesalerCatalogue, &insuranceCatalogue})
+                matchCatalogue(transaction.database(), *kind);
         return outcome;
     });
 }

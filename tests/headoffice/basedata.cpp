@@ -103,6 +103,17 @@ TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
               "OTHER 门店的名称\nRENAMED 总店的名称");
 }
 
+TEST_P(BaseData, DrugsAndTheStoresCataloguesGoOnNamingEachOther) {
+    run->execute("insert into BM_YP (BM, MC, SKBM) values ('A1', '甲', 'S2'), ('A2', '乙', 'S1'), "
+                 "('A3', '丙', 'S3')");
+    run->execute("insert into SK_YPXX (spid, ypbm) values ('S1', 'A2'), ('S2', 'A1'), ('S3', 'A3')");
+    office->database->execute("update BM_YP set SKBM = 'S1' where BM = 'A1'");
+    office->database->execute("insert into BM_YP (BM, MC) values ('A2', '乙'), ('A3', '丙')");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select spid, ypbm from SK_YPXX order by spid"), "S1 A1\nS2 \nS3 A3");
+    EXPECT_EQ(here("select BM, SKBM from BM_YP order by BM"), "A1 S1\nA2 \nA3 S3");
+}
+
 TEST_P(BaseData, PriceChangesOfTheLastWeekAreAddedOnceAndChangeNoPrice) {
     for (const auto& [number, day, audited] :
          {std::tuple("T0", -8, "T"), {"T1", -7, "T"}, {"T2", 0, "T"}, {"T3", 0, "F"}}) {
