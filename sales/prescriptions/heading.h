@@ -14,7 +14,7 @@ void saveChoices(Dataset& entries); // rows of BM_CF
 // An empty one of these fields takes the only entry of its list.
 void takeLoneChoices(const Row& heading, const QStringList& fields, const QString& department);
 
-// The prescription that this workstation takes the usual values from; no row when it has none.
+// The prescription that new ones take the usual values from; no row when the account set has none.
 Dataset defaultPrescription(Database& database);
 void setDefaultPrescription(const QString& number);
 
