@@ -76,3 +76,23 @@ QString amountDecimalsQuestion(int decimals) {
         .arg(drug.text("JLDW"), drug.text("MC"), ShortestNumber(drug.number("LSJ")),
              ShortestNumber(RoundDecimals(decimals, drug.number("LSJ"))));
 }
+
+QString sellingPriceQuestion(const QString& trackedPrice, double usualTaxRate) {
+    const auto paid = [](const RowView& drug, const QString& tracked, double usualRate) {
+        const double rate = drug.number("RT") == 0 ? usualRate : drug.number("RT");
+        return RoundDecimals(FormDM->AmountDecimals,
+                             drug.number("LSJ") * (tracked.endsWith("_HS") ? 1 : 1 + rate / 100));
+    };
+    const Dataset drugs = FormDM->MainConnection->select(
+        "select MC, JLDW, LSJ, RT from BM_YP where QY_FLAG = 'T' and LSJ > 0 order by BM", {}, "BM_YP");
+    for (int i = 0; i < drugs.count(); ++i) {
+        const RowView drug = drugs.at(i);
+        const double now = paid(drug, FormDM->SalesPriceField, FormDM->DefaultTaxRate);
+        const double later = paid(drug, trackedPrice, usualTaxRate);
+        if (now != later)
+            return QString(
+                       "1%1[%2]现在收款%3元，修改[售价跟踪方式]或[默认税率]后将收款%4元。\n\n您确信要修改吗?")
+                .arg(drug.text("JLDW"), drug.text("MC"), ShortestNumber(now), ShortestNumber(later));
+    }
+    return {};
+}

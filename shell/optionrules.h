@@ -10,3 +10,5 @@ QString currentMonthRefusal(const QDate& first);
 
 // "" or what to ask before amounts of sales get so few decimals.
 QString amountDecimalsQuestion(int decimals);
+// The same before tax is added to prices that had it, or the reverse: what a customer would pay.
+QString sellingPriceQuestion(const QString& trackedPrice, double usualTaxRate);

@@ -495,11 +495,15 @@ void TFormZT_Option::check() const {
         throw CheckFailure("[当前会计期间]不能早于[启用月份]！", "DQYF");
 }
 
-// Fewer decimals change what customers pay.
-bool TFormZT_Option::acceptsDecimals() {
+// Some options change what customers pay.
+bool TFormZT_Option::acceptsPrices() {
     const int decimals = findChild<QLineEdit*>("GG_XTBL JD")->text().toInt();
-    const QString question = decimals < FormDM->AmountDecimals ? amountDecimalsQuestion(decimals) : QString();
-    return question.isEmpty() || Confirm(this, question);
+    const QString questions[] = {
+        decimals < FormDM->AmountDecimals ? amountDecimalsQuestion(decimals) : QString(),
+        sellingPriceQuestion(valueOf(findChild<QWidget*>("GG_XTBL SJ_GZFS")),
+                             findChild<QLineEdit*>("GG_XTBL RT")->text().toDouble())};
+    return std::ranges::all_of(
+        questions, [this](const QString& question) { return question.isEmpty() || Confirm(this, question); });
 }
 
 void TFormZT_Option::reject() {
@@ -520,7 +524,7 @@ void TFormZT_Option::save() {
     };
     if (!attemptChecked(
             this, {}, [this] { check(); }, goTo) ||
-        !acceptsDecimals())
+        !acceptsPrices())
         return;
     // Only what was changed is written: another workstation may have changed the rest.
     const auto store = [&] {

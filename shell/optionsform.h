@@ -22,7 +22,7 @@ private:
     QString read(const Option& option);
     QWidget* makeControl(const Option& option, const QString& value);
     void check() const; // a CheckFailure for the first change that can't be
-    bool acceptsDecimals();
+    bool acceptsPrices();
     void save();
     void write(class Transaction& transaction, const Option& option, const QString& value);
 

@@ -1,4 +1,5 @@
 #include "core/rules/login.h"
+#include "core/ui/choicebox.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/windows.h"
 #include "ledger/books/carryforward.h"
@@ -199,6 +200,14 @@ TEST_F(MainWindow, OptionsTakeNothingThatBreaksWhatIsThere) {
     boxes.clear();
     confirm(form);
     EXPECT_TRUE(boxes.value(0).startsWith("1g[甘草]的售价是0.09元，销售时将按0元收款。"));
+
+    database.execute("update BM_YP set LSJ = 10, RT = 13 where BM = 'A'");
+    TFormZT_Option untaxed;
+    find<ChoiceBox>(untaxed, "GG_XTBL SJ_GZFS").setValue("YJ");
+    untaxed.show();
+    boxes.clear();
+    confirm(untaxed);
+    EXPECT_TRUE(boxes.value(0).startsWith("1g[甘草]现在收款10元")) << qPrintable(boxes.value(0));
 }
 
 // Some functions of the till stand in a menu of the back office, too.
