@@ -443,7 +443,10 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
         return false;
     const QWidget* focus = window()->focusWidget();
     frameFocus();
-    if (store(*found) && window()->focusWidget() == focus) // also after a dialog, before it is active again
+    if (!store(*found) || window()->focusWidget() != focus)
+        return true;
+    do // also after a dialog, before it is active again; past what only the Tab key reaches
         focusNextChild();
+    while (window()->focusWidget() != focus && window()->focusWidget()->focusPolicy() == Qt::TabFocus);
     return true;
 }
