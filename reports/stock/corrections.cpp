@@ -21,6 +21,18 @@ void calculateAvailable(const Row& stock) {
               stock.number("KCSL") - stock.number("YDSL") - stock.number("JCSL") + stock.number("JRSL"));
 }
 
+// What postings have left below zero may stay.
+void requireNotBelowZero(const RowView& stock) {
+    QStringList fields = {"CBJJ", "YDSL", "JCSL", "JRSL"};
+    if (!FormDM->AllowNegativeStock)
+        fields << "KCSL"
+               << "KYSL"
+               << "KCJE";
+    for (const QString& field : std::as_const(fields))
+        if (stock.number(field) < std::min(0.0, stock.stored(field).toDouble()))
+            throw Failure("[" + stock.column(field).caption + "]不能为负数！");
+}
+
 } // namespace
 
 void deleteEmptyStock() {
@@ -58,14 +70,7 @@ void StockCorrection::save() {
     const RowView row = stock.current();
     if (row.integer("YXQX") > 0 && !row.stored("YXQZ").isNull())
         requireFilled(row, "YXQZ", "有效期至");
-    QStringList fields = {"CBJJ", "YDSL", "JCSL", "JRSL"};
-    if (!FormDM->AllowNegativeStock)
-        fields << "KCSL"
-               << "KYSL"
-               << "KCJE";
-    for (const QString& field : std::as_const(fields)) // what postings have left below zero may stay
-        if (row.number(field) < std::min(0.0, row.stored(field).toDouble()))
-            throw Failure("[" + stock.column(field).caption + "]不能为负数！");
+    requireNotBelowZero(row);
     database().write([&](Transaction& transaction) {
         rowAsSeen(transaction, stockTable, row); // its figures depend on each other
         stock.apply(transaction);
@@ -123,13 +128,12 @@ void restoreStock(const ReportRequest& ledger, const Holding& shown) {
         if (presentBalance(ledger) != shown)
             throw Failure("台帐的结存不是当前结存，请重新汇总！");
         const Row row = rows.at(0);
-        if (!FormDM->AllowNegativeStock && shown.quantity < std::min(0.0, row.number("KCSL")))
-            throw Failure("台帐的结存数量为负数，不能更新库存！");
         row.set("KCSL", shown.quantity);
         row.set("KCJE", shown.amount);
         calculateAvailable(row);
         if (const auto cost = shown.cost())
             row.set("CBJJ", *cost);
+        requireNotBelowZero(row);
         rows.apply(transaction);
     });
 }

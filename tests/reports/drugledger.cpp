@@ -326,8 +326,11 @@ TEST_P(DrugLedger, RestoresAStockRowOnlyFromThePresentBalance) {
     EXPECT_EQ(update({"A2", "01", "0101"}), "台帐的结存不是当前结存，请重新汇总！") << "it ends too early";
     EXPECT_EQ(held("YPBM = 'A2'"), "0 0");
     run->execute("update XSD_ZB set RQ = ?", {today});
+    run->execute("update XSD_MX set XSCB = XSCB + 10000");
+    EXPECT_EQ(update({"A2", "01", "0101"}), "[成本均价]不能为负数！");
+    run->execute("update XSD_MX set XSCB = XSCB - 10000");
     run->execute("update QCKCD_ZB set SH = 'F'");
-    EXPECT_EQ(update({"A2", "01", "0101"}), "台帐的结存数量为负数，不能更新库存！");
+    EXPECT_EQ(update({"A2", "01", "0101"}), "[库存数量]不能为负数！");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH) values ('01', '0101', 'A2', 'old')");
     EXPECT_EQ(update({"A2", "01", "0101"}), "请先选择具体的[生产批号]作为条件汇总！");
 }
