@@ -67,7 +67,10 @@ void moveThroughOrder() {
 
 void copyDelivery() {
     Database& database = *FormDM->MainConnection;
-    const Dataset orders = database.select("select ID from DHD_ZB order by ID limit 5");
+    const Dataset orders = database.select( // a delivery has one supplier
+        "select ID from DHD_ZB where DWBM = (select DWBM from DHD_ZB group by DWBM order by count(*) desc "
+        "limit 1) "
+        "order by ID limit 5");
     GoodsReceipt receipt;
     const double wait = usualWait(3, [&] {
         receipt.startNew();
