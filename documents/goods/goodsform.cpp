@@ -100,7 +100,9 @@ void GoodsForm::enterScan() {
 }
 
 void GoodsForm::leaveScanBox() {
-    focusNextChild();
+    do // past what only the Tab key reaches
+        focusNextChild();
+    while (window()->focusWidget()->focusPolicy() == Qt::TabFocus);
 }
 
 void GoodsForm::lineButton(const Row& line, const QString& field) {

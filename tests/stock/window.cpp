@@ -81,6 +81,13 @@ TEST_P(StockWindow, ToolsAboveTheLinesAreThereForTabAndPassedByEnter) {
     press(Qt::Key_Return);
     EXPECT_NE(QApplication::focusWidget(), tool);
     EXPECT_NE(QApplication::focusWidget(), lastBox);
+
+    auto* assembly = dynamic_cast<DocumentForm*>(assemblyForm(nullptr));
+    show(assembly);
+    press(Qt::Key_A, Qt::AltModifier);
+    assembly->findChild<QLineEdit*>("Edit_Codebar")->setFocus();
+    press(Qt::Key_Return);
+    EXPECT_NE(QApplication::focusWidget()->focusPolicy(), Qt::TabFocus);
 }
 
 } // namespace
