@@ -355,7 +355,9 @@ void CounterForm::runCommand(int command) {
 void CounterForm::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Escape)
         return SalesForm::keyPressEvent(event);
-    if (!sales().hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"))
+    // A document whose posting is in doubt may be stored: closing finds out.
+    if (sales().lacksOutcome() || !sales().hasUnsavedChanges() ||
+        Confirm(this, "数据还没有保存，您确信要退出吗？"))
         close();
 }
 
