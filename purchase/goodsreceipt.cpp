@@ -141,16 +141,8 @@ void GoodsReceipt::book(const Booking& booking) {
 }
 
 void GoodsReceipt::learnPrices(const Booking& booking) const {
-    QList<QVariantList> keys;
-    for (int i = 0; i < lines.count(); ++i)
-        keys << QVariantList{lines.at(i).text("YPBM")};
-    Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
-    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
-    // From the last line to the first, so that the first one's prices stay.
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")})))
-            updateDrug(booking, drug, lines.at(i));
-    drugs.apply(booking.transaction);
+    changeDrugs(booking, lines,
+                [&](const Row& drug, const RowView& line) { updateDrug(booking, drug, line); });
     if (FormDM->JG_AUTO)
         return;
     QList<PriceChange> changes = changedPrices(lines);

@@ -49,6 +49,19 @@ void giveBatchToCodes(const RowView& line, Dataset& codes) {
             codes.at(i).set("SCPH", line.text("SCPH"));
 }
 
+void changeDrugs(const Booking& booking, const Dataset& lines,
+                 const std::function<void(const Row& drug, const RowView& line)>& change) {
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        keys << QVariantList{lines.at(i).text("YPBM")};
+    Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
+    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    for (int i = lines.count() - 1; i >= 0; --i)
+        if (const Row drug = byCode.value(keyText(keys[i])))
+            change(drug, lines.at(i));
+    drugs.apply(booking.transaction);
+}
+
 void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line) {
     const QDate produced = line.date("SCRQ"), expires = line.date("YXQZ");
     if (drug.text("CB_FLAG") != "A" || !produced.isValid() || expires <= produced)
@@ -61,17 +74,9 @@ void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line
         drug.set("YXQX", booking.isAudit() ? learnt : guess);
 }
 
-// From the last line to the first, so that the first one decides.
 void learnShelfLives(const Booking& booking, const Dataset& lines) {
-    QList<QVariantList> keys;
-    for (int i = 0; i < lines.count(); ++i)
-        keys << QVariantList{lines.at(i).text("YPBM")};
-    Dataset drugs = lockedRows(booking.transaction, "BM_YP", keys);
-    const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
-    for (int i = lines.count() - 1; i >= 0; --i)
-        if (const Row drug = byCode.value(keyText(keys[i])))
-            learnShelfLife(booking, drug, lines.at(i));
-    drugs.apply(booking.transaction);
+    changeDrugs(booking, lines,
+                [&](const Row& drug, const RowView& line) { learnShelfLife(booking, drug, line); });
 }
 
 StockMove incomingMove(const QString& department, const RowView& line) {

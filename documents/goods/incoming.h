@@ -10,6 +10,10 @@ void requireParts(const Dataset& lines, const RowView& line, std::initializer_li
 // Packs are often scanned before the batch is typed, and found again by it when they are sold.
 void giveBatchToCodes(const RowView& line, Dataset& codes);
 
+// Changes the drugs of all lines. Of several lines of one drug, the first has the last word.
+void changeDrugs(const Booking& booking, const Dataset& lines,
+                 const std::function<void(const Row& drug, const RowView& line)>& change);
+
 // The first delivery of a drug teaches its shelf life, where its record only has a guess. With the delivery,
 // what it taught is taken back.
 void learnShelfLife(const Booking& booking, const Row& drug, const RowView& line);
