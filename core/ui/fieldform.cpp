@@ -445,8 +445,6 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     frameFocus();
     if (!store(*found) || window()->focusWidget() != focus)
         return true;
-    do // also after a dialog, before it is active again; past what only the Tab key reaches
-        focusNextChild();
-    while (window()->focusWidget() != focus && window()->focusWidget()->focusPolicy() == Qt::TabFocus);
+    goOn(this);
     return true;
 }

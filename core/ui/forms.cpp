@@ -34,12 +34,7 @@ protected:
             button->click();
             return true;
         }
-        QWidget* next = focus;
-        do { // past what only the Tab key reaches
-            QKeyEvent press(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier);
-            QCoreApplication::sendEvent(next, &press);
-            next = QApplication::focusWidget();
-        } while (next && next != focus && next->focusPolicy() == Qt::TabFocus);
+        goOn(focus);
         return true;
     }
 
@@ -55,6 +50,18 @@ bool isEnter(const QKeyEvent& event) {
 
 bool isLeaving(const QFocusEvent& event) {
     return event.reason() != Qt::PopupFocusReason && event.reason() != Qt::ActiveWindowFocusReason;
+}
+
+void goOn(QWidget* from) {
+    struct Chain : QWidget { // lets others follow it
+        static void follow(QWidget* widget) { (widget->*&Chain::focusNextPrevChild)(true); }
+    };
+    // Also right after a dialog, when the window isn't active again.
+    const QWidget *window = from->window(), *start = window->focusWidget(), *next = nullptr;
+    do {
+        Chain::follow(from);
+        next = window->focusWidget();
+    } while (next && next != start && next->focusPolicy() == Qt::TabFocus);
 }
 
 void EnterAsTab(QWidget* window, const QList<QWidget*>& except) {

@@ -14,6 +14,9 @@ bool isLeaving(const QFocusEvent& event);
 // themselves; name the other boxes that do, such as one for bar codes.
 void EnterAsTab(QWidget* window, const QList<QWidget*>& except = {});
 
+// Where Enter leads from this control: the next one that not only the Tab key reaches.
+void goOn(QWidget* from);
+
 // Goes back to a box whose text was refused while the user was leaving it. The next text replaces the old
 // one.
 void focusAgain(QWidget* box);

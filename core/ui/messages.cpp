@@ -123,14 +123,6 @@ bool CheckChosen(QWidget* owner, const QString& value, const QString& caption) {
     return WarnIf(owner, value.isEmpty(), "请先选择[" + caption + "]！");
 }
 
-bool CheckSigned(QWidget* owner, const QString& name, const QString& caption) {
-    return WarnIf(owner, name.isEmpty(), "[" + caption + "]还没有签字！");
-}
-
-bool CheckNotZero(QWidget* owner, const QString& caption, double value) {
-    return WarnIf(owner, snapped(value) == 0, "[" + caption + "]不能为零！");
-}
-
 bool WarnIf(QWidget* owner, bool condition, const QString& text) {
     if (condition)
         MsgBox(owner, text);

@@ -30,8 +30,6 @@ bool attemptChecked(QWidget* owner, const QString& prefix, const std::function<v
 // These answer true when the caller must stop, after having said why.
 bool CheckFilled(QWidget* owner, const QString& value, const QString& caption);
 bool CheckChosen(QWidget* owner, const QString& value, const QString& caption);
-bool CheckSigned(QWidget* owner, const QString& name, const QString& caption);
-bool CheckNotZero(QWidget* owner, const QString& caption, double value);
 bool WarnIf(QWidget* owner, bool condition, const QString& text);
 bool LacksRight(QWidget* owner, const QString& key);
 bool LacksMenuRight(QWidget* owner, const QString& key, const QString& title);

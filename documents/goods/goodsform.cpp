@@ -100,9 +100,7 @@ void GoodsForm::enterScan() {
 }
 
 void GoodsForm::leaveScanBox() {
-    do // past what only the Tab key reaches
-        focusNextChild();
-    while (window()->focusWidget()->focusPolicy() == Qt::TabFocus);
+    goOn(this);
 }
 
 void GoodsForm::lineButton(const Row& line, const QString& field) {

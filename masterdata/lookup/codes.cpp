@@ -112,17 +112,6 @@ Dataset LoadCodeChildren(const QString& table, const QString& parent, bool enabl
                                           {parent}, info.name);
 }
 
-Dataset LoadPartnerCategories(int partnerType, const QString& parent, bool enabledOnly) {
-    Database& database = *FormDM->MainConnection;
-    if (!database.value("select 1 from BM_DWLB where LX = ? limit 1", {partnerType}).isValid())
-        database.execute("insert into BM_DWLB (BM, MC, LX, FL, QY_FLAG) values (?, '第一类', ?, '*', 'T') "
-                         "on conflict do nothing",
-                         {QString::number(partnerType) + "01", partnerType});
-    return database.select(QString("select BM, MC from BM_DWLB where LX = ? and FL = ?") +
-                               (enabledOnly ? " and QY_FLAG = 'T'" : "") + " order by BM",
-                           {partnerType, parent}, "BM_DWLB");
-}
-
 QStringList UnknownDrugCategories() {
     return texts("select distinct LB from BM_YP where LB not in (select BM from BM_YPLB) order by LB");
 }

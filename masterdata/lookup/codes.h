@@ -30,8 +30,6 @@ QString CheckCodeInUse(const QString& table, const RowView& record, const QStrin
 
 // BM and MC of what stands below a code in its tree; "*" is above the top.
 Dataset LoadCodeChildren(const QString& table, const QString& parent = "*", bool enabledOnly = true);
-// Partners have categories by their type, and each type has at least one.
-Dataset LoadPartnerCategories(int partnerType, const QString& parent = "*", bool enabledOnly = true);
 // Categories that drugs or partners bear and nobody has entered; "" when there are drugs without one.
 QStringList UnknownDrugCategories();
 QStringList UnknownPartnerCategories(int partnerType);

@@ -359,14 +359,12 @@ TEST_F(UiProgram, RefusalsAreShownAndStopTheCaller) {
     EXPECT_TRUE(LacksDocumentRight(&window, "RKD", "OK"));
     EXPECT_TRUE(CheckFilled(&window, "", "部门"));
     EXPECT_FALSE(CheckFilled(&window, " ", "部门"));
-    EXPECT_TRUE(CheckNotZero(&window, "数量", 0.00001));
     EXPECT_FALSE(attempt(&window, "保存失败！", [] { throw Failure("库存不足"); }));
-    ASSERT_EQ(boxes.size(), 6);
+    ASSERT_EQ(boxes.size(), 5);
     EXPECT_TRUE(boxes[0].endsWith("]！\n\n请在[系统维护->权限设置->其它]中设置！")) << boxes[0].toStdString();
     EXPECT_EQ(boxes[1], "对不起，您没有[采购退货单]操作权限！\n\n请在[系统维护->权限设置->菜单]中设置！");
     EXPECT_EQ(boxes[2], "对不起，您没有该单据的[审核权]！\n\n请在[系统维护->权限设置->单据]中设置！");
-    EXPECT_EQ(boxes.mid(3),
-              QStringList({"请先填写[部门]！", "[数量]不能为零！", "保存失败！原因：库存不足"}));
+    EXPECT_EQ(boxes.mid(3), QStringList({"请先填写[部门]！", "保存失败！原因：库存不足"}));
 }
 
 TEST_F(UiProgram, AScannerAnswersNoQuestion) {

@@ -68,7 +68,6 @@ TEST_P(CodeRules, TreesAndWhatTheyLack) {
 
     run->execute("delete from BM_DWLB where LX = 3");
     run->execute("insert into BM_WLDW (BM, DWLX, LB) values ('30001', 3, '309'), ('10002', 1, '888')");
-    EXPECT_EQ(LoadPartnerCategories(3).at(0).text("BM"), "301");
     EXPECT_EQ(UnknownPartnerCategories(3), QStringList("309"));
 }
 
