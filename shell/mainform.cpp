@@ -65,6 +65,37 @@ protected:
     }
 };
 
+// A window that is hidden passes the keyboard on to its next control: whoever comes back goes on where he
+// was.
+class Page : public QMdiSubWindow {
+public:
+    Page() {
+        connect(this, &QMdiSubWindow::windowStateChanged, this,
+                [this](Qt::WindowStates, Qt::WindowStates now) {
+                    if (now & Qt::WindowActive)
+                        comeBack();
+                });
+    }
+
+protected:
+    void hideEvent(QHideEvent* event) override {
+        QWidget* focus = QApplication::focusWidget();
+        for (QWidget* at = focus && isAncestorOf(focus) ? focus : this; at != this; at = at->parentWidget())
+            if (at->focusPolicy() != Qt::NoFocus)
+                left_ << at;
+        QMdiSubWindow::hideEvent(event);
+    }
+
+private:
+    void comeBack() {
+        for (const QPointer<QWidget>& control : std::exchange(left_, {}))
+            if (control && control->isVisible()) // a cell that was being typed has closed
+                return control->setFocus();
+    }
+
+    QList<QPointer<QWidget>> left_; // the control and what it lies in
+};
+
 } // namespace
 
 TFormMain::TFormMain() {
@@ -231,7 +262,9 @@ QWidget* TFormMain::showWindow(const WindowEntry& entry) {
         QWidget* window = entry.create(this);
         if (isVisible())
             fitInto(window, area_->viewport()->size());
-        child = area_->addSubWindow(window);
+        child = new Page;
+        child->setWidget(window);
+        area_->addSubWindow(child);
         child->setAttribute(Qt::WA_DeleteOnClose);
         child->setWindowIcon(QIcon::fromTheme(entry.icon));
         connect(window, &QObject::destroyed, child, &QObject::deleteLater);

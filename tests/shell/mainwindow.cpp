@@ -8,6 +8,8 @@
 #include "shell/rightsform.h"
 #include "tests/shell/program.h"
 
+#include <QBoxLayout>
+#include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QTabBar>
@@ -22,6 +24,15 @@ struct Stock : QWidget {
     static inline bool hasEdits = false;
 };
 
+struct Orders : QWidget {
+    Orders() {
+        auto* row = new QHBoxLayout(this);
+        for (QLineEdit* box : boxes)
+            row->addWidget(box);
+    }
+    QLineEdit* boxes[3] = {new QLineEdit, new QLineEdit, new QLineEdit};
+};
+
 struct MainWindow : LoggedIn {
     static void SetUpTestSuite() {
         if (windowEntry("TEST_Stock"))
@@ -30,7 +41,7 @@ struct MainWindow : LoggedIn {
             .key = "TEST_Orders",
             .caption = "订单",
             .menu = "库存管理(&K)/明细",
-            .create = [](QWidget*) { return new QWidget; },
+            .create = [](QWidget*) { return new Orders; },
         });
         registerWindow({.key = "TEST_Stock",
                         .caption = "库存(&K)",
@@ -68,6 +79,22 @@ TEST_F(MainWindow, WindowsOpenOnceAndKeepTheirTab) {
     EXPECT_EQ(openWindows(form), 1);
     form.findChild<QMdiArea*>()->closeAllSubWindows();
     EXPECT_EQ(openWindows(form), 1) << "the navigator stays";
+}
+
+TEST_F(MainWindow, TheCursorIsWhereItWasWhenSomebodyComesBack) {
+    TFormMain form;
+    form.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    form.findChild<QAction*>("TEST_Orders")->trigger();
+    auto* area = form.findChild<QMdiArea*>();
+    const auto* orders = dynamic_cast<Orders*>(area->activeSubWindow()->widget());
+    auto* tabs = area->findChild<QTabBar*>();
+    for (int box : {1, 0, 2}) {
+        orders->boxes[box]->setFocus();
+        tabs->setCurrentIndex(0);
+        tabs->setCurrentIndex(1);
+        EXPECT_EQ(QApplication::focusWidget(), orders->boxes[box]) << box;
+    }
 }
 
 TEST_F(MainWindow, EntriesThatShareARightOpenTheirOwnWindows) {
