@@ -315,6 +315,7 @@ void DocumentForm::followGrid() {
             addLine();
         else if (canEdit())
             focusNextChild();
+        showCurrentLine();
     };
 }
 

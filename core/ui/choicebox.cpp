@@ -37,6 +37,12 @@ void ChoiceBox::setValue(const QString& value) {
         setEditText(value);
 }
 
+// Qt's own text for an empty choice would choose the first one when it is taken away.
+void ChoiceBox::setName(const QString& name) {
+    name_ = name;
+    update();
+}
+
 QString ChoiceBox::chosen() const {
     if (!isEditable())
         return currentIndex() < 0 ? value_ : currentData().toString();
@@ -85,7 +91,7 @@ void ChoiceBox::paintEvent(QPaintEvent* event) {
     QStyleOptionComboBox option;
     initStyleOption(&option);
     // Lists indent their names by level; the closed box has no use for that.
-    option.currentText = (currentIndex() < 0 ? value_ + ' ' + placeholderText() : currentText()).simplified();
+    option.currentText = (currentIndex() < 0 ? value_ + ' ' + name_ : currentText()).simplified();
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);
 }

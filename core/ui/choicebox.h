@@ -15,7 +15,8 @@ public:
     QString value() const { return value_; }
     // Fires nothing. A value that isn't in the list is shown as it stands.
     void setValue(const QString& value);
-    QString chosen() const; // what the box shows now, before it counts
+    void setName(const QString& name); // of such a value
+    QString chosen() const;            // what the box shows now, before it counts
     void finishEntry();
 
 signals:
@@ -28,7 +29,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    QString value_;
+    QString value_, name_;
     bool typing_ = false;
 };
 

@@ -247,7 +247,7 @@ void FieldForm::showName(Box& box) {
     const RowView row = std::as_const(*rows_).current();
     if (auto* combo = qobject_cast<ChoiceBox*>(box.control); combo && box.is.field.endsWith("BM")) {
         const QString name = box.is.field.chopped(2) + "MC"; // also of what isn't on offer to this user
-        combo->setPlaceholderText(row && row.has(name) ? row.text(name) : QString());
+        combo->setName(row && row.has(name) ? row.text(name) : QString());
     }
     if (!box.name)
         return;

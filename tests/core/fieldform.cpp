@@ -157,7 +157,10 @@ TEST_F(Form, ItFollowsTheRowAndFiresNothing) {
     head.setCurrent(head.append());
     EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "");
     EXPECT_TRUE(find<QLineEdit>("DWBM")->isEnabled());
+    head.current().set("BMMC", "旧店");
+    EXPECT_EQ(find<QComboBox>("BMBM")->currentIndex(), -1) << "it isn't on offer any more";
     head.close();
+    EXPECT_EQ(find<QComboBox>("BMBM")->currentIndex(), -1);
     EXPECT_TRUE(find<QLineEdit>("DWBM")->isReadOnly()) << "without a row there is nothing to type into";
     EXPECT_EQ(log, QStringList());
 }

@@ -4,6 +4,7 @@
 #include "purchase/windows.h"
 #include "tests/support/documents/windowtest.h"
 
+#include <QLabel>
 #include <QLineEdit>
 
 namespace {
@@ -42,6 +43,8 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     EXPECT_EQ(grid->footerText("JE"), "18.30");
     grid->changeColumn("LSJ", [](GridColumn& column) { column.visible = true; });
     EXPECT_EQ(grid->footerText("LSJ"), "36.00") << "what it will sell for";
+    grid->pastEnd();
+    EXPECT_EQ(form->findChild<QLabel*>("Label_YPMC")->text(), "") << "of the line above";
 
     press(Qt::Key_F9);
     EXPECT_EQ(lastSaid(), "请先填写[结算方式]！");
