@@ -42,6 +42,8 @@ void PaymentDocument::takePartner(const RowView& partner) {
 void PaymentDocument::fieldChanged(const QString& field) {
     const Row header = head();
     if (field == "TJE") {
+        if (settledTotal() == 0) // nothing to take it from yet: what was received stays
+            return;
         header.set("ZJE", settledTotal() - header.number("TJE"));
         paidNowChanged();
         return;
@@ -85,8 +87,13 @@ void PaymentDocument::loadOpenDocuments() {
 void PaymentDocument::allocate() {
     if (!isOpen() || isAudited() || isAdvance())
         return;
-    allocateMoney(lines, head().number("ZJE"));
+    const double forgiven = settledTotal() == 0 ? head().number("TJE") : 0;
+    allocateMoney(lines, head().number("ZJE") + forgiven);
     recalculateTotals();
+    if (forgiven == 0)
+        return;
+    head().set("TJE", forgiven);
+    fieldChanged("TJE");
 }
 
 void PaymentDocument::cellChanged(const Row&, const QString&) {
@@ -139,7 +146,7 @@ void PaymentDocument::checkHeader() {
     const double reduction = snapped(settledTotal() - header.number("ZJE"));
     if (reduction < -0.01)
         throw CheckFailure(money + "不能大于" + total + "！", "ZJE");
-    if (settledTotal() >= 0 && header.number("ZJE") < 0)
+    if (settledTotal() >= 0 && std::max(reduction, header.number("TJE")) > settledTotal())
         throw CheckFailure("[调减]不能大于" + total + "！", "TJE");
     if (reduction > 0.01 && !hasOtherRight("JETJ"))
         throw CheckFailure(money + "不能小于" + total + "！", "ZJE");

@@ -84,7 +84,7 @@ PaymentForm::PaymentForm(const PaymentKind& kind, const QString& name, const QSt
 void PaymentForm::allocate() {
     const double money = payment().head().number("ZJE");
     payment().allocate();
-    if (const double rest = snapped(money - payment().settledTotal()); money > 0 && rest > 0)
+    if (const double rest = snapped(money - payment().head().number("ZJE")); money > 0 && rest > 0)
         MsgBox(this, QString("余款%1没有可结算的单据，请另开预%2款！")
                          .arg(FormatNumber(2, rest, true), payment().is.word));
 }

@@ -100,8 +100,11 @@ void WriteOff::AutoAllocateWriteOff(int which) {
     } else {
         const int other = otherList(which);
         allocate(list(which), total(other));
-        if (total(other) == 0 && total(which) > 0)
+        if (total(other) == 0 && total(which) > 0) {
             allocate(list(other), total(which));
+            if (total(other) > 0) // it may have been less
+                allocate(list(which), total(other));
+        }
     }
     recalculateTotals();
 }

@@ -115,9 +115,9 @@ TEST_P(OtherMoney, AnAdvanceIsSetAgainstSalesOnce) {
     for (WriteOff* writeOff : {&first, &second}) {
         begin(*writeOff, 0);
         EXPECT_EQ(audit(*writeOff), "还没有填写[本次核销金额]呢！");
-        writeOff->AutoAllocateWriteOff(1);
+        writeOff->AutoAllocateWriteOff(writeOff == &first ? 1 : 2);
+        EXPECT_EQ(amounts(writeOff->lines), (QList<double>{500, 300, 200, 0}));
     }
-    EXPECT_EQ(amounts(first.lines), (QList<double>{500, 300, 200, 0}));
     type(first, first.lines.at(0), "XJS", "499.99");
     EXPECT_EQ(audit(first), "[本次核销金额]不平！");
     EXPECT_EQ(first.lines.count(), 4) << "nothing is dropped by a refusal";

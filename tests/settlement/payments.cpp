@@ -103,8 +103,7 @@ TEST_P(Payments, BalancesAreTheOpenAmounts) {
                 document->startNew();
                 document->enter("DWBM", "10002", asker);
                 document->enter("LX", QString::number(below(3)), asker);
-                for (const int list : {1, 2, 1})
-                    static_cast<WriteOff&>(*document).AutoAllocateWriteOff(list);
+                static_cast<WriteOff&>(*document).AutoAllocateWriteOff(1);
             } else {
                 auto& payment = static_cast<PaymentDocument&>(*document);
                 begin(payment, below(4) == 0);
@@ -156,6 +155,19 @@ TEST_P(Payments, MoneyGoesOverTheOpenDocumentsInTheirOrder) {
         EXPECT_EQ(receipt.head().number("ZJE"), received) << money;
         EXPECT_EQ(receipt.settlement.at(0).number("JSJE"), received) << money;
     }
+}
+
+TEST_P(Payments, WhatIsForgivenMayBeTypedBeforeTheMoneyIsAllocated) {
+    sale("S1", 100);
+    PaymentDocument receipt(receiptKind);
+    begin(receipt);
+    enter(receipt, "ZJE", 55);
+    enter(receipt, "TJE", 5);
+    receipt.allocate();
+    ASSERT_EQ(audit(receipt), "");
+    EXPECT_EQ(balance("YINSYE"), 40);
+    EXPECT_EQ(receipt.settlement.at(0).number("JSJE"), 55);
+    EXPECT_EQ(receipt.head().number("TJE"), 5);
 }
 
 TEST_P(Payments, WhatIsForgivenIsSettledToo) {
