@@ -20,6 +20,16 @@ std::optional<Account> enterAccount(const QString& code, Asker& asker) {
     return account ? account : asker.pickAccount();
 }
 
+// The item that an account is kept by stands behind its code.
+static QString accountOf(const RowView& line) {
+    const QString code = line.text("KMBM");
+    for (const char* above : {"KM1BM", "KM2BM"})
+        for (const char* item : {"DWBM", "BMBM", "YGBM"})
+            if (!line.isEmpty(item) && code == line.text(above) + line.text(item))
+                return line.text(above);
+    return code;
+}
+
 Voucher::Voucher(const QString& wordMissing)
     : Document({.code = "JZPZ", .lines = Lines{.key = "KMBM", .name = "记帐凭证明细"}}),
       wordMissing_(wordMissing) {}
@@ -111,6 +121,9 @@ void Voucher::completeHeader() {
 }
 
 void Voucher::book(const Booking& booking) {
+    for (int i = 0; booking.isAudit() && i < lines.count(); ++i)
+        if (!accountByCode(accountOf(lines.at(i))))
+            throw CheckFailure("当前行的[科目编码]已不存在！", "KMBM", i);
     requireOpenMonth(booking.transaction, head().date("RQ"), lines);
 }
 

@@ -76,6 +76,19 @@ TEST_P(Vouchers, AnItemIsOneMoreLevelOfItsAccount) {
     EXPECT_EQ(line.text("KMBM"), "2171001") << "not picked";
 }
 
+TEST_P(Vouchers, AnAccountThatHasGoneIsNotPostedTo) {
+    Voucher voucher;
+    voucher.setSummary("收回欠款");
+    voucher.startNew();
+    asker.item = "10001";
+    add(voucher, "1131", 0, 5);
+    add(voucher, "1009", 5, 0);
+    run->execute("delete from BM_KM where BM = '1009'");
+    EXPECT_EQ(post(voucher, Posting::Audit), "当前行的[科目编码]已不存在！");
+    voucher.enter(voucher.lines.at(1), "KMBM", "1001", asker);
+    EXPECT_EQ(post(voucher, Posting::Audit), "");
+}
+
 TEST_P(Vouchers, OnlyTheirOwnMakersTakeBackGeneratedOnes) {
     Voucher voucher;
     voucher.setSummary("付房租");

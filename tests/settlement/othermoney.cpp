@@ -108,6 +108,15 @@ TEST_P(OtherMoney, APartlySettledIncomeCanOnlyBeAuditedAgain) {
     EXPECT_EQ(number(owed), 60);
 }
 
+TEST_P(OtherMoney, AnAccountThatHasGoneTakesNoMoney) {
+    AccountDocument income(incomeKind);
+    income.startNew();
+    income.enter("DWBM", "10002", asker);
+    addLine(income, "5301", "100");
+    run->execute("delete from BM_KM where BM = '5301'");
+    EXPECT_EQ(audit(income), "[科目编码]的值[5301]不存在！");
+}
+
 TEST_P(OtherMoney, AnAdvanceIsSetAgainstSalesOnce) {
     sales({300, 400, 50});
     advance("500");
