@@ -143,6 +143,11 @@ bool Reception::bookNews(const RowView& header) {
     return document_ && document_->bookNews(booking_, header);
 }
 
+bool isReceived(Database& database, const QString& headerTable, const QString& number) {
+    return database.value("select 1 from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number})
+        .isValid();
+}
+
 bool forgetReception(Database& database, const QString& headerTable, const QString& number) {
     database.execute("update JK_FSDJ set RQ = null where TableName = ? and DJID = ?", {headerTable, number});
     return database.execute("delete from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number}) >

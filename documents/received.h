@@ -42,6 +42,9 @@ private:
     std::unique_ptr<Document> document_; // none for a kind that is only copied
 };
 
+// Whether another account set has audited it.
+bool isReceived(Database& database, const QString& headerTable, const QString& number);
+
 // At an unaudit: whether the audit was another account set's. The next one is this one's own. What had gone
 // to the head office has changed since.
 bool forgetReception(Database& database, const QString& headerTable, const QString& number);

@@ -162,6 +162,27 @@ void pulse() {
         databasePulse();
 }
 
+// What the user can do about a connection that was refused. Anything else is told as the server says it.
+QString refusalToConnect(const QString& said) {
+    static const std::pair<const char*, const char*> known[] = {
+        {"password authentication failed", "用户名或密码不正确，请核对！"},
+        {"no password supplied", "还没有填写密码！"},
+        {"role \"", "用户名或密码不正确，请核对！"},
+        {"does not exist", "服务器上没有这个数据库，请核对它的名称！"},
+        {"no pg_hba.conf entry", "服务器不接受本机的连接，请在它的pg_hba.conf中加入本机的地址！"},
+        {"Connection refused", "服务器没有运行，或者端口不正确，请核对地址和端口！"},
+        {"timeout expired", "服务器没有应答，请检查网络和服务器！"},
+        {"No route to host", "服务器没有应答，请检查网络和服务器！"},
+        {"unreachable", "服务器没有应答，请检查网络和服务器！"},
+        {"could not translate host name", "找不到服务器，请核对它的名称！"},
+        {"starting up", "服务器正在启动，请稍后再试！"},
+        {"too many clients", "服务器的连接数已满，请稍后再试！"}};
+    for (const auto& [part, text] : known)
+        if (said.contains(QLatin1String(part)))
+            return QString::fromUtf8(text);
+    return said;
+}
+
 // Equal texts of a result take their memory once.
 class SharedTexts {
 public:
@@ -233,7 +254,7 @@ void Database::open() {
     if (!isOpen)
         throw DatabaseFailure(DatabaseFailure::ConnectionLost,
                               QStringLiteral("连接数据库失败！\n") +
-                                  connection_.lastError().databaseText().simplified());
+                                  refusalToConnect(connection_.lastError().databaseText().simplified()));
     if (engine_ == Engine::Sqlite) {
         runDirect(QStringLiteral("pragma journal_mode = wal"));
         runDirect(QStringLiteral("pragma synchronous = full"));

@@ -9,6 +9,7 @@
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
+#include "documents/received.h"
 #include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/supervision.h"
 
@@ -501,6 +502,9 @@ QList<StockMove> GoodsDocument::allStockMoves(Posting posting) const {
 }
 
 bool GoodsDocument::ask(Posting posting, Asker& asker) {
+    // What came without a guard also goes without one.
+    if (posting == Posting::Unaudit && isReceived(*FormDM->MainConnection, header.table(), number()))
+        return true;
     QList<StockQuestion> questions;
     try {
         requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);

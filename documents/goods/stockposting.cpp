@@ -154,7 +154,8 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
             throw LineRefusal(refusal, move.line);
         stock.set("CBJJ", cost);
     }
-    if (move.guarded && !FormDM->AllowNegativeStock && available(stock, move.ownOnly) < 0)
+    const double left = available(stock, move.ownOnly);
+    if (move.guarded && !FormDM->AllowNegativeStock && left < 0 && left < before)
         throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
 }
 

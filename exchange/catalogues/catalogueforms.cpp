@@ -204,7 +204,10 @@ private:
         stopped_ = false;
         progress_->clear();
         setDownloading(true);
-        const QScopeGuard ended([this] { setDownloading(false); });
+        const QScopeGuard ended([this] {
+            setDownloading(false);
+            grid_->setFocus(); // the button that had it was off meanwhile
+        });
         attempt(this, "下载失败！", [this] {
             downloadWholesalerCatalogue([this](int done, int total) {
                 progress_->setText(

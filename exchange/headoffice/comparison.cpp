@@ -8,14 +8,15 @@
 namespace {
 
 // What a document says, whatever has been settled, delivered or booked of it since.
-const QStringList content = {"ID",   "RQ",   "BMBM", "DCBMBM", "DWBM", "ZHJ",  "ZJE",  "HJ",   "JE",  "DXJF",
-                             "YYJE", "YPBM", "SCPH", "CKBM",   "SL",   "XSCB", "DBCB", "KMBM", "XJS", "XTX"};
+const QStringList content = {"ID",   "RQ",   "BMBM", "DCBMBM", "DWBM", "ZHJ",  "ZJE",  "HJ",
+                             "JE",   "DXJF", "YYJE", "YPBM",   "SCPH", "CKBM", "SL",   "XSCB",
+                             "DBCB", "KMBM", "XJS",  "XTX",    "BCJF", "CZJE", "SCRQ", "YXQZ"};
 
 bool saysTheSame(const RowView& known, const RowView& copy) {
     return std::ranges::all_of(content, [&](const QString& field) {
         if (!known.has(field) || !copy.has(field))
             return true;
-        if (field == "RQ")
+        if (known.column(field).isDate())
             return known.date(field) == copy.date(field);
         return known.column(field).isNumber() ? known.number(field) == copy.number(field)
                                               : known.text(field) == copy.text(field);

@@ -3,12 +3,12 @@
 #include "core/data/catalogue.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
+#include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
 #include "exchange/catalogues/drugcatalogue.h"
 #include "exchange/headoffice/comparison.h"
 #include "exchange/headoffice/exchangefile.h"
-#include "exchange/headoffice/points.h"
 #include "exchange/headoffice/sentmarks.h"
 #include "exchange/headoffice/side.h"
 
@@ -67,6 +67,7 @@ struct Outcome {
     QList<Reference> references;
     QList<SentRow> sent;                     // what the other side has now, or had already
     QVariantList named = {}, unsettled = {}; // partners of these documents, and of those that differ there
+    QVariantList redeemed = {};              // members who have spent points
 };
 
 class Sending {
@@ -103,9 +104,11 @@ private:
     Outcome takenBack(const QList<ExchangeTable>& tables);
     bool holds(const Reference& reference);
     void logMissingReferences();
+    void nameMissingPoints();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
-    Dataset stockedRows(const QString& table);
+    Dataset usedRows(const QString& table);
+    bool isInStock(const RowView& drug);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
 
     const Snapshot snapshot_; // a new partner's balance holds exactly the documents that went before him
@@ -116,7 +119,7 @@ private:
     QStringList failures_;
     QList<Reference> references_;
     QList<SentRow> sent_;
-    QVariantList named_, unsettled_;
+    QVariantList named_, unsettled_, redeemed_;
     QSet<QString> waiting_; // partners
 };
 
@@ -158,6 +161,7 @@ bool Sending::step(const QString& title, const QString& failing, const QStringLi
         sent_ << outcome.sent;
         named_ << outcome.named;
         unsettled_ << outcome.unsettled;
+        redeemed_ << outcome.redeemed;
         ++done_;
         return true;
     } catch (const Failure& failure) {
@@ -209,6 +213,7 @@ QStringList Sending::business(const BusinessRequest& request) {
         step("取消的单据", "核对取消的单据", {"JK_FSDJ"},
              [&](Transaction&) { return takenBack(request.tables); });
     logMissingReferences();
+    nameMissingPoints();
     return failures_;
 }
 
@@ -288,8 +293,6 @@ Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& tabl
     outcome.count = int(headers.size());
     if (!copies.isEmpty())
         book(reception, table, copies, outcome);
-    if (!copies.isEmpty() && table.name == "XSD_ZB")
-        requireRedeemedPoints(from_, to_, headers);
     return outcome;
 }
 
@@ -297,12 +300,15 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
                    Outcome& outcome) {
     double booked = 0;
     reception.book(copies, [&] { watch_.progress((done_ + ++booked / copies.size()) / steps_); });
-    for (const auto& [header, itsLines] : copies)
+    for (const auto& [header, itsLines] : copies) {
+        if (header.number("DXJF") > 0 && table.name != "XTD_ZB")
+            outcome.redeemed << header.value("DWBM");
         for (const Row& line : itsLines)
             if (line.has("DJID"))
                 outcome.references << Reference{line.has("DJLX") ? line.text("DJLX") : "FSD",
                                                 line.text("DJID"), header.text("DWBM"),
                                                 table.title + "[" + header.text("ID") + "]"};
+    }
 }
 
 // Takes out the documents that the other side has.
@@ -526,6 +532,22 @@ void Sending::logMissingReferences() try {
     fail("核对所结算的单据失败！原因：" + failure.text());
 }
 
+// Two stores may have let a member spend the same points. At the very end, for returns bring some back; what
+// the store lacks, too, its cashier was told.
+void Sending::nameMissingPoints() try {
+    if (redeemed_.isEmpty() || !from_.has(partners.table))
+        return;
+    Dataset members = to_.rowsOf(partners.table, redeemed_, {"BM", "MC", "SYJF"}),
+            own = from_.rowsOf(partners.table, redeemed_, {"BM", "SYJF"});
+    for (const Row& member : allRows(members))
+        if (const double left = member.number("SYJF");
+            left < 0 && left < own.find({{"BM", member.value("BM")}}).number("SYJF"))
+            fail(QString("会员[%1 %2]兑现的积分超过了他在总店的积分，[剩余积分]为%3，请核对！")
+                     .arg(member.text("BM"), member.text("MC"), ShortestNumber(left)));
+} catch (const Failure& failure) {
+    fail("核对剩余积分失败！原因：" + failure.text());
+}
+
 // --- base data
 
 QStringList Sending::baseData(const BaseDataRequest& request) {
@@ -554,17 +576,17 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
         if (!where.sql.isEmpty()) // promotions and bar codes that hold in every department
             where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
-        Dataset rows = from_.rows(table.name, where), stocked = stockedRows(table.name);
+        Dataset rows = from_.rows(table.name, where), used = usedRows(table.name);
         Outcome outcome{.count = rows.count()};
         const bool isDrugs = table.name.compare("BM_YP", Qt::CaseInsensitive) == 0;
         QList<Row> all = allRows(rows);
         const auto known = groupedBy(rows, "BM");
-        for (const Row& row : allRows(stocked)) {
+        for (const Row& row : allRows(used)) {
             const QString text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
             const QList<Row> same = known.value(keyText({row.value("BM")}));
             if (same.isEmpty())
-                outcome.remarks << text + "在总店不存在，因为还有库存而保留";
-            else if (isDrugs && !isSameDrug(same.first(), row))
+                outcome.remarks << text + "在总店不存在，因为本店用过而保留";
+            else if (isDrugs && !isSameDrug(same.first(), row) && isInStock(row))
                 outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
                                         .arg(text, same.first().text("MC"));
             else
@@ -585,16 +607,21 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
     });
 }
 
-// Without them nobody would see the stock any more.
-Dataset Sending::stockedRows(const QString& table) {
-    static const QHash<QString, QString> named = {{"BM_YP", "YPBM"}, {"BM_CK", "CKBM"}, {"BM_BM", "BMBM"}};
-    const QString field = named.value(table.toUpper());
-    if (to_.isFile || field.isEmpty())
-        return {};
-    return to_.rows(
-        table,
-        {QString("BM in (select %1 from KC_KCDTB where KCSL <> 0 or KYSL <> 0 or KCJE <> 0)").arg(field),
-         {}});
+// Without them nobody would see the stock any more, take back what is sold out, or receive what was ordered.
+Dataset Sending::usedRows(const QString& table) {
+    static const QHash<QString, QString> uses = {
+        {"BM_YP", "select YPBM from KC_KCDTB union select YPBM from DHD_MX"},
+        {"BM_CK", "select CKBM from KC_KCDTB"},
+        {"BM_BM", "select BMBM from KC_KCDTB"}};
+    const QString codes = uses.value(table.toUpper());
+    return to_.isFile || codes.isEmpty() ? Dataset() : to_.rows(table, {"BM in (" + codes + ")", {}});
+}
+
+bool Sending::isInStock(const RowView& drug) {
+    return to_.database
+        .value("select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0 or KCJE <> 0) limit 1",
+               {drug.value("BM")})
+        .isValid();
 }
 
 // They only tell of the prices, which came with the drugs.

@@ -163,6 +163,17 @@ void TFormGSP_Export::search() {
     wasSearched_ = true;
 }
 
+// What the user had left out stays so.
+void TFormGSP_Export::searchAgain() {
+    const Dataset before = bills_;
+    search();
+    for (int i = 0; i < before.count(); ++i)
+        if (const Row bill =
+                bills_.find({{"DJLX", before.at(i).value("DJLX")}, {"DJID", before.at(i).value("DJID")}});
+            bill && !before.at(i).flag("SH"))
+            bill.set("SH", "F");
+}
+
 void TFormGSP_Export::SetAllSelected(bool selected) {
     for (int i = 0; i < bills_.count(); ++i)
         bills_.at(i).set("SH", selected ? "T" : "F");
@@ -209,7 +220,7 @@ void TFormGSP_Export::upload() {
             ++uploaded;
         });
     });
-    search();
+    searchAgain();
     if (!reachedEnd)
         return;
     if (chosen == 0)
@@ -227,7 +238,7 @@ void TFormGSP_Export::markBills() {
     for (int i = 0; i < bills_.count(); ++i)
         if (const RowView row = bills_.at(i); row.flag("SH"))
             markUploaded(*codeBill(row.text("DJLX")), row.text("DJID"));
-    search();
+    searchAgain();
 }
 
 void TFormGSP_Export::writeDropFiles() {

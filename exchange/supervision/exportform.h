@@ -24,6 +24,7 @@ private:
     void hostChanged();
 
     void search();
+    void searchAgain();
     void SetAllSelected(bool selected);
     void requireBills() const;
     // What is refused of one document goes into the list of errors. False when the user stopped it.

@@ -51,10 +51,14 @@ QString nextFreeCode(const QString& table, const QString& last, const QString& f
     return next.size() <= most ? next : QString();
 }
 
-// The partners of all stores meet at the head office. Those of a store have the mark of its user's document
-// numbers in their codes, and the head office counts without them.
+// The drugs and partners of all stores meet at the head office. Those of a store have the mark of its user's
+// document numbers in their codes, and the head office counts without them.
+static bool meetsOthers(const QString& table) {
+    return table == "BM_WLDW" || table == "BM_YP";
+}
+
 QString firstCode(const QString& table, const QString& group, const QString& suffix) {
-    const bool isStores = table == "BM_WLDW" && FormDM->AccountSetType != 0;
+    const bool isStores = meetsOthers(table) && FormDM->AccountSetType != 0;
     return group + (isStores ? FormDM->UserNo + "-" : "") + suffix;
 }
 
@@ -69,7 +73,7 @@ QString NextCode(const CodeRequest& request) {
     }
     const QString group = request.value == "*" ? QString() : request.value,
                   first = firstCode(table.name, group, request.firstSuffix);
-    if (table.name == "BM_WLDW" && !request.column.isEmpty()) {
+    if (meetsOthers(table.name) && !request.column.isEmpty()) {
         const bool isStores = FormDM->AccountSetType != 0;
         sql += QString(" and BM %1 ? escape '!'").arg(isStores ? "like" : "not like");
         values << escapedPattern(isStores ? first.chopped(4) : group) + (isStores ? "____%" : "_%-____%");

@@ -98,6 +98,12 @@ TEST_P(Services, OnlyWhatTheBridgeAcceptedIsMarked) {
                                                          {"ActDate", day + " 09:01:00"}}));
     EXPECT_EQ(sent.last().json()["CustomerIDType"], "9");
 
+    form.findChild<QPushButton*>("spRemoveALL")->click();
+    for (int times = 0; times < 2; ++times) {
+        press("btAutoUpload");
+        EXPECT_EQ(said.takeLast(), "没有选中可以上传的单据！");
+    }
+
     run->execute("update BM_WLDW set DWBH = 'E2'");
     server.reset();
     said.clear();

@@ -182,6 +182,17 @@ TEST_P(LostServer, ItsNameIsLookedUpAnewForEachLine) {
     EXPECT_EQ(Database::openServer(address)->value("select 1").toInt(), 1) << "where it answered last";
 }
 
+TEST_P(LostServer, WhoeverItRefusesIsToldWhatToDo) {
+    ServerAddress missing = run->set.server(), stranger = missing, elsewhere = missing;
+    missing.database = "nowhere";
+    stranger.password = "wrong";
+    elsewhere.port = 1;
+    for (const auto& [address, reason] : {std::pair(missing, "服务器上没有这个数据库，请核对它的名称！"),
+                                          {stranger, "用户名或密码不正确，请核对！"},
+                                          {elsewhere, "服务器没有运行，或者端口不正确，请核对地址和端口！"}})
+        EXPECT_EQ(refusalOf([&] { Database::openServer(address); }), QString("连接数据库失败！\n") + reason);
+}
+
 TEST_P(LostServer, AnInterruptedMakingLeavesNoAccountSetWithoutItsPassword) {
     FormDM->MainConnection = run->set.connect(); // the line takes one at a time
     NewAccountSet wanted{"新药房", 0, GetParam(), testServer("faults_interrupted"), "pw"};

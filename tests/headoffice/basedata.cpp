@@ -73,8 +73,10 @@ TEST_P(BaseData, AFileReplacesTheTablesThatItHasColumnByColumn) {
               QStringList({"部门售价: 文件中没有该表，已跳过", "药品多条码: 文件中没有该表，已跳过"}));
 }
 
-TEST_P(BaseData, WhatHasStockStaysThoughTheHeadOfficeLacksIt) {
-    run->execute("insert into BM_YP (BM, MC) values ('SOLD', '已售完的')");
+TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
+    run->execute("insert into BM_YP (BM, MC) values ('SOLD', '已售完的'), ('ORDERED', '已订货的'), "
+                 "('NEVER', '没有用过的')");
+    run->execute("insert into DHD_MX (ID, XH, YPBM) values ('1', 1, 'ORDERED')");
     run->execute("insert into BM_CK (BM, MC, BMBM) values ('0109', '门店仓库', '01')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0109', 'OWN', 'B', 19), "
                  "('01', '0109', 'SOLD', 'B', 0)");
@@ -82,11 +84,11 @@ TEST_P(BaseData, WhatHasStockStaysThoughTheHeadOfficeLacksIt) {
     for (const auto& receive :
          {std::function<QString()>([&] { return receiveFile(); }), {[&] { return download(); }}}) {
         EXPECT_EQ(receive(), "");
-        EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nOWN");
+        EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nORDERED\nOWN\nSOLD");
         EXPECT_EQ(here("select MC from BM_CK where BM = '0109'"), "门店仓库");
     }
     EXPECT_EQ(office->log.filter("OWN"),
-              QStringList("药品资料[OWN 门店自己的]在总店不存在，因为还有库存而保留"));
+              QStringList("药品资料[OWN 门店自己的]在总店不存在，因为本店用过而保留"));
 }
 
 TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {

@@ -134,7 +134,6 @@ TEST_P(Chain, AgreesAfterTenDaysOfTwoStores) {
     run->execute("update BM_WLDW set LJJF = LJJF + 50000, SYJF = SYJF + 50000 where DWLX = 3");
     FormDM->AccountSetType = 1;
     HeadOffice office(GetParam()), second(GetParam());
-    office.database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
     const Figures beginning = figuresOf(*office.database);
     const QList<ExchangeTable> tables = allOf(TableGroup::Documents);
     std::optional<Branch> east, west;

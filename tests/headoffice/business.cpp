@@ -162,7 +162,6 @@ TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
             "销售出库单[DELETED]在门店已取消审核或删除，请在总店也取消审核并删除！");
         EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "48");
 
-        office->database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
         for (const char* number : {"CHANGED", "DELETED"}) {
             EXPECT_EQ(office->unaudit("XSD_ZB", number, true), "");
         }
@@ -230,40 +229,35 @@ TEST_P(StoresBusiness, AnotherStoresNumberIsAFailureAndItsDocumentIsLeftAlone) {
 
 TEST_P(StoresBusiness, AFailingTableLeavesNothingOfItselfAndEndsTheSending) {
     addSale("S1", "K1");
-    addSale("S2", "M1");
-    run->execute("update XSD_ZB set DXJF = 51 where ID = 'S2'");
-    add("SKD_ZB", "'ID':'R1','DWBM':'K1','BJ':'F','ZJE':12");
-    add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'BM_YG; --','DJID':'S1','XJS':12");
+    for (const QString number : {"R0", "R1"})
+        add("SKD_ZB", "'ID':'" + number + "','DWBM':'K1','BJ':'F','ZJE':5");
+    add("SKD_MX", "'ID':'R0','XH':1,'DJLX':'XSD','DJID':'S1','XJS':5");
+    add("SKD_MX", "'ID':'R1','XH':1,'DJLX':'BM_YG; --','DJID':'S1','XJS':5");
     add("DFD_ZB", "'ID':'D1','DWBM':'M1','DXJF':1");
     const QString state = "select (select count(*) from XSD_ZB) as A, (select count(*) from KC_KCDTB) as B, "
                           "(select count(*) from SKD_ZB) as C, (select count(*) from DFD_ZB) as D, YINSYE "
                           "from BM_WLDW where BM = 'K1'";
 
-    EXPECT_EQ(office->upload(request()),
-              "上传销售出库单失败！原因：单据[S2]：王芳(M1)没有足够的[剩余积分]兑现！");
-    EXPECT_EQ(there(state), "0 0 0 0 0");
-    run->execute("update XSD_ZB set DXJF = 50 where ID = 'S2'");
     EXPECT_EQ(office->upload(request()), "上传收款单失败！原因：单据[R1]：没有单据类型[BM_YG; --]！");
-    EXPECT_EQ(there(state), "2 1 0 0 12");
+    EXPECT_EQ(there(state), "1 1 0 0 12");
 }
 
-TEST_P(StoresBusiness, PointsThatAMemberHadAtTheTimeAreNotMissedBecauseOfTheOrderOfSending) {
+TEST_P(StoresBusiness, PointsThatAMemberHasSpentTwiceAreNamedAndHoldNothingUp) {
     // He spends his 50, gets them back, spends them again, and then what he earns at another till.
     add("XSD_ZB", "'ID':'S1','DWBM':'M1','DXJF':50");
     add("XTD_ZB", "'ID':'T1','DWBM':'M1','DXJF':50");
     add("XSD_ZB", "'ID':'S2','DWBM':'M1','DXJF':50,'BCJF':5");
-    add("XTD_ZB", "'ID':'T0','DWBM':'M1','DXJF':1,'BCJF':1");
     add("XSD_ZB", "'ID':'S4','DWBM':'M1','BCJF':30");
     add("XSD_ZB", "'ID':'S3','DWBM':'M1','DXJF':35");
     const QString points = "select LJJF, DXJF, SYJF from BM_WLDW where BM = 'M1'";
     EXPECT_EQ(office->receiveByFile(request()), "");
-    EXPECT_EQ(there(points), "84 84 0");
+    EXPECT_EQ(there(points), "85 85 0");
 
-    // What has been given back counts once.
     add("XSD_ZB", "'ID':'S5','DWBM':'M1','DXJF':1");
     EXPECT_EQ(office->upload(request()),
-              "上传销售出库单失败！原因：单据[S5]：王芳(M1)没有足够的[剩余积分]兑现！");
-    EXPECT_EQ(there(points), "84 84 0");
+              "会员[M1 王芳]兑现的积分超过了他在总店的积分，[剩余积分]为-1，请核对！");
+    EXPECT_EQ(there(points), "85 86 -1");
+    EXPECT_EQ(office->upload(request()), "");
 }
 
 TEST_P(StoresBusiness, AShareTakesTheFirstDocumentsAndSaysHowManyItLeft) {

@@ -84,9 +84,42 @@ TEST_P(StoresMonth, ArrivesWithTheSameFiguresHoweverItIsSent) {
     EXPECT_EQ(dailyUpload.log.join('\n'), "");
     EXPECT_EQ(figuresOf(*dailyUpload.database), atLast);
 
-    oneUpload.database->execute("update GG_XTBL set ALLOW_FKC = 'T'");
     EXPECT_EQ(unauditAllReceived(oneUpload).join('\n'), "");
     EXPECT_EQ(figuresOf(*oneUpload.database), atFirst);
+}
+
+// Unaudits and deletes what the answer names, and first what has been made from it.
+void followAdvice(HeadOffice& office, const QList<ExchangeTable>& tables, const QString& advice) {
+    static const QRegularExpression named(
+        "(?:^|\n|已被)([^\\[(\n]+)[\\[(]([^\\])]+)[\\])](?:没有接收|在门店|引用)");
+    for (auto all = named.globalMatch(advice); all.hasNext();) {
+        const QRegularExpressionMatch match = all.next();
+        for (const ExchangeTable& table : tables)
+            if (table.title == match.captured(1) && receivedKind(table.name))
+                if (const QString refusal = office.unaudit(table.name, match.captured(2), true);
+                    refusal.contains("引用")) {
+                    followAdvice(office, tables, refusal);
+                    office.unaudit(table.name, match.captured(2), true);
+                }
+    }
+}
+
+TEST_P(StoresMonth, CorrectionsOfWhatWasSentArriveOnceTheHeadOfficeDoesWhatItIsTold) {
+    SimulatedMonth::prepare();
+    HeadOffice office(GetParam());
+    const QList<ExchangeTable> tables = allOf(TableGroup::Documents);
+    SimulatedMonth month(12);
+    month.undoesEarlierDays = true;
+    for (int i = 0; i < 21; ++i) {
+        const QDate day = month.workDay();
+        if (day.day() % 3 != 0)
+            continue;
+        const auto send = [&] { return office.upload({tables, Period{SimulatedMonth::first(), day}}); };
+        int times = 0;
+        for (QString advice = send(); !advice.isEmpty() && ++times < 9; advice = send())
+            followAdvice(office, tables, advice);
+    }
+    EXPECT_EQ(figuresOf(*office.database), figuresOf(*FormDM->MainConnection));
 }
 
 INSTANTIATE_ON_BOTH(StoresMonth);

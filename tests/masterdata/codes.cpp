@@ -19,17 +19,22 @@ TEST_P(CodeRules, TheNextCodeCountsUpTheGreatest) {
     EXPECT_EQ(category("01"), "0102");
     EXPECT_EQ(category("09"), "0901");
 
-    const CodeRequest members{
-        .table = "BM_WLDW", .firstSuffix = "0001", .column = "LB", .value = "301", .beginning = true};
-    EXPECT_EQ(NextCode(members), "3010001");
-    run->execute("insert into BM_WLDW (BM, LB) values ('3010099', '301'), ('9999', '302')");
-    EXPECT_EQ(NextCode(members), "3010100");
-    FormDM->AccountSetType = 1;
-    EXPECT_EQ(NextCode(members), "301" + FormDM->UserNo + "-0001") << "a store's, that no other store gives";
-    run->execute("insert into BM_WLDW (BM, LB) values ('301" + FormDM->UserNo + "-0001', '301')");
-    EXPECT_EQ(NextCode(members), "301" + FormDM->UserNo + "-0002");
-    FormDM->AccountSetType = 0;
-    EXPECT_EQ(NextCode(members), "3010100") << "the head office knows those of its stores";
+    for (const QString table : {"BM_WLDW", "BM_YP"}) {
+        const auto add = [&](const QString& code) {
+            run->execute("insert into " + table + " (BM, LB) values (?, '301')", {code});
+        };
+        const CodeRequest next{
+            .table = table, .firstSuffix = "0001", .column = "LB", .value = "301", .beginning = true};
+        EXPECT_EQ(NextCode(next), "3010001");
+        add("3010099");
+        EXPECT_EQ(NextCode(next), "3010100");
+        FormDM->AccountSetType = 1;
+        EXPECT_EQ(NextCode(next), "301" + FormDM->UserNo + "-0001") << "a store's, that no other store gives";
+        add("301" + FormDM->UserNo + "-0001");
+        EXPECT_EQ(NextCode(next), "301" + FormDM->UserNo + "-0002");
+        FormDM->AccountSetType = 0;
+        EXPECT_EQ(NextCode(next), "3010100") << "the head office knows those of its stores";
+    }
 
     run->execute("delete from BM_HYJB");
     const auto level = [](const QString& onScreen) {
