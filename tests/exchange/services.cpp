@@ -103,6 +103,7 @@ TEST_P(Services, OnlyWhatTheBridgeAcceptedIsMarked) {
         press("btAutoUpload");
         EXPECT_EQ(said.takeLast(), "没有选中可以上传的单据！");
     }
+    form.findChild<QPushButton*>("spChoiceAll")->click();
 
     run->execute("update BM_WLDW set DWBH = 'E2'");
     server.reset();
