@@ -55,13 +55,12 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
     if (!refund(insurance))
         return false;
     goods.checkSettlement();
-    goods.store();
-    if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))
-        return false;
-    if (!goods.authorize(asker))
-        return false;
-    insurance.record();
-    goods.write(Posting::Audit);
-    insurance.confirm();
-    return true;
+    return goods.storedAtLeast([&] {
+        if (goods.head().number("XJS") == 0 && !asker.confirm("您确信[本次现付]为零吗？"))
+            return false;
+        if (!goods.authorize(asker))
+            return false;
+        insurance.post();
+        return true;
+    });
 }

@@ -339,6 +339,19 @@ bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
     return SalesForm::eventFilter(watched, event);
 }
 
+void CounterForm::printReceipt() {
+    for (;; printer_ = {}) {
+        QString reason;
+        try {
+            return printer_.ask([this] { printNow(); });
+        } catch (const Failure& failure) {
+            reason = failure.text();
+        }
+        if (!Confirm(this, "打印失败！原因：" + reason + "\n\n要再次打印吗？"))
+            return;
+    }
+}
+
 void CounterForm::pressAudit() {
     offers_.first().first->click();
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include "core/data/rest.h"
+#include "core/device/port.h"
 #include "counter/scanner.h"
 #include "sales/salesform.h"
 
@@ -31,6 +33,7 @@ protected:
     QHBoxLayout* bottom() { return bottom_; } // its left is free
 
     virtual void startNext();
+    void printReceipt(); // offered again until it is there or nobody wants it
     void refresh() override;
     void runCommand(int command) override;
     void beginEntry() override;
@@ -57,5 +60,6 @@ private:
     QGridLayout* steps_;
     QList<std::pair<QPushButton*, Offered>> offers_;
     QLabel* date_;
+    Rests<DeviceSilent> printer_; // one that is stopped says so at once
     Scanner scanner_{scanBox(), [this](const QString& code) { return takeScan(code); }};
 };

@@ -64,7 +64,7 @@ void TFormXS_THD_POS::finishReturn() {
         attempt(this, "弹出钱箱失败！", [] { OpenCashDrawer(); });
     MsgBox(this, "审核成功！", "提示：", QMessageBox::Information);
     if (prints_->isChecked())
-        attempt(this, "打印失败！", [this] { printNow(); });
+        printReceipt();
     startNext();
 }
 

@@ -239,29 +239,21 @@ void TFormXS_XSD_POS::showLastSale(const RowView& header) {
         box->setText(FormatNumber(2, header.number(field)));
 }
 
-// Devices come last, for the cashier gives the change meanwhile. One that is out of order holds up every
-// sale: after it has failed, it rests.
+// Devices come last, for the cashier gives the change meanwhile.
 void TFormXS_XSD_POS::afterPosting() {
     const IniFile& ini = FormDM->DefaultIni;
     const RowView header = sale().head();
     showLastSale(header);
     QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
-    // Answers why the device failed, "" also while it rests: the cashier knows.
-    const auto use = [](Rests<>& device, const std::function<void()>& step) -> QString {
-        try {
-            device.ask(step);
-        } catch (const Resting&) {
-        } catch (const Failure& failure) {
-            return failure.text();
-        }
-        return {};
-    };
-    QString reason;
-    if (ini.flag("POS", "QX", false) && !(reason = use(drawer_, [] { OpenCashDrawer(); })).isEmpty())
-        MsgBoxReason(this, "弹出钱箱失败！", reason);
-    while (ini.flag("POS", "DY", false) && !(reason = use(printer_, [this] { printNow(); })).isEmpty() &&
-           Confirm(this, "打印失败！原因：" + reason + "\n\n要再次打印吗？"))
-        printer_ = {};
+    if (ini.flag("POS", "QX", false))
+        attempt(this, "弹出钱箱失败！", [this] {
+            try {
+                drawer_.ask([] { OpenCashDrawer(); });
+            } catch (const Resting&) { // the cashier knows, and it mustn't hold up every sale
+            }
+        });
+    if (ini.flag("POS", "DY", false))
+        printReceipt();
     SendConsumeNotice(this, header, sale().memberCard);
     shownDue_ = 0; // the customer sees his change until the next drug is scanned
     startNext();

@@ -1,5 +1,4 @@
 #pragma once
-#include "core/data/rest.h"
 #include "core/device/customerdisplay.h"
 #include "counter/counterform.h"
 #include "sales/salepayment.h"
@@ -39,7 +38,7 @@ private:
     void say(const QString& word, double amount);
 
     CustomerDisplay display_;
-    Rests<> drawer_, printer_;
+    Rests<> drawer_;
     double shownDue_ = 0;
     QString insuredCustomer_; // whose insurance card was read for this sale
     QLabel* insured_;

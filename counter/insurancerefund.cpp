@@ -32,7 +32,6 @@ InsuranceRefund::InsuranceRefund(SalesReturn& goods, Asker& asker)
 InsuranceRefund::~InsuranceRefund() {
     if (trade_.sequence.isEmpty())
         return;
-    goods_.insurance.removeAll();
     tellFailure(asker_, "医保退费没有撤销，请与医保中心核对！", [this] {
         // When the server is gone, perhaps with the return posted, this fails and the trade stays open.
         if (goods_.learnOutcome() && goods_.isAudited())
@@ -68,6 +67,14 @@ void InsuranceRefund::record() {
     row.set("DJID", goods_.number());
     row.set("BusinessSequence", trade_.sequence);
     row.set("BusinessValidate", trade_.validation);
+}
+
+void InsuranceRefund::post() {
+    record();
+    auto forget = qScopeGuard([this] { goods_.insurance.removeAll(); });
+    goods_.write(Posting::Audit);
+    forget.dismiss();
+    confirm();
 }
 
 void InsuranceRefund::confirm() {

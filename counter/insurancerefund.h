@@ -13,11 +13,12 @@ public:
 
     double amount() const { return settled_.sum("TCZF") + settled_.sum("GRZF"); }
     void open();    // a refusal is a Failure
-    void record();  // in the return, which is about to be posted
+    void post();    // the return, with what the insurance takes back
     void confirm(); // what the posted return has recorded
 
 private:
     void refuseSecond() const;
+    void record();
 
     SalesReturn& goods_;
     Asker& asker_;

@@ -169,7 +169,8 @@ double Originals::share(const RowView& line, const char* amount, const Dataset& 
     return part ? nextShare(line.number(amount), part->before, part->now, 2) : line.number(amount);
 }
 
-double Originals::share(const char* whole, const char* amount, int decimals, const Dataset& returned) const {
+double Originals::share(const char* whole, const PartOfLine& has, int decimals,
+                        const Dataset& returned) const {
     double sum = 0;
     for (int i = 0; i < headers.count(); ++i) {
         if (headers.at(i).number(whole) == 0)
@@ -181,12 +182,18 @@ double Originals::share(const char* whole, const char* amount, int decimals, con
                 line.value("ID") == headers.at(i).value("ID") ? partOf(line, returned) : std::nullopt;
             if (!part)
                 continue;
-            all += line.number(amount);
-            before += line.number(amount) * part->before;
-            now += line.number(amount) * part->now;
+            const double its = has(line);
+            all += its;
+            before += its * part->before;
+            now += its * part->now;
         }
         if (all > 0)
             sum += nextShare(headers.at(i).number(whole), before / all, now / all, decimals);
     }
     return snapped(sum);
+}
+
+double Originals::writeDown(const Dataset& returned) const {
+    return share(
+        "TJE", [](const RowView& line) { return line.number("HJ"); }, 2, returned);
 }

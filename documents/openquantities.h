@@ -36,10 +36,11 @@ public:
     void read(const QStringList& numbers);
     RowView lineOf(const RowView& returned) const;
     double share(const RowView& line, const char* amount, const Dataset& returned) const;
-    // Of what belongs to whole documents, by the lines' `amount`.
-    double share(const char* whole, const char* amount, int decimals, const Dataset& returned) const;
+    // Of what belongs to whole documents, by what each line had of it.
+    using PartOfLine = std::function<double(const RowView& line)>;
+    double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;
     // What was never paid isn't paid back.
-    double writeDown(const Dataset& returned) const { return share("TJE", "HJ", 2, returned); }
+    double writeDown(const Dataset& returned) const;
 
 private:
     struct Part { // of a line's quantity

@@ -171,6 +171,9 @@ void Sale::openAmountChanged() {
     const double due = head().number("ZHJ") - head().number("TJE");
     if (snapped(due - head().number("YJS")) == 0)
         return;
+    // Whatever the customer had begun to pay with was for another sale than this is now.
+    if (options.atCounter && !settlement.isEmpty())
+        SalePayment(*this).abandon();
     if (options.atCounter || isPaidElsewhere()) // what was collected already stays
         return PaymentLines::openAmountChanged();
     if (!head().isEmpty("SKR") && !isPaidAnew_)

@@ -297,19 +297,20 @@ void SalesDocument::recalculateTotals() {
     refuse(refusal);
 }
 
-// By the amount of the lines, or by their own rules.
+// By its amount, or by a rule of its own.
+double SalesDocument::pointsOf(const RowView& line) {
+    if (!line.flag("JF"))
+        return 0;
+    if (const QString rule = line.text("JFGZ"); rule.contains('-'))
+        return RoundDecimals(FormDM->PointsDecimals, pointsByRule(rule, line));
+    return line.number("JE") / FormDM->PointsPerAmount;
+}
+
 double SalesDocument::pointsEarned(double paidWithoutPoints) const {
-    double amount = -paidWithoutPoints, byRules = 0;
-    for (int i = 0; i < lines.count(); ++i) {
-        const RowView line = lines.at(i);
-        if (!line.flag("JF"))
-            continue;
-        if (const QString rule = line.text("JFGZ"); rule.contains('-'))
-            byRules += RoundDecimals(FormDM->PointsDecimals, pointsByRule(rule, line));
-        else
-            amount += line.number("JE");
-    }
-    return RoundDecimals(FormDM->PointsDecimals, amount / FormDM->PointsPerAmount) + byRules;
+    double points = -paidWithoutPoints / FormDM->PointsPerAmount;
+    for (int i = 0; i < lines.count(); ++i)
+        points += pointsOf(lines.at(i));
+    return RoundDecimals(FormDM->PointsDecimals, points);
 }
 
 double SalesDocument::undiscountedAmount() const {

@@ -62,7 +62,8 @@ protected:
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual double pointsMultiple() const;
     virtual double points(double paidWithoutPoints) const; // that a member gets, or gives back
-    virtual double usualDiscount() const { return 100; }   // percent that anybody pays
+    static double pointsOf(const RowView& line);
+    virtual double usualDiscount() const { return 100; } // percent that anybody pays
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
     // A line's quantity or amounts have changed.

@@ -43,14 +43,16 @@ void SalesReturn::openAmountChanged() {
     PaymentLines::openAmountChanged();
 }
 
-// A sale's points go back as they came, whatever the day or the customer would earn now.
+// Each drug takes back the points that it brought, whatever the day or the customer would earn now.
 double SalesReturn::points(double paidWithoutPoints) const {
-    double copied = 0;
-    for (int i = 0; i < lines.count(); ++i)
+    double all = 0, copied = 0;
+    for (int i = 0; i < lines.count(); ++i) {
+        all += pointsOf(lines.at(i));
         if (!lines.at(i).isEmpty("LYID"))
-            copied += lines.at(i).number("JE");
-    double points = sales_.share("BCJF", "JE", FormDM->PointsDecimals, lines);
-    if (const double all = lines.sum("JE"); copied < all) // something came back besides
+            copied += pointsOf(lines.at(i));
+    }
+    double points = sales_.share("BCJF", pointsOf, FormDM->PointsDecimals, lines);
+    if (copied < all) // something came back besides
         points += SalesDocument::points(paidWithoutPoints) * (all - copied) / all;
     return RoundDecimals(FormDM->PointsDecimals, points);
 }

@@ -111,7 +111,7 @@ void DevicePort::write(const QByteArray& bytes, std::chrono::milliseconds timeou
         }
         if (deadline.hasExpired()) {
             tcflush(file_, TCOFLUSH);
-            throw failure(ETIMEDOUT);
+            throw DeviceSilent(failure(ETIMEDOUT).text());
         }
     }
 }

@@ -6,6 +6,12 @@
 
 #include <chrono>
 
+// Somebody waited for the device in vain.
+class DeviceSilent : public Failure {
+public:
+    using Failure::Failure;
+};
+
 // A port that devices of the counter hang on: "LPT1", "COM1", "USB1" and so on, or the path of a device.
 // Nothing here waits longer than its time-out; every trouble is a Failure that says what to look for.
 //

@@ -27,7 +27,7 @@ Answer ask(const QString& command, const QStringList& arguments, const QByteArra
             throw Failure("系统没有安装打印服务！");
         process.kill();
         process.waitForFinished(1000);
-        throw Failure("系统的打印服务没有响应！");
+        throw DeviceSilent("系统的打印服务没有响应！");
     }
     return {process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0,
             QString::fromUtf8(process.readAllStandardOutput()),
@@ -62,13 +62,17 @@ QString WorkingPrinter(const QString& name) {
     return printer;
 }
 
-void SendToPrinter(const QString& port, const QString& printer, const QByteArray& bytes) {
+void SendToPrinter(const QString& port, const QString& printer, const QByteArray& bytes,
+                   const QString& title) {
     if (!port.trimmed().isEmpty()) {
         DevicePort(port).write(bytes);
         return;
     }
     const QString name = WorkingPrinter(printer);
-    const Answer answer = ask("lp", {"-s", "-o", "raw", "-d", name}, bytes);
+    QStringList arguments{"-s", "-o", "raw", "-d", name};
+    if (!title.isEmpty())
+        arguments << "-t" << title;
+    const Answer answer = ask("lp", arguments, bytes);
     if (answer.isRefusal)
         throw Failure(QString("打印机[%1]不能打印：%2").arg(name, answer.refusal));
 }

@@ -3,8 +3,9 @@
 #include <QString>
 
 // Sends bytes as they are to the port, or without one to the system's printer of that name. Without both the
-// system's default printer gets them. Returns once they are taken.
-void SendToPrinter(const QString& port, const QString& printer, const QByteArray& bytes);
+// system's default printer gets them. Returns once they are taken. The title stands in the print queue.
+void SendToPrinter(const QString& port, const QString& printer, const QByteArray& bytes,
+                   const QString& title = {});
 
 // Qt would wait for minutes for a print service that doesn't answer; this is a Failure within seconds. To be
 // called before Qt looks for printers.

@@ -28,9 +28,7 @@ static std::unique_ptr<Pages> layOutAs(const PrintFormat& format, const Report& 
 
 std::unique_ptr<Pages> layOut(const PrintFormat& format, const Report& report) {
     auto pages = layOutAs(format, report);
-    const RowView header = report.headerRow();
-    const QString number = header && header.has("ID") ? header.text("ID") : QString();
-    pages->name = (report.title + " " + number).trimmed();
+    pages->name = report.name();
     return pages;
 }
 

@@ -181,7 +181,7 @@ QByteArray Receipt::bytes() const {
 void PrintReceipt(const PrintFormat& format, const Report& report) {
     const Receipt receipt = receiptOf(format.text, report);
     for (int i = 0; i < format.copies; ++i)
-        SendToPrinter(receipt.port, receipt.printer, receipt.bytes());
+        SendToPrinter(receipt.port, receipt.printer, receipt.bytes(), report.name());
 }
 
 std::unique_ptr<Pages> layOutReceipt(const QString& text, const Report& report) {

@@ -81,6 +81,11 @@ RowView Report::headerRow() const {
     return current || header.isEmpty() ? current : header.at(0);
 }
 
+QString Report::name() const {
+    const RowView row = headerRow();
+    return (title + " " + (row && row.has("ID") ? row.text("ID") : QString())).trimmed();
+}
+
 QString Report::summed() const {
     return !sumField.isEmpty() ? sumField : lines.has("HJ") ? "HJ" : "JE";
 }

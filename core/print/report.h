@@ -23,6 +23,7 @@ struct Report {
     bool onA3 = false;        // a first format of it
 
     RowView headerRow() const;
+    QString name() const; // of the print job and of a saved file: title and number
     QString summed() const;
 };
 

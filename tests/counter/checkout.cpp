@@ -73,6 +73,27 @@ TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
     EXPECT_TRUE(checkOut(again, asker, [] { return true; }));
 }
 
+TEST_P(Checkout, WhoBuysLessAfterAFailureBeginsToPayAnew) {
+    run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
+    run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");
+    run->execute("update GG_XTBL set DJQ_QY = 'T', DJQ_MZJE1 = 6, DJQ_DKJE1 = 5");
+    sale->enterScan("6903", asker);
+    sale->enterScan("+3", asker);
+    asker.yes = false; // he hasn't enough money with him
+    EXPECT_FALSE(checkOut(*sale, asker, [&] {
+        SalePayment payment(*sale);
+        payment.addVoucher("V1");
+        payment.finish();
+        return true;
+    }));
+    EXPECT_EQ(sale->head().number("XJS"), 5);
+    sale->enterScan("+1", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 2), "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(stored("select sum(JSJE) from XSD_JS where LX = 0 and ID = ?").toDouble(), 2)
+        << "so little allows no voucher";
+}
+
 TEST_P(Checkout, WhatAMemberHasIsReadBeforeHePays) {
     sale->enterPartner("30001", false, asker);
     sale->enterScan("6903", asker);
@@ -142,6 +163,7 @@ TEST_P(Checkout, ABatchThatOthersSellOutMeanwhileIsReplacedAtNoOtherPrice) {
     EXPECT_TRUE(posted);
     EXPECT_EQ(batches(), "B3 1, B4 2");
     EXPECT_EQ(stored("select sum(HJ) from XSD_MX where ID = ?").toDouble(), 10);
+    EXPECT_EQ(stored("select sum(JSJE) from XSD_JS where ID = ?").toDouble(), 10);
     EXPECT_EQ(run->value("select KYSL from KC_KCDTB where SCPH = 'B4'").toDouble(), 7);
 
     sale->startNew(); // a chosen batch is the one that the customer holds

@@ -3,6 +3,7 @@
 #include "masterdata/dialogs.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
+#include "tests/support/printservice.h"
 #include "tests/support/standins.h"
 
 #include <QLineEdit>
@@ -73,6 +74,24 @@ TEST_P(Counter, CustomersAreServedOneAfterTheOtherWithTheKeyboardAlone) {
     EXPECT_EQ(form->document().lines.count(), 1);
     enter("6901"); // the scanner goes on at once
     EXPECT_EQ(text("DBEdit_YS"), "12.00");
+}
+
+TEST_P(Counter, AReceiptIsOfferedUntilThePrinterWorks) {
+    PrintService service;
+    FormDM->DefaultIni.set("POS", "DY", true);
+    cash = "100";
+    const auto sell = [&] {
+        enter("6903");
+        command(Qt::Key_F12);
+        return lastSaid();
+    };
+    service.setState("system default destination: POS\nprinter POS disabled since Sat -\n\tout of paper\n");
+    for (int customer = 0; customer < 2; ++customer)
+        EXPECT_TRUE(sell().contains("要再次打印吗"));
+    service.setState("system default destination: POS\nprinter POS is idle.  enabled since Sat\n");
+    const QString number = text("Edit_ID");
+    EXPECT_EQ(sell(), "");
+    EXPECT_TRUE(service.arguments().contains(number.toUtf8())) << "the print queue names it";
 }
 
 TEST_P(Counter, ASaleWaitsWhileAnotherCustomerIsServed) {

@@ -1,8 +1,8 @@
 #include "core/device/cashdrawer.h"
 #include "core/device/port.h"
 #include "core/device/printer.h"
+#include "tests/support/printservice.h"
 #include "tests/support/refusal.h"
-#include "tests/support/standins.h"
 
 #include <QElapsedTimer>
 #include <QTemporaryDir>
@@ -56,33 +56,22 @@ TEST(CashDrawer, OpensThroughAPortAndThroughTheSystemsPrinter) {
         OpenCashDrawer({"FILE:" + port, "9600", "01:chr(27)+'p'+chr(7)"});
     EXPECT_EQ(contentOf(port), "\x1bp\7\x1bp\7");
 
-    // The system's print command, replaced by one that keeps what it gets.
-    const QByteArray usualPath = qgetenv("PATH");
-    qputenv("PATH", folder.path().toUtf8() + ':' + usualPath);
-    const auto replace = [&](const QString& command, const QByteArray& script) {
-        writeFile(folder.filePath(command), "#!/bin/sh\ncd " + folder.path().toUtf8() + "\n" + script);
-        QFile::setPermissions(folder.filePath(command),
-                              QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    };
-    replace("lp",
-            "echo \"$@\" > arguments\ncat > bytes\n[ \"$5\" != missing ] || { echo gone >&2; exit 1; }\n");
-    replace("lpstat", "cat state\n");
-    writeFile(folder.filePath("state"), "no system default destination\n");
+    PrintService service;
+    service.setState("no system default destination\n");
     const CashDrawer drawer{"驱动", "", "01:chr(27)+'p'+chr(7)"};
     EXPECT_EQ(refusalOf([&] { OpenCashDrawer(drawer); }), "没有默认打印机，请在操作系统中设置！");
-    writeFile(folder.filePath("state"), "system default destination: Office\n"
-                                        "printer Office is idle.  enabled since Sat\n"
-                                        "printer Empty disabled since Sat -\n\tout of paper\n"
-                                        "Full not accepting requests since Sat -\n\tRejecting Jobs\n");
+    service.setState("system default destination: Office\n"
+                     "printer Office is idle.  enabled since Sat\n"
+                     "printer Empty disabled since Sat -\n\tout of paper\n"
+                     "Full not accepting requests since Sat -\n\tRejecting Jobs\n");
     OpenCashDrawer(drawer);
-    EXPECT_EQ(contentOf(folder.filePath("bytes")), "\x1bp\7");
-    EXPECT_EQ(contentOf(folder.filePath("arguments")), "-s -o raw -d Office\n");
+    EXPECT_EQ(service.bytes(), "\x1bp\7");
+    EXPECT_EQ(service.arguments(), "-s -o raw -d Office\n");
     OpenCashDrawer({"驱动", "", "01:chr(27)+'p'+chr(7)", "", "XP-58 小票"});
-    EXPECT_EQ(contentOf(folder.filePath("arguments")), "-s -o raw -d XP-58 小票\n");
+    EXPECT_EQ(service.arguments(), "-s -o raw -d XP-58 小票\n");
     EXPECT_TRUE(refusalOf([] { SendToPrinter("", "missing", "abc"); }).contains("gone"));
     EXPECT_TRUE(refusalOf([] { SendToPrinter("", "Empty", "abc"); }).contains("out of paper"));
     EXPECT_TRUE(refusalOf([] { SendToPrinter("", "Full", "abc"); }).contains("不接收任务"));
-    qputenv("PATH", usualPath);
 }
 
 TEST(DevicePort, SendsAllBytesAtTheRate) {

@@ -3,6 +3,7 @@
 #include "core/rules/accountsets.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
+#include "counter/checkout.h"
 #include "counter/countersaleform.h"
 #include "counter/shift.h"
 #include "standins/net/server.h"
@@ -109,6 +110,29 @@ TEST_P(LostServer, WhoGoesOnInsteadIsToldWhatWasPosted) {
     line.mend();
     EXPECT_TRUE(form->mayDropDocument());
     EXPECT_TRUE(lastSaid().contains("已经审核通过")) << "or he would enter it again";
+}
+
+TEST_P(LostServer, AReturnIsPostedWithTheCommitThatStoresIt) {
+    enter("6903");
+    finish();
+    SalesReturn goods;
+    goods.options.atCounter = true;
+    goods.startNew();
+    goods.copySale(run->value("select ID from XSD_ZB where SH = 'T'").toString());
+    const auto takeBack = [&] {
+        return refusalOf([&] {
+            ::takeBack(goods, asker, [&](InsuranceRefund&) {
+                goods.head().set("XJS", goods.settlement.sum("JSJE"));
+                goods.head().set("WJS", 0);
+                return true;
+            });
+        });
+    };
+    line.breakAtCommit(1, true);
+    EXPECT_TRUE(takeBack().contains("不能确定"));
+    line.mend();
+    EXPECT_TRUE(goods.learnOutcome() && goods.isAudited()) << "the customer has his money";
+    EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 10);
 }
 
 TEST_P(LostServer, AStatementThatMetABrokenLineIsNotRepeatedButTheNextOneArrives) {

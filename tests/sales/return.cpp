@@ -201,6 +201,25 @@ TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
     EXPECT_EQ(second.head().number("YJS"), 0) << "money off goes with its drug";
 }
 
+TEST_P(Returns, EachDrugTakesBackThePointsThatItBrought) {
+    run->execute("update BM_YP set JF_FLAG = 'T', JFGZ = case BM when 'M1' then '2-100' else '' end");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values ('01', '0101', 'M1', '', 9, 9)");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enterScan("6903", asker);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("BCJF"), 112);
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.removeLine(back.lines.at(0));
+    ASSERT_EQ(audit(back), "");
+    EXPECT_EQ(back.head().number("BCJF"), 100);
+}
+
 // Amounts that no part divides evenly: a cent, or a point's hundredth, is neither kept nor given away.
 TEST_P(Returns, PartsAddUpToWhatWasPaid) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
