@@ -1,5 +1,6 @@
 #include "reports/finder.h"
 
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
@@ -14,10 +15,8 @@
 namespace {
 
 enum Trait {
-    Drugs = 1,        // on its lines
-    DrugInHeader = 2, // unpacking and assembly
-    AtCost = 4,       // only some users see its amounts
-    NoBulk = 8,       // it opens in a dialog
+    AtCost = 1, // only some users see its amounts
+    NoBulk = 2, // it opens in a dialog
 };
 
 struct Kind {
@@ -28,6 +27,7 @@ struct Kind {
     QStringList types = {}; // the texts of LX
 
     QString table() const { return code + "_ZB"; }
+    QString lines() const { return code + "_MX"; }
 };
 
 const QString totals = "ZSL ZJE ZSE ZHJ ", amounts = totals + "TJE YJS XJS EJS WJS ZZK ",
@@ -45,32 +45,31 @@ QString advance(const QString& title) {
 const QList<Kind>& kinds() {
     static const QList<Kind> all = {
         {"DHD", "供货商", "ZZMC BMMC " + totals + advance("预付款") + "JBRMC=采购人 DHDD LXR LXDH HTH=合同号",
-         Drugs | AtCost},
+         AtCost},
         {"SHD", "供货商",
          "BMMC YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL=收货结论|随货同行 YSGJ_JL=收货结论|运输工具 "
          "DHYP_JL=收货结论|到货药品 " +
              totals + "JBRMC=收货人",
-         Drugs | AtCost},
-        {"YSD", "供货商", "BMMC " + totals + "JBRMC=验收人", Drugs | AtCost},
-        {"RKD", "供货商", trade("FKQZ"), Drugs | AtCost},
-        {"THD", "供货商", trade("SKQZ"), Drugs | AtCost},
-        {"XDD", "客户", "BMMC ZSL ZJE " + advance("预收款") + "JBRMC", Drugs},
-        {"XSD", "客户", "BMMC SFZH " + amounts + "ZCB ZML JSFSMC JBRMC QDR PZH ZDZK SKQZ PJLXMC PJHM JQH",
-         Drugs},
-        {"XTD", "客户", trade("FKQZ") + " JQH", Drugs},
-        {"BHD", "", "BMMC ZSL ZJE JBRMC ID_XDD=销售订货单号", Drugs | AtCost | NoBulk},
-        {"CLD", "", drug + "SCPH YXQZ JLDW SL JBRMC", DrugInHeader},
-        {"ASS", "", drug + "JLDW SL JBRMC", DrugInHeader},
-        {"BSD", "", stock + "PZH", Drugs | AtCost},
-        {"BYD", "", stock + "PZH", Drugs | AtCost},
+         AtCost},
+        {"YSD", "供货商", "BMMC " + totals + "JBRMC=验收人", AtCost},
+        {"RKD", "供货商", trade("FKQZ"), AtCost},
+        {"THD", "供货商", trade("SKQZ"), AtCost},
+        {"XDD", "客户", "BMMC ZSL ZJE " + advance("预收款") + "JBRMC"},
+        {"XSD", "客户", "BMMC SFZH " + amounts + "ZCB ZML JSFSMC JBRMC QDR PZH ZDZK SKQZ PJLXMC PJHM JQH"},
+        {"XTD", "客户", trade("FKQZ") + " JQH"},
+        {"BHD", "", "BMMC ZSL ZJE JBRMC ID_XDD=销售订货单号", AtCost | NoBulk},
+        {"CLD", "", drug + "SCPH YXQZ JLDW SL JBRMC"},
+        {"ASS", "", drug + "JLDW SL JBRMC"},
+        {"BSD", "", stock + "PZH", AtCost},
+        {"BYD", "", stock + "PZH", AtCost},
         {"DBD", "", "QRMC YSMC DCBMMC DCCKMC DRBMMC DRCKMC ZSL ZJE ZCE=总调拨差额 JBRMC QRR=确认人 PZH",
-         Drugs | AtCost},
-        {"PDD", "", stock + "PZH", Drugs | AtCost},
-        {"TZD", "", "BMMC CKMC ZJE JBRMC PZH", Drugs},
-        {"TJD", "", "BMMC JBRMC", Drugs},
-        {"CXD", "", "BMMC SSSJ1=起始日期 SSSJ2=终止日期 JBRMC", Drugs},
-        {"ORD", "往来单位", "LXMC=入库类型 " + stock, Drugs, {"借入药品", "收到借出药品"}},
-        {"OCD", "往来单位", "LXMC=出库类型 " + stock, Drugs, {"借出药品", "归还借入药品"}},
+         AtCost},
+        {"PDD", "", stock + "PZH", AtCost},
+        {"TZD", "", "BMMC CKMC ZJE JBRMC PZH"},
+        {"TJD", "", "BMMC JBRMC"},
+        {"CXD", "", "BMMC SSSJ1=起始日期 SSSJ2=终止日期 JBRMC"},
+        {"ORD", "往来单位", "LXMC=入库类型 " + stock, 0, {"借入药品", "收到借出药品"}},
+        {"OCD", "往来单位", "LXMC=出库类型 " + stock, 0, {"借出药品", "归还借入药品"}},
         {"FKD", "往来单位", "BMMC ZJE=实付金额 TJE EJS WJS JSFSMC BJMC=预付款 JBRMC PZH"},
         {"SKD", "往来单位", "BMMC ZJE=实收金额 TJE EJS WJS JSFSMC BJMC=预收款 JBRMC PZH"},
         {"HXD",
@@ -101,6 +100,11 @@ const Kind* kindOf(const QString& table) {
 const Kind& kindOf(const ReportRequest& asked) {
     const Kind* kind = kindOf(asked.value("Table"));
     return kind ? *kind : kinds().first();
+}
+
+bool hasDrugs(const QString& table) {
+    const TableInfo* lines = Catalogue::instance().table(table);
+    return lines && lines->column("YPBM");
 }
 
 // --- columns
@@ -175,12 +179,12 @@ Condition withDrugs(const Kind& kind, const ReportRequest& asked) {
     Condition drugs = sameAs(asked, "YPBM", "YPBM");
     if (const Condition category = withAllBelow(asked, "LB", "LB"); !category.sql.isEmpty())
         drugs += {"YPBM in (select BM from BM_YP where " + category.sql + ")", category.values};
-    if (kind.traits & DrugInHeader)
+    if (hasDrugs(kind.table())) // unpacking and assembly
         return drugs;
-    if (!(kind.traits & Drugs) || drugs.sql.isEmpty())
+    if (!hasDrugs(kind.lines()) || drugs.sql.isEmpty())
         return {};
     // With "exists" SQLite would go through the drug's lines once for every header.
-    return {"Z.ID in (select ID from " + kind.code + "_MX where " + drugs.sql + ")", drugs.values};
+    return {"Z.ID in (select ID from " + kind.lines() + " where " + drugs.sql + ")", drugs.values};
 }
 
 Dataset documentsOf(const Kind& kind, const Condition& where) {
@@ -222,12 +226,12 @@ Dataset listedKinds(const QString& above) {
 
 void showKind(ReportForm& form) {
     const Kind& kind = kindOf(form.request());
-    const bool isTransfer = kind.code == "DBD", hasDrugs = kind.traits & (Drugs | DrugInHeader);
+    const bool isTransfer = kind.code == "DBD", isOfGoods = hasDrugs(kind.lines());
     form.showFilter("BMBM", !isTransfer);
     form.showFilter("DCBMBM", isTransfer);
     form.showFilter("DRBMBM", isTransfer);
-    form.enableFilter("YPBM", hasDrugs);
-    form.enableFilter("LB", hasDrugs);
+    form.enableFilter("YPBM", isOfGoods);
+    form.enableFilter("LB", isOfGoods);
     form.enableFilter("DWBM", !kind.partner.isEmpty());
     form.showOther(columnsOf(kind), documentsOf(kind, {"1 = 0", {}}),
                    kind.code == "JBD" ? QStringList{"XJ1", "XJ2", "XJ3", "YYJE"}

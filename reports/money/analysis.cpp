@@ -1,5 +1,6 @@
 // Rebuilds a partner's four balances from the documents that moved them.
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "reports/money/documentrows.h"
 #include "reports/money/moneyreports.h"
 
@@ -10,9 +11,11 @@ const Choice balances[] = {{"YS", "应收账款"}, {"YF", "应付账款"}, {"US"
 // Which kind moves which balance, and by what: "_ZJ" raises one, "_JS" lowers it.
 struct Source {
     int rank;
-    QString kind, title;
+    QString kind;
     QList<Choice> amounts; // field and expression
     QString limit = {};
+
+    QString title() const { return kind == "QCWLD" ? "期初往来单" : documentKind(kind).title; }
 };
 
 QString when(const QString& condition, const QString& amount) {
@@ -32,42 +35,38 @@ const QList<Source>& sources() {
     static const QList<Source> all = {
         {1,
          "QCWLD",
-         "期初往来单",
          {{"YS_ZJ", opening("应收账款")},
           {"YF_ZJ", opening("应付账款")},
           {"UF_ZJ", opening("预付账款")},
           {"US_ZJ", "case Z.KXLX when '预收账款' then Z.YJS when '会员充值' then Z.WJS end"},
           open}},
-        {2, "RKD", "采购入库单", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, open}},
-        {3, "THD", "采购退货单", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, open}},
-        {4, "XSD", "销售出库单", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, {"US_JS", storedValue}, open}},
-        {5, "XTD", "销售退货单", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, {"US_ZJ", storedValue}, open}},
+        {2, "RKD", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, open}},
+        {3, "THD", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, open}},
+        {4, "XSD", {{"YS_ZJ", "Z.YJS"}, {"YS_JS", "Z.XJS"}, {"US_JS", storedValue}, open}},
+        {5, "XTD", {{"YF_ZJ", "Z.YJS"}, {"YF_JS", "Z.XJS"}, {"US_ZJ", storedValue}, open}},
         {6,
          "SKD",
-         "收款单",
          {{"US_ZJ", when(advance, "Z.ZJE")},
           {"YS_JS", when(other, "Z.YSE")},
           {"UF_JS", when(other, "Z.YFE")},
           {"BDWJS", when(advance, "Z.WJS")}}},
         {7,
          "FKD",
-         "付款单",
          {{"UF_ZJ", when(advance, "Z.ZJE")},
           {"YF_JS", when(other, "Z.YFE")},
           {"US_JS", when(other, "Z.YSE")},
           {"BDWJS", when(advance, "Z.WJS")}}},
         {8,
          "HXD",
-         "核销单",
          {{"US_JS", when("Z.LX = '0'", "Z.ZJE")},
           {"UF_JS", when("Z.LX = '1'", "Z.ZJE")},
           {"YS_JS", when("Z.LX in ('0', '2')", "Z.ZJE")},
           {"YF_JS", when("Z.LX in ('1', '2')", "Z.ZJE")}}},
-        {9, "CZD", "充值单", {{"US_ZJ", "Z.HJ"}}},
-        {10, "SRD", "收入单", {{"YS_ZJ", "Z.ZJE"}, {"YS_JS", "Z.XJS"}, open}, named},
-        {11, "ZCD", "支出单", {{"YF_ZJ", "Z.ZJE"}, {"YF_JS", "Z.XJS"}, open}, named},
-        {13, "DHD", "采购订货单", {{"UF_ZJ", "Z.YJS"}, open}, ordered},
-        {13, "XDD", "销售订货单", {{"US_ZJ", "Z.YJS"}, open}, ordered}};
+        {9, "CZD", {{"US_ZJ", "Z.HJ"}}},
+        {10, "SRD", {{"YS_ZJ", "Z.ZJE"}, {"YS_JS", "Z.XJS"}, open}, named},
+        {11, "ZCD", {{"YF_ZJ", "Z.ZJE"}, {"YF_JS", "Z.XJS"}, open}, named},
+        {13, "DHD", {{"UF_ZJ", "Z.YJS"}, open}, ordered},
+        {13, "XDD", {{"US_ZJ", "Z.YJS"}, open}, ordered}};
     return all;
 }
 
@@ -130,7 +129,7 @@ void read(const Source& source, const ReportRequest& asked, Dataset& rows, const
     QStringList amounts;
     for (const Choice& amount : source.amounts)
         amounts << "coalesce(" + amount.text + ", 0) as " + amount.value;
-    addDocuments(rows, source.rank, source.title,
+    addDocuments(rows, source.rank, source.title(),
                  "select Z.RQ, Z.ID, Z.ZY, " + amounts.join(", ") + headers.sql, within(asked.period));
 
     // Summed apart, what was paid by card needn't be found for each sale of all years.

@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/stockposting.h"
@@ -15,7 +16,7 @@ enum Side { In, Out };
 // Columns are those of the header Z and of the line M.
 struct MovementKind {
     int rank;
-    QString title, code;
+    QString code;
     QString column; // where its sums stand
     Side side;
     QString department = "Z.BMBM", storehouse = "Z.CKBM";
@@ -26,6 +27,7 @@ struct MovementKind {
     bool onHeader = false; // the drug stands there, not on lines
     bool byDay = false;
 
+    QString title() const { return code == "TZD" ? "库存调整单" : documentKind(code).title; }
     QString drugTable() const { return code + (onHeader ? "_ZB" : "_MX"); }
     QString tables() const { return QString("%1_ZB Z join %2 M on M.ID = Z.ID").arg(code, drugTable()); }
 };
@@ -46,29 +48,29 @@ MovementKind sold(MovementKind kind) {
 
 // clang-format off
 const QList<MovementKind> kinds = {
-    {.rank = 1, .title = "期初库存单", .code = "QCKCD", .column = "QC", .side = In,
+    {.rank = 1, .code = "QCKCD", .column = "QC", .side = In,
      .storehouse = "M.CKBM", .handler = "''"},
-    traded({2, "采购入库单", "RKD", "RK", In}),
-    {3, "拆零单", "CLD", "CR", In},
-    {.rank = 4, .title = "组装单", .code = "ASS", .column = "ZR", .side = In, .onHeader = true},
-    sold({5, "销售退货单", "XTD", "XT", In}),
-    {.rank = 6, .title = "调拨单", .code = "DBD", .column = "DR", .side = In,
+    traded({2, "RKD", "RK", In}),
+    {3, "CLD", "CR", In},
+    {.rank = 4, .code = "ASS", .column = "ZR", .side = In, .onHeader = true},
+    sold({5, "XTD", "XT", In}),
+    {.rank = 6, .code = "DBD", .column = "DR", .side = In,
      .department = "Z.DRBMBM", .storehouse = "Z.DRCKBM", .condition = "Z.YS = 'T'",
      .summary = "'-从[' || Z.DCBMMC || ']调入'",
      .moment = "case when Z.YSRQ > Z.RQ then Z.YSRQ else Z.RQ end"},
-    {7, "报溢单", "BYD", "BY", In},
-    sold({8, "销售出库单", "XSD", "XS", Out}),
-    traded({9, "采购退货单", "THD", "TH", Out}),
-    {.rank = 10, .title = "盘点单", .code = "PDD", .column = "PY", .side = In, .condition = "M.SL > 0"},
-    {.rank = 10, .title = "盘点单", .code = "PDD", .column = "PK", .side = Out,
+    {7, "BYD", "BY", In},
+    sold({8, "XSD", "XS", Out}),
+    traded({9, "THD", "TH", Out}),
+    {.rank = 10, .code = "PDD", .column = "PY", .side = In, .condition = "M.SL > 0"},
+    {.rank = 10, .code = "PDD", .column = "PK", .side = Out,
      .quantity = "-M.SL", .amount = "-M.JE", .condition = "coalesce(M.SL, 0) <= 0"},
-    {11, "报损单", "BSD", "BS", Out},
-    {.rank = 12, .title = "拆零单", .code = "CLD", .column = "CC", .side = Out, .onHeader = true},
-    {13, "组装单", "ASS", "ZC", Out},
-    {.rank = 14, .title = "调拨单", .code = "DBD", .column = "DC", .side = Out,
+    {11, "BSD", "BS", Out},
+    {.rank = 12, .code = "CLD", .column = "CC", .side = Out, .onHeader = true},
+    {13, "ASS", "ZC", Out},
+    {.rank = 14, .code = "DBD", .column = "DC", .side = Out,
      .department = "Z.DCBMBM", .storehouse = "Z.DCCKBM", .price = "M.CBJJ", .amount = "M.DBCB",
      .summary = "'-调出至[' || Z.DRBMMC || ']'"},
-    {.rank = 15, .title = "库存调整单", .code = "TZD", .column = "", .side = Out,
+    {.rank = 15, .code = "TZD", .column = "", .side = Out,
      .quantity = "0", .price = "null"},
 };
 // clang-format on
@@ -127,7 +129,7 @@ Movement movementOf(const MovementKind& kind, const RowView& line) {
     const QString moment = line.text("MOMENT").left(kind.byDay ? 10 : 19);
     return {.moment = moment.size() > 10 ? moment : moment + " 00:00:00",
             .rank = kind.rank,
-            .kind = kind.title,
+            .kind = kind.title(),
             .number = line.text("ID"),
             .batch = line.text("SCPH"),
             .summary = line.text("ZY"),
