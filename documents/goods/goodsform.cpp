@@ -139,7 +139,7 @@ void GoodsForm::enterOutgoingCodes(const Row& line) {
 void GoodsForm::importLines(const QString& typed) {
     edit([&] {
         document().requireHeaderForDrugs();
-        QList<ImportField> fields;
+        QList<ImportField> fields{{"YPTM", "附加条码"}}; // where the row hasn't the drug's own
         for (const QString& field : GoodsDocument::drugFields + typed.split(' '))
             if (document().lines.has(field))
                 fields << ImportField{field, document().lines.column(field).caption};

@@ -1,6 +1,7 @@
 // What a window exports, it imports again: records into an empty table, lines into their document. The
 // windows say which of them can.
 #include "core/data/catalogue.h"
+#include "core/excel/excelwriter.h"
 #include "core/rules/login.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -9,6 +10,7 @@
 #include "demonstration/demonstration.h"
 #include "documents/documentform.h"
 #include "tests/support/areas.h"
+#include "tests/support/documents/documenttest.h"
 #include "tests/support/run.h"
 
 #include <QAction>
@@ -78,8 +80,9 @@ struct Workbooks : RunOnBothDatabases {
         return nullptr;
     }
 
+    QString newFile() { return file_ = folder_.filePath(QString("%1.xlsx").arg(++files_)); }
     void exportFrom(const QWidget& window) {
-        file_ = folder_.filePath(QString("%1.xlsx").arg(++files_));
+        newFile();
         command(window, "导出")->trigger();
         EXPECT_TRUE(QFile::exists(file_));
     }
@@ -161,6 +164,27 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
         ++tried;
     }
     EXPECT_GE(tried, 10);
+}
+
+TEST_P(Workbooks, MayNameADrugByAnyOfItsBarCodes) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10002', '华康医药', 1)");
+    run->execute("insert into BM_YP (BM, MC, TM, CB_FLAG) values ('M1', '棉签', '6901', 'M')");
+    run->execute("insert into YP_YPDM (YPTM, YPBM) values ('6902', 'M1')");
+    Dataset sent({{"OWN", FieldType::Text, 20}, {"OTHER", FieldType::Text, 20}, {"SL", FieldType::Decimal}});
+    for (const auto& [own, other] : {std::pair("6901", "6999"), {"", "6902"}}) {
+        const Row row = sent.append();
+        row.set("OWN", own);
+        row.set("OTHER", other);
+        row.set("SL", 1);
+    }
+    TCovExcel{sent, {{"OWN", "条码"}, {"OTHER", "附加条码"}, {"SL", "数量"}}, newFile(), {}}.Export();
+    const std::unique_ptr<QWidget> window(windowEntry("CG_RKD")->create(nullptr));
+    auto& form = dynamic_cast<DocumentForm&>(*window);
+    form.startNew();
+    ScriptedAsker asker;
+    form.document().enter("DWBM", "10002", asker);
+    EXPECT_EQ(importInto(form).toStdString(), "");
+    EXPECT_EQ(form.document().lines.sum("SL"), 2);
 }
 
 } // namespace
