@@ -103,10 +103,16 @@ double asPrice(double cost) {
     return RoundDecimals(FormDM->PriceDecimals, cost);
 }
 
+// What leaves takes a rounded cost along, and the rest of the batch bears the cents: those are no loss.
+bool isLoss(const RowView& stock, const StockMove& move) {
+    const double cost = stock.number("CBJJ"), rest = std::max(stock.number("KCSL"), -move.onHand);
+    return move.price < asPrice(cost) && snapped((cost - move.price) * rest) > 0.05;
+}
+
 void requireNoLoss(const RowView& stock, const StockMove& move) {
     if (move.price < move.lowestPrice)
         throw LineRefusal("当前行药品的售价低于最低售价(" + shortest(move.lowestPrice) + ")！", move.line);
-    if (move.loss == StockMove::Loss::Refused && move.price < asPrice(stock.number("CBJJ")))
+    if (move.loss == StockMove::Loss::Refused && isLoss(stock, move))
         throw LineRefusal("当前行药品的售价低于成本均价！", move.line);
 }
 
@@ -201,7 +207,8 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
         const Row row = stock.of(move);
-        const double cost = row.number("CBJJ"), worth = row.number("KCJE");
+        const double worth = row.number("KCJE");
+        const bool isAskedLoss = move.loss == StockMove::Loss::Asked && isLoss(row, move);
         if (const QDate other = contradictedExpiry(row, move); other.isValid())
             questions << StockQuestion{
                 QString(
@@ -217,7 +224,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
             questions << StockQuestion{
                 "当前行的药品" + QString::number(days) + "天后即将过期！" + move.question, move.line};
         }
-        if (move.loss == StockMove::Loss::Asked && move.price < asPrice(cost))
+        if (isAskedLoss)
             questions << StockQuestion{"当前行药品的售价低于成本均价" + move.question, move.line};
         // Costs are rounded, so some cents may be missing in the end.
         if (worth >= 0 && row.number("KCSL") > 0 &&

@@ -1,3 +1,4 @@
+#include "core/rules/rounding.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -42,6 +43,21 @@ TEST_P(StockPosting, CostFollowsWhatIsOnTheShelf) {
     EXPECT_EQ(post({sold}), "当前行药品的售价低于成本均价！");
     sold.price = 0.02; // there is none between
     EXPECT_EQ(post({sold}), "");
+}
+
+TEST_P(StockPosting, TheLastGramsOfAHerbAreSoldLikeTheOthers) {
+    ASSERT_EQ(post({move("B1", 1000, 12.44)}), "");
+    double costs = 0;
+    for (const double grams : {274, 241, 484, 1}) {
+        const double cost = RoundMoney(stock("A1", "B1").number("CBJJ") * grams);
+        StockMove sold = move("B1", -grams, -cost);
+        sold.loss = StockMove::Loss::Refused;
+        sold.price = 0.02;
+        ASSERT_EQ(post({sold}), "") << grams;
+        costs += cost;
+    }
+    EXPECT_EQ(stock("A1", "B1").number("KCSL"), 0);
+    EXPECT_EQ(snapped(stock("A1", "B1").number("KCJE") + costs), 12.44);
 }
 
 TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
