@@ -189,7 +189,8 @@ void SimpleStockDocument::checkHeader() {
     requireFilled(head(), "JBRBM", is.employee);
 }
 
-void SimpleStockDocument::checkLine(const RowView& line, SaveMode) {
+void SimpleStockDocument::checkLine(const RowView& line, SaveMode mode) {
+    StorehouseDocument::checkLine(line, mode);
     // Of several faults the last one is reported.
     requireParts(lines, line, {LinePart::Expiry, LinePart::Batch, LinePart::Quantity});
 }

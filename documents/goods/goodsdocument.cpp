@@ -49,6 +49,7 @@ GoodsDocument::GoodsDocument(Kind kind, Goods goods)
 
 void GoodsDocument::opened() {
     DepartmentDocument::opened();
+    shares_.clear();
     readDepartment();
 }
 
@@ -67,6 +68,7 @@ void GoodsDocument::renewLines() {
             places_.moveAll(lines);
         return;
     }
+    shares_.clear();
     struct Entered {
         Row line;
         QString quantity, batch;
@@ -421,8 +423,20 @@ void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Da
     lines.setCurrent(line);
 }
 
+// Those that the user has given another quantity are his.
+void GoodsDocument::takeBackShares(const Row& line) {
+    for (const Share& share : std::as_const(shares_))
+        if (const int position = lines.positionOf(Row(&lines, share.line));
+            share.of == line.id() && position >= 0 &&
+            lines.at(position).number(goods.quantity) == share.quantity)
+            lines.remove(lines.at(position));
+    shares_.removeIf([&](const Share& share) { return share.of == line.id(); });
+    lines.setCurrent(line);
+}
+
 bool GoodsDocument::spreadQuantity(const Row& line, double quantity, const BatchChoice& choice,
                                    const TakeShare& take) {
+    takeBackShares(line);
     if (line.text("CB") == "N" || quantity <= 0)
         return false;
     if (wasBooked(line) && quantity > line.number(goods.quantity))
@@ -432,7 +446,10 @@ bool GoodsDocument::spreadQuantity(const Row& line, double quantity, const Batch
     if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"
                           : own && own.number("KYSL") >= quantity)
         return false;
+    const int before = lines.count();
     spreadOverBatches(line, quantity, batches, take);
+    for (int i = before; i < lines.count(); ++i)
+        shares_ << Share{line.id(), lines.at(i).id(), lines.at(i).number(goods.quantity)};
     return true;
 }
 
@@ -470,7 +487,17 @@ bool GoodsDocument::isPastExpiry(const RowView& line) const {
 
 // --- checks and posting
 
+// The batches at hand serve a quantity; what they lack has none, and nobody could name one.
+void GoodsDocument::requireInStock(const RowView& line) const {
+    if (goods.fromStock && line.has(batchSource) && !keepsBatch(line) && line.text("CB") == "A" &&
+        line.isEmpty("SCPH") && line.number("SL") > 0 && !FormDM->AllowNegativeStock)
+        throw CheckFailure(QString("[%1]的库存不够，还缺%2%3！")
+                               .arg(line.text("YPMC"), ShortestNumber(line.number("SL")), line.text("JLDW")),
+                           goods.quantity, lines.positionOf(line));
+}
+
 void GoodsDocument::checkLine(const RowView& line, SaveMode) {
+    requireInStock(line);
     if (!underReview || goods.findings.isEmpty())
         return;
     const QString verdict = goods.findings == "YS" ? "验收结论" : "复核结论";

@@ -75,7 +75,7 @@ protected:
     void renewLines() override;
     void fillNewLine(const Row& line) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    void checkLine(const RowView& line, SaveMode mode) override; // the findings
+    void checkLine(const RowView& line, SaveMode mode) override; // the stock at hand, and the findings
     QString summaryDetail(const RowView& firstLine) const override;
     // What the kind keeps in memory of its department, for every document and after every change.
     virtual void readDepartment();
@@ -135,8 +135,8 @@ protected:
     // The line gets the first share of a quantity, and each further one a line like it.
     using TakeShare = std::function<void(const Row& line, const BatchShare& share)>;
     void spreadOverBatches(const Row& line, double quantity, const Dataset& batches, const TakeShare& take);
-    // The same for a typed quantity. False when the line's own stock row has enough, or nothing else may
-    // serve.
+    // The same for a typed quantity, which replaces the one before on all lines that this was spread to.
+    // False when the line's own stock row has enough, or nothing else may serve.
     bool spreadQuantity(const Row& line, double quantity, const BatchChoice& choice, const TakeShare& take);
 
     // A line's batch is proposed and follows the stock, until it is typed, picked or scanned: then it stays.
@@ -159,7 +159,14 @@ protected:
 
 private:
     bool isCode(const QString& text) const;
+    void requireInStock(const RowView& line) const;
+    void takeBackShares(const Row& line);
     void followingStock(Posting posting, const std::function<void()>& step);
 
     Rests<BridgeSilent> platform_;
+    struct Share {
+        int of, line;
+        double quantity;
+    };
+    QList<Share> shares_; // lines that a typed quantity has made
 };

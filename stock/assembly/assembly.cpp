@@ -7,7 +7,8 @@
 
 Assembly::Assembly()
     : StorehouseDocument(
-          {.code = "ASS", .lines = Lines{.key = "YPBM", .name = "组装药品明细"}, .hasVoucher = true}, {}) {}
+          {.code = "ASS", .lines = Lines{.key = "YPBM", .name = "组装药品明细"}, .hasVoucher = true},
+          {.fromStock = true}) {}
 
 // --- the kit
 
@@ -157,7 +158,8 @@ void Assembly::checkHeader() {
         throw CheckFailure("[组装数量]不正确！", "SL");
 }
 
-void Assembly::checkLine(const RowView& line, SaveMode) {
+void Assembly::checkLine(const RowView& line, SaveMode mode) {
+    StorehouseDocument::checkLine(line, mode);
     requireParts(lines, line, {LinePart::Batch, LinePart::Quantity});
 }
 

@@ -172,7 +172,7 @@ TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
     back.enterScan("+3", asker);
     EXPECT_EQ(back.lines.count(), 3) << "only a quantity typed into the cell splits";
     begin(back, "A1", "20");
-    EXPECT_EQ(audit(back), "当前行的[有效期至]还没有填写呢！");
+    EXPECT_TRUE(audit(back).startsWith("[阿莫西林胶囊]的库存不够，还缺")) << audit(back).toStdString();
 }
 
 TEST_P(Purchasing, ASilentWholesalerIsNotAStockOfNothing) {

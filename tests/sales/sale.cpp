@@ -56,8 +56,9 @@ TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
     EXPECT_EQ(linesOf(sale).last(), "A1 B2 1") << "the first batch is used up by the sale itself";
     sale.enterScan("+4", asker);
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2", "A1  2"}));
-    EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "当前行的[生产批号]还没有填写呢！");
-    sale.removeLine(sale.lines.at(3));
+    EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "[阿莫西林胶囊]的库存不够，还缺2盒！");
+    sale.enterScan("+2", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2"})) << "instead of the four";
 
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(stockRow("A1", "B1").number("KYSL"), 0);
