@@ -567,12 +567,14 @@ void GoodsDocument::followingStock(Posting posting, const std::function<void()>&
 }
 
 void GoodsDocument::book(const Booking& booking) {
+    for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)
+        setBatchSource(lines.at(i), booked);
+    if (!booking.isAudit() && !booking.isReceived)
+        lines.apply(booking.transaction); // thousands of lines are stored while no till waits for the stock
     if (!booking.stockHasMoved)
         postStock(booking, allStockMoves(booking.posting), actionName(booking.posting));
     if (!booking.isReceived)
         requirePacks(booking.database(), booking.posting, lines, codes, stockDepartment(), true);
     for (int i = 0; i < codes.count(); ++i)
         codes.at(i).set("SH", booking.isAudit() ? "T" : "F");
-    for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)
-        setBatchSource(lines.at(i), booked);
 }

@@ -97,6 +97,8 @@ void takeDetails(const Row& stock, const StockMove& move) {
         if (stock.isEmpty(field) || (move.isDelivery && !(isDate && keepsDates)))
             stock.set(field, value);
     }
+    if (!move.shelf.isEmpty() && stock.isEmpty("HWBH"))
+        stock.set("HWBH", move.shelf);
 }
 
 double asPrice(double cost) {
@@ -193,6 +195,7 @@ StockMove StockMove::reversed() const {
     StockMove move = unguarded();
     move.guarded = guarded; // what came in may have been sold since
     move.isDelivery = false;
+    move.shelf.clear();
     move.origin.clear();
     for (double* amount :
          {&move.onHand, &move.available, &move.value, &move.lent, &move.borrowed, &move.reserved})

@@ -17,6 +17,7 @@ struct StockMove {
     // has, and of two expiry dates the earlier one stays.
     QList<std::pair<QString, QVariant>> details;
     bool isDelivery = false;
+    QString shelf; // of goods that have none yet
     // The department that the goods come from, whose stops follow them; "%" when nobody knows.
     QString origin;
 

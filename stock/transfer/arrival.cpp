@@ -5,7 +5,6 @@
 #include "documents/document.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
-#include "documents/rowsbykey.h"
 #include "masterdata/lookup/places.h"
 
 const ArrivalStep receiptStep{"QR", "收货"}, acceptanceStep{"YS", "验收"};
@@ -14,11 +13,30 @@ QString ArrivalStep::rightRefusal(bool confirm) const {
     return otherRefusal(confirm ? "DRQR" : "DRQX");
 }
 
-StockMove arrivalOf(const RowView& header, const RowView& line, const QString& from, const QString& to) {
+Shelves shelvesOf(Database& database, const Dataset& lines, const QString& target,
+                  const QString& storehouse) {
+    QList<QVariantList> drugs, places;
+    for (int i = 0; i < lines.count(); ++i) {
+        drugs << QVariantList{lines.at(i).value("YPBM")};
+        places << QVariantList{target, storehouse, lines.at(i).value("YPBM")};
+    }
+    Shelves shelves;
+    const Dataset known = keyedRows(database, "BM_YP", drugs), own = keyedRows(database, "YP_HWBH", places);
+    for (int i = 0; i < known.count(); ++i)
+        shelves[keyText({known.at(i).text("BM")})] = known.at(i).text("HWBH");
+    for (int i = 0; i < own.count(); ++i)
+        if (!own.at(i).isEmpty("HWBH"))
+            shelves[keyText({own.at(i).text("YPBM")})] = own.at(i).text("HWBH");
+    return shelves;
+}
+
+StockMove arrivalOf(const RowView& header, const RowView& line, const QString& from, const QString& to,
+                    const Shelves& shelves) {
     StockMove move{to, header.text("DRCKBM"), header.text("DRCKMC"), line.text("YPBM"), line.text("SCPH")};
     move.onHand = move.available = line.number("SL");
     move.value = line.number("JE");
     move.isDelivery = true;
+    move.shelf = shelves.value(keyText({line.text("YPBM")}));
     move.origin = from;
     move.details.emplaceBack("RKRQ", header.value("RQ"));
     for (const char* field : {"SCRQ", "YXQX", "YXQZ", "DWBM", "DWMC"})
@@ -29,42 +47,16 @@ StockMove arrivalOf(const RowView& header, const RowView& line, const QString& f
 
 namespace {
 
-// Goods without a shelf get that of their drug, first in this storehouse, else anywhere.
-void shelve(Transaction& transaction, const RowView& header, const Dataset& lines) {
-    Database& database = transaction.database();
-    const QString target = OwningDeptCode(database, header.text("DRBMBM")),
-                  storehouse = header.text("DRCKBM");
-    QList<QVariantList> arrived, drugs, places;
-    for (int i = 0; i < lines.count(); ++i)
-        arrived << QVariantList{target, storehouse, lines.at(i).value("YPBM"), lines.at(i).value("SCPH")};
-    Dataset stock = keyedRows(database, "KC_KCDTB", arrived);
-    QList<Row> without;
-    for (int i = 0; i < stock.count(); ++i)
-        if (const Row row = stock.at(i); row.isEmpty("HWBH")) {
-            without << row;
-            drugs << QVariantList{row.value("YPBM")};
-            places << QVariantList{target, storehouse, row.value("YPBM")};
-        }
-    Dataset known = keyedRows(database, "BM_YP", drugs), own = keyedRows(database, "YP_HWBH", places);
-    const QHash<QString, Row> drugOf = rowsByKey(known, "BM"), placeOf = rowsByKey(own, "YPBM");
-    for (const Row& row : without) {
-        const QString key = keyText({row.text("YPBM")});
-        for (const RowView& shelf : {RowView(placeOf.value(key)), RowView(drugOf.value(key))})
-            if (shelf && row.isEmpty("HWBH"))
-                row.set("HWBH", shelf.value("HWBH"));
-    }
-    stock.apply(transaction);
-}
-
 void bookAcceptance(const Booking& booking, const RowView& header, const Dataset& lines) {
     const QString source = OwningDeptCode(booking.database(), header.text("DCBMBM")),
                   target = OwningDeptCode(booking.database(), header.text("DRBMBM"));
+    const Shelves shelves = shelvesOf(booking.database(), lines, target, header.text("DRCKBM"));
     QList<StockMove> moves;
     for (int i = lines.count() - 1; i >= 0; --i) {
         const RowView line = lines.at(i);
         if (line.text("CB") == "N")
             continue;
-        StockMove move = arrivalOf(header, line, source, target);
+        StockMove move = arrivalOf(header, line, source, target, shelves);
         if (!line.isEmpty("HWBM"))
             move.details.emplaceBack("HWBH", line.value("HWBM"));
         moves << (booking.isAudit() ? move : move.reversed());
@@ -88,7 +80,6 @@ void completeArrival(const Booking& booking, const RowView& header, const Datase
     arrived.apply(booking.transaction);
     if (!booking.isAudit())
         return;
-    shelve(booking.transaction, header, lines);
     for (int i = 0; i < codes.count(); ++i) {
         const Row code = arrived.append();
         code.copyFrom(codes.at(i), {"DJID", "YPBM", "SCPH", "UID", "CODE", "CZY"});

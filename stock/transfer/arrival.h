@@ -3,9 +3,13 @@
 
 // The target's side of a transfer, which its audit books or, in two steps, the target itself.
 
+// The shelves of drugs at the target: those in this storehouse, else anywhere.
+using Shelves = QHash<QString, QString>;
+Shelves shelvesOf(Database& database, const Dataset& lines, const QString& target, const QString& storehouse);
 // Between the departments that keep the stock.
-StockMove arrivalOf(const RowView& header, const RowView& line, const QString& from, const QString& to);
-// Once the stock has moved: shelves and supervision codes follow the goods.
+StockMove arrivalOf(const RowView& header, const RowView& line, const QString& from, const QString& to,
+                    const Shelves& shelves);
+// Once the stock has moved, the supervision codes follow the goods.
 void completeArrival(const Booking& booking, const RowView& header, const Dataset& lines,
                      const Dataset& codes, const QString& codeDepartment);
 

@@ -337,7 +337,7 @@ QList<StockMove> Transfer::stockMoves(const RowView& line) const {
     out.question = "，您确信要调拨吗？";
     if (!booksTarget_)
         return {out};
-    return {out, arrivalOf(head(), line, stockDepartment(), target_)};
+    return {out, arrivalOf(head(), line, stockDepartment(), target_, shelves_)};
 }
 
 bool Transfer::ask(Posting posting, Asker& asker) {
@@ -348,15 +348,19 @@ bool Transfer::ask(Posting posting, Asker& asker) {
     return StorehouseDocument::ask(posting, asker);
 }
 
+void Transfer::aimAt(Database& database, bool booksTarget) {
+    booksTarget_ = booksTarget;
+    target_ = OwningDeptCode(database, head().text("DRBMBM"));
+    shelves_ = booksTarget ? shelvesOf(database, lines, target_, head().text("DRCKBM")) : Shelves();
+}
+
 void Transfer::book(const Booking& booking) {
     const Row header = head();
     Database& database = booking.database();
-    if (booking.isAudit()) {
-        booksTarget_ = booking.isReceived ? header.flag("YS") : !FormDM->TransferNeedsReceipt;
-    } else {
-        booksTarget_ = database.value("select YS from DBD_ZB where ID = ?", {number()}).toString() == "T";
-    }
-    target_ = OwningDeptCode(database, header.text("DRBMBM"));
+    bool arrives = booking.isReceived ? header.flag("YS") : !FormDM->TransferNeedsReceipt;
+    if (!booking.isAudit())
+        arrives = database.value("select YS from DBD_ZB where ID = ?", {number()}).toString() == "T";
+    aimAt(database, arrives);
     StorehouseDocument::book(booking);
     if (booksTarget_)
         completeArrival(booking, header, lines, codes, header.text("DRBMBM"));
@@ -374,8 +378,7 @@ void Transfer::book(const Booking& booking) {
 
 void Transfer::takeCopy(Database& database, const DocumentCopy& copy) {
     StorehouseDocument::takeCopy(database, copy);
-    booksTarget_ = head().flag("YS");
-    target_ = OwningDeptCode(database, head().text("DRBMBM"));
+    aimAt(database, head().flag("YS"));
 }
 
 bool Transfer::bookNews(const Booking& booking, const RowView& copy) {

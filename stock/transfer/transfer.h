@@ -47,6 +47,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
+    void aimAt(Database& database, bool booksTarget);
     void targetChanged();
     void compareDepartments();
     void reprice();
@@ -65,4 +66,5 @@ private:
     // Of the posting that is under way.
     bool booksTarget_ = false;
     QString target_;
+    QHash<QString, QString> shelves_;
 };
