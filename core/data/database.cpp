@@ -117,7 +117,7 @@ QStringList rightsToSee(const QString& sql, const QString& table, const QSqlReco
         const Origins origins(sql);
         for (int i = 0; i < columns.count(); ++i) {
             const QString name = columns.fieldName(i);
-            const Column* own = Catalogue::instance().column(table, name);
+            const Column* own = origins.reads(table) ? Catalogue::instance().column(table, name) : nullptr;
             *rights << (own && !origins.computes(name) ? own->see : origins.rightsToSee(name));
         }
         known.insert(sql, rights);

@@ -12,6 +12,7 @@ public:
     static inline const QString hidesItself = "/*hides_itself*/";
 
     explicit Origins(const QString& sql);
+    bool reads(const QString& table) const { return tables_.contains(table.toUpper()); }
     bool computes(const QString& column) const { return made_.contains(column.toUpper()); }
     QString rightsToSee(const QString& column) const; // as Column::see
 

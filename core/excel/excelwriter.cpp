@@ -13,11 +13,26 @@ namespace {
 
 constexpr int maxTextLength = 32767; // what a cell takes
 
+// Days that a query computes are texts in some databases.
+QDateTime momentOf(const QString& text) {
+    const bool isDay = text.size() == 10;
+    if ((!isDay && text.size() != 19) || text[4] != u'-')
+        return {};
+    return QDateTime::fromString(isDay ? text + " 00:00:00" : text, "yyyy-MM-dd HH:mm:ss");
+}
+
+std::optional<double> amountOf(QString text) {
+    bool isNumber = false;
+    const double amount = text.remove(',').remove(')').replace('(', '-').toDouble(&isNumber);
+    return isNumber ? std::optional(amount) : std::nullopt;
+}
+
 class Sheet {
 public:
     explicit Sheet(const QString& path)
         : book_(workbook_new(QFile::encodeName(path).constData())),
-          sheet_(workbook_add_worksheet(book_, nullptr)) {
+          sheet_(workbook_add_worksheet(book_, nullptr)), day_(cellFormat("yyyy-mm-dd")),
+          moment_(cellFormat("yyyy-mm-dd hh:mm:ss")) {
         caption_ = cellFormat();
         format_set_bold(caption_);
         format_set_text_wrap(caption_);
@@ -89,51 +104,59 @@ public:
         QList<lxw_format*> formats;
         for (int i = 0; i < columns.size(); ++i) {
             fields.append(dataset.column(columns[i].field));
-            formats.append(formatOf(fields[i], columns[i].decimals));
+            formats.append(formatOf(fields[i], columns[i]));
             if (columns[i].width > 0)
                 worksheet_set_column_pixels(sheet_, i, i, columns[i].width, nullptr);
         }
         for (int position = 0; position < dataset.count(); ++position, ++row_)
             for (int i = 0; i < fields.size(); ++i)
-                cell(i, dataset.at(position), fields[i], formats[i]);
+                cell(i, dataset.at(position), fields[i], formats[i], columns[i].isAmount);
     }
 
     lxw_error close() { return workbook_close(std::exchange(book_, nullptr)); }
 
 private:
-    lxw_format* cellFormat() {
+    lxw_format* cellFormat(const char* numbers = nullptr) {
         lxw_format* format = workbook_add_format(book_);
         format_set_border(format, LXW_BORDER_THIN);
         format_set_align(format, LXW_ALIGN_VERTICAL_CENTER);
+        if (numbers)
+            format_set_num_format(format, numbers);
         return format;
     }
 
-    lxw_format* formatOf(const Column& field, int decimals) {
-        lxw_format* format = cellFormat();
-        if (field.type == FieldType::Decimal)
-            format_set_num_format(format, decimals > 0 ? ("0." + std::string(decimals, '0')).c_str() : "0");
-        else if (field.type == FieldType::Date)
-            format_set_num_format(format, "yyyy-mm-dd");
-        else if (field.type == FieldType::DateTime)
-            format_set_num_format(format, "yyyy-mm-dd hh:mm:ss");
-        return format;
+    lxw_format* formatOf(const Column& field, const ExcelColumn& column) {
+        if (field.type != FieldType::Decimal && !(column.isAmount && column.decimals > 0))
+            return cellFormat();
+        return cellFormat(column.decimals > 0 ? ("0." + std::string(column.decimals, '0')).c_str() : "0");
     }
 
-    void cell(int column, const RowView& row, const Column& field, lxw_format* format) {
-        if (row.isEmpty(field.name) || field.type == FieldType::Blob) {
+    void cell(int column, const RowView& row, const Column& field, lxw_format* format, bool isAmount) {
+        if (row.isEmpty(field.name) || field.type == FieldType::Blob)
             worksheet_write_blank(sheet_, row_, column, format);
-        } else if (field.isNumber()) {
+        else if (field.isNumber())
             worksheet_write_number(sheet_, row_, column, row.number(field.name), format);
-        } else if (field.isDate()) {
-            const QDateTime moment = row.moment(field.name);
-            const QDate day = moment.date();
-            const QTime time = moment.time();
-            lxw_datetime value{day.year(),  day.month(),   day.day(),
-                               time.hour(), time.minute(), double(time.second())};
-            worksheet_write_datetime(sheet_, row_, column, &value, format);
-        } else {
-            text(row_, column, row.text(field.name), format);
-        }
+        else if (field.isDate())
+            moment(column, row.moment(field.name), field.type == FieldType::Date);
+        else
+            text(column, row.text(field.name), format, isAmount);
+    }
+
+    void text(int column, const QString& written, lxw_format* format, bool isAmount) {
+        if (const QDateTime when = momentOf(written); when.isValid())
+            moment(column, when, written.size() == 10);
+        else if (const auto amount = isAmount ? amountOf(written) : std::nullopt)
+            worksheet_write_number(sheet_, row_, column, *amount, format);
+        else
+            text(row_, column, written, format);
+    }
+
+    void moment(int column, const QDateTime& when, bool isDay) {
+        const QDate day = when.date();
+        const QTime time = when.time();
+        lxw_datetime value{day.year(),  day.month(),   day.day(),
+                           time.hour(), time.minute(), double(time.second())};
+        worksheet_write_datetime(sheet_, row_, column, &value, isDay ? day_ : moment_);
     }
 
     void text(int row, int column, const QString& text, lxw_format* format) {
@@ -151,7 +174,7 @@ private:
 
     lxw_workbook* book_;
     lxw_worksheet* sheet_;
-    lxw_format* caption_;
+    lxw_format *day_, *moment_, *caption_;
     int row_ = 0;
 };
 

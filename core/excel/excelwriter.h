@@ -3,9 +3,10 @@
 
 struct ExcelColumn {
     QString field;
-    QString caption;  // "a|b" shows b below a; neighbours with the same a share it
-    int width = 0;    // pixels; 0 leaves the usual width
-    int decimals = 2; // of amounts; whole numbers have none
+    QString caption;       // "a|b" shows b below a; neighbours with the same a share it
+    int width = 0;         // pixels; 0 leaves the usual width
+    int decimals = 2;      // of amounts; whole numbers have none
+    bool isAmount = false; // "(12.00)" and other texts that stand for numbers become them
 };
 
 // Writes the shown rows of a dataset to a workbook, under a title line and the captions.

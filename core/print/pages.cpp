@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 #include "core/device/printer.h"
 #include "core/print/formats.h"
+#include "core/print/pdftext.h"
 #include "core/rules/context.h"
 
 #include <QFileInfo>
@@ -119,4 +120,5 @@ void savePdf(const Pages& pages, const QString& file) {
     QPdfWriter writer(file); // asks no printer
     writer.setResolution(600);
     paintPages(pages, writer, file);
+    nameUsualCharacters(file);
 }

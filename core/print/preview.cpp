@@ -1,6 +1,7 @@
 #include "core/print/preview.h"
 
 #include "core/data/failure.h"
+#include "core/rules/texts.h"
 
 #include <QAction>
 #include <QDialog>
@@ -186,7 +187,7 @@ void showPreview(QWidget* owner, const Pages& pages, const QString& title, int c
     });
     add("Pdf", "document-export", "存为PDF[&F]", {}, [&] {
         const QString file = QFileDialog::getSaveFileName(
-            &dialog, QStringLiteral("另存为"), (pages.name.isEmpty() ? title : pages.name) + ".pdf",
+            &dialog, QStringLiteral("另存为"), FileNameOf(pages.name.isEmpty() ? title : pages.name) + ".pdf",
             QStringLiteral("PDF 文件 (*.pdf)"));
         if (!file.isEmpty())
             savePdf(pages, file.endsWith(".pdf", Qt::CaseInsensitive) ? file : file + ".pdf");

@@ -69,7 +69,7 @@ public:
         paginate();
     }
 
-    int count() const override { return int(firstRows_.size() * firstColumns_.size()); }
+    int count() const override { return int(begins_.size() * firstColumns_.size()); }
     QPageLayout layout() const override { return layout_; }
     void paint(QPainter& painter, int page) const override;
 
@@ -87,7 +87,8 @@ private:
     QList<int> widestNumbers(const QString& field) const;
     QStringList linesOf(const QString& text, int column) const { return wrapped(text, widths_[column]); }
     static QStringList wrapped(const QString& text, double width, bool bold = false);
-    double rowHeight(int row) const;
+    int linesIn(int row) const;
+    static double heightOf(int lines) { return lines * lineHeight + padding; }
     double headHeight() const;
     double top() const { return 34 + (header_.isEmpty() ? 0 : header_.size() * lineHeight + 4); }
     static void drawCell(QPainter& painter, const QRectF& cell, const QStringList& lines,
@@ -103,7 +104,11 @@ private:
     QList<double> widths_; // in the table's own units, which scale_ turns into those of the page
     double scale_ = 1;
     double headLines_ = 1, groupLines_ = 0;
-    std::vector<int> firstRows_, firstColumns_{0}; // of the pages below each other and side by side
+    struct Begin {
+        int row = 0, line = 0; // of a text that didn't end on the page before
+    };
+    std::vector<Begin> begins_;        // of the pages below each other
+    std::vector<int> firstColumns_{0}; // of those side by side
 };
 
 void TablePages::chooseColumns() {
@@ -140,12 +145,18 @@ QList<int> TablePages::widestNumbers(const QString& field) const {
 }
 
 bool TablePages::leaveOutEmptyColumns() {
-    return columns_.removeIf([this](const Column& column) {
+    QList<Column> filled = columns_;
+    filled.removeIf([this](const Column& column) {
         for (int row = 0; row < rows_.count(); ++row)
             if (!rows_.at(row).isEmpty(column.name))
                 return false;
         return true;
-    }) > 0;
+    });
+    // A form that holds nothing but its days is printed to be filled in by hand.
+    if (filled.size() < 2 || filled.size() == columns_.size())
+        return false;
+    columns_ = filled;
+    return true;
 }
 
 // A table that would become too small to read goes on on the next page, in equal parts.
@@ -231,12 +242,12 @@ QStringList TablePages::wrapped(const QString& text, double width, bool bold) {
     return lines;
 }
 
-double TablePages::rowHeight(int row) const {
+int TablePages::linesIn(int row) const {
     qsizetype lines = 1;
     for (int i = 0; i < columns_.size(); ++i)
         if (columns_[i].isText())
             lines = qMax(lines, linesOf(text(row, i), i).size());
-    return lines * lineHeight + padding;
+    return int(lines);
 }
 
 double TablePages::headHeight() const {
@@ -245,15 +256,19 @@ double TablePages::headHeight() const {
 
 void TablePages::paginate() {
     const double room = (area_.height() - top() - 24) / scale_ - headHeight();
+    const int most = int((room - padding) / lineHeight);
     double used = 0;
-    firstRows_.push_back(0);
+    begins_.push_back({});
     for (int row = 0; row < rows_.count(); ++row) {
-        const double height = rowHeight(row);
-        if (used + height > room && used > 0) {
-            firstRows_.push_back(row);
+        const int lines = linesIn(row);
+        if (used + heightOf(lines) > room && used > 0) {
+            begins_.push_back({row});
             used = 0;
         }
-        used += height;
+        int line = 0;
+        for (; lines - line > most; line += most)
+            begins_.push_back({row, line + most});
+        used += heightOf(lines - line);
     }
 }
 
@@ -317,17 +332,21 @@ void TablePages::paint(QPainter& painter, int page) const {
     paintHead(painter, 0, first, last);
     painter.setFont(fontOf(em));
     double y = headHeight();
-    const int end = block + 1 < firstRows_.size() ? firstRows_[block + 1] : int(rows_.count());
-    for (int row = firstRows_[block]; row < end; ++row) {
-        const double height = rowHeight(row);
+    const Begin begin = begins_[block],
+                end = block + 1 < begins_.size() ? begins_[block + 1] : Begin{rows_.count()};
+    for (int row = begin.row; row < end.row + (end.line > 0); ++row) {
+        const int line = row == begin.row ? begin.line : 0,
+                  lines = (row == end.row ? end.line : linesIn(row)) - line;
         double x = 0;
-        for (int i = first; i < last; x += widths_[i++])
-            drawCell(painter, QRectF(x, y, widths_[i], height),
-                     columns_[i].isText() ? linesOf(text(row, i), i) : QStringList{text(row, i)},
-                     isAmount(columns_[i])    ? Qt::AlignRight
-                     : columns_[i].width == 1 ? Qt::AlignHCenter // ticks
-                                              : Qt::AlignLeft);
-        y += height;
+        for (int i = first; i < last; x += widths_[i++]) {
+            const QString content = text(row, i);
+            drawCell(painter, QRectF(x, y, widths_[i], heightOf(lines)),
+                     (columns_[i].isText() ? linesOf(content, i) : QStringList{content}).mid(line, lines),
+                     isAmount(columns_[i]) ? Qt::AlignRight
+                     : content == u"✓"     ? Qt::AlignHCenter
+                                           : Qt::AlignLeft);
+        }
+        y += heightOf(lines);
     }
     painter.restore();
 }

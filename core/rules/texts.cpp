@@ -53,6 +53,11 @@ int TextToInt(const QString& text, int fallback) {
     return valid ? value : fallback;
 }
 
+QString FileNameOf(QString title) {
+    static const QRegularExpression forbidden(R"([\\/:*?"<>|])");
+    return title.replace(forbidden, "-");
+}
+
 bool IsPlusNumberInput(const QString& text) {
     return text.startsWith('+') && text.size() <= 12 && IsNumber(text.mid(1));
 }

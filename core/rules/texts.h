@@ -11,6 +11,9 @@ int TextToInt(const QString& text, int fallback);
 // stay.
 QString withoutFullWidth(const QString& text);
 
+// As a proposal for a file: without the characters that no file's name may have.
+QString FileNameOf(QString title);
+
 // What a user types into the bar-code box to change the line: "+3" a quantity, "12.5" a price. Longer texts
 // are codes.
 bool IsPlusNumberInput(const QString& text);

@@ -182,13 +182,16 @@ QWidget* ApprovalForm::makeOpinions() {
 }
 
 QWidget* ApprovalForm::makeAcceptances() {
+    const auto finding = [](const char* field, const char* caption) {
+        return GridColumn{.field = field, .caption = caption, .width = 150, .editable = true};
+    };
     acceptances_ = new DataGrid(&approval_.acceptances, {{"ID", "单据编号", 150},
                                                          {"DHRQ", "进货日期", 100},
                                                          {"SCPH", "生产批号"},
-                                                         {"ZLZK", "质量状况", 120, true},
-                                                         {"YYFX", "原因分析", 150, true},
-                                                         {"CLCS", "处理措施", 150, true},
-                                                         {"BZ", "备注", 150, true}});
+                                                         finding("ZLZK", "质量状况"),
+                                                         finding("YYFX", "原因分析"),
+                                                         finding("CLCS", "处理措施"),
+                                                         finding("BZ", "备注")});
     acceptances_->setObjectName("DBGridEh1");
     return group("进货质量评审情况：", {acceptances_});
 }

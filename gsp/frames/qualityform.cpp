@@ -327,8 +327,10 @@ void QualityForm::reject() {
 }
 
 void QualityForm::save() {
-    if (perform("保存失败！", [this] { record_.save(); }))
-        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+    if (!perform("保存失败！", [this] { record_.save(); }))
+        return;
+    showRecord(); // a signature locks it from now on
+    MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 
 bool QualityForm::perform(const QString& failurePrefix, const std::function<void()>& action) {

@@ -6,7 +6,6 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
-#include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
@@ -314,7 +313,7 @@ void QualityList::search() {
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
     rows_ = rows;
-    searched_ = period_ ? period_->period() : Period();
+    searched_ = heading();
     currentChanged();
 }
 
@@ -397,7 +396,8 @@ QWidget* QualityList::makeTrace() {
 
     auto* row = new QHBoxLayout;
     row->addWidget(new QLabel(is.caption + "　" + is.hint), 1);
-    addButton(row, "tbDC2", "导出", [this, grid, is] { ExportToExcel(this, *grid, is.caption); });
+    addButton(row, "tbDC2", "导出",
+              [this, grid, is] { exportRegister(this, printed(*grid, is.caption, is.report)); });
     addButton(row, "tbPrint2", "打印",
               [this, grid, is] { printRegister(this, printed(*grid, is.caption, is.report)); });
     addButton(row, "tbPrintFormat2", "格式",
@@ -465,7 +465,7 @@ bool QualityList::mayDo(const QString& action) {
 
 void QualityList::exportRows() {
     if (searched_ && mayDo("Export"))
-        ExportToExcel(this, *grid_, kind_.caption);
+        exportRegister(this, printed());
 }
 
 void QualityList::print() {
@@ -478,17 +478,24 @@ QualityPrint QualityList::printed() const {
 }
 
 QualityPrint QualityList::printed(const DataGrid& grid, const QString& caption, const QString& report) const {
-    QualityPrint print{.grid = grid, .caption = caption, .report = report};
-    if (period_ && searched_) {
-        const auto [from, to] = periodTexts(
-            *searched_, grid_->dataset()->column(bareColumn(kind_.date)).type == FieldType::DateTime);
-        print.named = {{"起始日期", from}, {"截止日期", to}};
-        print.pageHeader = "日期范围:" + from + "至" + to;
+    const Heading about = searched_ ? *searched_ : heading();
+    return {
+        .grid = grid, .caption = caption, .report = report, .pageHeader = about.text, .named = about.named};
+}
+
+// What is chosen now. The rows at hand are those of the last search.
+QualityList::Heading QualityList::heading() const {
+    Heading about;
+    if (period_) {
+        const auto [from, to] =
+            periodTexts(period_->period(), rows_.column(bareColumn(kind_.date)).type == FieldType::DateTime);
+        about.named = {{"起始日期", from}, {"截止日期", to}};
+        about.text = "日期范围:" + from + "至" + to;
     }
     const auto name = [&](const QString& what, const QString& value) {
-        print.named[what] = value;
+        about.named[what] = value;
         if (!value.isEmpty())
-            print.pageHeader = (print.pageHeader + "    " + what + ":" + value).trimmed();
+            about.text = (about.text + "    " + what + ":" + value).trimmed();
     };
     if (department_)
         name("部门", department_->value() == "%" ? "全部" : LookupName("BM_BM", department_->value()));
@@ -497,5 +504,5 @@ QualityPrint QualityList::printed(const DataGrid& grid, const QString& caption, 
         name(plainCaption(filter.is.caption), list ? list->currentText().trimmed() : filter.value());
     }
     name("条件", asked_.text);
-    return print;
+    return about;
 }

@@ -125,6 +125,11 @@ private:
         std::function<QString()> value;
     };
 
+    struct Heading {
+        QHash<QString, QVariant> named; // what print formats can ask for
+        QString text;
+    };
+
     void makeRecordCommands(CommandBar* commands);
     void makeListCommands(CommandBar* commands);
     QLayout* makeFilters();
@@ -154,13 +159,14 @@ private:
 
     void exportRows();
     void print();
+    Heading heading() const;
     QualityPrint printed() const;
     QualityPrint printed(const DataGrid& grid, const QString& caption, const QString& report) const;
 
     const QualityListKind kind_;
     Dataset rows_, traced_;
-    ChosenCondition asked_;          // in the dialog of conditions
-    std::optional<Period> searched_; // last; prints name it
+    ChosenCondition asked_;           // in the dialog of conditions
+    std::optional<Heading> searched_; // last
 
     PeriodBar* period_ = nullptr;
     ChoiceBox* department_ = nullptr;

@@ -5,6 +5,7 @@
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/excelexport.h"
 #include "core/ui/gridprint.h"
 #include "core/ui/messages.h"
 #include "gsp/frames/qualityrecord.h"
@@ -60,6 +61,11 @@ void printRegister(QWidget* owner, const QualityPrint& print) {
 void designRegister(QWidget* owner, const QualityPrint& print) {
     const Report report = reportOf(print);
     DesignPrintFormat(owner, "GSP", print.report, &report);
+}
+
+void exportRegister(QWidget* owner, const QualityPrint& print) {
+    ExportToExcel(owner, print.grid, print.caption,
+                  (FormDM->CompanyName + "　" + print.pageHeader).trimmed());
 }
 
 static QString formOf(const QualityRecordKind& kind) {

@@ -15,6 +15,7 @@ struct QualityPrint {
     QHash<QString, QVariant> named = {}; // what formats can ask for besides the records
 };
 void printRegister(QWidget* owner, const QualityPrint& print);
+void exportRegister(QWidget* owner, const QualityPrint& print);
 void designRegister(QWidget* owner, const QualityPrint& print);
 
 // Lets the format of this code show what the kind's dialog shows: a notice by itself, other records as their

@@ -88,6 +88,7 @@ void QualityRecord::create(const QVariant& parent) {
     fresh.append();
     take(fresh);
     beganNew_ = true;
+    hasOwnQuantity_ = false;
     described_.clear();
     if (!kind.notice.lines.isEmpty()) {
         lines = Dataset::ofTable(kind.notice.lines);
@@ -141,6 +142,7 @@ void QualityRecord::open(const QVariant& id) {
         throw Failure("该记录已被删除！");
     storedLines_ = readLines(*FormDM->MainConnection, id);
     beganNew_ = false;
+    hasOwnQuantity_ = true;
     take(found);
     showParent();
     lines = storedLines_;
@@ -220,6 +222,11 @@ QList<Choice> QualityRecord::parents() const {
 }
 
 void QualityRecord::changed(const QString& field) {
+    // Whoever signs does so for what he sees.
+    if (const QString& signer = kind.signature.field;
+        !signer.isEmpty() && field != signer && head().text(signer) != FormDM->UserName)
+        head().set(signer, {});
+    hasOwnQuantity_ |= field == kind.drug.quantity;
     if (field == kind.department) {
         head().set(kind.departmentName, LookupName("BM_BM", head().text(field)));
         if (!kind.parent.link.isEmpty())
@@ -243,7 +250,10 @@ void QualityRecord::batchFollows(const QString& field) {
         return;
     if (field == "SCPH" || kind.drug.inStock)
         forgetDescribed();
-    describeBatch(head(), kind.drug.batch);
+    QStringList known = kind.drug.batch;
+    if (hasOwnQuantity_)
+        known.removeOne(kind.drug.quantity);
+    describeBatch(head(), known);
     noteDescribed();
 }
 
@@ -287,6 +297,7 @@ void QualityRecord::takeDrug(const RowView& drug) {
         head().set(field, drug.value(columns.value(field, field)));
     if (!kind.drug.quantity.isEmpty())
         head().set(kind.drug.quantity, 1);
+    hasOwnQuantity_ = false;
 }
 
 void QualityRecord::takePartner(const RowView& partner) {
@@ -332,6 +343,7 @@ void QualityRecord::check() const {
 }
 
 void QualityRecord::save() {
+    refuse(kind.lockRefusal(opened_.current()));
     check();
     for (int tries = 1;; ++tries) {
         try {

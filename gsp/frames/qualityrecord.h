@@ -189,4 +189,5 @@ private:
     Dataset storedLines_;                // what the database held then
     QHash<QString, QVariant> described_; // of the batch, by field
     bool beganNew_ = true;
+    bool hasOwnQuantity_ = false; // typed or stored, not that of the batch
 };

@@ -5,7 +5,6 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
-#include "core/ui/excelexport.h"
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/messages.h"
@@ -40,7 +39,7 @@ void ClimateForm::makeCommands(CommandBar* commands) {
     commands->addSeparator();
     commands->add("tbDC", "document-export", "导出[&O]", [this] {
         if (month_.isOpen())
-            ExportToExcel(this, *grid_, caption);
+            exportRegister(this, printed());
     });
     commands->add("tbPrint", "document-print", "打印[&P]", [this] {
         if (month_.isOpen())
@@ -100,6 +99,7 @@ DataGrid* ClimateForm::makeGrid() {
             shown.choices = choicesOf({"阴", "晴", "雨", "雪"});
             shown.freeText = true;
         }
+        shown.alignedAsNumber = column.name.endsWith("_WD") || column.name.endsWith("_SD");
         shown.visible = column.name != "SW_JLSJ";
         columns << shown;
     }

@@ -61,21 +61,33 @@ TEST_F(Excel, AnExportedDatasetReadsBack) {
                    {"SL", FieldType::Decimal, 0, {}, {}},
                    {"JE", FieldType::Decimal, 0, {}, {}},
                    {"YXQZ", FieldType::Date, 0, {}, {}},
-                   {"SJ", FieldType::DateTime, 0, {}, {}}});
+                   {"SJ", FieldType::DateTime, 0, {}, {}},
+                   {"RQ", FieldType::Text, 10, {}, {}},
+                   {"YE", FieldType::Text, 20, {}, {}}});
     Row line = lines.append();
     line.set("BM", "000123");
     line.set("SL", 2.5);
     line.set("JE", 1234.5678);
     line.set("YXQZ", QDate(2027, 5, 31));
     line.set("SJ", QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5)));
-    lines.append().set("BM", "=1+1 <&>");
+    line.set("RQ", "2026-05-17"); // as some queries answer it
+    line.set("YE", "(1,200.50)");
+    line = lines.append();
+    line.set("BM", "=1+1 <&>");
+    line.set("RQ", "2026-02-30");
+    line.set("YE", "5x5");
 
-    const TCovExcel excel{
-        lines,
-        {{"BM", "编码"}, {"SL", "出库|数量"}, {"JE", "出库|金额"}, {"YXQZ", "有效期"}, {"SJ", "时间"}},
-        path("单据.1"),
-        "销售单",
-        "部门：总店"};
+    const TCovExcel excel{lines,
+                          {{"BM", "编码"},
+                           {"SL", "出库|数量"},
+                           {"JE", "出库|金额"},
+                           {"YXQZ", "有效期"},
+                           {"SJ", "时间"},
+                           {"RQ", "日期"},
+                           {.field = "YE", .caption = "余额", .isAmount = true}},
+                          path("单据.1"),
+                          "销售单",
+                          "部门：总店"};
     excel.Export();
     excel.Export(); // over the first one
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{"单据.1.xlsx"});
@@ -85,10 +97,11 @@ TEST_F(Excel, AnExportedDatasetReadsBack) {
     const QList<QVariantList> expected{
         {"销售单"},
         {"部门：总店"},
-        {"编码", "出库", {}, "有效期", "时间"},
-        {"编码", "数量", "金额", "有效期", "时间"}, // merged with those above
-        {"000123", 2.5, 1234.5678, QDate(2027, 5, 31), QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5))},
-        {"=1+1 <&>"}};
+        {"编码", "出库", {}, "有效期", "时间", "日期", "余额"},
+        {"编码", "数量", "金额", "有效期", "时间", "日期", "余额"}, // merged with those above
+        {"000123", 2.5, 1234.5678, QDate(2027, 5, 31), QDateTime(QDate(2026, 5, 17), QTime(8, 30, 5)),
+         QDate(2026, 5, 17), -1200.5},
+        {"=1+1 <&>", {}, {}, {}, {}, "2026-02-30", "5x5"}};
     EXPECT_EQ(sheets[0].rows, expected);
 }
 

@@ -136,6 +136,26 @@ TEST_F(ApprovalWindow, PicturesOfAnApprovedSupplierBearTheSeal) {
     EXPECT_TRUE(isRed());
 }
 
+TEST_F(ApprovalWindow, AQualityFileTakesFindingsOfPastDeliveries) {
+    run.execute("insert into BM_YP (BM, MC, LB) values ('1', '阿莫西林', '01')");
+    run.execute("insert into GSP_ZLDA (YPBM) values ('1')");
+    run.execute("insert into YSD_MX (ID, XH, YPBM) values ('Y', 1, '1')");
+    QString found;
+    inWindow = [&](QDialog& dialog) {
+        auto* grid = dialog.findChild<DataGrid*>();
+        grid->focusCell("YYFX");
+        grid->edit();
+        if (auto* editor = grid->findChild<QLineEdit*>())
+            editor->setText("受潮");
+        grid->finishEntry();
+        found = grid->dataset()->at(0).text("YYFX");
+    };
+    QualityList list(qualityFiles());
+    list.search();
+    list.findChild<QAction*>("tbEdit")->trigger();
+    EXPECT_EQ(found, "受潮");
+}
+
 struct ApprovalLists : RunOnBothDatabases {};
 INSTANTIATE_ON_BOTH(ApprovalLists);
 

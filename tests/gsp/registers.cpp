@@ -16,6 +16,7 @@
 
 #include <QAction>
 #include <QApplication>
+#include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -287,7 +288,14 @@ TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
         type(dialog, "BSZS", "3");
         type(dialog, "BSZE", "60");
         dialog.findChild<QToolButton*>("btSign")->click();
+        const auto signer = [&] { return dialog.findChild<QLineEdit*>("FZR")->text(); };
+        EXPECT_EQ(signer(), "赵主任");
+        type(dialog, "BSZS", "300");
+        dialog.findChild<FieldForm*>()->finishEntry();
+        EXPECT_EQ(signer(), "") << "he signed for 3";
+        dialog.findChild<QToolButton*>("btSign")->click();
         click(dialog, "btSave");
+        EXPECT_FALSE(dialog.findChild<QPushButton*>("btSave")->isEnabled());
     };
     QualityList list(lossApprovals);
     press(list, "tbAdd");
@@ -368,6 +376,17 @@ TEST_P(Registers, PurchasesAreReadFromAuditedOrders) {
     EXPECT_EQ(found(herbalPiecePurchases), "H1");
     run->becomeEmployee("0007", {}, {}, "'01'");
     EXPECT_EQ(found(herbalPiecePurchases), "H1 without cost");
+}
+
+TEST_P(Registers, TransfersHideTheirCostAmongSales) {
+    run->execute("insert into BM_YG (BM, MC, QY_FLAG) values ('0011', '赵', 'T')");
+    becomeUser("0011");
+    QualityList list(outboundReviews);
+    press(list, "tbHZ");
+    EXPECT_TRUE(list.grid()->isShown("DJ"));
+    list.findChild<QCheckBox*>("CheckBox1")->click();
+    press(list, "tbHZ");
+    EXPECT_FALSE(list.grid()->isShown("DJ"));
 }
 
 TEST_P(Registers, AnApprovedNoticeStopsABatchInTheWholeDepartment) {
@@ -524,6 +543,9 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
     };
     EXPECT_EQ(known("B1"), "2030-01-01 6 6 2026-06-01至2026-06-03 诊所、王芳、张三 4");
     EXPECT_EQ(known("B7"), " 6    ") << "what was typed stays";
+    head.set("SL", 3);
+    recall.changed("SL");
+    EXPECT_EQ(known("B1").section(' ', 0, 1), "2030-01-01 3");
 }
 
 TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {

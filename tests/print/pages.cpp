@@ -238,16 +238,19 @@ TEST_F(PagesTest, FormsAndLabelsRunThroughThePrinterAsTheyAre) {
     EXPECT_THROW(savePdf(*both[0], FormDM->DataFolder + "/nowhere/a.pdf"), Failure);
 }
 
-// The font has other shapes for digits behind letters, and readers don't know what those mean.
-TEST_F(PagesTest, NumbersBehindLettersCanBeFoundInAPdf) {
-    const Report report = reportOf({1}, "H7");
+// The font has other shapes for digits behind letters, and one shape for 大 and its radical: readers don't
+// know what those mean.
+TEST_F(PagesTest, WhatIsPrintedCanBeFoundInAPdf) {
+    const Report report = reportOf({1}, "H7大胶");
     for (const auto& pages :
          {layOutHtml("{{#SQL_MX}}{{YPMC}}{{/SQL_MX}}", report), layOutTable(report.lines, {.title = "T"})}) {
         const QString file = FormDM->DataFolder + "/a.pdf";
         savePdf(*pages, file);
         QFile pdf(file);
         ASSERT_TRUE(pdf.open(QIODevice::ReadOnly));
-        EXPECT_TRUE(pdf.readAll().contains("<0037>"));
+        const QByteArray content = pdf.readAll();
+        for (const char* named : {"<0037>", "<5927>", "<80F6>"})
+            EXPECT_TRUE(content.contains(named)) << named;
     }
 }
 
@@ -361,16 +364,30 @@ TEST(Barcodes, ShopCodesAreEan13AndTheRestCode128) {
 
 TEST_F(PagesTest, ATableShowsEveryRowOnce) {
     Report report = reportOf(QList<double>(200, 1), "名称");
-    report.lines.at(5).set("YPMC", QString(300, u'长'));
+    report.lines.at(5).set("YPMC", QString(6000, u'长'));
     report.lines.at(7).set("HJ", -1234567.891);
     const auto pages = layOutTable(report.lines, {.title = "库存表", .pageFooter = "制表"});
     const QString text = PaintedText::of(*pages);
     EXPECT_GT(pages->count(), 3);
     EXPECT_EQ(text.count("药品名称"), pages->count());
     EXPECT_EQ(text.count("名称") - pages->count(), 199);
-    EXPECT_EQ(text.count(u'长'), 300);
+    EXPECT_EQ(text.count(u'长'), 6000);
+    for (int page = 0; page < pages->count(); ++page)
+        EXPECT_LT(PaintedText::of(*pages, page).count(u'长'), 3000) << "the rest would be off the paper";
     EXPECT_TRUE(text.contains("-1234567.89"));
     EXPECT_TRUE(text.contains(QString("制表    第%1页").arg(pages->count()).simplified()));
+}
+
+TEST_F(PagesTest, AFormToFillInByHandKeepsItsColumns) {
+    QList<Column> columns = {{"R", FieldType::Int, 0, "日期"}};
+    for (int i = 10; i < 40; ++i)
+        columns << Column{QString("C%1").arg(i), FieldType::Text, 20, QString("温度%1").arg(i)};
+    Dataset days(columns);
+    const Row first = days.append();
+    first.set("R", 1);
+    EXPECT_EQ(PaintedText::of(*layOutTable(days, {.title = "记录"})).count("温度"), 30);
+    first.set("C10", "17");
+    EXPECT_EQ(PaintedText::of(*layOutTable(days, {.title = "记录"})).count("温度"), 1);
 }
 
 TEST_F(PagesTest, ATableThatIsTooWideGoesOnOnTheNextPage) {
