@@ -177,6 +177,15 @@ void Catalogue::createTable(Database& database, const TableInfo& table) const {
     database.execute(QStringLiteral("create table %1 (%2)").arg(table.name, joined(parts)));
 }
 
+// Every sale changes rows of the stock. With room beside them, a server can leave their indexes alone.
+static void leaveRoom(Database& database, const QList<TableInfo>& tables) {
+    if (database.engine() != Database::Engine::Postgres)
+        return;
+    for (const TableInfo& table : tables)
+        if (table.kind == u"stock")
+            database.execute(QStringLiteral("alter table %1 set (fillfactor = 50)").arg(table.name));
+}
+
 void Catalogue::create(Database& database, const std::function<void()>& fill) const {
     if (database.engine() == Database::Engine::Postgres) {
         database.execute(QStringLiteral("create extension if not exists citext"));
@@ -191,6 +200,7 @@ void Catalogue::create(Database& database, const std::function<void()>& fill) co
                 createTable(database, table);
         addRows(database, false);
         addIndexes(database);
+        leaveRoom(database, tables_);
         describe(database);
         if (fill)
             fill();
@@ -225,6 +235,7 @@ void Catalogue::upgrade(Database& database) const {
                 database.execute(fill[1]);
         addRows(database, true);
         addIndexes(database);
+        leaveRoom(database, tables_);
         describe(database);
     });
 }
