@@ -52,6 +52,13 @@ void GoodsForm::prepare() {
         if (QApplication::mouseButtons()) // Enter may have been meant for the message before
             showPictures();
     };
+    grid()->entryRule = [this, enter = grid()->entryRule](Row line, const QString& field,
+                                                          const QString& text) {
+        const EntryResult result = enter(line, field, text);
+        if (result && field == "YPBM" && line.has("CB") && line.text("CB") != "A") // it has no batch
+            grid()->focusCell(document().goods.quantity);
+        return result;
+    };
     if (described().scans)
         buildScanBox();
 }

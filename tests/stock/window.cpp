@@ -51,6 +51,17 @@ TEST_P(StockWindow, ALoanIsEnteredWithTheKeyboardAlone) {
     EXPECT_EQ(stock("A1", "B2").number("KYSL"), 9);
 }
 
+TEST_P(StockWindow, EnterPassesTheBatchOfADrugThatHasNone) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'M1', 9, 9, 9, 1)");
+    auto* form = new SimpleStockForm(lossKind, "TFormKC_BSD", "报损单");
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("MQ");
+    enter("5");
+    EXPECT_EQ(form->document().lines.at(0).number("SL"), 5);
+}
+
 TEST_P(StockWindow, WhatIsMissingIsWhereTheNextTextGoes) {
     auto* form = dynamic_cast<DocumentForm*>(unpackingForm(nullptr));
     show(form);
