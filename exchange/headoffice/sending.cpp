@@ -327,10 +327,10 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
             return false;
         const RowView there = known.value(key).first();
         if (others.contains(key) || (!news.isEmpty() && !there.isEmpty(news) && copy.isEmpty(news))) {
-            outcome.failures << name +
-                                    "没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
-                                    "再发送一次" +
-                                    copy.date("RQ").toString(Qt::ISODate) + "的单据";
+            outcome.failures
+                << QString("%1没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
+                           "再发送一次%2的单据；若是别处的，请更换本店员工的[单据号码标识]")
+                       .arg(name, copy.date("RQ").toString(Qt::ISODate));
             if (copy.has("DWBM"))
                 outcome.unsettled << copy.value("DWBM") << there.value("DWBM");
         } else if (!there.flag("SH")) {
@@ -399,7 +399,7 @@ void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, 
         return;
     headers.removeIf([&](const Row& header) { return refused.contains(keyText({header.value("ID")})); });
     reasons.removeDuplicates();
-    outcome.failures << QString("%1: %2 条没有接收，因为药品%3！两边的编码和名称必须一致")
+    outcome.failures << QString("%1: %2 条没有接收，因为药品%3！两边的编码和名称必须一致，总店没有的请先登记")
                             .arg(table.title)
                             .arg(refused.size())
                             .arg(reasons.join("、"));
