@@ -113,7 +113,7 @@ void SalePayment::offerMethods() {
 Row SalePayment::usualLine() {
     QString method = sale_.head().text("JSFSBM");
     const RowView chosen = sale_.methods().find({{"BM", method}});
-    if (chosen && chosen.integer("LX") == PaidBy::SeveralAccounts)
+    if (chosen && chosen.integer("LX") > PaidBy::StoredValue) // nobody types there
         method = FormDM->DefaultSettlementCode;
     const Row line = lines.find({{"BM", method}});
     return line || lines.isEmpty() ? line : lines.at(0);

@@ -88,6 +88,7 @@ TEST_P(Checkout, WhoBuysLessAfterAFailureBeginsToPayAnew) {
     }));
     EXPECT_EQ(sale->head().number("XJS"), 5);
     sale->enterScan("+1", asker);
+    EXPECT_EQ(SalePayment(*sale).usualLine().integer("LX"), PaidBy::Cash);
     EXPECT_EQ(sell(PaidBy::Cash, 2), "");
     EXPECT_TRUE(posted);
     EXPECT_EQ(stored("select sum(JSJE) from XSD_JS where LX = 0 and ID = ?").toDouble(), 2)
