@@ -42,17 +42,17 @@ struct Page {
     // Further ones above the lines; "name=caption" for those that the window answers, "name?" for those that
     // are left out when empty.
     const char* fields = "";
-    const char* columns = ""; // of lines that aren't drugs, each as "name:millimetres"
+    const char* columns = ""; // of lines that aren't drugs; "name:millimetres" where many need the room
     int pictures = 0;         // "Picture1" and so on, each on a page of its own
 };
 
-constexpr char settledColumns[] = "XH:8 DJID:36 DJRQ:20 ZY:62 YJS:20 WJS:20 XJS:20";
-constexpr char accountColumns[] = "XH:8 KMQC:80 JE:24 BZ:80";
+constexpr char settledColumns[] = "XH DJID DJRQ ZY YJS WJS XJS";
+constexpr char accountColumns[] = "XH KMQC JE BZ";
 
 const Page pages[] = {
     {"DHD", true, true, "供货方确认", "JHRQ DHDD HTH SQL_ZB.YJS=预付"},
     {"SHD", false, true, "送货人签字", "YSDW YSGJ FHDD QYSJ DHSJ SHTX_JL YSGJ_JL DHYP_JL",
-     "XH:8 YPMC:32 YPGG:20 SCCJ:32 SCPH:16 YXQZ:18 JLDW:8 SL:14 JE:16 QYWD:14 DHWD:14"},
+     "XH YPMC YPGG SCCJ SCPH YXQZ JLDW SL JE QYWD DHWD"},
     {"YSD", false, false, "", "",
      "XH:7 YPMC:24 YPGG:15 JXMC:10 SCCJ:22 PZWH:17 SCPH:14 SCRQ:16 YXQZ:16 DHRQ:16 SL:11 HGSL:11 YSJL:9 "
      "YSR2:11"},
@@ -66,9 +66,8 @@ const Page pages[] = {
     {"BYD", false, true, "负责人签字", ""},
     {"ORD", false, true, "对方签字", "LX=入库类型"},
     {"OCD", false, true, "对方签字", "LX=出库类型"},
-    {"PDD", false, false, "负责人签字", "",
-     "NB:8 YPMC:30 YPGG:19 SCCJ:30 SCPH:15 YXQZ:17 JLDW:8 ZMSL:14 SPSL:14 SL:14 DJ:12 JE:15"},
-    {"TZD", false, true, "负责人签字", "", "XH:8 YPMC:40 YPGG:26 SCCJ:44 SCPH:20 YXQZ:20 JLDW:10 JE:20"},
+    {"PDD", false, false, "负责人签字", "", "NB YPMC YPGG SCCJ SCPH YXQZ JLDW ZMSL SPSL SL DJ JE"},
+    {"TZD", false, true, "负责人签字", "", "XH YPMC YPGG SCCJ SCPH YXQZ JLDW JE"},
     {"TJD", false, false, "", "TJLX=调价类型"},
     {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
@@ -77,17 +76,17 @@ const Page pages[] = {
      "", 5},
     {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
     {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
-    {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS:20 DJID:36 DJRQ:20 ZY:56 YJS:20 WJS:20 XJS:24"},
+    {"HXD", false, true, "对方确认", "LX=核销类型 ZJE", "POS DJID DJRQ ZY YJS WJS XJS"},
     {"SRD", false, true, "付款人签字", "ZJE XJS", accountColumns},
     {"ZCD", false, true, "收款人签字", "ZJE XJS", accountColumns},
     {"ZZD", false, true, "负责人签字"},
-    {"FSD", false, true, "负责人签字", "", "XH:8 KMQC:80 DTX:24 BZ:80"},
-    {"TXD", false, true, "负责人签字", "KMQC", "XH:8 DJID:36 DJRQ:20 KMQC:60 DTX:22 WTX:22 XTX:24"},
+    {"FSD", false, true, "负责人签字", "", "XH KMQC DTX BZ"},
+    {"TXD", false, true, "负责人签字", "KMQC", "XH DJID DJRQ KMQC DTX WTX XTX"},
     {"YPYHJH", false, false, "", "JHSM"},
     {"YPJCJH", false, false, "", "JHSM"},
     {"CZD", false, true, "会员签字", "BM_WLDW.CARD_YE=卡内余额"},
     {"DFD", false, false, "会员签字", "BM_WLDW.SYJF=剩余积分"},
-    {"HYK", false, false, "会员签字", "BM MC SJ HYJB=会员级别", "CARD:50 FKRQ:30 YXQZ:30 STATE:20 CZY:30"},
+    {"HYK", false, false, "会员签字", "BM MC SJ HYJB=会员级别", "CARD FKRQ YXQZ STATE CZY"},
     {"JZPZ", false, true, "会计主管", "PZZ FJS"},
 };
 
@@ -98,17 +97,15 @@ Page pageOf(const QString& code) {
     return {};
 }
 
-// What a document of drugs shows, in this order, with about the millimetres that each column needs.
-const std::pair<const char*, int> drugColumns[] = {
-    {"XH", 8},       {"YPMC", 29}, {"YPGG", 19},    {"JXMC", 11}, {"SCCJ", 32},    {"PZWH", 21},
-    {"SCPH", 15},    {"YXQZ", 17}, {"JLDW", 8},     {"ZMSL", 14}, {"SPSL", 14},    {"SL", 14},
-    {"HGSL", 14},    {"YSJL", 14}, {"DJ", 14},      {"JE", 15},   {"BSYY", 16},    {"YFYL", 36},
-    {"LSJ_OLD", 14}, {"LSJ", 14},  {"HYJ_OLD", 14}, {"HYJ", 14},  {"PFJ_OLD", 14}, {"PFJ", 14},
-};
+// What a document of drugs shows, in this order; with its millimetres where the screen's width wouldn't do.
+const char* const drugColumns[] = {"XH",      "YPMC:29", "YPGG",    "JXMC",  "SCCJ:32", "PZWH:21",
+                                   "SCPH",    "YXQZ",    "JLDW",    "ZMSL",  "SPSL",    "SL",
+                                   "HGSL",    "YSJL",    "DJ",      "JE:15", "BSYY",    "YFYL",
+                                   "LSJ_OLD", "LSJ",     "HYJ_OLD", "HYJ",   "PFJ_OLD", "PFJ"};
 
 struct PrintedColumn {
     const Column* column;
-    int width; // 0 is the usual one
+    int width; // in millimetres
 };
 
 // Keys, codes, flags and pictures mean nothing on paper.
@@ -121,16 +118,19 @@ bool isForReaders(const Column& column) {
 
 QList<PrintedColumn> columnsOf(const TableInfo& lines, const Page& page, int most) {
     QList<PrintedColumn> columns;
+    const auto add = [&](const Column* column, int width = 0) {
+        columns.append({column, width > 0 ? width : millimetresOf(*column)});
+    };
     for (const QString& named : QString(page.columns).split(' ', Qt::SkipEmptyParts))
-        columns.append({lines.column(named.section(':', 0, 0)), named.section(':', 1).toInt()});
+        add(lines.column(named.section(':', 0, 0)), named.section(':', 1).toInt());
     if (!columns.isEmpty())
         return columns;
     if (lines.column(u"YPMC") && !lines.name.isEmpty()) {
         const bool withTax = lines.column(u"HJ") && lines.column(u"DJ_HS");
         const bool isPriceList = lines.column(u"LSJ_OLD") && !lines.column(u"SL"),
                    isAcceptance = lines.column(u"HGSL");
-        for (const auto& [field, width] : drugColumns) {
-            QString name = field;
+        for (const char* field : drugColumns) {
+            QString name = QString(field).section(':', 0, 0);
             if (withTax && (name == u"DJ" || name == u"JE"))
                 name = name == u"DJ" ? "DJ_HS" : "HJ";
             const bool isListPrice =
@@ -140,14 +140,26 @@ QList<PrintedColumn> columnsOf(const TableInfo& lines, const Page& page, int mos
                 column && (isPriceList || !isListPrice) && !(isAmount && isAcceptance) &&
                 !(name == u"SCPH" && (lines.column(u"WFSL") || lines.column(u"WDSL"))) && // nobody orders one
                 !(name == u"PZWH" && lines.column(u"BSYY"))) // the reason needs the room
-                columns.append({column, width});
+                add(column, QString(field).section(':', 1).toInt());
         }
         return columns;
     }
     for (const Column& column : lines.columns)
         if (isForReaders(column) && columns.size() < most)
-            columns.append({&column, 0});
+            add(&column);
     return columns;
+}
+
+// The room that is left isn't for the numbers of the lines.
+void spread(QList<PrintedColumn>& columns, int paper) {
+    int spare = paper, growing = 0;
+    for (const PrintedColumn& printed : std::as_const(columns)) {
+        spare -= printed.width;
+        growing += printed.column->type == FieldType::Int ? 0 : printed.width;
+    }
+    for (PrintedColumn& printed : columns)
+        if (spare > 0 && printed.column->type != FieldType::Int)
+            printed.width += spare * printed.width / growing;
 }
 
 QString captioned(const QString& caption, const QString& value, int percent) {
@@ -261,7 +273,9 @@ QString linesTable(const Tables& tables, const Page& page, int most) {
         totals[amount].prepend(" subtotal=\"CurrentXJ\"");
 
     QString html = "<lines>\n";
-    for (const PrintedColumn& printed : columnsOf(*tables.lines, page, most))
+    QList<PrintedColumn> columns = columnsOf(*tables.lines, page, most);
+    spread(columns, 196);
+    for (const PrintedColumn& printed : std::as_const(columns))
         html += "  " + columnTag(*printed.column, printed.width, totals.value(printed.column->name));
     if (page.inWords && amount == u"HJ" && tables.header && tables.header->column(u"ZDZK") &&
         tables.header->column(u"TJE"))
@@ -473,7 +487,7 @@ Report sampleReport(const QString& code) {
         {"SCCJ",
          {"华北制药股份有限公司", "吉林省吴太感康药业有限公司", "京都念慈菴总厂有限公司",
           "东北制药集团沈阳第一制药有限公司", "江苏先声药业有限公司"}},
-        {"PZWH",
+        {"PZWH:21",
          {"国药准字H20013024", "国药准字H22026193", "ZC20050004", "国药准字H21020713", "国药准字H20113372"}},
         {"YPBM", {"10001", "10002", "10003", "10004", "10005"}},
         {"YPTM", {"6901339924484", "6902401044109", "4891208021159", "6903544050231", "6921361200455"}},

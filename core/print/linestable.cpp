@@ -1,5 +1,6 @@
 #include "core/print/linestable.h"
 
+#include "core/data/columnwidths.h"
 #include "core/data/failure.h"
 
 #include <QRegularExpression>
@@ -116,12 +117,15 @@ QString withLinesTables(const QString& html, const PageValues& values) {
     return result;
 }
 
+int millimetresOf(const Column& column) {
+    return usualCharacters(column) * 3 / 2 + 1;
+}
+
 QString columnTag(const Column& column, int width, const QString& sums) {
     const bool isShort = !column.isText() || (column.width > 0 && column.width <= 10);
-    const int usual = column.type == FieldType::Int ? 8 : isShort ? 16 : qBound(16, column.width / 2, 30);
     return QString("<column name=\"%1\" width=\"%2\" align=\"%3\"%4>%5</column>\n")
         .arg(column.name)
-        .arg(width > 0 ? width : usual)
+        .arg(width > 0 ? width : millimetresOf(column))
         .arg(column.type == FieldType::Decimal ? "right"
              : isShort                         ? "center"
                                                : "left",

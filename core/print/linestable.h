@@ -12,4 +12,5 @@
 // out. "<lines dense>" has lower rows: a sheet with one for each day of a month fits on its page.
 QString withLinesTables(const QString& html, const PageValues& values);
 
+int millimetresOf(const Column& column); // that its values mostly take
 QString columnTag(const Column& column, int width = 0, const QString& sums = {}); // 0 is the usual width

@@ -1,5 +1,6 @@
 #include "core/ui/datagrid.h"
 
+#include "core/data/columnwidths.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -147,15 +148,9 @@ void DataGrid::resolveColumns() {
 }
 
 int DataGrid::usualWidth(const Shown& column) const {
-    int characters = column.data.shown > 0 ? column.data.shown : std::clamp(column.data.width, 4, 12);
-    if (column.is.kind == CellKind::Check)
-        characters = 3;
-    else if (column.is.kind == CellKind::Moment)
-        characters = 19;
-    else if (column.data.isDate())
-        characters = 10;
-    else if (column.data.isNumber())
-        characters = column.data.type == FieldType::Decimal ? 9 : 5;
+    const int characters = column.is.kind == CellKind::Check    ? 3
+                           : column.is.kind == CellKind::Moment ? 19
+                                                                : usualCharacters(column.data);
     const QFontMetrics metrics = fontMetrics();
     const int digit = digitWidth();
     const int title = metrics.horizontalAdvance(column.lower) + digit;
