@@ -121,18 +121,17 @@ private:
     }
 
     QWidget* buildHint() {
-        QStringList hints;
         if (payment_.cardValue() > 0)
-            hints << "卡内余额：" + FormatNumber(2, payment_.cardValue());
+            hints_ << "卡内余额：" + FormatNumber(2, payment_.cardValue());
         if (payment_.pointsLeft() > 0)
-            hints << "剩余积分：" + ShortestNumber(payment_.pointsLeft());
+            hints_ << "剩余积分：" + ShortestNumber(payment_.pointsLeft());
         if (!payment_.vouchers().hint.isEmpty())
-            hints << payment_.vouchers().hint;
-        auto* hint = new QLabel(hints.isEmpty() ? "无提示信息" : hints.join("    "));
-        hint->setObjectName("stHint");
-        hint->setWordWrap(true);
-        hint->setVisible(!payment_.sale().isAudited() && (atCounter_ || !hints.isEmpty()));
-        return hint;
+            hints_ << payment_.vouchers().hint;
+        hint_ = new QLabel(hints_.isEmpty() ? "无提示信息" : hints_.join("    "));
+        hint_->setObjectName("stHint");
+        hint_->setWordWrap(true);
+        hint_->setVisible(!payment_.sale().isAudited());
+        return hint_;
     }
 
     QLayout* buildButtons() {
@@ -207,6 +206,10 @@ private:
             open_->setText(FormatNumber(2, payment_.open(), true));
             open_->setStyleSheet(payment_.open() > 0 ? "color: #c22" : "");
             change_->setText(FormatNumber(2, payment_.change(), true));
+        } else {
+            const QStringList amounts{"应收：" + FormatNumber(2, payment_.due(), true),
+                                      "未收：" + FormatNumber(2, payment_.open(), true)};
+            hint_->setText((amounts + hints_).join("    "));
         }
         if (showReceived_ && !payment_.sale().isAudited())
             showReceived_(received);
@@ -254,6 +257,8 @@ private:
     const std::function<void(double)> showReceived_;
     DataGrid* grid_;
     QPushButton* ok_;
+    QLabel* hint_;
+    QStringList hints_;
     QHash<int, QPushButton*> steps_; // by their keys
     QLabel *due_ = nullptr, *received_ = nullptr, *open_ = nullptr, *change_ = nullptr;
 };

@@ -6,6 +6,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "masterdata/lookup/places.h"
 #include "masterdata/pickers/fingerprint.h"
 #include "sales/prescriptions/heading.h"
 
@@ -57,7 +58,10 @@ public:
 
 private:
     void addSignature(QFormLayout* form) {
-        const QStringList names = choicesFor("SFYS", prescription_.text("BMBM"));
+        const QString department = prescription_.text("BMBM");
+        QStringList names = choicesFor("SFYS", department);
+        if (names.isEmpty()) // a clinic's prescriptions are reviewed in its pharmacy
+            names = choicesFor("SFYS", OwningDeptCode(department));
         pharmacist_ = new ChoiceBox;
         pharmacist_->setObjectName("ComboBox_SFYS");
         pharmacist_->setEditable(true);
