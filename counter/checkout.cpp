@@ -50,8 +50,8 @@ bool takeBack(SalesReturn& goods, Asker& asker, const std::function<bool(Insuran
     if (!isReady(goods, asker))
         return false;
     InsuranceRefund insurance(goods, asker);
-    if (insurance.amount() == 0)
-        goods.proposeRefund();
+    goods.insured = insurance.amount();
+    goods.proposeRefund();
     if (!refund(insurance))
         return false;
     goods.checkSettlement();

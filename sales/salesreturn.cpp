@@ -264,14 +264,16 @@ Dataset SalesReturn::refundAsPaid() const {
     Dataset ways = Dataset::ofTable("XTD_JS");
     if (sales.isEmpty())
         return ways;
-    const Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
-                                                            marksFor(sales.size()) + " order by ID, XH",
-                                                        QVariantList(sales.begin(), sales.end()), "XSD_JS");
+    Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
+                                                      marksFor(sales.size()) + " order by ID, XH",
+                                                  QVariantList(sales.begin(), sales.end()), "XSD_JS");
+    if (insured != 0)
+        paid.setFilter([](const RowView& payment) { return payment.integer("LX") != PaidBy::InsuranceCard; });
     double left = 0;
     for (int i = 0; i < lines.count(); ++i)
         if (!lines.at(i).isEmpty("LYID"))
             left += lines.at(i).number("HJ");
-    left = RoundMoney(std::min(left, head().number("YJS")) - unpaid());
+    left = RoundMoney(std::min(left, head().number("YJS")) - unpaid() - insured);
     double open = paid.sum("JSJE");
     for (int i = 0; i < paid.count() && left > 0; ++i) {
         const RowView payment = paid.at(i);
@@ -292,6 +294,7 @@ Dataset SalesReturn::refundAsPaid() const {
 
 void SalesReturn::proposeRefund() {
     const Dataset proposed = refundAsPaid();
+    settlement.removeAll();
     for (int i = 0; i < proposed.count(); ++i)
         settlement.append().copyFrom(proposed.at(i));
 }

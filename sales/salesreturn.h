@@ -18,7 +18,8 @@ public:
     // Brings back all that is left of a sale.
     void copySale(const QString& number);
     double unpaid() const; // of the copied sales: nobody gets money back that he hasn't paid
-    void proposeRefund();  // in the ways in which the copied sales were paid
+    double insured = 0;    // what the medical insurance takes back of the copied sale
+    void proposeRefund();  // of the rest, in the ways in which the copied sales were paid
     void checkSettlement() override;
     bool ask(Posting posting, Asker& asker) override;
     bool askAboutStock(Asker& asker) override;

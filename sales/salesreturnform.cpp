@@ -1,5 +1,6 @@
 #include "sales/salesreturnform.h"
 
+#include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
 #include "sales/officelayout.h"
 #include "sales/returnentry.h"
@@ -30,6 +31,15 @@ QStringList TFormXS_THD::pickDrugs() {
 
 void TFormXS_THD::enterCodes(const Row& line) {
     enterReturnedCodes(this, salesReturn(), line);
+}
+
+void TFormXS_THD::assignPayment() {
+    SalesReturn& goods = salesReturn();
+    const Dataset before = goods.settlement;
+    if (!goods.isAudited() && goods.head().number("XJS") == 0)
+        goods.proposeRefund();
+    if (!AssignSettlement(this, goods.head(), goods.settlement, goods.methods()))
+        goods.settlement = before;
 }
 
 void TFormXS_THD::copySale() {

@@ -184,6 +184,16 @@ TEST_P(CounterReturn, WhatTheInsuranceSettledComesBackAlone) {
     goods->copySale(sell());
     EXPECT_TRUE(takeBack(PaidBy::Cash, 7.2).contains("单独退货"));
 
+    copy(sell(16.8));
+    double proposed = 0;
+    ::takeBack(*goods, asker, [&](InsuranceRefund&) {
+        proposed = goods->settlement.sum("JSJE");
+        return false;
+    });
+    EXPECT_EQ(proposed, 7.2) << "what she paid herself";
+    type(*goods, goods->lines.at(0), "XS", "1");
+    EXPECT_TRUE(takeBack(PaidBy::Cash, 0).contains("只能整笔退回"));
+
     SalesReturn inOffice;
     inOffice.startNew();
     inOffice.copySale(sell(16.8));

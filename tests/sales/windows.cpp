@@ -30,8 +30,9 @@ struct SalesWindows : DocumentWindowTest {
         dialogHook = nullptr;
         DocumentWindowTest::TearDown();
     }
-    // Chooses the method for several accounts and puts this amount on the first of them.
-    void payOnSeveral(DocumentForm* form, const QString& amount) {
+    // Chooses the method for several accounts and puts this amount on the first of them, or takes the
+    // proposal.
+    void payOnSeveral(DocumentForm* form, const QString& amount = {}) {
         form->findChild<QWidget*>("JSFSBM")->setFocus();
         enter(run->value("select BM from BM_JSFS where LX = 9").toString());
         answer = [amount](QDialog& dialog) {
@@ -76,7 +77,8 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     QApplication::setActiveWindow(back);
     EXPECT_EQ(back->document().head().text("DWMC"), "仁和诊所");
     enter("2"); // of the three
-    payOnSeveral(back, "4");
+    payOnSeveral(back);
+    EXPECT_EQ(back->document().head().number("XJS"), 24 - 16) << "what he had paid of it";
     press(Qt::Key_F9);
     ASSERT_EQ(lastSaid(), "审核通过成功！");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 72);
@@ -85,7 +87,7 @@ TEST_P(SalesWindows, ASlipIsPaidInPartAndItsGoodsComeBack) {
     ASSERT_EQ(record.documents.count(), 3);
     EXPECT_EQ(record.documents.at(1).number("ZSL"), -2);
     EXPECT_EQ(record.documents.at(2).number("YJS"), 12);
-    EXPECT_EQ(record.documents.at(2).number("WJS"), 16 - 20);
+    EXPECT_EQ(record.documents.at(2).number("WJS"), 0);
     EXPECT_TRUE(record.bought.startsWith("累计消费：     12.00")) << qPrintable(record.bought);
 }
 
