@@ -54,9 +54,10 @@ int scaledToScreen(int pixels) {
 DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& dueCaption,
                              bool changesSalesman) {
     static const QHash<QString, int> widths = {
-        {"XH", 42},   {"YPBM", 96}, {"YPMC", 176}, {"YPGG", 104}, {"JXMC", 62}, {"CDMC", 52}, {"SCCJ", 106},
-        {"SCPH", 88}, {"YXQZ", 92}, {"JLDW", 40},  {"XS", 64},    {"YJ", 64},   {"ZK", 70},   {"DJ", 64},
-        {"JE", 80},   {"CKBM", 70}, {"CKMC", 64},  {"HWBH", 64},  {"KCSL", 68}};
+        {"XH", 42},   {"YPBM", 96}, {"YPMC", 166}, {"YPGG", 104}, {"JXMC", 62},  {"CDMC", 52},
+        {"SCCJ", 96}, {"SCPH", 88}, {"YXQZ", 92},  {"JLDW", 40},  {"XS", 64},    {"YJ", 64},
+        {"ZK", 70},   {"DJ", 64},   {"JE", 80},    {"YJ_HS", 74}, {"DJ_HS", 74}, {"HJ", 80},
+        {"CKBM", 70}, {"CKMC", 64}, {"HWBH", 64},  {"KCSL", 68}};
     DocumentLayout layout = salesLayout();
     layout.header = {{
         {.field = "DWBM",

@@ -2,12 +2,33 @@
 
 #include "core/rules/context.h"
 #include "masterdata/lookup/gates.h"
+#include "masterdata/lookup/prices.h"
 
 CustomerDocument::CustomerDocument(Kind kind, Goods goods)
     : GoodsDocument(std::move(kind), std::move(goods)) {}
 
 bool CustomerDocument::isMember() const {
     return customer() && customer().integer("DWLX") == 3;
+}
+
+void CustomerDocument::opened() {
+    GoodsDocument::opened();
+    discount_ = 100;
+    showCustomer(head().text("DWBM"));
+    if (const double typed = head().number("ZDZK"); typed != 0 && typed != 100)
+        discount_ = typed;
+}
+
+void CustomerDocument::fieldChanged(const QString& field) {
+    GoodsDocument::fieldChanged(field);
+    if (field != "ZDZK")
+        return;
+    discount_ = head().number("ZDZK");
+    forPricedLines([&](const Row& line) {
+        if (line.flag("DZ"))
+            line.set("ZK", discount_);
+        refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
+    });
 }
 
 bool CustomerDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
@@ -40,6 +61,60 @@ void CustomerDocument::applyPriceLevel() {
         priceColumn_ = head().text("LX") == "批发" ? "PFJ" : "LSJ";
     }
 }
+
+void CustomerDocument::takePriceLevel() {
+    discount_ = 100;
+    head().set("ZDZK", 100);
+    applyPriceLevel();
+    repriceLines();
+}
+
+// --- prices
+
+QString CustomerDocument::typedPrice() const {
+    return lineRules().tracksTaxedPrice() ? "DJ_HS" : "DJ";
+}
+
+void CustomerDocument::forPricedLines(const std::function<void(const Row&)>& step) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (!lines.at(i).isEmpty("YPBM") && followsCustomer(lines.at(i)))
+            step(lines.at(i));
+    allLinesChanged();
+}
+
+void CustomerDocument::repriceLines() {
+    forPricedLines([&](const Row& line) { priceLine(line); });
+}
+
+void CustomerDocument::priceLine(const Row& line) {
+    const SellingPrices prices(stockDepartment(), line.text("YPBM"), priceDay());
+    using Price = SellingPrices::Price;
+    const bool isDiscounted = prices.allows("DZ_FLAG");
+    const auto percentOf = [&](const Price& price, double discount) {
+        return isDiscounted && !price.isPromotion ? discount : 100;
+    };
+    const auto paid = [&](const Price& price, double percent) {
+        return price.amount * (lineRules().salesPriceField.startsWith("YJ") ? percent : 100);
+    };
+    Price price = prices.of(priceColumn_);
+    double percent = percentOf(price, discount_);
+    if (isMember()) { // never more than others pay
+        const Price usual = prices.of("LSJ");
+        const double usualPercent = percentOf(usual, usualDiscount());
+        if (paid(usual, usualPercent) < paid(price, percent))
+            std::tie(price, percent) = std::tuple(usual, usualPercent);
+    }
+    // Neither discount nor points come on top of a promotion's price.
+    line.set("DZ", isDiscounted && !price.isPromotion ? "T" : "F");
+    line.set("JF", prices.allows("JF_FLAG") && !price.isPromotion ? "T" : "F");
+    for (const char* former : {"YJ", "YJ_HS"})
+        line.set(former, QVariant());
+    line.set("ZK", percent);
+    line.set(lineRules().salesPriceField, price.amount * (1 + markup() / 100));
+    refuse(CalcLineFromTrackedPrice("SJ", line, lineRules()));
+}
+
+// --- lines
 
 void CustomerDocument::requireHeaderForDrugs() const {
     requireFilled(head(), "BMBM", "部门");

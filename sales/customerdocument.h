@@ -10,14 +10,29 @@ public:
     const QString& priceColumn() const { return priceColumn_; } // of BM_YP
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
+    void fieldChanged(const QString& field) override;
+    void repriceLines();
+    QString typedPrice() const override;
     void requireHeaderForDrugs() const override;
 
 protected:
     CustomerDocument(Kind kind, Goods goods);
 
+    void opened() override;
     void describe(const Row& line, const RowView& drug) const override;
     virtual bool accepts(const RowView& /*customer*/, Asker&) { return true; }
     virtual void applyPriceLevel();
+    // For another customer, or another kind of sale. A discount that was agreed with the former one ends.
+    void takePriceLevel();
+
+    // The line costs what this customer pays for its drug.
+    virtual void priceLine(const Row& line);
+    virtual QDate priceDay() const { return head().date("RQ"); }
+    virtual double usualDiscount() const { return 100; } // percent that anybody pays
+    virtual double markup() const { return 0; }          // percent that comes on top
+    // Copied lines keep their prices, and so do those that a promotion made.
+    virtual bool followsCustomer(const RowView&) const { return true; }
+    virtual void allLinesChanged() { recalculateTotals(); }
 
     // Shows a customer whom another document names. False when he doesn't exist any more.
     bool showCustomer(const QString& code);
@@ -30,4 +45,7 @@ protected:
     Dataset customer_;
     QString priceColumn_ = "LSJ";
     double discount_ = 100; // percent that lines cost which allow a discount
+
+private:
+    void forPricedLines(const std::function<void(const Row& line)>& step);
 };

@@ -37,7 +37,10 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
         leaveOutOfPromotions(line);
         if (isOrder)
             tie(line, code, original);
-        line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
+        if (isOrder || mayChange(line.column("DJ")))
+            line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
+        else // what others agreed on is for them
+            priceLine(line);
         placeQuantity(line, original.number(quantity), saleableBatches(line));
     };
     copyEachLine(code, number, asker, fill, quantity);
@@ -94,17 +97,17 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     if (lines.sum("SL") == 0 && head().isEmpty("ID_CFD"))
         nameBuyer(*buyer);
 
-    const std::tuple before(header, lines, codes, settlement, sources);
+    const std::tuple before(header, lines, codes, settlement, sources, markup_);
+    markup_ = prescription.number("BL");
     try {
         while (!lines.isEmpty())
             GoodsDocument::removeLine(lines.at(0));
         nameBuyer(*buyer);
-        addLines(prescribed, drugs, prescription.number("BL"));
+        addLines(prescribed, drugs);
     } catch (const Failure&) {
-        std::tie(header, lines, codes, settlement, sources) = before;
+        std::tie(header, lines, codes, settlement, sources, markup_) = before;
         throw;
     }
-    markup_ = prescription.number("BL");
 }
 
 // The patient goes with his prescription.
@@ -123,12 +126,12 @@ std::optional<Buyer> Sale::buyerOf(const RowView& prescription, const Dataset& d
                  prescription.text("DZ")};
 }
 
-void Sale::addLines(const Dataset& prescribed, const Dataset& drugs, double markup) {
+void Sale::addLines(const Dataset& prescribed, const Dataset& drugs) {
     for (int i = 0; i < prescribed.count(); ++i) {
         const RowView wanted = prescribed.at(i), drug = drugs.find({{"BM", wanted.text("YPBM")}});
         if (!drug)
             throw Failure(wanted.text("YPMC") + "：[药品资料]中没有该药品！");
-        addPrescribed(drug, wanted, markup);
+        addPrescribed(drug, wanted);
     }
     for (int i = 0; i < lines.count(); ++i)
         refuse(purchaseLimitRefusal(lines.at(i)));
@@ -137,22 +140,19 @@ void Sale::addLines(const Dataset& prescribed, const Dataset& drugs, double mark
     recalculateTotals();
 }
 
-void Sale::addPrescribed(const RowView& drug, const RowView& prescribed, double markup) {
+void Sale::addPrescribed(const RowView& drug, const RowView& prescribed) {
     requireSaleable(drug);
     const Row line = appendLine();
     beginLine(line, drug);
+    tie(line, "CFD", prescribed);
     leaveOutOfPromotions(line);
     if (options.atCounter)
         line.set("KCSL", availableStock(drug.text("BM"), stockDepartment()));
     priceLine(line);
-    line.set(lineRules().salesPriceField, line.number(lineRules().salesPriceField) * (1 + markup / 100));
-    refuse(CalcLineFromTrackedPrice(
-        "SJ", line, lineRules(), LineDefaults{.taxRate = 0, .discount = line.flag("DZ") ? discount_ : 100}));
     // Where no batch can be sold, the line gets none.
     Dataset batches = saleableBatches(line);
     batches.setFilter([](const RowView& stock) {
         return stock.number("KYSL") > 0 && stock.integer("ZT") != 1 && !isExpired(stock);
     });
-    tie(line, "CFD", prescribed);
     placeQuantity(line, prescribed.number("SL"), batches);
 }

@@ -172,9 +172,7 @@ void Sale::applyKit(const QString& drug) {
         setGivenQuantity(line, quantity * parts.at(i).number("KBSL"));
         if (line.number("XS") == before)
             continue;
-        line.set("YJ", QVariant());
-        line.set("YJ_HS", QVariant());
-        priceLine(line, markup_);
+        priceLine(line);
     }
 }
 

@@ -57,9 +57,11 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
            dropSignature(asker);
 }
 
-// A member's money on the card is spent first; nobody else can pay so.
+// A member's money on the card is spent first; nobody else can pay so. What was received stays as it came.
 void Sale::takePartner(const RowView& customer) {
     SalesDocument::takePartner(customer);
+    if (head().number("SK") != 0)
+        return;
     const RowView before = method(), card = methods().find({{"LX", 2}});
     const bool wasCard = before && before.integer("LX") == 2;
     const bool isCard = isMember() && this->customer().number("CARD_YE") > 0 && card;
@@ -284,7 +286,7 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     if (options.atCounter)
         line.set("KCSL",
                  drug.has("SL") ? drug.number("SL") : availableStock(drug.text("BM"), stockDepartment()));
-    priceLine(line, head().isEmpty("ID_CFD") ? 0 : markup_);
+    priceLine(line);
     if (!pack.code.isEmpty())
         AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
     if (!isKnownWithout(drug, "Clashes"))

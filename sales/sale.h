@@ -44,6 +44,7 @@ protected:
     void renewLines() override;
     double pointsMultiple() const override;
     double usualDiscount() const override { return discountDay_.membersOnly ? 100 : discountDay_.rate; }
+    double markup() const override { return head().isEmpty("ID_CFD") ? 0 : markup_; }
     DrugSearch drugSearch() const override;
     bool admits(const RowView& drug, Asker& asker) override;
     void describe(const Row& line, const RowView& drug) const override;
@@ -102,8 +103,8 @@ private:
 
     // --- prescriptions
     std::optional<Buyer> buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const;
-    void addLines(const Dataset& prescribed, const Dataset& drugs, double markup);
-    void addPrescribed(const RowView& drug, const RowView& prescribed, double markup);
+    void addLines(const Dataset& prescribed, const Dataset& drugs);
+    void addPrescribed(const RowView& drug, const RowView& prescribed);
     bool generatesPrescription() const;
     bool needsPrescription(const RowView& drug) const;
     QString prescriptionRefusal(const RowView& drug, const QString& code, double quantity) const;
@@ -130,7 +131,7 @@ private:
     QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
     double tiersOff_ = 0;                        // of the write-down, what promotions gave
     bool isPaidAnew_ = false;                    // since it was opened or posted
-    double markup_ = 0;                          // percent that the prescription adds to new lines
+    double markup_ = 0;                          // percent that the prescription adds to each price
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;
         bool membersOnly = false;

@@ -79,12 +79,8 @@ void SalesDocument::fillNewHeader(const Row& header) {
 }
 
 void SalesDocument::opened() {
-    GoodsDocument::opened();
+    CustomerDocument::opened();
     memberCard.clear();
-    discount_ = 100;
-    showCustomer(head().text("DWBM"));
-    if (const double typed = head().number("ZDZK"); !isNew() && typed != 0 && typed != 100)
-        discount_ = typed;
     if (!isNew() && !isAudited() && !options.atCounter && settlement.isEmpty())
         methodChanged();
 }
@@ -99,27 +95,20 @@ bool SalesDocument::choosesHandler() const {
 }
 
 void SalesDocument::fieldChanged(const QString& field) {
-    GoodsDocument::fieldChanged(field);
+    CustomerDocument::fieldChanged(field);
     if (field == "LX") {
         options.type = head().text("LX");
         memberCard.clear();
-        discount_ = 100;
-        applyPriceLevel();
-        repriceLines();
-    } else if (field == "ZDZK") {
-        discount_ = head().number("ZDZK");
-        forPricedLines([&](const Row& line) {
-            if (line.flag("DZ"))
-                line.set("ZK", discount_);
-            refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
-        });
+        takePriceLevel();
     } else if (field == "FS") {
-        forPricedLines(
-            [&](const Row& line) {
-                refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
-                CalcSalesLinePackages("XS", line, lineRules(), doses());
-            },
-            true);
+        for (int i = 0; i < lines.count(); ++i) {
+            const Row line = lines.at(i);
+            if (line.isEmpty("YPBM") || isPricedByPromotion(line))
+                continue;
+            refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
+            CalcSalesLinePackages("XS", line, lineRules(), doses());
+        }
+        allLinesChanged();
     }
 }
 
@@ -141,7 +130,6 @@ void SalesDocument::takePartner(const RowView& chosen) {
     for (const char* identity : {"SFZH", "LXDH", "LXDZ"}) // was the buyer's before
         if (head().has(identity))
             head().set(identity, "");
-    discount_ = 100;
     if (options.atCounter) { // the department is the counter's, the salesman whoever stands there
         head().set("DWBM", chosen.text("BM"));
         head().set("DWMC", chosen.text("MC"));
@@ -151,8 +139,7 @@ void SalesDocument::takePartner(const RowView& chosen) {
     if (isNew()) // buying wholesale is for customers who are known as such
         head().set("LX", chosen.integer("DWLX") < 3 ? options.type : "零售");
     takePaymentTerm(chosen);
-    applyPriceLevel();
-    repriceLines();
+    takePriceLevel();
 }
 
 // --- lines
@@ -165,23 +152,14 @@ void SalesDocument::fillNewLine(const Row& line) {
         passLine(line);
 }
 
-void SalesDocument::forPricedLines(const std::function<void(const Row&)>& step, bool alsoCopied) {
-    for (int i = 0; i < lines.count(); ++i) {
-        const Row line = lines.at(i);
-        const bool isCopied = !line.isEmpty("LYID") && line.text("LYLX") != "CFD";
-        if (!line.isEmpty("YPBM") && !isPricedByPromotion(line) && (alsoCopied || !isCopied))
-            step(line);
-    }
-    allLinesChanged();
-}
-
-void SalesDocument::repriceLines() {
-    forPricedLines([&](const Row& line) { priceLine(line); });
+bool SalesDocument::followsCustomer(const RowView& line) const {
+    const bool isCopied = !line.isEmpty("LYID") && line.text("LYLX") != "CFD";
+    return !isCopied && !isPricedByPromotion(line);
 }
 
 void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     describe(line, drug);
-    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH", "YJ", "YJ_HS"})
+    for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
         line.set(field, QVariant());
     line.set("XS", 1);
     line.set("SL", doses());
@@ -194,34 +172,14 @@ bool SalesDocument::takesLastPrice(const Row& line) const {
            LastSalePrice(head(), line) > 0;
 }
 
-// What this customer paid last, when the user wants that; else his usual price.
-void SalesDocument::priceLine(const Row& line, double markup) {
+void SalesDocument::priceLine(const Row& line) {
     if (takesLastPrice(line))
         return refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
-    const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
-    const SellingPrices prices(stockDepartment(), line.text("YPBM"), day);
-    using Price = SellingPrices::Price;
-    const bool isDiscounted = prices.allows("DZ_FLAG");
-    const auto percentOf = [&](const Price& price, double discount) {
-        return isDiscounted && !price.isPromotion ? discount : 100;
-    };
-    const auto paid = [&](const Price& price, double percent) {
-        return price.amount * (lineRules().salesPriceField.startsWith("YJ") ? percent : 100);
-    };
-    Price price = prices.of(priceColumn_);
-    double percent = percentOf(price, discount_);
-    if (isMember()) { // never more than others pay
-        const Price usual = prices.of("LSJ");
-        const double usualPercent = percentOf(usual, usualDiscount());
-        if (paid(usual, usualPercent) < paid(price, percent))
-            std::tie(price, percent) = std::tuple(usual, usualPercent);
-    }
-    // Neither discount nor points come on top of a promotion's price.
-    line.set("DZ", isDiscounted && !price.isPromotion ? "T" : "F");
-    line.set("JF", prices.allows("JF_FLAG") && !price.isPromotion ? "T" : "F");
-    line.set("ZK", percent);
-    line.set(lineRules().salesPriceField, price.amount * (1 + markup / 100));
-    refuse(CalcLineFromTrackedPrice("SJ", line, lineRules()));
+    CustomerDocument::priceLine(line);
+}
+
+QDate SalesDocument::priceDay() const {
+    return options.atCounter ? FormDM->BusinessDate : CustomerDocument::priceDay();
 }
 
 bool SalesDocument::mayRemoveDrugs() const {

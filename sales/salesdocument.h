@@ -32,7 +32,6 @@ public:
     void cellChanged(const Row& line, const QString& field) override;
     void removeLine(const Row& line) override;
     void recalculateTotals() override;
-    void repriceLines(); // after options.lastPrices has changed
     // Takes a batch that the user chose from a list.
     virtual void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) = 0;
 
@@ -63,17 +62,17 @@ protected:
     virtual double pointsMultiple() const;
     virtual double points(double paidWithoutPoints) const; // that a member gets, or gives back
     static double pointsOf(const RowView& line);
-    virtual double usualDiscount() const { return 100; } // percent that anybody pays
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
     // A line's quantity or amounts have changed.
     virtual void lineChanged(const Row&) { recalculateTotals(); }
-    virtual void allLinesChanged() { recalculateTotals(); }
     // Such a line is left alone when the others get new prices.
     virtual bool isPricedByPromotion(const RowView&) const { return false; }
 
     void beginLine(const Row& line, const RowView& drug) const; // one of it, without batch and price
-    void priceLine(const Row& line, double markup = 0);
+    void priceLine(const Row& line) override;                   // as he paid last, when the user wants that
+    QDate priceDay() const override;
+    bool followsCustomer(const RowView& line) const override;
     void requireCustomer() const;
     void readCustomerAgain(); // he may have paid, or topped up his card, elsewhere meanwhile
     void postToCustomer(const Booking& booking, const QString& balance, MemberSale atAudit);
@@ -81,8 +80,6 @@ protected:
 
 private:
     bool takesLastPrice(const Row& line) const;
-    // Copied lines keep their prices.
-    void forPricedLines(const std::function<void(const Row& line)>& step, bool alsoCopied = false);
     double pointsEarned(double paidWithoutPoints) const;
 
     QString lastDepartment_;

@@ -39,6 +39,18 @@ QStringList referenceColumns() {
     return {"ID", "RQ", "BMMC", "DWMC", "ZSL", "ZJE", "ZSE", "ZHJ", "JBRMC", "ZDR", "SHR", "BZ"};
 }
 
+QList<GridColumn> amountColumns() {
+    const QStringList shown = lineRules().tracksTaxedPrice() ? QStringList{"YJ_HS", "ZK", "DJ_HS", "HJ"}
+                                                             : QStringList{"YJ", "ZK", "DJ", "JE"};
+    QList<GridColumn> columns;
+    for (const QString field : {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"})
+        columns << GridColumn{.field = field,
+                              .editable = true,
+                              .button = field == "ZK" ? CellButton::UpDown : CellButton::None,
+                              .visible = shown.contains(field)};
+    return columns;
+}
+
 QList<GridColumn> salesColumns() {
     QList<GridColumn> columns = lineDrugColumns();
     const GridColumn unit = columns.takeLast();
@@ -48,15 +60,9 @@ QList<GridColumn> salesColumns() {
         {.field = "YXQZ", .editable = FormDM->AllowNegativeStock},
         unit,
         {.field = "XS", .editable = true, .button = CellButton::WhenCurrent},
-        {.field = "YJ", .editable = true},
-        {.field = "YJ_HS", .editable = true, .visible = false},
-        {.field = "ZK", .editable = true, .button = CellButton::UpDown},
-        {.field = "DJ", .editable = true},
-        {.field = "DJ_HS", .editable = true, .visible = false},
-        {.field = "JE", .editable = true},
-        {.field = "RT", .editable = true, .visible = false},
-        {.field = "SE", .editable = true, .visible = false},
-        {.field = "HJ", .editable = true, .visible = false},
+    };
+    columns += amountColumns();
+    columns += QList<GridColumn>{
         {.field = "ZP", .editable = true, .kind = CellKind::Check, .visible = false},
         {.field = "DZ", .editable = true, .kind = CellKind::Check, .visible = false},
         {.field = "JF", .editable = true, .kind = CellKind::Check, .visible = false},

@@ -8,6 +8,8 @@ class Sale;
 
 QList<GridColumn> lineDrugColumns(); // what a line shows of its drug, ending with the unit
 QStringList referenceColumns();      // of the documents that are offered for a copy
+// What a line costs: with tax where the price tags have it.
+QList<GridColumn> amountColumns();
 // The columns of drugs that go to a customer or come back from him.
 QList<GridColumn> salesColumns();
 // "批发" or "零售", which only some users choose.

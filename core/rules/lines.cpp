@@ -152,7 +152,8 @@ QString CalcSalesLineAmounts(const QString& changed, const Row& row, const LineR
         line.set("SL", row.number("XS") * doses);
     else if (changed == "SL_XD")
         row.set("WFSL", row.number("SL"));
-    calcLine(changed, line, true, row.flag("ZP"));
+    const bool isOffTag = changed == "ZK" && rules.tracksTaxedPrice() && line["YJ_HS"] != 0;
+    calcLine(isOffTag ? "YJ_HS" : changed, line, true, row.flag("ZP"));
     return line.refusal();
 }
 
@@ -176,12 +177,14 @@ QString CalcLineFromTrackedPrice(const QString& kind, const Row& row, const Line
     if (kind == "SJ")
         return CalcSalesLineAmounts(rules.salesPriceField, row, rules);
 
-    const bool isSale = kind == "ZK_XS";
-    LineAmounts line = isSale ? salesLine(row, rules) : purchaseLine(row, rules);
+    if (kind == "ZK_XS")
+        return CalcSalesLineAmounts(row.number("ZK") != 0 ? "ZK" : "SL", row, rules);
+
+    LineAmounts line = purchaseLine(row, rules);
     if (line["ZK"] != 0)
         line.set("DJ", line["YJ"] * line["ZK"] / 100);
     line.set("DJ_HS", line["DJ"] * (1 + line["RT"] / 100));
-    calcAmounts(line, isSale && row.flag("ZP"));
+    calcAmounts(line, false);
     return line.refusal();
 }
 

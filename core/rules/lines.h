@@ -8,6 +8,8 @@ struct LineRules {
     int amountDecimals = 2;            // of sales; purchases have two
     QString purchasePriceField = "DJ"; // the price that users enter: YJ, DJ, YJ_HS or DJ_HS
     QString salesPriceField = "DJ";
+
+    bool tracksTaxedPrice() const { return salesPriceField.endsWith("_HS"); } // as it stands on the tags
 };
 LineRules lineRules(); // as the account set has them now
 

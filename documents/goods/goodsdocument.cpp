@@ -295,7 +295,7 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
             enterScannedQuantity(line, text.mid(1), asker);
     } else if (IsDecimalInput(text) && lines.has("DJ") && mayChange(lines.column("DJ"))) {
         if (line)
-            enter(line, "DJ", text, asker);
+            enter(line, typedPrice(), text, asker);
     } else if (isCode(text)) {
         enterSupervisionCode(text, DrugEntry::Scanned, asker);
     } else if (!enterOtherScan(text, asker)) {

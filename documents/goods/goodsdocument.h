@@ -52,6 +52,7 @@ public:
     bool enterSupervisionCode(const QString& code, DrugEntry entry, Asker& asker);
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     void enterScan(const QString& text, Asker& asker);
+    virtual QString typedPrice() const { return "DJ"; } // its field
     // What says of a workbook's line which drug it is, and in which unit.
     static const QStringList drugFields;
     // Gives a line from a workbook what that doesn't say. Refused when it names no drug, or two.

@@ -9,6 +9,7 @@
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "sales/sale.h"
+#include "sales/salesform.h"
 
 #include <QBoxLayout>
 #include <QDialog>
@@ -33,11 +34,10 @@ static QList<GridColumn> columns() {
     for (const char* field : {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "JLDW"})
         columns << GridColumn{.field = field};
     columns << GridColumn{.field = "SL", .caption = "数量"};
-    for (const QString field : {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"})
-        columns << GridColumn{.field = field,
-                              .editable = field != "RT" && field != "SE",
-                              .button = field == "ZK" ? CellButton::UpDown : CellButton::None,
-                              .visible = QStringList{"YJ", "ZK", "DJ", "JE"}.contains(field)};
+    for (GridColumn column : amountColumns()) {
+        column.editable = column.field != "RT" && column.field != "SE";
+        columns << column;
+    }
     return columns;
 }
 
@@ -85,7 +85,7 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
     column->addWidget(grid, 1);
     column->addLayout(buttons);
     dialog.resize(1080, 460);
-    grid->focusCell("DJ");
+    grid->focusCell(sale.typedPrice());
     runDialog(dialog);
     sale.dropChanges();
 }

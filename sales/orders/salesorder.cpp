@@ -1,12 +1,12 @@
 #include "sales/orders/salesorder.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/places.h"
-#include "masterdata/lookup/prices.h"
 
 static QList<Document::Total> orderTotals() {
     QList<Document::Total> totals = tradeTotals();
@@ -27,18 +27,11 @@ SalesOrder::SalesOrder()
 
 void SalesOrder::fillNewHeader(const Row& header) {
     header.set("LX", type);
-    header.set("ZDZK", 100);
     takeUsualMethod();
     takePriceLevel();
     const Dataset usual = FindPartners(FormDM->DefaultCustomerCode, {.exact = true});
     if (!usual.isEmpty() && CheckCustomerGsp(usual.at(0).text("BM"), usual.at(0).integer("DWLX")).isEmpty())
         takePartner(usual.at(0));
-}
-
-void SalesOrder::opened() {
-    CustomerDocument::opened();
-    discount_ = isNew() ? 100 : head().number("ZDZK");
-    showCustomer(head().text("DWBM"));
 }
 
 bool SalesOrder::accepts(const RowView& customer, Asker&) {
@@ -53,36 +46,15 @@ void SalesOrder::takePartner(const RowView& customer) {
     takePriceLevel();
 }
 
-// The lines keep their discounts.
-void SalesOrder::takePriceLevel() {
-    discount_ = 100;
-    applyPriceLevel();
-    forDrugLines([this](const Row& line) { priceLine(line); });
-}
-
 void SalesOrder::fieldChanged(const QString& field) {
     CustomerDocument::fieldChanged(field);
-    if (field == "LX") {
-        type = head().text("LX");
-        takePriceLevel();
-    } else if (field == "ZDZK") {
-        discount_ = head().number("ZDZK");
-        forDrugLines([this](const Row& line) {
-            if (line.flag("DZ"))
-                line.set("ZK", discount_);
-            refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
-        });
-    }
+    if (field != "LX")
+        return;
+    type = head().text("LX");
+    takePriceLevel();
 }
 
 // --- lines
-
-void SalesOrder::forDrugLines(const std::function<void(const Row&)>& step) {
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).isEmpty("YPBM"))
-            step(lines.at(i));
-    recalculateTotals();
-}
 
 bool SalesOrder::admits(const RowView& drug, Asker&) {
     requireInScope(drug);
@@ -93,9 +65,6 @@ void SalesOrder::describe(const Row& line, const RowView& drug) const {
     CustomerDocument::describe(line, drug);
     line.set("DJ_LSJ", drug.value("LSJ"));
     line.set("DJ_ZDJ", drug.value("ZDJ"));
-    line.set("ZK", line.flag("DZ") ? discount_ : 100);
-    for (const char* field : {"YJ", "YJ_HS"})
-        line.set(field, QVariant());
 }
 
 void SalesOrder::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
@@ -107,12 +76,6 @@ void SalesOrder::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     priceLine(line);
     setQuantity(line, 1);
     recalculateTotals();
-}
-
-void SalesOrder::priceLine(const Row& line) const {
-    line.set(lineRules().salesPriceField,
-             SellingPrices(stockDepartment(), line.text("YPBM"), head().date("RQ")).of(priceColumn_).amount);
-    refuse(CalcLineFromTrackedPrice("SJ", line, lineRules()));
 }
 
 void SalesOrder::setQuantity(const Row& line, double quantity) const {
@@ -143,20 +106,22 @@ void SalesOrder::cellChanged(const Row& line, const QString& field) {
 
 void SalesOrder::copyLines(const QString& code, const QString& number, Asker& asker) {
     copyEachLine(code, number, asker, [&](const Row& line, const RowView& original) {
-        if (code == kind.code)
+        const bool keepsPrices = code == kind.code && mayChange(line.column("DJ"));
+        if (keepsPrices)
             line.copyFrom(original,
                           {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "DJ_LSJ", "DJ_ZDJ", "RT", "JF", "ZP", "DZ"});
         else
             priceLine(line);
         setQuantity(line, original.number("SL"));
-        if (code == kind.code)
+        if (keepsPrices)
             line.copyFrom(original, {"JE", "SE", "HJ"});
     });
 }
 
 Dataset SalesOrder::lastSalesOf(const QString& drug) const {
     return FormDM->MainConnection->select(
-        "select Z.RQ, Z.ID, M.SL, M.DJ, M.JE, M.SE, M.HJ, Z.JBRMC, Z.BZ from XSD_MX M join XSD_ZB Z on Z.ID "
+        "select Z.RQ, Z.ID, M.SL, M.DJ, M.DJ_HS, M.JE, M.SE, M.HJ, Z.JBRMC, Z.BZ from XSD_MX M join XSD_ZB Z "
+        "on Z.ID "
         "= "
         "M.ID where M.YPBM = ? and Z.DWBM = ? order by Z.RQ desc, Z.ID desc limit ?",
         {drug, isOpen() ? head().text("DWBM") : QString(), drug.isEmpty() ? 0 : 10}, "XSD_ZB");

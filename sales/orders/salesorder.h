@@ -22,7 +22,6 @@ public:
 protected:
     void fillNewHeader(const Row& header) override;
     void fillNewLine(const Row& line) override { line.set("SL", QVariant()); } // until there is a drug
-    void opened() override;
     bool accepts(const RowView& customer, Asker& asker) override;
     void takePartner(const RowView& customer) override;
     DrugSearch drugSearch() const override { return {.department = stockDepartment()}; }
@@ -34,10 +33,7 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    void priceLine(const Row& line) const;
     void setQuantity(const Row& line, double quantity) const;
-    void forDrugLines(const std::function<void(const Row& line)>& step);
-    void takePriceLevel();
 };
 
 // Asks before goods are sold that other orders have reserved.

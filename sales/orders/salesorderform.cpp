@@ -12,11 +12,10 @@
 
 static QList<GridColumn> columns() {
     QList<GridColumn> columns = lineDrugColumns();
-    for (const QString field : {"SL", "YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ", "JS", "SS"})
-        columns << GridColumn{.field = field,
-                              .editable = true,
-                              .button = field == "ZK" ? CellButton::UpDown : CellButton::None,
-                              .visible = QStringList{"SL", "YJ", "ZK", "DJ", "JE"}.contains(field)};
+    columns << GridColumn{.field = "SL", .editable = true};
+    columns += amountColumns();
+    for (const char* field : {"JS", "SS"})
+        columns << GridColumn{.field = field, .editable = true, .visible = false};
     return columns << GridColumn{.field = "KYSL"} << GridColumn{.field = "YFSL"}
                    << GridColumn{.field = "WFSL"}
                    << GridColumn{.field = "ZP", .editable = true, .kind = CellKind::Check, .visible = false};
@@ -53,15 +52,17 @@ TFormXS_DHD::TFormXS_DHD(QWidget* parent) : GoodsForm(std::make_unique<SalesOrde
     addAuditButton("生成补货单(&B)", "btGenerate", [this] { showReplenishmentOf(this, order()); });
 
     sales_ = order().lastSalesOf({});
-    history_ = new DataGrid(&sales_, {{.field = "RQ", .caption = "销售记录|日期", .width = 95},
-                                      {.field = "SL", .caption = "销售记录|数量", .width = 55},
-                                      {.field = "DJ", .caption = "销售记录|单价", .width = 60},
-                                      {.field = "JE", .caption = "销售记录|金额", .width = 70},
-                                      {.field = "SE", .caption = "税额"},
-                                      {.field = "HJ", .caption = "价税合计"},
-                                      {.field = "ID", .caption = "单号", .width = 140},
-                                      {.field = "JBRMC", .caption = "经办人"},
-                                      {.field = "BZ", .caption = "备注"}});
+    const bool withTax = lineRules().tracksTaxedPrice();
+    history_ =
+        new DataGrid(&sales_, {{.field = "RQ", .caption = "销售记录|日期", .width = 95},
+                               {.field = "SL", .caption = "销售记录|数量", .width = 55},
+                               {.field = order().typedPrice(), .caption = "销售记录|单价", .width = 60},
+                               {.field = withTax ? "HJ" : "JE", .caption = "销售记录|金额", .width = 70},
+                               {.field = "SE", .caption = "税额"},
+                               {.field = withTax ? "JE" : "HJ", .caption = withTax ? "未税金额" : "价税合计"},
+                               {.field = "ID", .caption = "单号", .width = 140},
+                               {.field = "JBRMC", .caption = "经办人"},
+                               {.field = "BZ", .caption = "备注"}});
     history_->setFocusPolicy(Qt::ClickFocus);
     placeBesideLines(history_, Qt::RightEdge, 300);
     refresh();

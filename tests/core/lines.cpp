@@ -103,6 +103,7 @@ TEST(Lines, TrackedPricesPriceALine) {
         {"ZK", "SL=2 RT=13 ZK=50 YJ=10", "DJ=5 DJ_HS=5.65 HJ=11.3", {}},
         {"ZK", "SL=2 ZK=0 YJ=10 DJ=8", "DJ=8 DJ_HS=8 HJ=16", {}},
         {"ZK_XS", "SL=2 ZK=50 YJ=10 ZP=T", "DJ=5 HJ=0", {}},
+        {"ZK_XS", "SL=100 RT=13 ZK=88 YJ=10.62 YJ_HS=12", "ZK=88 DJ=9.35 DJ_HS=10.56 HJ=1056", {}},
     };
     for (const auto& c : cases) {
         const TestRow line("XSD_MX", c.before);

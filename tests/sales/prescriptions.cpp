@@ -299,6 +299,8 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     FormDM->OtherRights = "'POS_DeleteYP'";
     sale.takePrescription(number, asker);
     EXPECT_EQ(linesOf(sale), "A1 B1 4 13.2 A1 B2 6 13.2 A2  1 9.9");
+    sale.repriceLines();
+    EXPECT_EQ(linesOf(sale), "A1 B1 4 13.2 A1 B2 6 13.2 A2  1 9.9") << "whoever turns out to buy them";
     EXPECT_EQ(sale.head().text("DWMC"), "张三");
     EXPECT_EQ(sale.head().number("YJS"), 141.9);
 

@@ -1,4 +1,5 @@
 #include "sales/sale.h"
+#include "sales/orders/salesorder.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -135,6 +136,64 @@ TEST_P(Sales, AMemberPaysTheSameWheneverHeShowsHisCardAndNeverMoreThanOthers) {
             EXPECT_EQ(sale.lines.at(0).flag("JF"), is.points) << is.due;
         }
     }
+}
+
+TEST_P(Sales, ACustomerPaysTheSameWheneverHeIsNamedAndAlsoForWhatHeOrders) {
+    run->execute("update BM_YP set PFJ = 8 where BM = 'A1'");
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所', 2)");
+    const auto check = [&](CustomerDocument& document, bool namedFirst) {
+        document.startNew();
+        if (namedFirst)
+            document.enterPartner("20001", false, asker);
+        document.enterScan("6901", asker);
+        document.enterPartner("20001", false, asker);
+        document.enter("LX", "批发", asker);
+        document.enter("ZDZK", "90", asker);
+        EXPECT_DOUBLE_EQ(document.head().number("ZHJ"), 7.2) << namedFirst;
+        document.enterPartner("30001", false, asker);
+        document.save(SaveMode::Button);
+        document.open(QString(document.number()));
+        EXPECT_EQ(document.head().number("ZDZK"), 100) << "was the other customer's";
+        return document.head().number("ZHJ");
+    };
+    for (const QString price : {"YJ", "DJ", "YJ_HS", "DJ_HS"}) {
+        SCOPED_TRACE(price.toStdString());
+        FormDM->SalesPriceField = price;
+        for (const bool namedFirst : {true, false}) {
+            Sale sale;
+            SalesOrder order;
+            EXPECT_EQ(check(sale, namedFirst), check(order, namedFirst));
+        }
+    }
+}
+
+TEST_P(Sales, WhatOthersPayIsForThemUnlessSomebodyMayChangePrices) {
+    Sale cheap;
+    cheap.startNew();
+    cheap.enterScan("6901", asker);
+    type(cheap, cheap.lines.at(0), "DJ", "5");
+    ASSERT_EQ(audit(cheap), "");
+    for (const bool mayChange : {true, false}) {
+        if (!mayChange)
+            run->becomeEmployee("0007", {}, "'XSD1','XSD2'", "'01'");
+        Sale copy;
+        copy.startNew();
+        copy.copyLines("XSD", cheap.number(), asker);
+        EXPECT_EQ(copy.head().number("ZHJ"), mayChange ? 5 : 12);
+    }
+}
+
+TEST_P(Sales, CashIsNotTakenFromACardThatIsShownLater) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enter("SK", "12", asker);
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(unaudit(sale), "");
+    sale.enterPartner("30001", false, asker);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("XJS"), 9);
+    EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(), 50);
 }
 
 TEST_P(Sales, PromotionsFollowTheQuantity) {
