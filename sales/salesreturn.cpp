@@ -216,6 +216,8 @@ void SalesReturn::copySale(const QString& number) {
     }
 
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
+    if (sameDepartment && sourcesOf("XSD").isEmpty()) // whose commission goes back, too
+        setHandler(sale.text("JBRBM"));
     for (int i = 0; i < sold.count(); ++i)
         if (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0)
             copyLine(sold.at(i), sameDepartment);

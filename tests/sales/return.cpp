@@ -38,6 +38,8 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     sale.fieldChanged("JSFSBM");
     sale.head().set("SK", 20);
     sale.fieldChanged("SK");
+    run->execute("insert into BM_YG (BM, MC, BMBM) values ('0007', '王芳', '01')");
+    sale.enter("JBRBM", "0007", asker);
     ASSERT_EQ(audit(sale), "");
     EXPECT_EQ(figures(), "24 24 30 30 4 0");
 
@@ -46,6 +48,7 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     back.copySale(sale.number());
     EXPECT_EQ(back.head().number("YJS"), 24);
     EXPECT_EQ(back.lines.at(0).number("CBJJ"), 8.5);
+    EXPECT_EQ(back.head().text("JBRBM"), "0007") << "whose commission it was";
     back.head().set("JSFSBM", sale.head().text("JSFSBM"));
     back.fieldChanged("JSFSBM");
     back.head().set("XJS", 25);
