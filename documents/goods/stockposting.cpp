@@ -121,9 +121,9 @@ void requireNoLoss(const RowView& stock, const StockMove& move) {
 // A loan may be given back from another batch, for the first one may be sold. `rows` aren't written yet.
 void requireLoans(Database& database, const Dataset& rows, const QList<StockMove>& moves) {
     for (const StockMove& move : moves)
-        for (const auto& [amount, field, word] :
-             {std::tuple(move.lent, "JCSL", "借出"), {move.borrowed, "JRSL", "借入"}}) {
-            if (amount >= 0 || !move.guarded)
+        for (const auto& [part, field, word] :
+             {std::tuple(&StockMove::lent, "JCSL", "借出"), {&StockMove::borrowed, "JRSL", "借入"}}) {
+            if (move.*part >= 0 || !move.guarded)
                 continue;
             double open =
                 database
@@ -134,10 +134,15 @@ void requireLoans(Database& database, const Dataset& rows, const QList<StockMove
                 if (const RowView row = rows.at(i);
                     row.text("BMBM") == move.department && row.text("YPBM") == move.drug)
                     open += row.number(field) - row.stored(field).toDouble();
-            if (snapped(open) < 0)
-                throw LineRefusal(QString("当前行药品的归还数量(%1)大于未归还的%2数量(%3)！")
-                                      .arg(shortest(-amount), word, shortest(snapped(open - amount))),
-                                  move.line);
+            if (snapped(open) >= 0)
+                continue;
+            double returned = 0; // on all lines
+            for (const StockMove& other : moves)
+                if (other.department == move.department && other.drug == move.drug)
+                    returned -= other.*part;
+            throw LineRefusal(QString("当前行药品的归还数量(%1)大于未归还的%2数量(%3)！")
+                                  .arg(shortest(snapped(returned)), word, shortest(snapped(open + returned))),
+                              move.line);
         }
 }
 

@@ -162,6 +162,17 @@ TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
     }
 }
 
+TEST_P(SimpleStock, MoreThanWasBorrowedDoesntGoBack) {
+    run->execute("update KC_KCDTB set JRSL = 3 where SCPH = 'B2'");
+    SimpleStockDocument loan(otherOutKind);
+    open(loan);
+    loan.enter("LX", "1", asker);
+    loan.enterScan("6901", asker);
+    type(loan, loan.lines.at(0), "SL", "5");
+    ASSERT_EQ(loan.lines.count(), 2);
+    EXPECT_EQ(audit(loan), "当前行药品的归还数量(5)大于未归还的借入数量(3)！");
+}
+
 // --- several workstations
 
 // Opens the documents and waits for the others before it audits ("1") or unaudits ("0") them.
