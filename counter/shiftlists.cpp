@@ -216,7 +216,7 @@ const QList<GridColumn> drugColumns = {
     {.field = "SXJE", .caption = "实际销售|金额"},
     {.field = "XSCB", .caption = "实际销售|成本"},
     {.field = "XSML", .caption = "实际销售|毛利"},
-    {.field = "XSMLL", .caption = "实际销售|毛利率(%)"},
+    {.field = "XSMLL", .caption = "实际销售|毛利率(%)", .right = "SEE_CB"},
     {.field = "KCSL", .caption = "库存数量", .right = "POS_SEE_KCSL"},
 };
 

@@ -183,7 +183,8 @@ private:
         series.attachAxis(across);
         series.attachAxis(up);
         up->setMax(up->max() * (count() > 12 ? 1.25 : 1.1)); // room for the label of the greatest
-        up->applyNiceNumbers();
+        if (up->min() < up->max())
+            up->applyNiceNumbers();
     }
 
     const ReportChart& is_;

@@ -2,6 +2,7 @@
 
 #include "core/rules/rights.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 
 bool ReportRequest::isLimited(const QString& field) const {
     const QString value = values.value(field);
@@ -19,8 +20,13 @@ Condition withAllBelow(const ReportRequest& request, const QString& field, const
 }
 
 Condition inDepartments(const ReportRequest& request, const QString& column, Departments which) {
-    if (!request.isLimited("BMBM"))
-        return {DeptRightCondition(column, "").trimmed(), {}};
+    if (!request.isLimited("BMBM")) {
+        const QString own = DeptRightCondition("BM", "where");
+        return own.isEmpty() ? Condition()
+                             : Condition{column + " in (select BM from BM_BM" + own +
+                                             DeptRightCondition(owningDepartment, "or") + ")",
+                                         {}};
+    }
     if (which == Departments::Alone)
         return sameAs(request, "BMBM", column);
     // Among its codes each database finds a department's documents of a period by their index.

@@ -25,7 +25,8 @@ Condition sameAs(const ReportRequest& request, const QString& field, const QStri
 // Codes of trees begin with those above them.
 Condition withAllBelow(const ReportRequest& request, const QString& field, const QString& column);
 
-// The chosen department BMBM, with those below it or alone; else all that the user has rights for.
+// The chosen department BMBM, with those below it or alone; else all that the user has rights for, with their
+// sections.
 enum class Departments { WithAllBelow, Alone };
 Condition inDepartments(const ReportRequest& request, const QString& column,
                         Departments which = Departments::WithAllBelow);

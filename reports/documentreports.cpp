@@ -67,9 +67,10 @@ void nameGroupingInTitle(ReportDefinition& report) {
     };
 }
 
-// Drug by drug, they tell its price.
-ReportDefinition withHiddenAmounts(ReportDefinition report) {
+// Its amounts tell the price of a drug, those of a summary with a condition for it.
+ReportDefinition purchaseReport(const IssuesAndReturns& is, const Names& names) {
     static const QRegularExpression amount("(JE|SE|HJ)$");
+    ReportDefinition report = named(documentReport(is), names);
     for (GridColumn& column : report.columns)
         if (column.field.contains(amount))
             column.right = "SEE_CB";
@@ -87,35 +88,34 @@ QStringList marketingCategories() {
 } // namespace
 
 ReportDefinition purchaseOrderSummary() {
-    ReportDefinition report = named(documentReport({.issues = "DHD",
-                                                    .groupings = {"部门", "日期", "年月", "供货商", "经办人"},
-                                                    .columns = purchaseOrders}),
-                                    {"TFormCG001", "采购订单汇总表", "CG_001", "CG001"});
+    ReportDefinition report = purchaseReport({.issues = "DHD",
+                                              .groupings = {"部门", "日期", "年月", "供货商", "经办人"},
+                                              .columns = purchaseOrders},
+                                             {"TFormCG001", "采购订单汇总表", "CG_001", "CG001"});
     report.chart = {"采购订货情况", "DHJE"};
     return report;
 }
 
 ReportDefinition purchaseOrderDetail() {
-    return withHiddenAmounts(named(documentReport({.issues = "DHD", .columns = purchaseOrders}),
-                                   {"TFormCG002", "采购订单明细表", "CG_002", "CG002"}));
+    return purchaseReport({.issues = "DHD", .columns = purchaseOrders},
+                          {"TFormCG002", "采购订单明细表", "CG_002", "CG002"});
 }
 
 ReportDefinition purchaseSummary() {
     ReportDefinition report =
-        named(documentReport({.issues = "RKD",
-                              .returns = "THD",
-                              .groupings = {"部门", "仓库", "日期", "年月", "类别", "供货商", "经办人"},
-                              .columns = purchases}),
-              {"TFormCG101", "采购开单汇总表", "CG_101", "CG101", "开单日期:"});
+        purchaseReport({.issues = "RKD",
+                        .returns = "THD",
+                        .groupings = {"部门", "仓库", "日期", "年月", "类别", "供货商", "经办人"},
+                        .columns = purchases},
+                       {"TFormCG101", "采购开单汇总表", "CG_101", "CG101", "开单日期:"});
     report.chart = {"采购开单情况", "SRJE"};
     nameGroupingInTitle(report);
     return report;
 }
 
 ReportDefinition purchaseDetail() {
-    return withHiddenAmounts(
-        named(documentReport({.issues = "RKD", .returns = "THD", .columns = purchasesByDrug}),
-              {"TFormCG102", "采购开单明细表", "CG_102", "CG102"}));
+    return purchaseReport({.issues = "RKD", .returns = "THD", .columns = purchasesByDrug},
+                          {"TFormCG102", "采购开单明细表", "CG_102", "CG102"});
 }
 
 ReportDefinition salesOrderSummary() {

@@ -1,18 +1,23 @@
-// What audited transfers moved between departments, as the sender or the receiver sees it. Whether it has
-// been received yet makes no difference.
+// What audited transfers moved between departments. It has left the sender at once, and reaches the receiver
+// when he accepts it.
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
 #include "reports/movements.h"
+#include "reports/stock/movements.h"
 
 namespace {
 
 const Choice sides[] = {{"DC", "调出"}, {"DR", "调入"}};
 
+QString dayOf(const QString& ownSide) {
+    return ownSide == "DR" ? dayOfArrival : "Z.RQ";
+}
+
 // Only the user's own side is held to his departments.
 Condition transferred(const QString& ownSide, const ReportRequest& asked) {
-    Condition where{"Z.SH = 'T'", {}};
-    where += periodCondition("Z.RQ", asked.period);
+    Condition where{ownSide == "DR" ? "Z.SH = 'T' and Z.YS = 'T'" : "Z.SH = 'T'", {}};
+    where += periodCondition(dayOf(ownSide), asked.period);
     for (const Choice& side : sides) {
         const QString department = side.value + "BMBM", storehouse = side.value + "CKBM";
         where += withAllBelow(asked, department, "Z." + department);
@@ -86,8 +91,6 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
     for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW", "SL", "DJ",
                               "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})
         report.columns << GridColumn{.field = field};
-    for (GridColumn& column : report.columns) // those who send and receive goods know their price
-        column.right = "*";
     report.ownLayout = true;
     report.countField = "ID";
     report.sums = {"SL", "JE"};
@@ -95,12 +98,12 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
         Condition where = transferred(ownSide, asked);
         where += sameAs(asked, "DJID", "Z.ID");
         where += sameAs(asked, "YPBM", "M.YPBM");
-        return FormDM->MainConnection->selectMany(
-            "select Z.ID, date(Z.RQ) as RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, "
-            "M.SCCJ, M.SCPH, M.YXQZ, M.JLDW, M.SL, M.DJ, M.JE, "
-            "Z.DCBMMC, Z.DRBMMC, Z.JBRMC, Z.ZDR, Z.SHR" +
-                lines + where.sql + " order by Z.ID, M.XH",
-            where.values, "DBD_MX");
+        return FormDM->MainConnection->selectMany("select Z.ID, date(" + dayOf(ownSide) +
+                                                      ") as RQ, M.YPBM, M.YPMC, M.YPGG, M.JXMC, "
+                                                      "M.SCCJ, M.SCPH, M.YXQZ, M.JLDW, M.SL, M.DJ, M.JE, "
+                                                      "Z.DCBMMC, Z.DRBMMC, Z.JBRMC, Z.ZDR, Z.SHR" +
+                                                      lines + where.sql + " order by Z.ID, M.XH",
+                                                  where.values, "DBD_MX");
     };
     return report;
 }

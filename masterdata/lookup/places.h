@@ -7,6 +7,8 @@
 QString OwningDeptCode(const QString& code);
 QString OwningDeptCode(Database& database, const QString& code);
 QString OwningDeptCode(const RowView& department); // a row with BM, FL and LX
+inline const QString owningDepartment =            // of a row of BM_BM, in a query
+    "case when LX = '科室' and FL not in ('', '*') then FL else BM end";
 
 // The department's only storehouse, or its only one for a storage condition. Empty when there is a choice.
 CodeName DefaultWarehouse(const QString& department, const QString& condition = {});

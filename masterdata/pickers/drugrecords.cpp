@@ -84,9 +84,9 @@ Dataset reservations(const DrugScope& scope) {
 } // namespace
 
 void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope) {
+    const QString batch = scope.batch == "%" ? "全部" : scope.batch;
     const QString title = QString("[部门:%1][仓库:%2][品名:%3][批号:%4]")
-                              .arg(scope.departmentName, scope.storehouseName, scope.drugName,
-                                   scope.batch == "%" ? "全部" : scope.batch);
+                              .arg(scope.departmentName, scope.storehouseName, scope.drugName, batch);
     const auto from = [&](const QList<Source>& sources, const QString& table = "RKD_ZB") {
         return [=](const Period& period) { return drugRecords(sources, scope, period, table); };
     };
@@ -144,7 +144,7 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
     case DrugRecords::Reservations:
         return showListing(owner, {.name = "TFormCX_YDJL",
                                    .caption = QString("药品预订记录[部门:%1][品名:%2][批号:%3]")
-                                                  .arg(scope.departmentName, scope.drugName, scope.batch),
+                                                  .arg(scope.departmentName, scope.drugName, batch),
                                    .columns = {{.field = "RQ", .caption = "单据日期", .width = 85},
                                                {.field = "ID", .caption = "订单号码", .width = 135},
                                                {.field = "BMMC", .caption = "部门"},

@@ -16,7 +16,7 @@ Condition soldLittle(const ReportRequest& asked) {
 
 QList<GridColumn> columns() {
     return drugsWith({quantityColumn("XS_SL", "销售数量"), quantityColumn("KC_SL", "库存数量"),
-                      amountColumn("KC_JE", "库存金额")});
+                      atCost(amountColumn("KC_JE", "库存金额"))});
 }
 
 Dataset slowDrugs(const ReportRequest& asked) {

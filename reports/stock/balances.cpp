@@ -103,10 +103,15 @@ ReportDefinition balanceReport(const QString& number, const QString& caption,
 const QString byQuantity = "按数量汇总", byAmount = "按金额汇总";
 
 const QList<GridColumn> changeColumns = {
-    {"QC", "期初"},          {"RK", "本期增加|入库"}, {"XT", "本期增加|销退"}, {"DR", "本期增加|调入"},
-    {"BY", "本期增加|报溢"}, {"PY", "本期增加|盘盈"}, {"CR", "本期增加|拆零"}, {"ZR", "本期增加|组装"},
-    {"XS", "本期减少|销售"}, {"TH", "本期减少|退货"}, {"DC", "本期减少|调出"}, {"BS", "本期减少|报损"},
-    {"PK", "本期减少|盘亏"}, {"CC", "本期减少|拆零"}, {"ZC", "本期减少|组装"}, {"QM", "期末"}};
+    {"QC", "期初"},          {"RK", "本期增加|入库"},
+    {"XT", "本期增加|销退"}, {"DR", "本期增加|调入"},
+    {"BY", "本期增加|报溢"}, {"PY", "本期增加|盘盈"},
+    {"CR", "本期增加|拆零"}, {"ZR", "本期增加|组装"},
+    {"XS", "本期减少|销售"}, {"TH", "本期减少|退货"},
+    {"DC", "本期减少|调出"}, {"BS", "本期减少|报损"},
+    {"PK", "本期减少|盘亏"}, {"CC", "本期减少|拆零"},
+    {"ZC", "本期减少|组装"}, {.field = "TZ", .caption = "本期减少|成本调整", .visible = false},
+    {"QM", "期末"}};
 
 Dataset changesByKind(const ReportRequest& asked) {
     const bool amounts = asked.value("Mode") == byAmount;
@@ -114,7 +119,7 @@ Dataset changesByKind(const ReportRequest& asked) {
         throw Failure("不好意思，您没有[成本查看权],不能查看[按金额汇总]的数据！");
     DrugSheet sheet(changeColumns, asked);
     for (const MovementSum& sum : movementSums(asked)) {
-        const Row row = sum.column.isEmpty() ? Row() : sheet.rowOf(sum.drug);
+        const Row row = sheet.rowOf(sum.drug);
         if (!row)
             continue;
         const double value = amounts ? sum.moved.amount : sum.moved.quantity;
@@ -130,7 +135,9 @@ void showMode(ReportForm& form) {
     form.grid()->changeColumns([&, figures = fieldsOf(changeColumns)](int, GridColumn& column) {
         if (figures.contains(column.field))
             column.decimals = amounts ? FormDM->PriceDecimals : FormDM->QtyDecimals;
-        if (column.field == "QC")
+        if (column.field == "TZ")
+            column.visible = amounts;
+        else if (column.field == "QC")
             column.caption = amounts ? "期初金额" : "期初数量";
         else if (column.field == "QM")
             column.caption = amounts ? "期末余额" : "期末数量";

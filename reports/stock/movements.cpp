@@ -6,6 +6,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/stockposting.h"
+#include "masterdata/lookup/places.h"
 
 #include <algorithm>
 
@@ -57,7 +58,7 @@ const QList<MovementKind> kinds = {
     {.rank = 6, .code = "DBD", .column = "DR", .side = In,
      .department = "Z.DRBMBM", .storehouse = "Z.DRCKBM", .condition = "Z.YS = 'T'",
      .summary = "'-从[' || Z.DCBMMC || ']调入'",
-     .moment = "case when Z.YSRQ > Z.RQ then Z.YSRQ else Z.RQ end"},
+     .moment = dayOfArrival},
     {7, "BYD", "BY", In},
     sold({8, "XSD", "XS", Out}),
     traded({9, "THD", "TH", Out}),
@@ -70,7 +71,7 @@ const QList<MovementKind> kinds = {
     {.rank = 14, .code = "DBD", .column = "DC", .side = Out,
      .department = "Z.DCBMBM", .storehouse = "Z.DCCKBM", .price = "M.CBJJ", .amount = "M.DBCB",
      .summary = "'-调出至[' || Z.DRBMMC || ']'"},
-    {.rank = 15, .code = "TZD", .column = "", .side = Out,
+    {.rank = 15, .code = "TZD", .column = "TZ", .side = Out,
      .quantity = "0", .price = "null"},
 };
 // clang-format on
@@ -82,8 +83,7 @@ bool movesUnmanaged(const MovementKind& kind) {
 
 // A section's documents move the stock of its department.
 Condition inStockOf(const ReportRequest& asked, const QString& department) {
-    const QString owned =
-        DeptRightCondition("case when LX = '科室' and FL not in ('', '*') then FL else BM end", "where");
+    const QString owned = DeptRightCondition(owningDepartment, "where");
     if (asked.isLimited("BMBM") || owned.isEmpty())
         return inDepartments(asked, department);
     return {department + " in (select BM from BM_BM" + owned + ")", {}};
@@ -136,7 +136,7 @@ Movement movementOf(const MovementKind& kind, const RowView& line) {
             .handler = line.text("JBRMC"),
             .increases = kind.side == In,
             .moved = {line.number("SL"), line.number("JE")},
-            .price = kind.column.isEmpty() ? std::nullopt : std::optional(line.number("DJ"))};
+            .price = kind.price == "null" ? std::nullopt : std::optional(line.number("DJ"))};
 }
 
 QList<MovementSum> sumsOf(const MovementKind& kind, const Condition& lines, bool isOpening) {

@@ -13,6 +13,9 @@ struct Holding {
     std::optional<double> cost() const; // of one unit; none when there is nothing
 };
 
+// Goods that another department has sent come in when they are accepted.
+inline const QString dayOfArrival = "case when Z.YSRQ > Z.RQ then Z.YSRQ else Z.RQ end";
+
 // --- line by line
 
 struct Movement {
@@ -39,7 +42,7 @@ inline const QString noBatch = "(无批号)";
 
 struct MovementSum {
     QString drug;
-    QString column; // "RK", "XS" …; empty for adjustments of cost
+    QString column; // "RK", "XS" …
     bool isOpening; // it belongs to the stock that the period begins with
     bool increases;
     Holding moved;

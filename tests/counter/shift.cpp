@@ -318,7 +318,7 @@ TEST_P(ShiftWindows, TheDrugListNetsWhatCameBack) {
     list.reset();
     list = opened(showShiftDrugs);
     EXPECT_EQ(shown(*list, 0, {"KCSL"}), "90.00") << "the stock of the department above";
-    EXPECT_FALSE(list->grid()->isShown("XSML"));
+    EXPECT_FALSE(list->grid()->isShown("XSML") || list->grid()->isShown("XSMLL"));
 }
 
 TEST_P(ShiftWindows, TheDocumentListKeepsWhatWasHandedOverToday) {

@@ -129,6 +129,8 @@ TEST_P(DocumentReports, DrugsAreListedWithWhatIsLeftOfThem) {
     EXPECT_EQ(read("0101"), " A1 A3/ 8 ") << "a section has the stock of its department";
     run->becomeEmployee("0007", {}, {}, "'02''0101'", "");
     EXPECT_EQ(read("%"), " A1 A2/ 50 ") << "some drugs are not for everybody";
+    run->becomeEmployee("0008", {}, {}, "'01'", "");
+    EXPECT_EQ(read("%"), " A1/ 8") << "what its section sold";
 }
 
 TEST_P(DocumentReports, CostIsShownToThoseWhoMaySeeIt) {
@@ -138,8 +140,7 @@ TEST_P(DocumentReports, CostIsShownToThoseWhoMaySeeIt) {
     for (ReportForm* form : {&sales, &purchases, &drugs})
         press(*form, "tbHZ");
     EXPECT_FALSE(sales.grid()->isShown("XSCB") || sales.grid()->isShown("XSMLL"));
-    EXPECT_TRUE(purchases.grid()->isShown("RKJE"));
-    EXPECT_FALSE(drugs.grid()->isShown("RKJE"));
+    EXPECT_FALSE(purchases.grid()->isShown("RKJE") || drugs.grid()->isShown("RKJE"));
     const Report printed = drugs.report();
     EXPECT_EQ(PageValues(printed, 0).text("RKJE", printed.lines.at(0)), "");
     EXPECT_EQ(PageValues(printed, 0).text("RKSL", printed.lines.at(0)), "2.00");

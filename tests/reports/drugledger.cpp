@@ -6,6 +6,7 @@
 #include "demonstration/acting.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/returns/purchasereturn.h"
+#include "reports/movements.h"
 #include "reports/stock/movements.h"
 #include "reports/stock/stockreports.h"
 #include "reports/windows.h"
@@ -171,8 +172,10 @@ TEST_P(DrugLedger, AgreesWithTheStockAfterEveryKindOfPosting) {
         totals << field + changes.at(0).text(field);
     EXPECT_EQ(totals.join(' '), "QC57 RK3 XT6 DR3 BY300 PY1 CR10 ZR2 XS35 TH1 DC4 BS300 PK4 CC1 ZC6 QM31");
     const Dataset amounts = stockChanges().rows({{today, today}, {{"Mode", "按金额汇总"}}});
-    EXPECT_EQ(snapped(amounts.at(0).number("QM") - select("select KCJE from KC_KCDTB").sum("KCJE")),
-              adjustment.head().number("ZJE"));
+    EXPECT_EQ(amounts.at(0).number("QM"), select("select KCJE from KC_KCDTB").sum("KCJE"));
+    EXPECT_EQ(amounts.at(0).number("TZ"), adjustment.head().number("ZJE"));
+    EXPECT_EQ(column(receivedSummary().rows({.period = {today, today}}), "DBSL"), "3 3")
+        << "one is on its way";
 
     ReportForm ledger(drugLedger());
     const char* recosted[][3] = {{"A1", "期初库存单", "3.125"}, {"A1", "销售出库单", "2.07"},

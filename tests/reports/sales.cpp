@@ -258,6 +258,7 @@ TEST_P(SalesReports, CostReachesNeitherScreenNorPaperWithoutTheRight) {
                                        {&salesFlow, "XSCB XSML"},
                                        {&salesByHour, "XSCB XSML XSMLL"},
                                        {&customerFlow, "ZCB MLL MLE"},
+                                       {&slowMovers, "KC_JE"},
                                        {&staffCommissions, "LR TC_LR"}}) {
         ReportForm form(make());
         form.run();
@@ -268,7 +269,6 @@ TEST_P(SalesReports, CostReachesNeitherScreenNorPaperWithoutTheRight) {
     commissions.rows().setCurrent(commissions.rows().at(1));
     press(commissions, "BitBtn_FX");
     expectHidden(*commissions.findChild<ReportForm*>(), "LR TCE_LR");
-    EXPECT_TRUE(ReportForm(slowMovers()).grid()->isShown("KC_JE"));
 }
 
 } // namespace

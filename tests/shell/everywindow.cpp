@@ -254,7 +254,7 @@ const QRegularExpression seenByAll(QStringList{
     "^CG_DHD QFileDialog ",
     "^(GSP_|\\S+ TFormXS_CF_).*[商员]甲", // a register and a prescription do,
     "^ZW_MXZ \\S+ DBGridEh1\\.ZY: ",      // and the books quote the document
-    "^(CG001|CG101|XS_ZX|JS106|JS108) ",  // sums over many drugs, what is owed,
+    "^(JS106|JS108) ",                    // what is owed,
     "^ZW_(KMYEB|KMSSPHB|LRB|ZCFZB) ",     // and the balances of whole accounts
     "^XS_TC .*TC_HJ: ",
 }

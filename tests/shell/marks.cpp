@@ -53,7 +53,7 @@ void markRow(const Row& row, const TableInfo& table, const QHash<QString, QStrin
 
 bool isMarked(QString text) {
     static const QRegularExpression amount("\\d{9,}\\.\\d");
-    return text.contains(supplierMark) || text.contains(memberMark) ||
+    return text.contains(supplierMark) || text.contains(memberMark) || text.contains("毛利率") ||
            amount.match(text.remove(',')).hasMatch();
 }
 
@@ -69,6 +69,7 @@ void readGrid(const DataGrid& grid, const Found& found) {
         for (int row = 0; row < std::min(grid.dataset()->count(), 200); ++row)
             found(place, grid.cellText(row, column.field));
         found(place, grid.footerText(column.field));
+        found(place, grid.caption(column.field)); // a share of the costs has no mark
     }
 }
 
