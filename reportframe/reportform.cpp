@@ -288,8 +288,7 @@ ReportRequest ReportForm::request() const {
                           .conditions = conditions_,
                           .conditionText = conditions_.text};
     if (closingDate_) {
-        const QDate day = closingDate_->date();
-        request.period = {is_.oneDay ? day : QDate(day.year(), 1, 1), day};
+        request.period = {closingDate_->date(), closingDate_->date()};
     }
     const RowView row = filters_.current();
     for (const Column& column : filters_.columns())
@@ -521,10 +520,6 @@ void ReportForm::run() {
     rows_ = readRows(asked);
     asked_ = asked;
     setRun(true);
-    if (is_.furtherColumns)
-        showFurtherColumns();
-    if (is_.footerTexts)
-        grid_->setFooterTexts(is_.footerTexts(asked));
     if (is_.ran)
         is_.ran(*this);
     if (const RowView total = rows_.has("Sort") ? rows_.find({{"Sort", 0}}) : RowView())
@@ -544,15 +539,6 @@ Dataset ReportForm::readRows(ReportRequest asked) {
             throw Failure("汇总已取消！");
     };
     return withRights(is_.rows(asked), is_.columns);
-}
-
-void ReportForm::showFurtherColumns() {
-    QList<GridColumn> columns = grid_->columns().first(is_.columns.size());
-    const Dataset usual = emptyRows(is_.columns);
-    for (const Column& column : rows_.columns())
-        if (!usual.has(column.name))
-            columns << GridColumn{.field = column.name, .width = columns.last().width};
-    grid_->setColumns(columns);
 }
 
 void ReportForm::clear() {
@@ -638,7 +624,7 @@ QString ReportForm::pageHeader() const {
     if (period_)
         texts << is_.periodCaption + from + "至" + to;
     else if (closingDate_)
-        texts << (is_.oneDay ? is_.periodCaption + from : is_.closingDate + to);
+        texts << is_.periodCaption + from;
     return (texts + limits()).join("　");
 }
 

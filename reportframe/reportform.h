@@ -64,10 +64,8 @@ struct ReportDefinition {
     QString conditionList = {}; // of the fields that "条件" offers; without one there is no such button
 
     // --- what can be asked
-    QString period = {}; // at the beginning, as "本月"; without one no period is asked for
-    // The caption of a single date in its place, "截止日期：". The period is then its year up to that day.
-    QString closingDate = {};
-    bool oneDay = false; // or only that day
+    QString period = {};      // at the beginning, as "本月"; without one no period is asked for
+    QString closingDate = {}; // the caption of a single date in its place, "截止日期："
     QList<QList<ReportFilter>> filters = {};
     QString needs = {}; // a filter without whose value there is nothing to look for
     std::optional<ReportTree> tree = {};
@@ -89,13 +87,11 @@ struct ReportDefinition {
     std::function<Dataset(const ReportRequest& asked)> allRows = {};
     std::function<void(ReportForm& form)> ran = {}; // once the new rows are there
     std::function<Dataset()> firstRows = {};        // shown until the first run
-    bool furtherColumns = false; // what a run's rows have besides is shown behind the columns
-    bool ownLayout = false;      // each user sets the columns for himself
+    bool ownLayout = false;                         // each user sets the columns for himself
     int frozenColumns = 0;
     bool sortable = false;   // by a click on a title: not for rows with a total or a running balance
     QString countField = {}; // a last line with the number of rows below this field …
     QStringList sums = {};   // … and sums below these
-    std::function<QHash<QString, QString>(const ReportRequest& asked)> footerTexts = {}; // or these, by field
     std::function<QColor(const ReportForm& form, const RowView& row)> textColour = {};
     QString legend = {}; // of the colours
     std::optional<ReportDetail> detail = {};
@@ -177,7 +173,6 @@ private:
     void chooseRecord(const QString& field);
     EntryResult findRecord(const Row& row, const QString& field, const QString& text);
     Dataset readRows(ReportRequest asked);
-    void showFurtherColumns();
     void narrow();
     void addUpShown();
     void arrange(bool hiddenRowsCount);

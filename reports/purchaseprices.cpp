@@ -27,12 +27,13 @@ Dataset receiptLines(const ReportRequest& asked) {
         where.values, "RKD_MX");
 }
 
-QHash<QString, QString> stockEverywhere(const ReportRequest& asked) {
-    const double stock = snapped(
-        FormDM->MainConnection->value("select sum(KYSL) from KC_KCDTB where YPBM = ?", {asked.value("YPBM")})
-            .toDouble());
-    return {{"ID", "当前库存数量"},
-            {"SL", stock == 0 ? QString() : FormatNumber(FormDM->QtyDecimals, stock)}};
+void showStockEverywhere(ReportForm& form) {
+    const double stock =
+        snapped(FormDM->MainConnection
+                    ->value("select sum(KYSL) from KC_KCDTB where YPBM = ?", {form.asked().value("YPBM")})
+                    .toDouble());
+    form.grid()->setFooterTexts(
+        {{"ID", "当前库存数量"}, {"SL", stock == 0 ? QString() : FormatNumber(FormDM->QtyDecimals, stock)}});
 }
 
 } // namespace
@@ -56,8 +57,8 @@ ReportDefinition purchasePrices() {
                         {.field = "DJ", .caption = "单价", .width = 80},
                         amountColumn("JE", "金额")},
             .rows = receiptLines,
+            .ran = showStockEverywhere,
             .sortable = true,
-            .footerTexts = stockEverywhere,
             .landscape = true,
             .titleAlign = titleCentred};
 }

@@ -154,5 +154,6 @@ ReportDefinition unsettledDocuments() {
             .title =
                 [caption](const ReportRequest& asked) {
                     return caption + "-" + kinds[int(balanceAsked(asked))].text;
-                }};
+                },
+            .periodCaption = "截止日期："};
 }

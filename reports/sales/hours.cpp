@@ -54,7 +54,6 @@ ReportDefinition salesByHour() {
             .caption = "销售开单日报表",
             .printCode = "XS108",
             .closingDate = "日期范围：",
-            .oneDay = true,
             .filters = {{departmentFilter(), drugCategoryFilter()}},
             .columns = columns(),
             .rows = hours,

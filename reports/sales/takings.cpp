@@ -55,6 +55,15 @@ Dataset takings(const QList<GridColumn>& columns, const ReportRequest& asked) {
     return rows;
 }
 
+void showFurtherMethods(ReportForm& form, qsizetype usual) {
+    QList<GridColumn> columns = form.grid()->columns().first(usual);
+    for (const Column& column : form.rows().columns())
+        if (column.name != "Sort" &&
+            std::ranges::find(columns, column.name, &GridColumn::field) == columns.end())
+            columns << GridColumn{.field = column.name, .width = columns.last().width};
+    form.grid()->setColumns(columns);
+}
+
 void regroup(ReportForm& form, const QString& field) {
     if (field != "Grouping")
         return;
@@ -86,7 +95,7 @@ ReportDefinition salesTakings() {
             .changed = regroup,
             .columns = columns,
             .rows = [columns](const ReportRequest& asked) { return takings(columns, asked); },
-            .furtherColumns = true,
+            .ran = [usual = columns.size()](ReportForm& form) { showFurtherMethods(form, usual); },
             .frozenColumns = 1,
             .periodWithTimes = true};
 }
