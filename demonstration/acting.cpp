@@ -122,7 +122,8 @@ void addRows(const QByteArray& lines, const QDate& today) {
         insertRows(transaction.database(), lines, Existing::Change, resolveDay);
         // No password may stand in the rows, and no employee be without one.
         transaction.database().execute(
-            "update BM_YG set MM = (select AdminPassword from GG_XTBL) where MM = '' and BM <> '0000'");
+            "update BM_YG set MM = (select AdminPassword from GG_XTBL) where MM = '' and BM <> ?",
+            {AdministratorCode});
     });
 }
 

@@ -53,11 +53,11 @@ void Story::everyMonthEnd(const QString& time, const QString& employee, Action a
 }
 
 void Story::atFirst(Action action) {
-    first_.push_back({today(), QTime(0, 0), administrator, chapter_, std::move(action)});
+    first_.push_back({today(), QTime(0, 0), AdministratorCode, chapter_, std::move(action)});
 }
 
 void Story::atLast(Action action) {
-    last_.push_back({today(), now_.time(), administrator, chapter_, std::move(action)});
+    last_.push_back({today(), now_.time(), AdministratorCode, chapter_, std::move(action)});
 }
 
 std::vector<Story::Event> Story::inOrder() const {

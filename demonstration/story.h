@@ -1,11 +1,9 @@
 #pragma once
-#include <QDateTime>
+#include "core/rules/context.h"
 
 #include <functional>
 #include <map>
 #include <vector>
-
-inline constexpr char administrator[] = "0000";
 
 // What happened in a pharmacy, told in any order and played in that of time. What has the same day and time
 // is played in the order in which it was told.

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/login.h"
+#include "core/rules/rights.h"
 
 static const QStringList columns = {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"};
 
@@ -36,6 +37,7 @@ QStringList HeldRights::texts() const {
 }
 
 void HeldRights::save(const QStringList& texts) {
+    requireGiver();
     FormDM->MainConnection->write([&](Transaction& transaction) {
         Dataset stored;
         stored.open(transaction.database(), table(), "BM = ?", {code()});
@@ -51,6 +53,7 @@ void HeldRights::save(const QStringList& texts) {
 }
 
 QString addPermissionGroup(const QString& name) {
+    requireGiver();
     const int last = FormDM->MainConnection->value("select max(BM) from GG_QXZ").toInt();
     const QString code = QString("%1").arg(last + 1, 2, 10, QChar('0'));
     FormDM->MainConnection->execute("insert into GG_QXZ (BM, MC, QX_CD, QY_FLAG) values (?, ?, ?, 'T')",
@@ -59,5 +62,6 @@ QString addPermissionGroup(const QString& name) {
 }
 
 void removePermissionGroup(const QString& code) {
+    requireGiver();
     FormDM->MainConnection->execute("delete from GG_QXZ where BM = ?", {code});
 }

@@ -235,14 +235,15 @@ void TFormSetupQX::listHolders(const QString& table, const QString& code) {
     showHolder({});
     QTreeWidgetItem* chosen = nullptr;
     for (const auto& [caption, from, sql] :
-         {std::tuple("员工", "BM_YG",
-                     "select BM, MC from BM_YG where QY_FLAG = 'T' and BM <> '0000' order by BMBM, BM"),
+         {std::tuple("员工", "BM_YG", "select BM, MC from BM_YG where QY_FLAG = 'T' order by BMBM, BM"),
           std::tuple("权限组", "GG_QXZ", "select BM, MC from GG_QXZ where QY_FLAG = 'T' order by BM")}) {
         auto* branch = new QTreeWidgetItem(holders_, {caption});
         branch->setFlags(Qt::ItemIsEnabled);
         const Dataset rows = FormDM->MainConnection->select(sql);
         for (int i = 0; i < rows.count(); ++i) {
             const QString bm = rows.at(i).text("BM");
+            if (bm == AdministratorCode) // he may do everything
+                continue;
             auto* item = new QTreeWidgetItem(branch, {rows.at(i).text("MC") + "  " + bm});
             item->setData(0, keyRole, QStringList{from, bm});
             if (!chosen || (table == from && code == bm))

@@ -43,10 +43,13 @@ bool mayLogIn(const QString& employeeCode) {
 }
 
 void requireEnabledUser(const Database& connection) {
-    // Who is missing may be receiving the staff from elsewhere at this moment.
+    // Who is missing without having been deleted may be receiving the staff from elsewhere at this moment.
     if (FormDM && &connection == FormDM->MainConnection.get() && !FormDM->IsAdministrator() &&
         FormDM->MainConnection
-            ->value("select 1 from BM_YG where BM = ? and QY_FLAG <> 'T'", {FormDM->UserCode})
+            ->value("select 1 from BM_YG where BM = ? and QY_FLAG <> 'T' union all "
+                    "select 1 from GG_SCBM where TableName = 'BM_YG' and BM = ? and "
+                    "not exists (select 1 from BM_YG where BM = ?)",
+                    {FormDM->UserCode, FormDM->UserCode, FormDM->UserCode})
             .isValid())
         throw Failure("操作员[" + FormDM->UserName + "]已被停用，不能继续操作！");
 }

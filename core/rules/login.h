@@ -17,7 +17,8 @@ QString clockDoubt();
 
 // False once he has been disabled or deleted.
 bool mayLogIn(const QString& employeeCode);
-// A Failure when the user of this connection has been disabled: whatever is still open to him stores nothing.
+// A Failure when the user of this connection has been disabled or deleted: whatever is still open to him
+// stores nothing.
 void requireEnabledUser(const Database& connection);
 
 // Makes the employee the user of the open account set and loads the options. A wrong name or password is a

@@ -15,6 +15,16 @@ QString menuRefusal(const QString& key, const QString& title) {
     return QString("对不起，您没有[%1]操作权限！\n\n请在[系统维护->权限设置->菜单]中设置！").arg(title);
 }
 
+QString givingRefusal() {
+    FormDM->Renew();
+    return menuRefusal("SetupQX", "权限设置");
+}
+
+void requireGiver() {
+    if (const QString refusal = givingRefusal(); !refusal.isEmpty())
+        throw Failure(refusal);
+}
+
 QString tillRefusal(const QString& key, const QString& title) {
     if (FormDM->IsAdministrator() || holdsRight(FormDM->MenuRights, key))
         return {};

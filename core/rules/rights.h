@@ -22,6 +22,10 @@ QString ofSeenPartner(const QString& table, const QString& value = "Z.DWMC");
 QString menuRefusal(const QString& key, const QString& title);
 QString tillRefusal(const QString& key, const QString& title); // for functions of the till's launcher
 QString otherRefusal(const QString& key);
+// Rights, and what lets somebody log in or sign, are given by who may do so at this moment, whatever was
+// allowed when his window opened.
+QString givingRefusal();
+void requireGiver(); // throws it
 // Actions: "See", "Add", "Delete", "Export", "Print", "OK", "Not OK". The code is cut at its first "_".
 QString documentRefusal(const QString& code, const QString& action);
 

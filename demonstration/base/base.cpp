@@ -38,7 +38,7 @@ void receive(const QList<QStringList>& lines, const QDate& today) {
     receipt.startNew();
     enterHeader(receipt, {{"DWBM", lines[0][Supplier]},
                           {"BMBM", lines[0][Department]},
-                          {"JBRBM", administrator},
+                          {"JBRBM", AdministratorCode},
                           {"JSFSBM", "02"}});
     for (const QStringList& cells : lines) {
         Typed typed{{"CKBM", cells[Storehouse]}};
@@ -69,5 +69,5 @@ void tellBase(Story& story) {
     const QDate today = story.today();
     story.atFirst([today] { addBaseRows(today); });
     for (const QList<QStringList>& lines : linesByReceipt())
-        story.daysAgo(lines[0][DaysAgo].toInt(), "08:00", administrator, [=] { receive(lines, today); });
+        story.daysAgo(lines[0][DaysAgo].toInt(), "08:00", AdministratorCode, [=] { receive(lines, today); });
 }

@@ -69,10 +69,10 @@ void tell(Story& story) {
     for (const auto& [days, member, type] : topUps)
         story.daysAgo(days, "08:40", "0004",
                       [fields = Typed{{"DWBM", member}, {"LXBM", type}}] { enterAndAudit<TopUp>(fields); });
-    story.daysAgo(20, "15:10", administrator, [] {
+    story.daysAgo(20, "15:10", AdministratorCode, [] {
         enterAndAudit<Redemption>({{"DWBM", "3010001"}, {"DXJF", 1000}, {"DXNR", "电子体温计"}});
     });
-    story.daysAgo(6, "10:25", administrator, [] {
+    story.daysAgo(6, "10:25", AdministratorCode, [] {
         enterAndAudit<Redemption>({{"DWBM", "3010002"}, {"DXJF", 300}, {"DXNR", "抽纸一提"}});
     });
 }

@@ -57,7 +57,7 @@ void recordDelivery(const QString& drug) {
     const QDate day =
         database.select("select RQ from RKD_ZB where ID = ?", {receipt}, "RKD_ZB").at(0).date("RQ");
     const bool isCold = database.value("select CCTJ from BM_YP where BM = ?", {drug}) == "冷藏";
-    actAs(administrator, QDateTime(day, QTime(7, 30)), [&] {
+    actAs(AdministratorCode, QDateTime(day, QTime(7, 30)), [&] {
         Arrival note(receivingNoteKind), acceptance(acceptanceKind);
         note.startNew();
         enterHeader(note, {{"BMBM", "01"},
@@ -129,16 +129,19 @@ void grantRights() {
 
 void tell(Story& story) {
     story.atFirst(grantRights);
-    story.daysAgo(20, "09:30", administrator, [] { order({"01090004"}, 0, true); });
-    story.daysAgo(4, "09:30", administrator, [] { order({"01020002", "01040002", "02030002"}, 200, false); });
+    story.daysAgo(20, "09:30", AdministratorCode, [] { order({"01090004"}, 0, true); });
+    story.daysAgo(4, "09:30", AdministratorCode, [] {
+        order({"01020002", "01040002", "02030002"}, 200, false);
+    });
     story.atFirst([today = story.today()] { addRows(newCrudeDrug, today); });
-    story.daysAgo(8, "11:20", administrator, sendBack);
-    story.daysAgo(5, "10:10", administrator, orderHerbs);
-    story.daysAgo(1, "14:30", administrator, [] { acceptDelivery(herbalist, crudeDrug, "Y21215", 2000); });
-    story.daysAgo(1, "15:00", administrator, [] { acceptDelivery("10001", "01020002", "A21220", 40); });
-    story.daysAgo(1, "16:00", administrator, leaveForReview);
+    story.daysAgo(8, "11:20", AdministratorCode, sendBack);
+    story.daysAgo(5, "10:10", AdministratorCode, orderHerbs);
+    story.daysAgo(1, "14:30", AdministratorCode,
+                  [] { acceptDelivery(herbalist, crudeDrug, "Y21215", 2000); });
+    story.daysAgo(1, "15:00", AdministratorCode, [] { acceptDelivery("10001", "01020002", "A21220", 40); });
+    story.daysAgo(1, "16:00", AdministratorCode, leaveForReview);
     for (const char* drug : {"01060001", "01050004", "030001", "040001"})
-        story.daysAgo(1, "18:00", administrator, [drug] { recordDelivery(drug); });
+        story.daysAgo(1, "18:00", AdministratorCode, [drug] { recordDelivery(drug); });
 }
 
 const Chapter chapter("purchases", tell);

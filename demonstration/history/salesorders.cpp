@@ -38,8 +38,8 @@ void grantRights() {
 
 void tell(Story& story) {
     story.atFirst(grantRights);
-    story.daysAgo(1, "16:30", administrator, orderTooMuch);
-    story.daysAgo(1, "16:40", administrator, leaveForReview);
+    story.daysAgo(1, "16:30", AdministratorCode, orderTooMuch);
+    story.daysAgo(1, "16:40", AdministratorCode, leaveForReview);
 }
 
 const Chapter chapter("salesorders", tell);

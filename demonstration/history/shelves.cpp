@@ -65,12 +65,12 @@ void clearResidues() {
 }
 
 void tell(Story& story) {
-    story.daysAgo(33, "08:20", administrator, countCoolRoom);
-    story.daysAgo(22, "08:20", administrator, breakBottle);
-    story.daysAgo(17, "08:20", administrator, findBox);
-    story.daysAgo(15, "08:20", administrator, prepareTea);
-    story.daysAgo(9, "08:20", administrator, sendBatchBack);
-    story.daysAgo(3, "08:20", administrator, clearResidues);
+    story.daysAgo(33, "08:20", AdministratorCode, countCoolRoom);
+    story.daysAgo(22, "08:20", AdministratorCode, breakBottle);
+    story.daysAgo(17, "08:20", AdministratorCode, findBox);
+    story.daysAgo(15, "08:20", AdministratorCode, prepareTea);
+    story.daysAgo(9, "08:20", AdministratorCode, sendBatchBack);
+    story.daysAgo(3, "08:20", AdministratorCode, clearResidues);
 }
 
 const Chapter chapter("shelves", tell);

@@ -143,8 +143,8 @@ void PayrollMonth::checkCode(const RowView& line, const QString& code) const {
 
 void PayrollMonth::extractEmployees() {
     const Dataset staff = FormDM->MainConnection->select(
-        "select BM, MC from BM_YG where DLMC not in ('sa', 'admin') and QY_FLAG = 'T' order by BM", {},
-        "BM_YG");
+        "select BM, MC from BM_YG where BM <> ? and DLMC <> 'sa' and QY_FLAG = 'T' order by BM",
+        {AdministratorCode}, "BM_YG");
     for (int i = 0; i < staff.count(); ++i)
         if (!lines.find({{"BM", staff.at(i).text("BM")}}))
             appendLine().copyFrom(staff.at(i));

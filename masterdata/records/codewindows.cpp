@@ -24,7 +24,7 @@ const char others[] = "基础资料(&B)/其它资料(&Q)";
 // What somebody may sign and review goes by the names of his posts, and a new name is carried to him.
 QString renamedPostRefusal(const RowView& post) {
     const bool isRenamed = !post.isNew() && post.value("MC") != post.stored("MC");
-    return isRenamed ? menuRefusal("SetupQX", "权限设置") : QString();
+    return isRenamed ? givingRefusal() : QString();
 }
 
 struct CodeWindow {

@@ -13,10 +13,6 @@ void clear(const Row& row, std::initializer_list<const char*> fields) {
         row.set(field, QVariant());
 }
 
-QString rightsRefusal() {
-    return menuRefusal("SetupQX", "权限设置");
-}
-
 void requireOwnBarCode(const RowView& drug, const QString& barCode) {
     const QString refusal = barCodeRefusal(barCode, drug.text("BM"), drug.text("MC"));
     if (!refusal.isEmpty())
@@ -49,11 +45,12 @@ DrugRecord::DrugRecord()
            .title = "药品",
            .groupedBy = "LB",
            .required = {"BM", "MC", "JLDW"},
+           .unique = {"TM"},
            .sides = {{"YP_FB", "YPBM", "功能主治", {"YT"}, {}, true},
                      {"YP_Price", "YPBM", "部门售价", {"BMBM"}, {"BMBM"}},
                      {"YP_KCYJ", "YPBM", "库存上下限", {"BMBM"}, {"BMBM"}},
                      {"YP_HWBH", "YPBM", "货位", {"BMBM", "CKBM", "HWBH"}, {"BMBM", "CKBM"}},
-                     {"YP_YPDM", "YPBM", "附加条码", {"YPTM"}, {"YPTM"}},
+                     {"YP_YPDM", "YPBM", "附加条码", {"YPTM"}, {"YPTM"}, false, "YPTM"},
                      {"YP_KB", "YPBM", "捆绑药品", {"KBBM"}, {"KBBM"}},
                      {"YP_ASS", "YPBM", "组装组件", {"ASS_YPBM"}, {"ASS_YPBM"}},
                      {"GG_PWJJ", "YPBM", "配伍禁忌", {"JPBM"}, {"JPBM"}, true}},
@@ -280,6 +277,7 @@ StaffRecord::StaffRecord()
     : Record({.table = "BM_YG",
               .title = "员工",
               .required = {"BM", "MC", "BMBM"},
+              .unique = {"MC", "DLMC", "ID"},
               .tails = {{"GG_LSH", "YGBM"}}}) {}
 
 void StaffRecord::fillNew(const QString& department) {
@@ -295,14 +293,14 @@ void StaffRecord::opened() {
 
 void StaffRecord::copied() {
     clear(head(), {"ID", "DLMC", "MM", "Fingerprint", "CSJE"});
-    if (!rightsRefusal().isEmpty())
+    if (!givingRefusal().isEmpty())
         clear(head(), {"QX_CD", "QX_DJ", "QX_BM", "QX_QT"});
 }
 
 void StaffRecord::checkMaySetCredentials() const {
     const bool isOwn = !head().isNew() && head().text("BM") == FormDM->UserCode;
-    if (const QString refusal = rightsRefusal(); !isOwn && !refusal.isEmpty())
-        throw Failure(refusal);
+    if (!isOwn)
+        requireGiver();
 }
 
 void StaffRecord::setPassword(const QString& password) {
@@ -326,8 +324,7 @@ void StaffRecord::check() const {
     // Posts and titles let him sign and review.
     for (const char* field : {"GW", "ZC"})
         if (head().isNew() ? !head().isEmpty(field) : head().value(field) != head().stored(field))
-            if (const QString refusal = rightsRefusal(); !refusal.isEmpty())
-                throw Failure(refusal);
+            requireGiver();
     if (!head().flag("QY_FLAG"))
         return;
     // Without a password, whoever gives him a login name or enables him can log in with his rights.

@@ -15,7 +15,7 @@ bool mayDisable(QWidget* owner, const QString& table, const RowView& record) {
            Confirm(owner, QString("[%1]还有%2，您确信要停用吗？").arg(record.text("MC"), left));
 }
 
-QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages) {
+QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages, const Record::Kind& kind) {
     QList<GridColumn> columns;
     for (const RecordPage& page : pages)
         for (const QList<FieldBox>& line : page.boxes)
@@ -29,6 +29,9 @@ QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages) {
                                                                            : CellKind::Usual,
                                       .choices = isChoice ? box.choices : QList<Choice>()};
             }
+    for (const Record::Side& side : kind.sides)
+        if (!side.listed.isEmpty())
+            columns << GridColumn{.field = side.listed, .caption = side.title};
     return columns;
 }
 

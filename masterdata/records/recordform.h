@@ -16,7 +16,7 @@ struct RecordPage {
 };
 
 // Those that a user fills in, as columns of a workbook.
-QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages);
+QList<GridColumn> exchangedColumns(const QList<RecordPage>& pages, const Record::Kind& kind);
 
 // Asks before a record with stock, money or points gets out of use.
 bool mayDisable(QWidget* owner, const QString& table, const RowView& record);

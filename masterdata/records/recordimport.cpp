@@ -21,6 +21,10 @@ public:
         auto* grid = new DataGrid(&rows_, columns);
         grid->setFooter(columns.first().field, {});
         auto* buttons = new QHBoxLayout;
+        addButton(buttons, "btDelete", "删除行(&D)", [this] {
+            if (const Row row = rows_.current())
+                rows_.remove(row);
+        })->setIcon(QIcon::fromTheme("list-remove"));
         buttons->addStretch();
         addButton(buttons, "btSave", "保存(&S)", [this] {
             save();
@@ -56,7 +60,7 @@ private:
 bool importRecords(QWidget* owner, Record& record, const QString& category,
                    const QList<GridColumn>& columns) {
     record.create(category);
-    Dataset rows = Dataset::ofTable(record.kind.table);
+    Dataset rows = Record::emptyRows(record.kind);
     QStringList names;
     QList<ImportField> fields;
     for (const GridColumn& column : columns) {

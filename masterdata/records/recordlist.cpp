@@ -1,6 +1,7 @@
 #include "masterdata/records/recordlist.h"
 
 #include "core/data/catalogue.h"
+#include "core/rules/context.h"
 #include "core/ui/commandbar.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/excelexport.h"
@@ -153,6 +154,12 @@ PagedQuery RecordList::query(const QList<GridColumn>& shown) const {
     for (const GridColumn& column : shown)
         if (info->column(column.field) && !columns.contains(column.field, Qt::CaseInsensitive))
             columns << column.field;
+    const bool isServer = FormDM->MainConnection->engine() == Database::Engine::Postgres;
+    for (const Record::Side& side : kind_.listed)
+        if (std::ranges::find(shown, side.listed, &GridColumn::field) != shown.end())
+            columns << QString("(select %1(%2, ' ') from %3 where %4 = %5.BM) as %2")
+                           .arg(isServer ? "string_agg" : "group_concat", side.listed, side.table, side.link,
+                                kind_.table);
     if (withDisabled_ && !columns.contains("QY_FLAG"))
         columns << "QY_FLAG";
     return {kind_.table, condition(), kind_.key, columns.join(", ")};

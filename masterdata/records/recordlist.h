@@ -1,6 +1,7 @@
 #pragma once
 #include "core/ui/datagrid.h"
 #include "masterdata/pickers/grouptree.h"
+#include "masterdata/records/records.h"
 
 class CommandBar;
 class Pager;
@@ -33,6 +34,7 @@ struct RecordListKind {
     std::function<bool(QWidget* owner, const QString& group)> import = {}; // whether there are new records
     // What a workbook brings, and an export has besides the columns in sight.
     std::function<QList<GridColumn>()> exchanged = {};
+    QList<Record::Side> listed = {}; // whose rows such a column names
     std::function<void(const QString& key)> remove = {};
     std::function<void(const QString& key, bool enabled)> enable = {};
     QList<RecordCommand> commands = {};

@@ -29,8 +29,16 @@ void Record::open(const QString& code) {
     touched_ = false;
 }
 
+Dataset Record::emptyRows(const Kind& kind) {
+    Dataset rows = Dataset::ofTable(kind.table);
+    for (const Side& side : kind.sides)
+        if (!side.listed.isEmpty())
+            rows.addColumn({side.listed, FieldType::Text, 0, side.title});
+    return rows;
+}
+
 void Record::begin(const QString& category) {
-    rows = Dataset::ofTable(kind.table);
+    rows = emptyRows(kind);
     rows.setCurrent(rows.append());
     fillNew(category);
 }
@@ -174,6 +182,19 @@ void Record::storeSide(Transaction& transaction, const Side& side) {
     rows.apply(transaction);
 }
 
+void Record::storeListed(Transaction& transaction, const Side& side) {
+    static const QRegularExpression between("[\\s,;，；、]+");
+    if (side.listed.isEmpty() || head().isEmpty(side.listed))
+        return;
+    sides_.at(side.table) = Dataset::ofTable(side.table);
+    for (const QString& text : head().text(side.listed).split(between, Qt::SkipEmptyParts)) {
+        const Row row = appendSide(side.table);
+        row.set(side.listed, enterSide(side.table, row, side.listed, text));
+    }
+    checkSide(side);
+    storeSide(transaction, side);
+}
+
 void Record::save() {
     proposed_.write(rows, [this](Transaction& transaction) { save(transaction); });
     touched_ = false;
@@ -187,6 +208,22 @@ void Record::save(Transaction& transaction) {
     for (const Side& side : kind.sides)
         storeSide(transaction, side);
     store(transaction);
+}
+
+// Refuses the record when its workbook has brought the same before.
+void Record::checkUnlike(QSet<QString>& before) const {
+    QMap<QString, QString> own; // by what is said of a second one
+    for (const QString& field : kind.unique)
+        if (const QString value = head().text(field); !value.isEmpty())
+            own.insert(QString("[%1]的值[%2]在表中重复！").arg(rows.column(field).caption, value),
+                       field + value.toUpper());
+    if (!looks().isEmpty())
+        own.insert("该" + kind.title + "在表中重复！", looks());
+    for (const auto& [refusal, value] : own.asKeyValueRange())
+        if (before.contains(value))
+            throw Failure(refusal);
+    for (const QString& value : std::as_const(own))
+        before << value;
 }
 
 std::function<void(const Row&)> Record::completion(const QStringList& imported, const QString& category) {
@@ -205,26 +242,49 @@ std::function<void(const Row&)> Record::completion(const QStringList& imported, 
         checkHead();
         if (const QString other = twin(); !other.isEmpty())
             throw Failure(other);
-        if (const QString mine = looks(); before.contains(mine))
-            throw Failure("该" + kind.title + "在表中重复！");
-        else if (!mine.isEmpty())
-            before << mine;
+        checkUnlike(before);
         row.copyFrom(head());
         if (isProposal)
             proposed_.add(row);
     };
 }
 
+// The first whose code has been stored already, by another workstation.
+static Row firstTaken(Dataset& records) {
+    const Dataset stored = FormDM->MainConnection->select("select BM from " + records.table());
+    QSet<QString> codes;
+    for (int i = 0; i < stored.count(); ++i)
+        codes << stored.at(i).text("BM").toUpper();
+    int i = 0;
+    while (i < records.count() - 1 && !codes.contains(records.at(i).text("BM").toUpper()))
+        ++i;
+    return records.at(i);
+}
+
 void Record::saveAll(Dataset& records) {
-    proposed_.write(records, [&](Transaction& transaction) {
-        records.apply(transaction);
-        begin({});
-        for (int i = 0; i < records.count(); ++i) {
-            head().copyFrom(records.at(i));
-            check(); // now against the others too
-            store(transaction);
-        }
-    });
+    int checked = 0;
+    try {
+        proposed_.write(records, [&](Transaction& transaction) {
+            records.apply(transaction);
+            begin({});
+            for (checked = 0; checked < records.count(); ++checked) {
+                head().copyFrom(records.at(checked));
+                check(); // now against the others too
+                for (const Side& side : kind.sides)
+                    storeListed(transaction, side);
+                store(transaction);
+            }
+        });
+    } catch (const DatabaseFailure& failure) {
+        if (failure.kind != DatabaseFailure::Duplicate)
+            throw;
+        records.setCurrent(firstTaken(records));
+        throw Failure(QString("编码[%1]已存在！").arg(std::as_const(records).current().text("BM")));
+    } catch (const Failure&) {
+        if (checked < records.count())
+            records.setCurrent(records.at(checked));
+        throw;
+    }
 }
 
 void Record::remove() {

@@ -15,6 +15,7 @@ public:
         QStringList required = {}; // a row without any of them is none
         QStringList unique = {};   // what may not come twice
         bool isCopied = false;     // with the record
+        QString listed = {};       // lists and workbooks name the rows by this column, all in one cell
     };
     struct Kind {
         QString table;
@@ -22,10 +23,12 @@ public:
         QString groupedBy = {}; // a column whose value begins the codes
         QString firstCode = "0001";
         QStringList required = {"BM", "MC"};
-        QList<Side> sides = {}; // edited with the record
-        QList<Side> tails = {}; // only deleted with it
+        QStringList unique = {}; // what two records can't share
+        QList<Side> sides = {};  // edited with the record
+        QList<Side> tails = {};  // only deleted with it
     };
     explicit Record(Kind kind);
+    static Dataset emptyRows(const Kind& kind); // with what sides list
     virtual ~Record() = default;
     Record(const Record&) = delete;
     Record& operator=(const Record&) = delete;
@@ -59,11 +62,11 @@ public:
     void save(Transaction& transaction); // with what else the caller stores
     void remove();                       // with its side rows; refused while anything else names it
 
-    // New records as a workbook brings them, without side rows. The first gives each row what it lacks in the
+    // New records as a workbook brings them, of the sides only what is listed. The first gives each row what it lacks in the
     // fields that weren't imported and refuses it when it has a fault. A row that names no category of its
     // own gets `category`.
     std::function<void(const Row&)> completion(const QStringList& imported, const QString& category = {});
-    void saveAll(Dataset& records);
+    void saveAll(Dataset& records); // a row with a fault becomes the current one
 
     void setEnabled(bool enabled);
 
@@ -82,9 +85,11 @@ private:
     void begin(const QString& category);
     void requireGroup(const QString& group) const;
     void checkHead() const;
+    void checkUnlike(QSet<QString>& before) const;
     void openSides(const QString& code);
     void checkSide(const Side& side);
     void storeSide(Transaction& transaction, const Side& side);
+    void storeListed(Transaction& transaction, const Side& side);
 
     std::map<QString, Dataset> sides_;
     ProposedCodes proposed_;

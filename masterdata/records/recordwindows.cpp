@@ -303,8 +303,8 @@ QWidget* staffList(QWidget* parent) {
     if (showRights)
         kind.commands << RecordCommand{"tbRights", "document-encrypt", "权限[&X]",
                                        [](QWidget* owner, const QString& employee) {
-                                           if (!LacksMenuRight(owner, "SetupQX", "权限设置"))
-                                               showRights(owner, employee);
+                                           requireGiver();
+                                           showRights(owner, employee);
                                        }};
     return new RecordList(kind, parent);
 }

@@ -25,10 +25,11 @@ RecordGroup unknownCategory(const QString& category, const QString& above = {});
 template <class R>
 void addRecordCommands(RecordListKind& kind, bool (*open)(QWidget* owner, R& record),
                        const std::function<QList<RecordPage>()>& pages) {
-    kind.exchanged = [pages] { return exchangedColumns(pages()); };
+    kind.exchanged = [pages] { return exchangedColumns(pages(), R().kind); };
+    kind.listed = R().kind.sides;
     kind.import = [pages](QWidget* owner, const QString& group) {
         R record;
-        return importRecords(owner, record, group, exchangedColumns(pages()));
+        return importRecords(owner, record, group, exchangedColumns(pages(), record.kind));
     };
     kind.add = [open](QWidget* owner, const QString& group) {
         R record;

@@ -147,8 +147,13 @@ TEST_P(Renewal, WhoHasBeenDisabledStoresNothing) {
     const QScopeGuard without([] { beforeWriting = nullptr; });
     FormDM->MainConnection->write([](Transaction&) {});
     run->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
-    EXPECT_EQ(refusalOf([] { FormDM->MainConnection->write([](Transaction&) {}); }),
-              "操作员[员工0001]已被停用，不能继续操作！");
+    const QString refusal = "操作员[员工0001]已被停用，不能继续操作！";
+    const auto write = [] { FormDM->MainConnection->write([](Transaction&) {}); };
+    EXPECT_EQ(refusalOf(write), refusal);
+    run->execute("delete from BM_YG where BM = '0001'");
+    write(); // the staff is coming from elsewhere
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG', '0001')");
+    EXPECT_EQ(refusalOf(write), refusal) << "somebody has deleted him";
 }
 
 TEST_P(Renewal, TheBusinessDateIsThatOfTheServersClock) {

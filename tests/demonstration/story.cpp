@@ -49,13 +49,13 @@ TEST_F(Stories, ArePlayedInTheOrderOfTime) {
     Story story;
     story.add("one", [&](Story& story) {
         story.atLast(note("last"));
-        story.everyMonthEnd("23:30", administrator, note("closing"));
+        story.everyMonthEnd("23:30", AdministratorCode, note("closing"));
         story.daysAgo(0, "15:00", "0007", note("still to come"));
         story.daysAgo(31, "09:00", "0007", note("told first"));
     });
     story.add("two", [&](Story& story) {
         story.everyMonthEnd("22:30", "0007", note("wages"));
-        story.daysAgo(31, "09:00", administrator, note("told second"));
+        story.daysAgo(31, "09:00", AdministratorCode, note("told second"));
         story.on(QDate(2028, 1, 30), "0:00", "0007", note("oldest"));
         story.atFirst(note("first"));
     });

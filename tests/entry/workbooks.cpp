@@ -117,6 +117,11 @@ INSTANTIATE_ON_BOTH(Workbooks);
 TEST_P(Workbooks, BringBackWhatWasExported) {
     makeDemonstration();
     run->execute("update BM_WLDW set DJRQ = '2026-01-01' where DJRQ is null"); // new ones get a day
+    run->execute("delete from YP_YPDM");
+    run->execute("insert into YP_YPDM (YPTM, YPBM) select '77' || BM, BM from BM_YP union all "
+                 "select '78' || BM, BM from BM_YP");
+    const auto barCodes = [this] { return run->value("select count(*) from YP_YPDM").toInt(); };
+    const int known = barCodes();
     int tried = 0;
     for (const WindowEntry& entry : windowEntries()) {
         if (!entry.create || entry.till)
@@ -155,6 +160,8 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
             const auto before = textsOf(FormDM->MainConnection->select(all, {}, table), "BM");
             exportFrom(*window);
             run->execute("delete from " + table + where);
+            if (table == "BM_YP")
+                run->execute("delete from YP_YPDM");
             const std::unique_ptr<QWidget> empty(entry.create(nullptr));
             EXPECT_EQ(importInto(*empty).count('\n'), table == "BM_YG" ? 1 : 0) << name.toStdString();
             if (QAction* save = command(*empty, "保存"))
@@ -164,6 +171,7 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
         ++tried;
     }
     EXPECT_GE(tried, 10);
+    EXPECT_EQ(barCodes(), known) << "each drug has two more";
 }
 
 TEST_P(Workbooks, MayNameADrugByAnyOfItsBarCodes) {

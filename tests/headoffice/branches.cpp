@@ -62,7 +62,7 @@ public:
 
     QDate workDay() {
         const QDate day = month_.workDay();
-        actAs(administrator, QDateTime(day, QTime(21, 0)), [&] { closeDay(day.day()); });
+        actAs(AdministratorCode, QDateTime(day, QTime(21, 0)), [&] { closeDay(day.day()); });
         return day;
     }
     const QStringList& changed() const { return changed_; }

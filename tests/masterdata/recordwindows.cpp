@@ -154,9 +154,25 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     EXPECT_EQ(departments.at(0).text("BM") + departments.at(1).text("BM"), "020101");
     EXPECT_EQ(departments.at(1).integer("CC"), 1);
     StaffRecord employee;
-    Dataset staff = import(employee, {"MC"}, {{"李丽"}, {"王芳"}, {"李丽"}});
-    EXPECT_EQ(refusalOf([&] { employee.saveAll(staff); }), "已有名称为[李丽]的员工，请加以区别！");
-    EXPECT_EQ(run->value("select count(*) from BM_YG where MC = '王芳'").toInt(), 0);
+    Dataset staff = import(employee, {"MC", "DLMC"}, {{"李丽", "li"}, {"王芳", "Li"}, {"李丽"}, {"王芳"}});
+    ASSERT_EQ(staff.count(), 2) << "of two with one name or login the first counts";
+    EXPECT_TRUE(staff.at(1).isEmpty("DLMC"));
+    Dataset coded = import(drug, {"BM", "MC", "JLDW", "TM"},
+                           {{"A1", "甲", "盒", "6901"}, {"A2", "乙", "盒"}, {"A3", "丙", "盒", "6901"}});
+    ASSERT_EQ(coded.count(), 2);
+
+    // What another workstation enters before they are saved is taken off the list.
+    run->execute("insert into BM_YG (BM, MC, BMBM, QY_FLAG) values ('0500', '王芳', '01', 'T')");
+    run->execute("insert into BM_YP (BM, MC) values ('a2', '丁')");
+    for (auto [record, rows, refusal] :
+         {std::tuple<Record*, Dataset*, QString>(&employee, &staff, "已有名称为[王芳]的员工，请加以区别！"),
+          {&drug, &coded, "编码[A2]已存在！"}}) {
+        EXPECT_EQ(refusalOf([&] { record->saveAll(*rows); }), refusal);
+        rows->remove(rows->current());
+        record->saveAll(*rows);
+    }
+    EXPECT_EQ(run->value("select count(*) from BM_YG where MC = '李丽'").toInt(), 1);
+    EXPECT_EQ(run->value("select TM from BM_YP where BM = 'A1'").toString(), "6901");
 }
 
 TEST_P(Records, TwoWorkstationsMayBeginTheSameRecord) {
@@ -312,6 +328,8 @@ TEST_P(Records, OnlyWhoMayGiveRightsSetsPasswordsOfOthersAndCopiesRights) {
     EXPECT_EQ(setPassword("0001", "given"), "");
     EXPECT_TRUE(VerifyEmployeePassword("0001", "given"));
     EXPECT_EQ(rightsOfACopy("乙"), "'SetupQX''RKD6''01''SEE_CB'");
+    run->execute("update BM_YG set QX_CD = ? where BM = '0200'", {"'ZL_YG'"}); // while he works
+    EXPECT_TRUE(setPassword("0001", "more").contains("[权限设置]"));
 }
 
 TEST_P(Records, PlacesHaveCodesBelowThatOfTheirDepartment) {

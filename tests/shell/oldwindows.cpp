@@ -174,4 +174,12 @@ TEST_P(OldWindows, ChangeNothingThatTheyDontShow) {
     }
 }
 
+TEST_P(OldWindows, GiveNoRightsWhenTheirUserMayNoLonger) {
+    run->becomeEmployee("0002", "'SetupQX'");
+    run->set.connect()->execute("update BM_YG set QX_CD = ? where BM = '0002'", {"'-'"});
+    HeldRights own("BM_YG", "0002");
+    EXPECT_TRUE(refusalOf([&] { own.save({"'SetupQX'", "", "", ""}); }).contains("[权限设置]"));
+    EXPECT_TRUE(refusalOf([] { addPermissionGroup("所有权限"); }).contains("[权限设置]"));
+}
+
 } // namespace

@@ -330,7 +330,7 @@ void asOpenAccountSet(Database& database, const std::function<void()>& read) {
             FormDM->LoadOptions();
     });
     FormDM->MainConnection.reset(&database);
-    actAs(administrator, database.now(), read);
+    actAs(AdministratorCode, database.now(), read);
 }
 
 } // namespace

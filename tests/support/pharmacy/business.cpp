@@ -557,13 +557,13 @@ void sellTooMuch(Hands& hands) {
 } // namespace
 
 void openPharmacy(const QDate& day) {
-    actAs(administrator, day.startOfDay(), [] {
+    actAs(AdministratorCode, day.startOfDay(), [] {
         makeDemonstrationBase();
         FormDM->MainConnection->execute("update BM_YP set RT = 13 where BM like '01%'");
         // In the year of the first receipt: opening documents hide the years before their own.
         const QDate first =
             FormDM->MainConnection->select("select min(RQ) as RQ from RKD_ZB", {}, "RKD_ZB").at(0).date("RQ");
-        actAs(administrator, first.startOfDay(), [] {
+        actAs(AdministratorCode, first.startOfDay(), [] {
             openStock();
             openPartners();
             openAccounts();

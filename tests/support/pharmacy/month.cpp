@@ -24,7 +24,7 @@ SimulatedMonth::SimulatedMonth(quint32 seed) : hands_(seed) {
 }
 
 void SimulatedMonth::work(const Business& business, const QTime& time) {
-    actAs(administrator, QDateTime(day_, time), [&] {
+    actAs(AdministratorCode, QDateTime(day_, time), [&] {
         if (const QString refusal = hands_.attempt(business.run); !refusal.isEmpty())
             refusals << day_.toString("MM-dd ") + business.name + ": " + refusal;
     });
@@ -48,7 +48,7 @@ void SimulatedMonth::workAllDays() {
 }
 
 void SimulatedMonth::close() {
-    actAs(administrator, QDateTime(last(), QTime(23, 30)), [] {
+    actAs(AdministratorCode, QDateTime(last(), QTime(23, 30)), [] {
         VoucherNumbers numbers(VoucherWriter::Generator, last());
         const Dataset kinds = voucherKinds();
         for (int i = 0; i < kinds.count(); ++i)
