@@ -42,6 +42,8 @@ void Voucher::fillNewHeader(const Row& header) {
 void Voucher::opened() {
     if (!isNew())
         date_ = head().date("RQ");
+    if (summary_.isEmpty() && !lines.isEmpty()) // an asset's voucher is there before anybody types
+        summary_ = lines.at(lines.count() - 1).text("ZY");
 }
 
 void Voucher::fieldChanged(const QString& field) {

@@ -134,6 +134,8 @@ TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     EXPECT_EQ(refusalOf([&] { edited.remove(); }), "该固定资产已生成记账凭证，不能删除！");
     Voucher voucher;
     voucher.open(number);
+    voucher.balance();
+    EXPECT_EQ(voucher.lines.at(2).text("ZY"), voucher.lines.at(1).text("ZY"));
     voucher.remove();
     EXPECT_EQ(shown("select ChangeType, VoucherNumber from FA_Change where OrgValueCredit > 0"),
               "减少:报废 -");
