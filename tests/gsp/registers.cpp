@@ -1,4 +1,5 @@
 #include "gsp/registers/registers.h"
+#include "core/excel/excelreader.h"
 #include "core/rules/login.h"
 #include "core/rules/passwords.h"
 #include "core/ui/choicebox.h"
@@ -18,9 +19,11 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTimer>
 #include <QToolButton>
 
 namespace {
@@ -201,6 +204,23 @@ TEST_P(Registers, AListIsAskedForWhatItsColumnsHold) {
     press(list, "tbHZ");
     ASSERT_EQ(rows(list).count(), 1);
     EXPECT_EQ(rows(list).at(0).text("SKR"), "钱老师");
+}
+
+TEST_P(Registers, AWorkbookSaysWhatItsRowsWereSearchedBy) {
+    const QString file = FormDM->DataFolder + "/checks.xlsx";
+    QTimer whileItAsks;
+    whileItAsks.callOnTimeout([&] {
+        if (auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget())) {
+            dialog->findChild<QLineEdit*>("fileNameEdit")->setText(file);
+            static_cast<QDialog*>(dialog)->accept();
+        }
+    });
+    whileItAsks.start(1);
+    QualityList list(healthChecks);
+    press(list, "tbHZ");
+    list.findChild<ChoiceBox*>("DBLookupComboboxEh_BM")->setValue("01"); // for the next search
+    press(list, "tbDC");
+    EXPECT_TRUE(readExcel(file).at(0).rows.at(1).at(0).toString().endsWith("部门:全部"));
 }
 
 TEST_P(Registers, RecordsAreEnteredEditedAndDeleted) {
