@@ -12,7 +12,8 @@ public:
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void fieldChanged(const QString& field) override;
     void repriceLines();
-    QString typedPrice() const override;
+    QString typedPrice() const override; // with tax where the price tags have it
+    QString typedAmount() const { return typedPrice() == "DJ" ? "JE" : "HJ"; }
     void requireHeaderForDrugs() const override;
 
 protected:

@@ -58,16 +58,17 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
     line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
     if (line.number("ZK") == 0)
         line.set("ZK", line.flag("DZ") ? discount_ : 100);
-    const double amount = line.number("JE");
-    if (line.number("DJ") == 0 && amount != 0 && line.number("SL") != 0)
-        line.set("DJ", amount / line.number("SL"));
-    if (line.number("DJ") == 0)
+    const QString price = typedPrice(), sum = typedAmount();
+    const double amount = line.number(sum);
+    if (line.number(price) == 0 && amount != 0 && line.number("SL") != 0)
+        line.set(price, amount / line.number("SL"));
+    if (line.number(price) == 0)
         priceLine(line);
     else
-        refuse(CalcSalesLineAmounts("DJ", line, lineRules()));
+        refuse(CalcSalesLineAmounts(price, line, lineRules()));
     if (amount != 0) { // however it was rounded
-        line.set("JE", amount);
-        refuse(CalcSalesLineAmounts("JE", line, lineRules()));
+        line.set(sum, amount);
+        refuse(CalcSalesLineAmounts(sum, line, lineRules()));
     }
 
     if (line.isEmpty("SCPH"))

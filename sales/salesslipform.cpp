@@ -33,8 +33,9 @@ TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), 
     QMenu* copies = addCommandMenu("tbCK", "edit-copy", "参考[&K]");
     addMenuItem(copies, "PopupMenu1_DHD", "销售订货单(&D)", [this] { copyFrom("XDD", "销售订货单"); });
     addMenuItem(copies, "PopupMenu1_XSD", "销售出库单(&C)", [this] { copyFrom("XSD", "销售出库单"); });
-    commands()->add("tbImport", "document-import", "导入[&M]",
-                    [this] { importLines("SCPH XS JS SS DJ JE"); });
+    commands()->add("tbImport", "document-import", "导入[&M]", [this] {
+        importLines("SCPH XS JS SS " + sale().typedPrice() + " " + sale().typedAmount());
+    });
     for (const char* seldom : {"tbSZBL", "tbHotKey"}) // a small screen has no room for all captions
         static_cast<QToolButton*>(commands()->widgetForAction(findChild<QAction*>(seldom)))
             ->setToolButtonStyle(Qt::ToolButtonIconOnly);

@@ -377,6 +377,23 @@ TEST_P(Sales, AnImportedPieceIsOne) {
     EXPECT_EQ(sale.lines.sum("JE"), 12);
 }
 
+TEST_P(Sales, AnImportedPriceIsWhatTheCustomerPays) {
+    run->execute("update BM_YP set RT = 13 where BM = 'N1'");
+    for (const QString tracked : {"YJ", "YJ_HS"}) {
+        FormDM->SalesPriceField = tracked;
+        Sale sale;
+        sale.startNew();
+        for (const QString& given : {sale.typedPrice(), sale.typedAmount()}) {
+            const Row line = sale.lines.append();
+            line.set("YPBM", "N1");
+            line.set("XS", 1);
+            line.set(given, 10);
+            sale.completeImported(line, asker);
+        }
+        EXPECT_EQ(sale.lines.sum("HJ"), tracked == "YJ" ? 22.6 : 20);
+    }
+}
+
 TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
     struct BuyerAsker : std::remove_reference_t<decltype(asker)> {
