@@ -1,4 +1,5 @@
 // Every entry of the table of windows, opened from the main window in the demonstration pharmacy.
+#include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
@@ -178,6 +179,27 @@ void pressButtons(QWidget& window, const std::function<void(QWidget&)>& look) {
     }
 }
 
+// A list may be summed up otherwise, or have other columns then.
+void searchInAllWays(QWidget& window, const std::function<void(QWidget&)>& look) {
+    if (!gridOfReportOrRegister(window))
+        return;
+    const auto lookAgain = [&] {
+        search(window, yearUpTo(FormDM->BusinessDate));
+        look(window);
+    };
+    for (auto* list : window.findChildren<ChoiceBox*>())
+        for (int choice = std::min(list->count(), 10) - 1; choice >= 0 && list->isVisible(); --choice) {
+            list->setCurrentIndex(choice); // the last one is "全部" in most of them
+            list->finishEntry();
+            lookAgain();
+        }
+    for (auto* button : window.findChildren<QAbstractButton*>())
+        if (button->isCheckable() && button->isVisible() && !qobject_cast<QToolButton*>(button)) {
+            button->click();
+            lookAgain();
+        }
+}
+
 struct EveryWindow : RunOnBothDatabases {
     EveryWindow() {
         registerAreasOnce();
@@ -269,22 +291,27 @@ TEST_P(EveryWindow, ShowsNothingThatItsUserMayNotSee) {
     TFormMain main;
     main.show();
     QStringList seen;
-    for (const WindowEntry& entry : windowEntries()) {
-        if (!entry.create && !entry.run)
-            continue;
-        const auto look = [&](QWidget& window) { seen += marksIn(window, entry.key); };
-        visit(main, entry, [&](QWidget& window) {
-            attempt(nullptr, {}, [&] { // he isn't offered every supplier
-                if (preparations.contains(entry.key))
-                    preparations[entry.key](window);
-            });
-            showNewestDocument(window, entry);
-            search(window, yearUpTo(FormDM->BusinessDate));
-            look(window);
-            pressButtons(window, look);
-            look(window);
-        });
-    }
+    const auto visitAll =
+        [&](const std::function<void(QWidget&, const std::function<void(QWidget&)>&)>& use) {
+            for (const WindowEntry& entry : windowEntries()) {
+                if (!entry.create && !entry.run)
+                    continue;
+                const auto look = [&](QWidget& window) { seen += marksIn(window, entry.key); };
+                visit(main, entry, [&](QWidget& window) {
+                    attempt(nullptr, {}, [&] { // he isn't offered every supplier
+                        if (preparations.contains(entry.key))
+                            preparations[entry.key](window);
+                    });
+                    showNewestDocument(window, entry);
+                    search(window, yearUpTo(FormDM->BusinessDate));
+                    look(window);
+                    use(window, look);
+                    look(window);
+                });
+            }
+        };
+    visitAll(searchInAllWays); // while all documents are audited
+    visitAll(pressButtons);
     seen.removeIf([](const QString& mark) { return mark.contains(seenByAll); });
     seen.removeDuplicates();
     EXPECT_EQ(seen.join('\n'), "");
