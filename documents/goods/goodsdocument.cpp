@@ -487,17 +487,23 @@ bool GoodsDocument::isPastExpiry(const RowView& line) const {
 
 // --- checks and posting
 
-// The batches at hand serve a quantity; what they lack has none, and nobody could name one.
-void GoodsDocument::requireInStock(const RowView& line) const {
-    if (goods.fromStock && line.has(batchSource) && !keepsBatch(line) && line.text("CB") == "A" &&
-        line.isEmpty("SCPH") && line.number("SL") > 0 && !FormDM->AllowNegativeStock)
-        throw CheckFailure(QString("[%1]的库存不够，还缺%2%3！")
-                               .arg(line.text("YPMC"), ShortestNumber(line.number("SL")), line.text("JLDW")),
+// The batches at hand serve a quantity, and bring their dates; nobody could type what is missing then.
+void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
+    const QString drug = "[" + line.text("YPMC") + "]", batch = line.text("SCPH");
+    if (!goods.fromStock || !line.has(batchSource) || line.text("CB") != "A" || line.number("SL") <= 0 ||
+        FormDM->AllowNegativeStock)
+        return;
+    if (batch.isEmpty() && !keepsBatch(line))
+        throw CheckFailure(QString("%1的库存不够，还缺%2%3！")
+                               .arg(drug, ShortestNumber(line.number("SL")), line.text("JLDW")),
                            goods.quantity, lines.positionOf(line));
+    if (!batch.isEmpty() && mode == SaveMode::BeforeAudit && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+        throw CheckFailure(drug + "的批号[" + batch + "]没有库存，或库存中没有它的有效期！", "SCPH",
+                           lines.positionOf(line));
 }
 
-void GoodsDocument::checkLine(const RowView& line, SaveMode) {
-    requireInStock(line);
+void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
+    requireInStock(line, mode);
     if (!underReview || goods.findings.isEmpty())
         return;
     const QString verdict = goods.findings == "YS" ? "验收结论" : "复核结论";

@@ -160,7 +160,7 @@ protected:
 
 private:
     bool isCode(const QString& text) const;
-    void requireInStock(const RowView& line) const;
+    void requireInStock(const RowView& line, SaveMode mode) const;
     void takeBackShares(const Row& line);
     void followingStock(Posting posting, const std::function<void()>& step);
 

@@ -66,6 +66,8 @@ TEST_P(SimpleStock, MoreThanThereIsNeedsABatch) {
     EXPECT_EQ(loss.lines.at(2).number("SL"), 1);
     EXPECT_EQ(loss.lines.at(2).number("DJ"), 8) << "the purchase price";
     EXPECT_EQ(audit(loss), "[阿莫西林胶囊]的库存不够，还缺1盒！");
+    type(loss, loss.lines.at(2), "SCPH", "B9");
+    EXPECT_EQ(audit(loss), "[阿莫西林胶囊]的批号[B9]没有库存，或库存中没有它的有效期！");
     type(loss, loss.lines.at(2), "SCPH", "B2");
     type(loss, loss.lines.at(2), "YXQZ", "2027-01-01");
     EXPECT_EQ(audit(loss), "审核通过后，当前行药品的可用库存数量(9)将为负数！")
