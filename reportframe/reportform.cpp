@@ -294,8 +294,13 @@ ReportRequest ReportForm::request() const {
     for (const Column& column : filters_.columns())
         request.values.insert(column.name, row.text(column.name));
     for (const auto& line : is_.filters)
-        for (const ReportFilter& filter : line)
-            request.names.insert(filter.box.field, nameOf(filter));
+        for (const ReportFilter& filter : line) {
+            const QString& field = filter.box.field;
+            if (switchedOff_.contains(field))
+                request.values.insert(field, filter.preset);
+            else
+                request.names.insert(field, nameOf(filter));
+        }
     if (tree_) {
         request.values.insert(is_.tree->field, tree_->place());
         request.names.insert(is_.tree->field, tree_->placeName());
@@ -328,8 +333,10 @@ void ReportForm::enableFilter(const QString& field, bool enabled) {
     boxes_->setReadOnly(field, !enabled);
     if (auto* list = qobject_cast<QComboBox*>(boxes_->box(field)); list && !enabled)
         list->setPalette(palette()); // grey: unlike a locked value, this one doesn't count
-    if (!enabled)
-        ask(field, filter(field)->preset);
+    if (enabled)
+        switchedOff_.remove(field);
+    else
+        switchedOff_.insert(field);
 }
 
 void ReportForm::showFilter(const QString& field, bool shown) {

@@ -139,7 +139,7 @@ public:
     // Sets a filter or the row of a list for others who open the report; fires nothing.
     void ask(const QString& field, const QString& value, const QString& name = {});
     void offer(const QString& field, const QList<Choice>& choices); // the box keeps its value
-    // A filter that is switched off or hidden asks for all.
+    // A filter that is switched off keeps its value, a hidden one forgets it. Both ask for all.
     void enableFilter(const QString& field, bool enabled);
     void showFilter(const QString& field, bool shown);
     void placeAroundGrid(QWidget* above, QWidget* below);
@@ -192,6 +192,7 @@ private:
 
     const ReportDefinition is_;
     Dataset filters_; // one row: the value of each filter
+    QSet<QString> switchedOff_;
     Dataset rows_, details_;
     ReportRequest asked_;
     ChosenCondition conditions_;

@@ -233,6 +233,10 @@ void showKind(ReportForm& form) {
     form.enableFilter("YPBM", isOfGoods);
     form.enableFilter("LB", isOfGoods);
     form.enableFilter("DWBM", !kind.partner.isEmpty());
+    if (!isOfGoods)
+        form.ask("YPBM", {});
+    if (kind.partner.isEmpty())
+        form.ask("DWBM", {});
     form.showOther(columnsOf(kind), documentsOf(kind, {"1 = 0", {}}),
                    kind.code == "JBD" ? QStringList{"XJ1", "XJ2", "XJ3", "YYJE"}
                                       : (amounts + "ZCB ZML ZS JE HJ SL").split(' '));

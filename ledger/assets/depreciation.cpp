@@ -106,6 +106,15 @@ void Depreciation::generate() const {
     });
 }
 
+QStringList Depreciation::withoutWork() const {
+    const Dataset rows = stored();
+    QStringList assets;
+    for (int i = 0; i < rows.count(); ++i)
+        if (rows.at(i).isEmpty("CurWork"))
+            assets << rows.at(i).text("FaCode") + " " + rows.at(i).text("FaName");
+    return assets;
+}
+
 void Depreciation::removeAll() const {
     perform(RemoveAll, [&](Transaction& transaction) {
         transaction.database().execute("delete from FA_Depreciation where Period = ?", {period_});
@@ -131,6 +140,10 @@ void Depreciation::post(Step step) const {
             const Row card = cards.find({{"Code", row.text("FaCode")}});
             if (!card)
                 continue;
+            if (step == Unaudit &&
+                card.text("InState") != "在册") // its reduction took all of it off the books
+                throw Failure(QString("固定资产[%1 %2]已退役，取消审核前，请先删除其减少记录！")
+                                  .arg(card.text("Code"), card.text("Name")));
             if (step == Audit && !hasLifeLeft(card))
                 throw Failure(QString("固定资产[%1 %2]已提足折旧，请先删除该行！")
                                   .arg(card.text("Code"), card.text("Name")));

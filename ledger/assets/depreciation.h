@@ -13,6 +13,8 @@ public:
     void require(Step step) const;
 
     void generate() const;
+    // Assets depreciated by their work, of which nobody has entered any.
+    QStringList withoutWork() const;
     void removeAll() const;
     void removeRow(const QString& asset) const;
     void audit() const { post(Audit); }

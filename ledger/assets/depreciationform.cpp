@@ -178,7 +178,11 @@ void DepreciationForm::addSteps() {
             month().removeAll();
     });
     add("tbAduit", "dialog-ok", "审核通过", [this] {
-        if (agreed(Depreciation::Audit, "您确信要审核通过本期的固定资产折旧记录吗?"))
+        const QStringList idle = month().withoutWork();
+        if (agreed(Depreciation::Audit,
+                   "您确信要审核通过本期的固定资产折旧记录吗?" +
+                       (idle.isEmpty() ? QString()
+                                       : "\n\n还没有输入[本期工作量]，本期不计提折旧：" + idle.join("、"))))
             month().audit();
     });
     add("tbNotAudit", "edit-undo", "取消审核", [this] {

@@ -117,6 +117,8 @@ static QString explained(const SheetGaps& gaps) {
         texts << QString("截至该日有%1的损益还没有结转，资产与负债及所有者权益相差此数。[结转损益]"
                          "以月末最后一天入账。")
                      .arg(FormatNumber(2, gaps.profit, true));
+    if (gaps.opening != 0)
+        texts << QString("期初会计科目余额不平，相差%1。").arg(FormatNumber(2, gaps.opening, true));
     if (!gaps.accounts.isEmpty())
         texts << "以下科目有余额，但不在本表的任何行中，请在[定义]中加入：" + gaps.accounts.join("；");
     return texts.join("\n");

@@ -164,6 +164,8 @@ static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& c
         const QStringList path = pathOf(i);
         const Sides sides = balances.value(path.last());
         const bool isWhole = path.size() == 1 || split.contains(path[path.size() - 2]);
+        if (path.size() == 1) // vouchers balance
+            gaps.opening += sides.balance(true);
         if (path.first().startsWith(u'5'))
             gaps.profit += path.size() == 1 ? sides.balance(false) : 0;
         else if (isWhole && !split.contains(path.last()) && std::ranges::none_of(path, isListed) &&
@@ -172,6 +174,7 @@ static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& c
                                  FormatNumber(2, sides.balance(chart.at(i).text("FX") == "借"), true);
     }
     gaps.profit = snapped(gaps.profit);
+    gaps.opening = snapped(gaps.opening);
     return gaps;
 }
 

@@ -11,6 +11,7 @@ Dataset incomeStatement(const Period& period);
 // What keeps the two sides of a balance sheet from being equal.
 struct SheetGaps {
     double profit = 0;    // not carried forward yet
+    double opening = 0;   // of the opening accounts, which needn't balance
     QStringList accounts; // with a balance, but in no line
 };
 Dataset balanceSheet(const QDate& day, SheetGaps* gaps = nullptr);

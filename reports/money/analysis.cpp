@@ -72,9 +72,10 @@ const QList<Source>& sources() {
 
 // What others have settled stays with the partner when the document is unaudited: it goes on counting that.
 Condition partlySettled(const Source& source) {
-    return {QString(" from (select ID, RQ, 'T' as SH, ZY, DWBM, case SH when 'T' then ZJE else EJS - XJS end "
+    return {QString(" from (select ID, RQ, 'T' as SH, ZY, DWBM, case SH when 'T' then ZJE else EJS - "
+                    "coalesce(XJS, 0) end "
                     "as ZJE, case SH when 'T' then XJS end as XJS, case SH when 'T' then WJS end as WJS "
-                    "from %1_ZB where SH = 'T' or EJS <> XJS) Z")
+                    "from %1_ZB where SH = 'T' or EJS <> coalesce(XJS, 0)) Z")
                 .arg(source.kind),
             {}};
 }

@@ -24,7 +24,8 @@ QString indented(const QString& name, int level) {
     return QString(4 * level, ' ') + name;
 }
 
-// BM, MC and JE of the departments or partners, from the audited documents of a year.
+// BM, MC and JE of the departments or partners, from the audited documents of a year. What was settled since
+// counts too: its vouchers take it off.
 Dataset pulledAmounts(const QString& name, int year) {
     Database& database = *FormDM->MainConnection;
     const QVariantList period{QDate(year, 1, 1), QDate(year + 1, 1, 1)};
@@ -32,10 +33,12 @@ Dataset pulledAmounts(const QString& name, int year) {
         return database.select("select BMBM as BM, max(BMMC) as MC, sum(ZJE) as JE from QCKCD_ZB "
                                "where SH = 'T' and RQ >= ? and RQ < ? group by BMBM",
                                period);
-    return database.select("select M.DWBM as BM, max(M.DWMC) as MC, sum(M.WJS) as JE from QCWLD_ZB Z join "
-                           "QCWLD_MX M on M.ID = Z.ID "
-                           "where Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? and M.KXLX in (?, ?) group by M.DWBM",
-                           period + QVariantList{name, name == "预收账款" ? QString("会员充值") : name});
+    return database.select(
+        "select M.DWBM as BM, max(M.DWMC) as MC, sum(M.WJS + case M.KXLX when '会员充值' then "
+        "0 else coalesce(M.EJS, 0) end) as JE from QCWLD_ZB Z join "
+        "QCWLD_MX M on M.ID = Z.ID "
+        "where Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? and M.KXLX in (?, ?) group by M.DWBM",
+        period + QVariantList{name, name == "预收账款" ? QString("会员充值") : name});
 }
 
 } // namespace

@@ -68,11 +68,17 @@ TEST_P(Assets, DepreciationIsPostedOnlyWhileItFitsTheCard) {
     }
     add("GONE");
     april.generate();
-    AssetCard retired(AssetCard::Reduce);
+    april.audit();
+    may.generate();
+    AssetCard retired(AssetCard::Reduce), back(AssetCard::Edit);
     retired.open("GONE");
     retired.enter("CutMode", "报废");
     retired.save();
-    EXPECT_TRUE(refusalOf([&] { april.audit(); }).contains("已变动"));
+    EXPECT_TRUE(refusalOf([&] { may.audit(); }).contains("已变动"));
+    EXPECT_TRUE(refusalOf([&] { april.unaudit(); }).contains("已退役"));
+    back.open("GONE");
+    back.remove();
+    EXPECT_EQ(refusalOf([&] { april.unaudit(); }), "");
 }
 
 TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
@@ -82,6 +88,7 @@ TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
     march.generate();
     EXPECT_TRUE(march.stored().isEmpty()) << "not in the month of their entry";
     april.generate();
+    EXPECT_EQ(april.withoutWork().size(), 2);
     Dataset rows = april.stored(), late = rows;
     EXPECT_EQ(refusalOf([&] { Depreciation::enterWork(rows.at(1), 19988.01); }),
               "[本期工作量]不能大于剩余的工作量19988.00！");

@@ -135,6 +135,12 @@ TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
     balanceSheet(december.to, &gaps);
     EXPECT_EQ(gaps.accounts, QStringList("1201 押金 9.00"));
     EXPECT_EQ(gaps.profit, 243);
+    EXPECT_EQ(gaps.opening, 0);
+    run->execute("insert into QCKMD_ZB (ID, RQ, SH) values ('Q', ?, 'T')", {december.from});
+    run->execute("insert into QCKMD_MX (ID, KMID, KMBM, NC_JF) values ('Q', '1001', '1001', 20)");
+    balanceSheet(december.to, &gaps);
+    EXPECT_EQ(gaps.opening, 20);
+    EXPECT_EQ(gaps.profit, 243);
     run->execute("update BM_KM set LX = '期间费用' where BM = '5802'");
     carryForward(december, "转", "结转");
     balanceSheet(december.to, &gaps);

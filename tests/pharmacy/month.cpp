@@ -3,6 +3,7 @@
 #include "ledger/books/balances.h"
 #include "ledger/books/statements.h"
 #include "ledger/books/voucherrules.h"
+#include "reports/money/moneyreports.h"
 #include "tests/support/pharmacy/agreement.h"
 #include "tests/support/run.h"
 
@@ -45,6 +46,20 @@ struct Month : RunOnBothDatabases {
         EXPECT_EQ(balance("2121"), snapped(figure("select -sum(YINFYE) from BM_WLDW") + settled("ZCD_ZB")));
         EXPECT_EQ(balance("2131"), figure("select -sum(YUSYE) from BM_WLDW"));
     }
+    void expectAnalysisLikeTheRecords() {
+        const Dataset partners = FormDM->MainConnection->select("select * from BM_WLDW", {}, "BM_WLDW");
+        for (int i = 0; i < partners.count(); ++i) {
+            const RowView partner = partners.at(i);
+            const Dataset analysis =
+                balanceAnalysis().rows({.period = {SimulatedMonth::last(), SimulatedMonth::last()},
+                                        .values = {{"DWBM", partner.text("BM")}}});
+            const RowView total = analysis.at(analysis.count() - 1);
+            for (const auto& [sum, balance] :
+                 {std::pair("YS_YE", "YINSYE"), {"YF_YE", "YINFYE"}, {"US_YE", "YUSYE"}, {"UF_YE", "YUFYE"}})
+                EXPECT_NEAR(total.number(sum), partner.number(balance), 0.00005)
+                    << sum << " of " << qPrintable(partner.text("BM"));
+        }
+    }
 };
 INSTANTIATE_ON_BOTH(Month);
 
@@ -66,6 +81,7 @@ TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     EXPECT_AGREES(*FormDM->MainConnection);
     expectAllBooked();
     expectAccountsLikeTheirDetails();
+    expectAnalysisLikeTheRecords();
 }
 
 } // namespace

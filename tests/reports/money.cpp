@@ -41,13 +41,14 @@ TEST_P(MoneyReports, OpeningBalancesAddToWhatWasBeforeTheirYear) {
 TEST_P(MoneyReports, WhatWasSettledOfAnUnauditedDocumentStaysWithThePartner) {
     const QDate today = FormDM->BusinessDate;
     run->execute("insert into SRD_ZB (ID, RQ, SH, DWBM, ZJE, XJS, EJS, WJS) values "
-                 "('R1', ?, 'F', '20001', 300, 20, 100, 200), ('R2', ?, 'F', '20001', 9, 0, 0, 9)",
-                 {today, today});
+                 "('R1', ?, 'F', '20001', 300, 20, 100, 200), ('R2', ?, 'F', '20001', 9, 0, 0, 9), "
+                 "('R3', ?, 'F', '20001', 50, null, 30, 20)",
+                 {today, today, today});
     run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q', ?, 'F')", {today});
     run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, YJS, EJS, WJS) values "
                  "('Q', 1, '20001', '应收账款', 100, 70, 30), ('Q', 2, '20001', '会员充值', 500, 5, 495)");
     run->execute(
-        "insert into SKD_ZB (ID, RQ, SH, DWBM, BJ, YSE, ZJE) values ('K', ?, 'T', '20001', 'F', 150, 150)",
+        "insert into SKD_ZB (ID, RQ, SH, DWBM, BJ, YSE, ZJE) values ('K', ?, 'T', '20001', 'F', 180, 180)",
         {today});
     for (const QDate& day : {today, today.addDays(1)}) {
         const Dataset analysis =
@@ -79,6 +80,13 @@ TEST_P(MoneyReports, TheFinderKeepsToRightsAndForgetsTheFiltersOfAnotherKind) {
     becomeClerk("'DBD1'");
     ReportForm finder(documentFinder());
     finder.ask("DWBM", "10002");
+    finder.ask("LB", "01");
+    chooseKind(finder, "付款单");
+    EXPECT_EQ(finder.request().value("LB"), "%");
+    EXPECT_EQ(finder.request().value("DWBM"), "10002");
+    chooseKind(finder, "采购订货单");
+    EXPECT_EQ(finder.request().value("LB"), "01");
+    finder.ask("LB", "%");
     finder.run();
     EXPECT_TRUE(said.takeLast().contains("查看权"));
     chooseKind(finder, "调拨单");

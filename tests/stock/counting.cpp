@@ -218,8 +218,10 @@ TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
     accounts.startNew();
     accounts.save(SaveMode::Button);
     accounts.pull("应收账款");
+    run->execute("update QCWLD_MX set EJS = 40, WJS = 60");
     accounts.pull("应收账款");
-    EXPECT_EQ(accounts.trialBalance().assets, 100);
+    EXPECT_EQ(accounts.trialBalance().assets, 100) << "the receipt's voucher takes off what was settled";
+    run->execute("update QCWLD_MX set EJS = null, WJS = 100");
     EXPECT_THROW(accounts.enter(accounts.lines.current(), "NC_JF", "5", asker), Failure);
     EXPECT_EQ(audit(accounts), "");
 

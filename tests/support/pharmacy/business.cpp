@@ -451,7 +451,7 @@ auto bookOn(const AccountKind& kind, const QString& account) {
         enterCells(document, document.lines.current(),
                    {{"KMBM", account}, {kind.amount, RoundMoney(50 + hands.money(200))}});
         if (kind.open && !document.head().isEmpty("DWBM"))
-            enterHeader(document, {{"XJS", hands.any(0, 2) * 20}});
+            enterHeader(document, {{"XJS", hands.oneIn(3) ? QVariant("") : hands.any(0, 2) * 20}});
         audit(document);
     };
 }
