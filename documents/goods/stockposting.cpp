@@ -48,8 +48,8 @@ public:
         for (int i = 0; i < rows.count(); ++i)
             byKey_.insert(keyText(keyOf(rows.at(i))), rows.at(i));
     }
-    Row of(const StockMove& move) {
-        Row& row = byKey_[keyText(keyOf(move))];
+    Row of(const StockMove& move, const QString& key) {
+        Row& row = byKey_[key];
         if (!row) {
             row = rows_.append();
             row.set("BMBM", move.department);
@@ -214,7 +214,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     StockRows stock(rows, stops);
     QList<StockQuestion> questions;
     for (const StockMove& move : moves) {
-        const Row row = stock.of(move);
+        const Row row = stock.of(move, keyText(keyOf(move)));
         const double worth = row.number("KCJE");
         const bool isAskedLoss = move.loss == StockMove::Loss::Asked && isLoss(row, move);
         if (const QDate other = contradictedExpiry(row, move); other.isValid())
@@ -245,10 +245,13 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
 }
 
 void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action) {
+    QStringList keys;
     QHash<QString, const StockMove*> first;
-    for (const StockMove& move : moves)
-        if (const StockMove*& known = first[keyText(keyOf(move))]; !known)
+    for (const StockMove& move : moves) {
+        keys << keyText(keyOf(move));
+        if (const StockMove*& known = first[keys.last()]; !known)
             known = &move;
+    }
     SaleStops stops(booking.database(), batchesOf(moves));
     const QList<QVariantList> stopped = followingStops(moves, stops); // while nobody waits yet
     Dataset rows = lockedRows(booking.transaction, "KC_KCDTB", keysOf(moves), [&](const Row& row) {
@@ -258,8 +261,8 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
             rememberSupplier(booking.database(), row);
     });
     StockRows stock(rows, stops);
-    for (const StockMove& move : moves)
-        moveRow(stock.of(move), booking.isReceived ? move.unguarded() : move, action);
+    for (qsizetype i = 0; i < moves.size(); ++i)
+        moveRow(stock.of(moves[i], keys[i]), booking.isReceived ? moves[i].unguarded() : moves[i], action);
     if (!booking.isReceived)
         requireLoans(booking.database(), rows, moves);
     rows.apply(booking.transaction);
