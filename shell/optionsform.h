@@ -1,5 +1,5 @@
 #pragma once
-#include "core/data/dataset.h"
+#include "shell/options.h"
 
 #include <QDialog>
 
@@ -14,18 +14,14 @@ public:
 
 private:
     struct Box {
-        const struct Option* option;
+        const Option* option;
         QWidget* control;
-        QString stored;
         int page;
     };
-    QString read(const Option& option);
     QWidget* makeControl(const Option& option, const QString& value);
-    void check() const; // a CheckFailure for the first change that can't be
-    bool acceptsPrices();
+    void takeEntries();
     void save();
-    void write(class Transaction& transaction, const Option& option, const QString& value);
 
-    Dataset options_; // the row of the account set
+    Options options_;
     std::vector<Box> boxes_;
 };

@@ -6,6 +6,7 @@
 #include "gsp/changes/requests.h"
 #include "gsp/changes/requestwindows.h"
 #include "gsp/registers/climatemonth.h"
+#include "gsp/registers/library.h"
 #include "masterdata/lookup/search.h"
 
 // The quality registers that are typed in.

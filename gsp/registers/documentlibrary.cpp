@@ -1,23 +1,11 @@
 #include "core/rules/context.h"
-#include "core/ui/messages.h"
+#include "gsp/registers/library.h"
 #include "gsp/registers/registers.h"
 
 #include <QDesktopServices>
 #include <QDir>
 #include <QFileDialog>
 #include <QSaveFile>
-
-// The pharmacy's rules, procedures and forms, as files that every workstation can open.
-
-QVariant storeDocument(const QString& name, const QByteArray& content) {
-    QVariant id;
-    FormDM->MainConnection->write([&](Transaction& transaction) {
-        id = transaction.database().value(
-            "insert into GSP_DOC (DocName, Author, CreateTime, Content) values (?, ?, ?, ?) returning ID",
-            {name, FormDM->UserName, transaction.database().now(), content});
-    });
-    return id;
-}
 
 static QVariant addDocument(QWidget* owner) {
     const QString path = QFileDialog::getOpenFileName(owner, "选择文件", {}, "所有文件(*.*)");
@@ -31,9 +19,7 @@ static QVariant addDocument(QWidget* owner) {
 
 static void openDocument(QWidget*, Dataset& documents) {
     const RowView document = documents.current();
-    const QByteArray content =
-        FormDM->MainConnection->value("select Content from GSP_DOC where ID = ?", {document.value("ID")})
-            .toByteArray();
+    const QByteArray content = documentContent(document.value("ID"));
     if (content.isEmpty())
         return;
     // The name comes from the database: only its last part may name a file.
@@ -57,12 +43,7 @@ const QualityListKind documentLibrary = {
     .found = {"DocName", "Author"},
     .add = addDocument,
     .edit = openDocument,
-    .remove =
-        [](const RowView& document) {
-            FormDM->MainConnection->write([&](Transaction& transaction) {
-                transaction.database().execute("delete from GSP_DOC where ID = ?", {document.value("ID")});
-            });
-        },
+    .remove = [](const RowView& document) { removeDocument(document.value("ID")); },
     .editText = "阅览[&M]",
     .removalQuestion = "您确信要删除当前行文件吗?",
 };

@@ -22,6 +22,5 @@ extern const QualityListKind saleStops, saleResumptions;
 extern const QualityListKind salespeople, suppliedDrugs;
 std::optional<CodeName> lookUpDrug(QWidget* owner, const QString& text); // for filters by drug
 extern const QualityListKind documentLibrary;
-QVariant storeDocument(const QString& name, const QByteArray& content); // in that library; answers its key
 extern const QualityListKind splitSales, prescriptionSales, outboundReviews, rejections;
 extern const QualityRecordKind rejectionReport;

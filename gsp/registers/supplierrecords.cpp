@@ -1,7 +1,6 @@
-#include "core/rules/context.h"
 #include "core/ui/messages.h"
-#include "documents/lockedrows.h"
 #include "gsp/registers/registers.h"
+#include "gsp/registers/salespeople.h"
 #include "masterdata/lookup/search.h"
 
 // Who sells for a supplier and what he may sell, and the drugs that come from there.
@@ -59,12 +58,7 @@ static void toggleApproval(QWidget* owner, const RowView& person) {
     const bool approves = person.isEmpty("SHR");
     if (!approves && !Confirm(owner, "您确信要取消审核吗?"))
         return;
-    FormDM->MainConnection->write([&](Transaction& transaction) {
-        Dataset stored = rowAsSeen(transaction, "GSP_RYZZ", person);
-        stored.at(0).set("SHR", approves ? FormDM->UserName : QString());
-        stored.at(0).set("SHRQ", approves ? QVariant(FormDM->BusinessDate) : QVariant());
-        stored.apply(transaction);
-    });
+    approveSalesperson(person, approves);
     MsgBox(owner, approves ? "审核成功！" : "取消审核成功！", "提示：", QMessageBox::Information);
 }
 

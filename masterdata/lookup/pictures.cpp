@@ -19,6 +19,24 @@ Database& database() {
 
 } // namespace
 
+Dataset drugNotes(const QString& drug) {
+    Dataset notes;
+    notes.open(database(), "YP_FB", "YPBM = ?", {drug});
+    if (notes.isEmpty())
+        notes.append().set("YPBM", drug);
+    notes.setCurrent(notes.at(0));
+    return notes;
+}
+
+void storeDrugNotes(Dataset& notes) {
+    database().write([&](Transaction& transaction) {
+        transaction.protect(notes);
+        if (const Row row = notes.current(); row && row.text("YT").trimmed().isEmpty())
+            notes.remove(row);
+        notes.apply(transaction);
+    });
+}
+
 QByteArray jpegOf(const QImage& picture) {
     QByteArray jpeg;
     QBuffer buffer(&jpeg);

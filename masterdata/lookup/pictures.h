@@ -1,7 +1,7 @@
 #pragma once
-#include <QByteArray>
+#include "core/data/dataset.h"
+
 #include <QImage>
-#include <QString>
 
 // The pictures of one drug, numbered 1 to 5. They lie in the account set, or as files in the folder of
 // pictures. The workstation says where new ones go, and which is shown when there are both.
@@ -25,6 +25,10 @@ private:
 
     QString drug_;
 };
+
+// What the drug is for, shown below its pictures: one row, begun when there is none.
+Dataset drugNotes(const QString& drug);
+void storeDrugNotes(Dataset& notes);
 
 QByteArray jpegOf(const QImage& picture);
 // What a chosen file holds, as JPEG. A Failure when it is no picture.

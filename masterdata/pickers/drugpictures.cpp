@@ -23,7 +23,7 @@ constexpr QSize smallest(512, 445);
 class TFormShowPicture : public QDialog {
 public:
     TFormShowPicture(QWidget* owner, const QString& drug, const QString& department)
-        : QDialog(owner), drug_(drug), pictures_(drug) {
+        : QDialog(owner), drug_(drug), pictures_(drug), notes_(drugNotes(drug)) {
         setObjectName("TFormShowPicture");
         setWindowTitle("药品图片(例)" + stockOf(department));
 
@@ -39,10 +39,6 @@ public:
         picture_ = new PictureView;
         picture_->setObjectName("Image1");
 
-        notes_.open(*FormDM->MainConnection, "YP_FB", "YPBM = ?", {drug});
-        if (notes_.isEmpty())
-            notes_.append().set("YPBM", drug);
-        notes_.setCurrent(notes_.at(0));
         text_ = new FieldForm(&notes_, {{{.field = "YT", .caption = "功能主治", .kind = FieldKind::Memo}}});
         text_->changed = [this](const QString&) { isNoteChanged_ = true; };
 
@@ -73,9 +69,8 @@ public:
     void reject() override {
         if (!text_->finishEntry())
             return;
-        const bool isSaved = !isNoteChanged_ || attempt(this, "保存失败！", [this] {
-            FormDM->MainConnection->write([this](Transaction& transaction) { notes_.apply(transaction); });
-        });
+        const bool isSaved =
+            !isNoteChanged_ || attempt(this, "保存失败！", [this] { storeDrugNotes(notes_); });
         if (!isSaved && !Confirm(this, "数据还没有保存，您确信要退出吗？"))
             return;
         if (size() != opened_) {

@@ -9,6 +9,7 @@
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
 #include "gsp/frames/qualityform.h"
+#include "gsp/registers/library.h"
 #include "gsp/windows.h"
 #include "masterdata/dialogs.h"
 #include "tests/support/refusal.h"
@@ -594,6 +595,14 @@ TEST_P(Registers, ASuppliersPeopleAreFoundAndApproved) {
     };
     QualityList drugs(suppliedDrugs);
     press(drugs, "tbAdd");
+}
+
+TEST_P(Registers, TheLibraryKeepsFilesUntilTheyAreRemoved) {
+    const QVariant id = storeDocument("制度.txt", "x");
+    EXPECT_EQ(documentContent(id), QByteArray("x"));
+    EXPECT_EQ(run->value("select Author || DocName from GSP_DOC").toString(), "管理员制度.txt");
+    removeDocument(id);
+    EXPECT_EQ(documentContent(id), "");
 }
 
 TEST_P(Registers, ADocumentOfTheLibraryLeavesItsFolderNowhere) {

@@ -84,6 +84,24 @@ TEST_P(Pictures, NoRecordLeadsOutOfTheirFolder) {
     EXPECT_TRUE(DrugPictures("A2").has(1)) << "another drug shows the same file";
 }
 
+TEST_P(Pictures, HaveTheNotesOfTheirDrugBelow) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '布洛芬片')");
+    const auto note = [](const QString& text) {
+        Dataset notes = drugNotes("A1");
+        notes.current().set("YT", text);
+        storeDrugNotes(notes);
+    };
+    note(" ");
+    EXPECT_EQ(run->value("select count(*) from YP_FB").toInt(), 0);
+    note("止痛");
+    note("退热");
+    EXPECT_EQ(run->value("select YT from YP_FB").toString(), "退热");
+    Dataset old = drugNotes("A1");
+    note("");
+    old.current().set("YT", "退热、止痛");
+    EXPECT_NE(refusalOf([&] { storeDrugNotes(old); }), "");
+}
+
 struct PictureWindow : UiProgram {
     PictureWindow() {
         QImage picture(64, 48, QImage::Format_RGB32);

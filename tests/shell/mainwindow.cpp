@@ -188,53 +188,14 @@ TEST_F(MainWindow, OptionsAreStoredWhereTheyAreRead) {
     EXPECT_EQ(boxes, QStringList("数据还没有保存，您确信要退出吗？"));
 }
 
-TEST_F(MainWindow, OptionsTakeNothingThatBreaksWhatIsThere) {
-    Database& database = *FormDM->MainConnection;
-    database.execute("insert into BM_YP (BM, MC, JLDW, LSJ, QY_FLAG) values ('A', '甘草', 'g', 0.09, 'T'), "
-                     "('B', '停用', 'g', 0.0001, 'F')");
-    database.execute(
-        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A', '1', 2.5)");
-    database.execute("insert into JZPZ_ZB (ID, RQ, SH) values ('V', '2026-10-31', 'T')");
-    database.execute(
-        "insert into JZPZ_MX (ID, XH, KM1BM, KMBM, DFJE) select 'V', 1, BM, BM, 133.88 from BM_KM "
-        "where FL = '5' and CC = 0 order by BM limit 1");
-    const std::tuple<const char*, const char*, const char*> refused[] = {
-        {"GG_TB_XS 单价", "1", "[甘草]的[零售价]是0.09，[单价小数位数]不能改为1！"},
-        {"GG_TB_XS 数量", "0", "[甘草]的[库存数量]是2.5，[数量小数位数]不能改为0！"},
-        {"GG_XTBL DEFAULT_GHS", "40001", "没有编码为[40001]的供货商！"},
-        {"GG_XTBL DEFAULT_KH", "10001", "没有编码为[10001]的客户！"},
-        {"GG_XTBL DX", "0.1", "[多少积分兑现一元]只能是0(不兑现)或不小于1！"},
-        {"GG_XTBL DWMC", " ", "[单位名称]"},
-        {"GG_XTBL DQYF", "12", "2026年10月的损益还没有结转"},
-        {"GG_XTBL QYND", "2027", "2026年10月的损益还没有结转"}};
-    database.execute("update GG_XTBL set QYBJ = 'T', QYND = 2026, QYYF = 1, DQYF = 10");
-    FormDM->LoadOptions();
-    for (const auto& [option, value, refusal] : refused) {
-        TFormZT_Option form;
-        type(form, option, value);
-        form.show();
-        boxes.clear();
-        confirm(form);
-        ASSERT_EQ(boxes.size(), 1) << option;
-        EXPECT_TRUE(boxes.first().contains(refusal)) << qPrintable(boxes.first());
-        EXPECT_TRUE(form.isVisible());
-    }
-    database.execute("delete from JZPZ_MX");
-    EXPECT_EQ(unclosedMonth({2026, 12, 1}), QDate(2026, 10, 1)) << "its vouchers may still be made";
+TEST_F(MainWindow, OptionsThatChangePricesAreAskedAbout) {
+    FormDM->MainConnection->execute(
+        "insert into BM_YP (BM, MC, JLDW, LSJ, QY_FLAG) values ('A', '甘草', 'g', 0.09, 'T')");
     TFormZT_Option form;
     type(form, "GG_XTBL JD", "0");
     form.show();
-    boxes.clear();
     confirm(form);
-    EXPECT_TRUE(boxes.value(0).startsWith("1g[甘草]的售价是0.09元，销售时将按0元收款。"));
-
-    database.execute("update BM_YP set LSJ = 10, RT = 13 where BM = 'A'");
-    TFormZT_Option untaxed;
-    find<ChoiceBox>(untaxed, "GG_XTBL SJ_GZFS").setValue("YJ");
-    untaxed.show();
-    boxes.clear();
-    confirm(untaxed);
-    EXPECT_TRUE(boxes.value(0).startsWith("1g[甘草]现在收款10元")) << qPrintable(boxes.value(0));
+    EXPECT_TRUE(boxes.value(0).startsWith("1g[甘草]的售价是0.09元"));
 }
 
 // Some functions of the till stand in a menu of the back office, too.

@@ -2,6 +2,7 @@
 #include "gsp/approvals/approval.h"
 #include "gsp/changes/requests.h"
 #include "gsp/registers/registers.h"
+#include "gsp/registers/salespeople.h"
 #include "members/prices/pricelist.h"
 #include "reports/stock/corrections.h"
 #include "shell/heldrights.h"
@@ -86,10 +87,7 @@ const OldWindow oldWindows[] = {
     {"a balance moved before the approval", approve, "update BM_WLDW set YINFYE = 5 where BM = '10002'",
      false, "select SHR from GSP_FirstEnterprise", "管理员"},
     {"a salesperson who may sell more now",
-     [] {
-         return onRow("GSP_RYZZ", "XM = '甲'",
-                      [](const RowView& row) { salespeople.commands.first().run(nullptr, row); });
-     },
+     [] { return onRow("GSP_RYZZ", "XM = '甲'", [](const RowView& row) { approveSalesperson(row, true); }); },
      "update GSP_RYZZ set SQSPFW = '全部'", true, "select SHR from GSP_RYZZ", ""},
     {"a record signed before it is deleted",
      [] {
