@@ -2,7 +2,11 @@
 #include "core/data/database.h"
 #include "core/data/inifile.h"
 
-constexpr char AdministratorCode[] = "0000";
+// The one who may do everything. His login name holds in any spelling.
+constexpr char AdministratorCode[] = "0000", AdministratorLogin[] = "admin";
+inline bool isAdministratorLogin(const QString& name) {
+    return name.compare(QLatin1String(AdministratorLogin), Qt::CaseInsensitive) == 0;
+}
 
 // What a login fills in. Copied as a whole, so that one that fails halfway leaves nothing behind.
 struct LoginContext {
@@ -23,7 +27,7 @@ struct LoginContext {
     QString DocumentRights;
     QString DeptRights;
     QString OtherRights;
-    bool IsAdministrator() const { return UserLoginName.compare(u"admin", Qt::CaseInsensitive) == 0; }
+    bool IsAdministrator() const { return isAdministratorLogin(UserLoginName); }
     bool HideCost() const;
     bool DocDateLocked() const;
 

@@ -58,7 +58,7 @@ void logIn(const QString& loginName, const QString& password) {
     // The administrator doesn't depend on his row: staff received from elsewhere may lack him.
     const QString code =
         loginName.isEmpty() ? QString()
-        : loginName.compare(QLatin1String(AdministratorLogin), Qt::CaseInsensitive) == 0
+        : isAdministratorLogin(loginName)
             ? AdministratorCode
             : FormDM->MainConnection
                   ->value("select BM from BM_YG where DLMC = ? and QY_FLAG = 'T'", {loginName})

@@ -3,8 +3,6 @@
 
 class Database;
 
-constexpr char AdministratorLogin[] = "admin"; // in any spelling
-
 // The one comparison for login, sign-off, lock screen and shift handover. The administrator's password lies
 // with the options of the account set.
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password);

@@ -317,7 +317,7 @@ void StaffRecord::check() const {
         return exists("select 1 from BM_YG where " + field + " = ? and BM <> ? and QY_FLAG = 'T'",
                       {value, code});
     };
-    const bool isAdministrator = login.compare(QLatin1String(AdministratorLogin), Qt::CaseInsensitive) == 0;
+    const bool isAdministrator = isAdministratorLogin(login);
     if (isAdministrator != (code == AdministratorCode))
         throw Failure(isAdministrator ? "登录名称[admin]只能由管理员使用！"
                                       : "管理员的登录名称只能是[admin]！");
