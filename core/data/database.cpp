@@ -172,6 +172,7 @@ QString refusalToConnect(const QString& said) {
         {"no pg_hba.conf entry", "服务器不接受本机的连接，请在它的pg_hba.conf中加入本机的地址！"},
         {"Connection refused", "服务器没有运行，或者端口不正确，请核对地址和端口！"},
         {"timeout expired", "服务器没有应答，请检查网络和服务器！"},
+        {"server closed the connection", "服务器没有应答，请检查网络和服务器！"},
         {"No route to host", "服务器没有应答，请检查网络和服务器！"},
         {"unreachable", "服务器没有应答，请检查网络和服务器！"},
         {"could not translate host name", "找不到服务器，请核对它的名称！"},

@@ -30,7 +30,7 @@ QString sellOut(quint32 seed) {
             sold += checkOut(sale, asker, [] { return true; });
         });
         // Somebody else was quicker: after the drug was found, or before it was posted.
-        if (!refusal.isEmpty() && !refusal.contains("将为负数") && !refusal.contains("[生产批号]还没有填写"))
+        if (!refusal.isEmpty() && !refusal.contains("将为负数") && !refusal.contains("的库存不够"))
             return refusal;
     }
     return QString::number(sold);
