@@ -1,6 +1,7 @@
 #include "members/optionsrowform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/sharedoptions.h"
 #include "core/ui/forms.h"
 
 #include <QBoxLayout>
@@ -13,8 +14,7 @@ OptionsRowForm::OptionsRowForm(const QString& name, const QString& caption,
     addCommand("btSave", "document-save", "保存[&S]", {}, [this] {
         saveBy([this] {
             complete(options.at(0));
-            FormDM->MainConnection->write([this](Transaction& transaction) { options.apply(transaction); });
-            FormDM->LoadOptions();
+            storeSharedOptions(options);
         });
     });
     addExit();
