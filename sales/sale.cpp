@@ -715,8 +715,6 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
     SalesDocument::checkLine(line, mode);
     if (leaves && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
         throw missingInLine(line, "YXQZ", "有效期至");
-    if (leaves && isPastExpiry(line))
-        throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
     if (options.atCounter && lacksCode)
         throw missingInLine(line, "XS", "电子监管码");
     if (line.text("CB") == "A" && line.isEmpty("SCPH"))
@@ -781,6 +779,7 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     move.value = -line.number("XSCB");
     move.details = {{"SCRQ", line.value("SCRQ")}, {"YXQZ", line.value("YXQZ")}};
     move.refusesStopped = !wasBooked(line);
+    move.usableOn = usableOn(line);
     move.warnDays = line.integer("JXQX");
     move.documentDate = head().date("RQ");
     move.documentTime = head().moment("RQ").time();

@@ -480,20 +480,40 @@ bool GoodsDocument::wasBooked(const RowView& line) {
     return line.has(batchSource) && line.text(batchSource) == booked;
 }
 
+QDate GoodsDocument::usableOn(const RowView& line) const {
+    return wasBooked(line) ? head().date("RQ") : FormDM->BusinessDate;
+}
+
 bool GoodsDocument::isPastExpiry(const RowView& line) const {
-    const QDate day = wasBooked(line) ? head().date("RQ") : FormDM->BusinessDate;
-    return line.date("YXQZ").isValid() && line.date("YXQZ") < day;
+    return line.date("YXQZ").isValid() && line.date("YXQZ") < usableOn(line);
 }
 
 // --- checks and posting
 
+bool GoodsDocument::takesFromStock(const RowView& line) const {
+    return goods.fromStock && line.has(batchSource) && line.text("CB") == "A" && line.number("SL") > 0 &&
+           !FormDM->AllowNegativeStock;
+}
+
+bool GoodsDocument::lacksStock(const RowView& line) const {
+    return takesFromStock(line) && line.isEmpty("SCPH") && !keepsBatch(line);
+}
+
+void GoodsDocument::check(SaveMode mode) {
+    bool lacksAny = false;
+    for (int i = 0; i < lines.count(); ++i)
+        lacksAny |= lacksStock(lines.at(i));
+    if (lacksAny)
+        followStock(); // some may have arrived since
+    DepartmentDocument::check(mode);
+}
+
 // The batches at hand serve a quantity, and bring their dates; nobody could type what is missing then.
 void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
     const QString drug = "[" + line.text("YPMC") + "]", batch = line.text("SCPH");
-    if (!goods.fromStock || !line.has(batchSource) || line.text("CB") != "A" || line.number("SL") <= 0 ||
-        FormDM->AllowNegativeStock)
+    if (!takesFromStock(line))
         return;
-    if (batch.isEmpty() && !keepsBatch(line))
+    if (lacksStock(line))
         throw CheckFailure(QString("%1的库存不够，还缺%2%3！")
                                .arg(drug, ShortestNumber(line.number("SL")), line.text("JLDW")),
                            goods.quantity, lines.positionOf(line));
@@ -534,6 +554,13 @@ QList<StockMove> GoodsDocument::allStockMoves(Posting posting) const {
     return moves;
 }
 
+// They may have been corrected since the line was made or copied.
+static void takeDates(const Row& row, const RowView& stock) {
+    for (const char* field : {"SCRQ", "YXQZ"})
+        if (row.has(field) && !stock.isEmpty(field))
+            row.set(field, stock.value(field));
+}
+
 bool GoodsDocument::ask(Posting posting, Asker& asker) {
     // What came without a guard also goes without one.
     if (posting == Posting::Unaudit && isReceived(*FormDM->MainConnection, header.table(), number()))
@@ -542,7 +569,11 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
     try {
         requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);
         followingStock(posting, [&] {
-            questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting));
+            questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting),
+                                  [&](const StockMove& move, const RowView& stock) {
+                                      if (posting == Posting::Audit)
+                                          takeDates(move.line < 0 ? head() : lines.at(move.line), stock);
+                                  });
         });
     } catch (const LineRefusal& refusal) {
         requirePostable(posting); // the goods may be gone because another workstation has just posted this

@@ -64,6 +64,7 @@ public:
 
     // Says what the stock would refuse, and asks about goods that expire soon or sell at a loss.
     bool ask(Posting posting, Asker& asker) override;
+    void check(SaveMode mode) override;
     void write(Posting posting) override;
     void book(const Booking& booking) override;
     QList<StockMove> allStockMoves(Posting posting) const;
@@ -149,6 +150,7 @@ protected:
     virtual bool followStock() { return false; }
     // What was booked once may be booked again, though its batch has expired or was stopped since.
     static bool wasBooked(const RowView& line);
+    QDate usableOn(const RowView& line) const; // the day on which it mustn't have expired
     bool isPastExpiry(const RowView& line) const;
 
     // --- what the audit does to the stock: first because of the header, then of each line from the last on
@@ -160,6 +162,8 @@ protected:
 
 private:
     bool isCode(const QString& text) const;
+    bool takesFromStock(const RowView& line) const;
+    bool lacksStock(const RowView& line) const;
     void requireInStock(const RowView& line, SaveMode mode) const;
     void takeBackShares(const Row& line);
     void followingStock(Posting posting, const std::function<void()>& step);

@@ -150,6 +150,8 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
     takeDetails(stock, move);
     if (move.refusesStopped && stock.integer("ZT") == 1)
         throw LineRefusal("当前行的药品已经停售！", move.line);
+    if (const QDate expiry = stock.date("YXQZ"); expiry.isValid() && expiry < move.usableOn)
+        throw LineRefusal("当前行的药品已过期！", move.line);
     requireNoLoss(stock, move);
     const double before = available(stock, move.ownOnly);
     for (const auto& [field, amount] : {std::pair("KCSL", move.onHand),
@@ -190,6 +192,7 @@ double averageCost(double value, double quantity) {
 StockMove StockMove::unguarded() const {
     StockMove move = *this;
     move.guarded = move.refusesStopped = false;
+    move.usableOn = {};
     move.loss = Loss::Allowed;
     move.lowestPrice = move.price;
     move.warnDays = 0;
@@ -208,7 +211,8 @@ StockMove StockMove::reversed() const {
     return move;
 }
 
-QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action) {
+QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action,
+                               const std::function<void(const StockMove&, const RowView&)>& leaving) {
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
     SaleStops stops(database, batchesOf(moves));
     StockRows stock(rows, stops);
@@ -224,11 +228,13 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
                     .arg(move.batch, row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate)),
                 move.line};
         moveRow(row, move, action);
+        if (leaving && move.available < 0)
+            leaving(move, row);
         const QDate expiry = row.date("YXQZ");
-        if (move.warnDays > 0 && expiry.isValid() && move.documentDate > expiry.addDays(-move.warnDays)) {
-            const qint64 ahead = move.documentDate.daysTo(expiry);
+        const qint64 ahead = expiry.isValid() ? move.documentDate.daysTo(expiry) : -1;
+        if (ahead >= 0 && ahead < move.warnDays) {
             const bool dayHasBegun = ahead > 0 && move.documentTime > QTime(0, 0);
-            const qint64 days = std::abs(ahead) - dayHasBegun + 1;
+            const qint64 days = ahead - dayHasBegun + 1;
             questions << StockQuestion{
                 "当前行的药品" + QString::number(days) + "天后即将过期！" + move.question, move.line};
         }

@@ -25,6 +25,7 @@ struct StockMove {
     QString refusal = "后，当前行药品的可用库存数量(";
     bool guarded = true;         // no negative available stock, unless the account set allows it
     bool refusesStopped = false; // a batch whose sale is stopped
+    QDate usableOn;              // refuses a batch that had expired by this day
     bool ownOnly = false;        // what is borrowed doesn't count as available
 
     // Sales neither fall below the drug's lowest price nor, unnoticed, below what the batch cost.
@@ -52,7 +53,9 @@ struct StockQuestion {
 
 // The first step of a posting: goes through all moves without storing or locking anything. What would be
 // refused is a LineRefusal now; the answer is what the user must be asked first. A refusal of too much begins
-// with the action, "审核通过" or "取消审核".
-QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action);
+// with the action, "审核通过" or "取消审核". `leaving` learns of which stock row each line takes its goods.
+QList<StockQuestion>
+planStock(Database& database, const QList<StockMove>& moves, const QString& action,
+          const std::function<void(const StockMove& move, const RowView& stock)>& leaving = {});
 // The last step: moves all rows, in this order, in the transaction.
 void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action);

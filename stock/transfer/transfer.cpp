@@ -308,8 +308,6 @@ void Transfer::checkHeader() {
 // Of several faults the last one is reported.
 void Transfer::checkLine(const RowView& line, SaveMode mode) {
     StorehouseDocument::checkLine(line, mode);
-    if (mode == SaveMode::BeforeAudit && isPastExpiry(line))
-        throw CheckFailure("当前行的药品已过期！", "YXQZ", lines.positionOf(line));
     using enum LinePart;
     if (mode == SaveMode::BeforeAudit)
         requireParts(lines, line, {Expiry});
@@ -332,6 +330,7 @@ QList<StockMove> Transfer::stockMoves(const RowView& line) const {
     StockMove out = moveOf(line, -1, "DBCB");
     out.details = detailsOf(line);
     out.refusal = "后，调出仓库当前行药品的可用库存数量(";
+    out.usableOn = usableOn(line);
     out.warnDays = line.integer("JXQX");
     out.documentDate = head().date("RQ");
     out.question = "，您确信要调拨吗？";

@@ -185,6 +185,13 @@ void Unpacking::checkHeader() {
         throw CheckFailure("[拆零数量]不正确！", "SL");
 }
 
+bool Unpacking::ask(Posting posting, Asker& asker) {
+    const bool isAgreed = StorehouseDocument::ask(posting, asker);
+    for (int i = 0; i < lines.count() && posting == Posting::Audit; ++i)
+        lines.at(i).copyFrom(head(), {"SCRQ", "YXQZ"}); // as the stock has them now
+    return isAgreed;
+}
+
 QList<StockMove> Unpacking::headerMoves() const {
     StockMove move = moveOf(head(), -1);
     move.details = detailsOf(head());

@@ -18,6 +18,7 @@ public:
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void requireHeaderForDrugs() const override;
+    bool ask(Posting posting, Asker& asker) override;
 
 protected:
     void fillNewHeader(const Row& header) override;

@@ -74,6 +74,42 @@ TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
               0);
 }
 
+TEST_P(Sales, TheStockSaysHowLongABatchMayBeSold) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.save(SaveMode::Button);
+    const auto correct = [&](const QString& batch, int daysLeft) {
+        run->execute("update KC_KCDTB set YXQZ = ? where SCPH = ?", {today.addDays(daysLeft), batch});
+    };
+    correct("B1", -1);
+    correct("B2", -1);
+    EXPECT_EQ(audit(sale), "当前行的药品已过期！");
+    correct("B2", 300);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(linesOf(sale), QStringList{"A1 B2 1"});
+    EXPECT_EQ(sale.lines.at(0).date("YXQZ"), today.addDays(300));
+
+    Sale held;
+    held.startNew();
+    held.enterScan("6901", asker);
+    held.save(SaveMode::Button);
+    run->execute("update XSD_MX set YXQZ = ?", {today.addDays(-1)});
+    held.open(held.number());
+    EXPECT_EQ(audit(held), "") << "what was wrong when it was held has been corrected";
+}
+
+TEST_P(Sales, GoodsThatArriveServeTheLineThatLackedThem) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("+10", asker);
+    EXPECT_EQ(audit(sale), "[阿莫西林胶囊]的库存不够，还缺2盒！");
+    stock("A1", "B3", 2, 9, 300);
+    EXPECT_EQ(audit(sale), "");
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 5", "A1 B3 2"}));
+}
+
 TEST_P(Sales, TheCounterRaisesTheLineOfADrugScannedAgain) {
     Sale sale;
     setUpCounter(sale);

@@ -52,6 +52,16 @@ TEST_P(Moves, ATransferCarriesPriceSupplierAndStop) {
     EXPECT_EQ(sum("KYSL", "BMBM = '01'"), 14);
 }
 
+TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
+    FormDM->TransferNeedsReceipt = false;
+    Transfer transfer;
+    sendSix(transfer);
+    const QDate corrected = FormDM->BusinessDate.addDays(90);
+    run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B1'", {corrected});
+    ASSERT_EQ(audit(transfer), "");
+    EXPECT_EQ(run->value("select YXQZ from KC_KCDTB where BMBM = '02' and SCPH = 'B1'").toDate(), corrected);
+}
+
 TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
     FormDM->TransferNeedsReceipt = true;
     Transfer transfer;
