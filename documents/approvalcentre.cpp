@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -36,11 +37,11 @@ Dataset waitingDocuments() {
     kinds.removeAll("");
     if (kinds.isEmpty())
         return {};
-    const bool seesAll = hasOtherRight("SEE_ALL_DJ");
-    return FormDM->MainConnection->select("select * from (" + kinds.join(" union all ") + ") W " +
-                                              (seesAll ? "" : "where ZDR = ? ") + "order by RQ, ID",
-                                          seesAll ? QVariantList() : QVariantList{FormDM->UserName},
-                                          "XSD_ZB");
+    const Condition own = hasOtherRight("SEE_ALL_DJ") ? Condition() : isNameOf("ZDR", FormDM->UserCode);
+    return FormDM->MainConnection->select("select * from (" + kinds.join(" union all ") + ") W" +
+                                              (own.sql.isEmpty() ? QString() : " where " + own.sql) +
+                                              " order by RQ, ID",
+                                          own.values, "XSD_ZB");
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "core/print/formats.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/names.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -149,7 +150,7 @@ void Document::open(const QString& number) {
         return;
     }
     if (kind.needsRights) {
-        if (found.at(0).text("ZDR") != FormDM->UserName)
+        if (!hasOtherRight("SEE_ALL_DJ") && !isOwnName(found.at(0).text("ZDR")))
             refuse(otherRefusal("SEE_ALL_DJ"));
         requireDepartment(found.at(0));
     }

@@ -157,6 +157,12 @@ void requireFree(const TableInfo& table, const RowView& record, const char* what
         throw Failure(QString("[%1]由系统使用，不能%2！").arg(name, what));
 }
 
+// Documents that nobody has posted yet.
+QString amongDrafts(const TableInfo& table) {
+    return table.column("SH") ? QStringLiteral(" and SH = 'F'")
+                              : " and ID in (select ID from " + table.name.chopped(2) + "ZB where SH = 'F')";
+}
+
 void rename(Database& database, const Reference& reference, const RowView& record) {
     const QVariant old = record.stored(reference.field);
     const QString& column = reference.column->name;
@@ -164,13 +170,13 @@ void rename(Database& database, const Reference& reference, const RowView& recor
                                ? record.text(reference.field).left(reference.column->width)
                                : record.value(reference.field);
     const QString sql = "update " + reference.table->name + " set " + column;
-    if (keepsNames(*reference.table)) {
-        // Whoever has taken this money has yet to hand it over.
-        database.execute(sql + " = ? where " + column + " = ? and ID_JBD = ''", {value, old});
-        return;
-    }
+    const bool keeps = keepsNames(*reference.table);
     if (!reference.code.isEmpty())
-        database.execute(sql + " = ? where " + reference.code + " = ?", {value, record.value("BM")});
+        database.execute(sql + " = ? where " + reference.code + " = ?" +
+                             (keeps ? amongDrafts(*reference.table) : QString()),
+                         {value, record.value("BM")});
+    else if (keeps) // whoever has taken this money has yet to hand it over
+        database.execute(sql + " = ? where " + column + " = ? and ID_JBD = ''", {value, old});
     else if (reference.between.isEmpty())
         database.execute(sql + " = ? where " + column + " = ?", {value, old});
     else
@@ -186,7 +192,7 @@ void followNames(Database& database, const TableInfo& table, const RowView& reco
         if (isCopy && record.has(reference.field) &&
             record.value(reference.field) != record.stored(reference.field) &&
             !record.stored(reference.field).toString().isEmpty() &&
-            (!keepsNames(*reference.table) || reference.table->column("ID_JBD")))
+            (!keepsNames(*reference.table) || !reference.code.isEmpty() || reference.table->column("ID_JBD")))
             rename(database, reference, record);
     }
 }

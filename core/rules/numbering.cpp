@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 
 namespace {
@@ -77,18 +78,16 @@ QString ClaimDocumentNumber(Transaction& transaction, const QString& kind, const
 QString BrowseDocument(const QString& kind, const QString& current, Browse direction) {
     const DocumentKind& described = documentKind(kind);
     const bool back = direction == Browse::Prior;
-    QString condition = back && !current.isEmpty() ? "ID < ?" : "ID > ?"; // before none is the newest
-    QVariantList values{current};
-    if (!hasOtherRight("SEE_ALL_DJ")) {
-        condition += " and ZDR = ?";
-        values << FormDM->UserName;
-    }
+    // Before none is the newest.
+    Condition wanted{back && !current.isEmpty() ? "ID < ?" : "ID > ?", {current}};
+    if (!hasOtherRight("SEE_ALL_DJ"))
+        wanted += isNameOf("ZDR", FormDM->UserCode);
     if (!described.department.isEmpty())
-        condition += DeptRightCondition(described.department, "and");
+        wanted.sql += DeptRightCondition(described.department, "and");
     const QString found = FormDM->MainConnection
                               ->value(QString("select %1(ID) from %2 where %3")
-                                          .arg(back ? "max" : "min", described.header, condition),
-                                      values)
+                                          .arg(back ? "max" : "min", described.header, wanted.sql),
+                                      wanted.values)
                               .toString();
     if (!found.isEmpty())
         return found;

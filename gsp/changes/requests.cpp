@@ -4,6 +4,7 @@
 #include "core/data/database.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/ui/entry.h"
 #include "documents/document.h"
@@ -100,7 +101,7 @@ void decide(const RowView& seen, const QString& decision) {
         if (!request.isEmpty("YJ"))
             throw Failure("该申请已审批！");
         if (decision == agreed) {
-            if (request.text("SQR") == FormDM->UserName && !FormDM->IsAdministrator())
+            if (isOwnName(request.text("SQR")) && !FormDM->IsAdministrator())
                 throw Failure("不能审批自己的申请，请由他人审批！");
             carryOut(transaction, request);
         }

@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/data/limits.h"
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/rules/numbering.h"
 #include "core/rules/rights.h"
 #include "documents/document.h"
@@ -310,9 +311,8 @@ QString QualityRecordKind::lockRefusal(const RowView& record) const {
     if (isApproved(record) || (isFinal && isFinal(record)))
         return "该记录已审核，不能修改或删除！";
     const QString signer = signature.field.isEmpty() ? QString() : record.text(signature.field);
-    return signer.isEmpty() || signer == FormDM->UserName
-               ? QString()
-               : "该记录已由[" + signer + "]签字，不能修改或删除！";
+    return signer.isEmpty() || isOwnName(signer) ? QString()
+                                                 : "该记录已由[" + signer + "]签字，不能修改或删除！";
 }
 
 QString QualityRecord::captionOf(const QString& field) const {

@@ -3,13 +3,14 @@
 #include "core/data/failure.h"
 #include "core/data/limits.h"
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 
 static QString signerOf(const RowView& record, int step) {
     return record.text(QString("QZ%1").arg(step));
 }
 
 bool isSignedByUser(const RowView& record, int step) {
-    return !signerOf(record, step).isEmpty() && signerOf(record, step) == FormDM->UserName;
+    return isOwnName(signerOf(record, step));
 }
 
 bool isOpenToUser(const RowView& record, int step) {

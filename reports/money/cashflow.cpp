@@ -2,6 +2,7 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "core/ui/periodbar.h"
 #include "documents/lockedrows.h"
@@ -39,7 +40,7 @@ Condition settled(const ReportRequest& asked) {
     where += sameAs(asked, "JBRBM", "Z.JBRBM");
     for (const char* person : {"ZDR", "SHR"}) // documents keep only their names
         if (asked.isLimited(person))
-            where += {QString("Z.%1 = ?").arg(person), {asked.names.value(person)}};
+            where += isNameOf(QString("Z.%1").arg(person), asked.value(person));
     return where;
 }
 

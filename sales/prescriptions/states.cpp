@@ -1,6 +1,7 @@
 #include "sales/prescriptions/states.h"
 
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/rules/rights.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
@@ -93,7 +94,7 @@ QString reviewerRefusal(const RowView& employee, const QString& type) {
 }
 
 QString deletionRefusal(const RowView& prescription) {
-    const bool isHis = FormDM->IsAdministrator() || prescription.text("ZDR") == FormDM->UserName;
+    const bool isHis = FormDM->IsAdministrator() || isOwnName(prescription.text("ZDR"));
     return isHis ? QString() : "该处方非您本人录入，不能删除！";
 }
 

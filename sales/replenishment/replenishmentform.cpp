@@ -1,6 +1,7 @@
 #include "sales/replenishment/replenishmentform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/formdialog.h"
 #include "masterdata/pickers/proposaldialog.h"
@@ -62,10 +63,11 @@ const QSize windowSize(1180, 600);
 
 // Each cashier has a list of his own.
 void showKeptReplenishment(QWidget* owner) {
-    showReplenishment(owner,
-                      FormDM->MainConnection
-                          ->value("select max(ID) from BHD_ZB where SH = 'F' and ZDR = ?", {FormDM->UserName})
-                          .toString());
+    const Condition own = isNameOf("ZDR", FormDM->UserCode);
+    showReplenishment(
+        owner,
+        FormDM->MainConnection->value("select max(ID) from BHD_ZB where SH = 'F' and " + own.sql, own.values)
+            .toString());
 }
 
 void showReplenishment(QWidget* owner, const QString& number) {

@@ -1,5 +1,8 @@
+#include "core/rules/login.h"
+#include "core/rules/numbering.h"
 #include "core/ui/dialogs.h"
 #include "documents/documentform.h"
+#include "masterdata/records/masterrecords.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/refusal.h"
 
@@ -130,6 +133,27 @@ TEST_P(DocumentCore, WhoeverOpensItNeedsTheRights) {
     run->becomeEmployee("20", {}, "'CZD1''CZD2''CZD6'", "'01'");
     Document topUp({.code = "CZD"});
     EXPECT_TRUE(refusalOf([&] { topUp.startNew(); }).contains("会员充值"));
+}
+
+TEST_P(DocumentCore, WhoGetsAnotherNameKeepsHisDocuments) {
+    run->becomeEmployee("31", {}, "'DHD1''DHD2'", "'01'");
+    Document order(this->order());
+    order.startNew();
+    order.head().set("BMBM", "01");
+    order.enter(order.lines.current(), "YPBM", "A1", asker);
+    order.store();
+    const QString number = order.number();
+    StaffRecord employee;
+    logInAsAdministrator();
+    employee.open("31");
+    employee.head().set("MC", "新名字");
+    FormDM->MainConnection->write([&](Transaction& transaction) { employee.save(transaction); });
+
+    becomeUser("31");
+    EXPECT_EQ(refusalOf([&] { order.open(number); }), "");
+    EXPECT_EQ(BrowseDocument("DHD", "", Browse::Prior), number);
+    run->becomeEmployee("32", {}, "'DHD1''DHD2'", "'01'");
+    EXPECT_NE(refusalOf([&] { order.open(number); }), "");
 }
 
 TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {

@@ -113,7 +113,10 @@ TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
     run->execute("insert into BM_YG (BM, MC, BMBM, GW) values ('77', '李丽', '01', '销售岗,夜班岗,定价岗')");
     run->execute(
         "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, CKMC) values ('01', '0101', 'A', 'B', '默认仓库')");
-    run->execute("insert into RKD_ZB (ID, CKBM, CKMC) values ('1', '0101', '默认仓库')");
+    run->execute("insert into RKD_ZB (ID, SH, CKBM, CKMC) values ('1', 'T', '0101', '默认仓库'), "
+                 "('2', 'F', '0101', '默认仓库')");
+    run->execute("insert into RKD_MX (ID, XH, CKBM, CKMC) values ('1', 1, '0101', '默认仓库'), "
+                 "('2', 1, '0101', '默认仓库')");
     const auto rename = [](const char* table, const char* code, const char* name) {
         return refusalOf([&] {
             Dataset rows;
@@ -124,7 +127,11 @@ TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
     };
     EXPECT_EQ(rename("BM_CK", "0101", "一号库"), "");
     EXPECT_EQ(run->value("select CKMC from KC_KCDTB").toString(), "一号库");
-    EXPECT_EQ(run->value("select CKMC from RKD_ZB").toString(), "默认仓库") << "documents say what they said";
+    for (const QString table : {"RKD_ZB", "RKD_MX"}) {
+        const Dataset names = FormDM->MainConnection->select("select CKMC from " + table + " order by ID");
+        EXPECT_EQ(names.at(0).text("CKMC"), "默认仓库") << "what was posted says what it said";
+        EXPECT_EQ(names.at(1).text("CKMC"), "一号库");
+    }
     EXPECT_EQ(rename("BM_GW", "51", "晚班岗"), "");
     EXPECT_EQ(run->value("select GW from BM_YG where BM = '77'").toString(), "销售岗,晚班岗,定价岗");
     EXPECT_EQ(rename("BM_GW", "12", "审方岗"), "[处方审核岗]由系统使用，不能修改名称！");
