@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/rules/texts.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/hotkeys.h"
@@ -155,7 +156,7 @@ void TFormXS_XSD_POS::showCurrentLine() {
     if (!insuredCustomer_.isEmpty() && sale().head().text("DWBM") != insuredCustomer_)
         forgetInsurance();
     if (const RowView line = sale().lines.current(); line && !line.isEmpty("YPBM"))
-        drugName()->setText(line.text("YPMC") + "  ￥" + FormatNumber(2, line.number("DJ_HS"), true));
+        drugName()->setText(line.text("YPMC") + "  ￥" + PriceText(line.number("DJ_HS")));
     showDue();
 }
 

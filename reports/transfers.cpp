@@ -61,10 +61,11 @@ ReportDefinition transferReport(const QString& ownSide, const QString& number, c
 ReportDefinition summary(const QString& ownSide, const QString& number, const QString& caption) {
     ReportDefinition report = transferReport(ownSide, number, caption);
     report.columns =
-        drugColumns() + QList<GridColumn>{{.field = "DBSL", .caption = "调拨数量"},
-                                          {.field = "DBJE", .caption = "调拨金额", .right = "SEE_CB"},
-                                          {.field = "DBCB", .caption = "调拨成本"},
-                                          {.field = "DBCE", .caption = "调拨差额"}};
+        drugColumns() +
+        QList<GridColumn>{{.field = "DBSL", .caption = "调拨数量", .decimals = FormDM->QtyDecimals},
+                          {.field = "DBJE", .caption = "调拨金额", .right = "SEE_CB"},
+                          {.field = "DBCB", .caption = "调拨成本"},
+                          {.field = "DBCE", .caption = "调拨差额"}};
     report.rows = [ownSide, columns = report.columns](const ReportRequest& asked) {
         const Condition where = transferred(ownSide, asked);
         const Dataset found = FormDM->MainConnection->selectMany(

@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/rules/texts.h"
 
 namespace {
 
@@ -174,8 +175,10 @@ std::optional<QString> PageValues::text(const QString& name, RowView line) const
     if (report_.value)
         if (const auto own = report_.value(name, line))
             return printedText(*own, field);
-    if (line && line.has(name))
-        return printedText(line.value(name), field);
+    if (line && line.has(name)) {
+        const bool isPrice = label && line.column(name).type == FieldType::Decimal;
+        return isPrice ? PriceText(line.number(name)) : printedText(line.value(name), field);
+    }
 
     // The rest may ask the database.
     const QString key = line ? name + ' ' + QString::number(line.id()) : name;

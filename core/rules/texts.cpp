@@ -1,5 +1,7 @@
 #include "core/rules/texts.h"
 
+#include "core/rules/rounding.h"
+
 #include <QDate>
 #include <QRegularExpression>
 
@@ -64,6 +66,10 @@ bool IsPlusNumberInput(const QString& text) {
 
 bool IsDecimalInput(const QString& text) {
     return text.contains('.') && text.size() <= 12 && IsNumber(text);
+}
+
+QString PriceText(double price) {
+    return price == RoundMoney(price) ? FormatNumber(2, price, true) : ShortestNumber(price);
 }
 
 QString CheckDecimalText(const QString& text, const QString& caption, int decimals) {

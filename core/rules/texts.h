@@ -19,6 +19,9 @@ QString FileNameOf(QString title);
 bool IsPlusNumberInput(const QString& text);
 bool IsDecimalInput(const QString& text);
 
+// A price as customers read it: with two decimals, or as many as it has.
+QString PriceText(double price);
+
 // These answer "" or the refusal to show. An empty text is valid; its value is null.
 QString CheckDecimalText(const QString& text, const QString& caption, int decimals = 4);
 QString ParseDecimalText(const QString& text, const QString& caption, QVariant& value, int decimals = 4);

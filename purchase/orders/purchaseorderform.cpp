@@ -99,7 +99,7 @@ void TFormCG_DHD::send() {
 void TFormCG_DHD::addSidePanel() {
     purchases_ = cheapestPurchases({});
     auto* history = new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
-                                               {.field = "SL", .caption = "数量", .width = 55},
+                                               {.field = "SL", .caption = "数量", .width = 66},
                                                {.field = "DJ", .caption = "单价", .width = 60},
                                                {.field = "JE", .caption = "金额", .width = 70},
                                                {.field = "DWMC", .caption = "供货商", .width = 160},
