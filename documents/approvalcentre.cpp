@@ -5,6 +5,7 @@
 #include "core/rules/documentkinds.h"
 #include "core/rules/names.h"
 #include "core/rules/rights.h"
+#include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "documents/documentform.h"
@@ -89,15 +90,12 @@ void ApprovalCentre::review() {
     if (!document)
         return;
     const WindowEntry& entry = *windowEntry(document.text("WINDOWKEY"));
-    auto* form = &dynamic_cast<DocumentForm&>(*entry.create(window()));
-    form->setWindowFlag(Qt::Window);
-    form->setWindowModality(Qt::ApplicationModal);
-    connect(form, &QObject::destroyed, this, [this] { refresh(); });
-    form->review(document.text("ID"), entry.review);
-    if (form->document().isOpen())
-        form->showMaximized();
-    else
-        form->deleteLater();
+    const std::unique_ptr<QWidget> window(entry.create(this->window()));
+    auto& form = dynamic_cast<DocumentForm&>(*window);
+    form.review(document.text("ID"), entry.review);
+    if (form.document().isOpen())
+        showModally(this, form, this->window()->size());
+    refresh();
 }
 
 void registerApprovalCentre() {

@@ -133,20 +133,20 @@ TEST_P(SalesWindows, WhereTheQualityRulesHoldSomebodyLooksTheGoodsOver) {
     ApprovalCentre centre;
     auto* waiting = centre.findChild<DataGrid*>();
     EXPECT_EQ(waiting->footerText("LX"), "合计(记录:1)");
+    answer = [&](QDialog& dialog) {
+        auto* review = dialog.findChild<TFormXS_XSD*>();
+        review->pressAudit();
+        EXPECT_EQ(lastSaid(), "当前行的[包装情况]还没有填写呢！");
+        review->findChild<DataGrid*>()->focusCell("XS");
+        enter("5");
+        EXPECT_EQ(review->document().lines.at(0).number("XS"), 2) << "only the findings can be entered";
+        review->findChild<QPushButton*>("btAllPassed")->click();
+        review->pressAudit();
+        EXPECT_EQ(lastSaid(), "审核通过成功！");
+        EXPECT_EQ(run->value("select FHJL from XSD_MX where ID = ?", {sale.number()}).toString(), "合格");
+        dialog.reject();
+    };
     waiting->activated({}, "ID");
-    auto* review = centre.findChild<TFormXS_XSD*>();
-    ASSERT_TRUE(review);
-    review->pressAudit();
-    EXPECT_EQ(lastSaid(), "当前行的[包装情况]还没有填写呢！");
-    review->findChild<DataGrid*>()->focusCell("XS");
-    enter("5");
-    EXPECT_EQ(review->document().lines.at(0).number("XS"), 2) << "only the findings can be entered";
-    review->findChild<QPushButton*>("btAllPassed")->click();
-    review->pressAudit();
-    EXPECT_EQ(lastSaid(), "审核通过成功！");
-    EXPECT_EQ(run->value("select FHJL from XSD_MX where ID = ?", {sale.number()}).toString(), "合格");
-    review->close();
-    QApplication::sendPostedEvents(review, QEvent::DeferredDelete);
     EXPECT_EQ(waiting->footerText("LX"), "合计(记录:0)");
 }
 
