@@ -55,6 +55,9 @@ QString quantityDecimalsRefusal(int decimals) {
 }
 
 QString currentMonthRefusal(const QDate& first) {
+    if (isClosed(first))
+        return QString("%1的损益已经结转！\n\n请用[结转损益]中的[取消上期损益结转]回到该会计期间。")
+            .arg(first.toString("yyyy年M月"));
     const std::optional<QDate> open = unclosedMonth(first);
     return open
                ? QString(

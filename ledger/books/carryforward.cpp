@@ -72,12 +72,17 @@ void closeAccounts(NewVouchers& vouchers, const Dataset& balances, bool isIncome
 
 } // namespace
 
+bool isClosed(const QDate& month) {
+    const Condition closing = closingVouchers(month);
+    return FormDM->MainConnection->value("select 1 from JZPZ_ZB where " + closing.sql, closing.values)
+        .isValid();
+}
+
 void carryForward(const Period& month, const QString& word, const QString& summary) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         Database& database = transaction.database();
         requireCurrent(transaction, month);
-        const Condition closing = closingVouchers(month.from);
-        if (database.value("select 1 from JZPZ_ZB where " + closing.sql, closing.values).isValid())
+        if (isClosed(month.from))
             throw Failure("本期损益已经结转！");
 
         Dataset balances = monthBalances(database, month);
@@ -90,7 +95,7 @@ void carryForward(const Period& month, const QString& word, const QString& summa
             });
             if (balances.isEmpty())
                 continue;
-            vouchers.add(numbers.next(), month.to, word, "JZ").set("SSNY", closing.values.first());
+            vouchers.add(numbers.next(), month.to, word, "JZ").set("SSNY", month.from.toString("yyyyM"));
             closeAccounts(vouchers, balances, type.isIncome, summary + "-" + type.name);
         }
         vouchers.store(transaction);
@@ -103,10 +108,6 @@ void carryForward(const Period& month, const QString& word, const QString& summa
 
 std::optional<QDate> unclosedMonth(const QDate& day) {
     Database& database = *FormDM->MainConnection;
-    const auto isClosed = [&](const QDate& month) {
-        const Condition closing = closingVouchers(month);
-        return database.value("select 1 from JZPZ_ZB where " + closing.sql, closing.values).isValid();
-    };
     const Dataset months = database.select(
         "select distinct substr(cast(Z.RQ as text), 1, 7) as NY from JZPZ_ZB Z join JZPZ_MX M on M.ID = Z.ID "
         "join BM_KM K on K.BM = M.KM1BM and K.CC = 0 where Z.SH = 'T' and Z.DJLX <> 'JZ' and K.FL = '5' and "

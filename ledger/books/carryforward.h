@@ -6,6 +6,7 @@
 // Closes the month's profit and loss into 本年利润, one voucher for each type of accounts, and goes on to the
 // next month.
 void carryForward(const Period& month, const QString& word, const QString& summary);
+bool isClosed(const QDate& month);
 // The first month before this day whose profit and loss still wait for that.
 std::optional<QDate> unclosedMonth(const QDate& day);
 // Goes back to the month before, and deletes the vouchers that closed it.

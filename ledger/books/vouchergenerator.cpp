@@ -299,8 +299,10 @@ QStringList missingFromBooks(const QDate& day) {
 }
 
 QDate lastVoucherDay() {
+    const auto month = accountingPeriod();
     return FormDM->MainConnection
-        ->value("select max(RQ) from JZPZ_ZB where DJLX not in ('SG', 'JZ', 'JTGZ', 'ZFGZ')")
+        ->value("select max(RQ) from JZPZ_ZB where DJLX not in ('SG', 'JZ', 'JTGZ', 'ZFGZ') and RQ <= ?",
+                {month ? month->to : QDate(9999, 12, 31)})
         .toDate();
 }
 

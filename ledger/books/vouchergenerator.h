@@ -13,7 +13,8 @@ void makeVouchers(const VoucherRule& rule, const QString& title, const QDate& da
 // What of the time up to that day the books still lack, for whoever is about to close it: "3张采购入库单".
 QStringList missingFromBooks(const QDate& day);
 
-// The latest day with generated vouchers, whoever made them; invalid without any.
+// The latest day with generated vouchers, whoever made them; invalid without any. When a month was opened
+// again, those of later ones don't count.
 QDate lastVoucherDay();
 // Deletes the vouchers of one kind that were made for a day; their documents have none again.
 void withdrawVouchers(const VoucherRule& rule, const QDate& day);

@@ -139,21 +139,24 @@ TEST_P(Generator, SeveralWorkstationsBookADocumentOnce) {
 }
 
 TEST_P(Generator, TheLatestDayIsWithdrawnKindByKind) {
-    post("BYD", "early", "ZJE=1", "2026-03-01");
-    VoucherNumbers numbers(VoucherWriter::Generator, {2026, 3, 1});
-    makeVouchers(*voucherRule("BYD"), "报溢单", {2026, 3, 1}, numbers);
+    post("BYD", "early", "ZJE=1", "2026-02-01");
+    VoucherNumbers numbers(VoucherWriter::Generator, {2026, 2, 1});
+    makeVouchers(*voucherRule("BYD"), "报溢单", {2026, 2, 1}, numbers);
     post("BYD", "late", "ZJE=1");
     post("BSD", "loss", "ZJE=1");
     EXPECT_EQ(make("BYD") + make("BSD"), "");
     run->execute("insert into JZPZ_ZB (ID, RQ, DJLX) values ('own', '2026-05-01', 'SG')");
     ASSERT_EQ(lastVoucherDay(), day);
+    run->execute("update GG_XTBL set QYBJ = 'T', QYND = 2026, DQYF = 2");
+    EXPECT_EQ(lastVoucherDay(), QDate(2026, 2, 1)) << "that month was opened again";
+    run->execute("update GG_XTBL set QYBJ = 'F'");
 
     withdrawVouchers(*voucherRule("BYD"), day);
     EXPECT_EQ(run->value("select PZH from BYD_ZB where ID = 'late'").toString(), "");
     EXPECT_NE(run->value("select PZH from BYD_ZB where ID = 'early'").toString(), "");
     EXPECT_EQ(lastVoucherDay(), day) << "losses are still booked";
     withdrawVouchers(*voucherRule("BSD"), day);
-    EXPECT_EQ(lastVoucherDay(), QDate(2026, 3, 1));
+    EXPECT_EQ(lastVoucherDay(), QDate(2026, 2, 1));
     EXPECT_EQ(count("JZPZ_MX", "1 = 1"), 2);
 }
 

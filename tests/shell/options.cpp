@@ -31,7 +31,8 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
     run->execute("insert into BM_YP (BM, MC, JLDW, LSJ, QY_FLAG) values ('A', '甘草', 'g', 0.09, 'T'), "
                  "('B', '停用', 'g', 0.0001, 'F')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A', '1', 2.5)");
-    run->execute("insert into JZPZ_ZB (ID, RQ, SH) values ('V', '2026-10-31', 'T')");
+    run->execute("insert into JZPZ_ZB (ID, RQ, SH, DJLX, SSNY) values ('V', '2026-10-31', 'T', 'SG', ''), "
+                 "('C', '2026-09-30', 'T', 'JZ', '20269')");
     run->execute("insert into JZPZ_MX (ID, XH, KM1BM, KMBM, DFJE) select 'V', 1, BM, BM, 133.88 from BM_KM "
                  "where FL = '5' and CC = 0 order by BM limit 1");
     run->execute("update GG_XTBL set QYBJ = 'T', QYND = 2026, QYYF = 1, DQYF = 10");
@@ -44,6 +45,7 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
           {"GG_XTBL DEFAULT_KH", "10001", "没有编码为[10001]的客户！"},
           {"GG_XTBL DX", "0.1", "[多少积分兑现一元]只能是0(不兑现)或不小于1！"},
           {"GG_XTBL DWMC", "", "[单位名称]"},
+          {"GG_XTBL DQYF", "9", "2026年9月的损益已经结转"},
           {"GG_XTBL DQYF", "12", "2026年10月的损益还没有结转"},
           {"GG_XTBL QYND", "2027", "2026年10月的损益还没有结转"}}) {
         Options options;
