@@ -219,14 +219,7 @@ void CounterForm::begin(const QString& number) {
 
 bool CounterForm::mayDropDocument() {
     finishEntry(this);
-    if (!canEdit() || sales().lines.sum("SL") == 0)
-        return true;
-    try {
-        if (!sales().lacksOutcome() && sales().hasUnsavedChanges())
-            sales().save(SaveMode::Button);
-    } catch (const Failure&) { // the question follows
-    }
-    return SalesForm::mayDropDocument();
+    return !canEdit() || sales().lines.sum("SL") == 0 || SalesForm::mayDropDocument();
 }
 
 void CounterForm::showDocument(const QString& number) {
@@ -370,9 +363,12 @@ void CounterForm::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Escape)
         return SalesForm::keyPressEvent(event);
     // A document whose posting is in doubt may be stored: closing finds out.
-    if (sales().lacksOutcome() || !sales().hasUnsavedChanges() ||
-        Confirm(this, "数据还没有保存，您确信要退出吗？"))
-        close();
+    if (!sales().lacksOutcome() && sales().hasUnsavedChanges()) {
+        if (!Confirm(this, "数据还没有保存，您确信要退出吗？"))
+            return;
+        sales().close();
+    }
+    close();
 }
 
 void CounterForm::closeEvent(QCloseEvent* event) {

@@ -15,7 +15,6 @@ class CounterForm : public SalesForm {
 public:
     virtual void begin(const QString& number); // "" for a new document
     void showDocument(const QString& number) override;
-    // Nobody keeps a queue waiting for a question: what was scanned waits among the held documents.
     bool mayDropDocument() override;
     void pressAudit() override;
     void pressUnaudit() override {} // that is for the back office

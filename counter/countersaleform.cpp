@@ -7,6 +7,7 @@
 #include "core/rules/texts.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "counter/checkout.h"
@@ -125,6 +126,16 @@ void TFormXS_XSD_POS::showDocument(const QString& number) {
             SalePayment payment(sale(), paymentServices());
             AskAboutRequest(this, payment);
         });
+}
+
+bool TFormXS_XSD_POS::mayDropDocument() {
+    finishEntry(this);
+    try {
+        if (canEdit() && sale().lines.sum("SL") != 0 && !sale().lacksOutcome() && sale().hasUnsavedChanges())
+            sale().save(SaveMode::Button);
+    } catch (const Failure&) { // the question follows
+    }
+    return CounterForm::mayDropDocument();
 }
 
 void TFormXS_XSD_POS::startNext() {

@@ -10,6 +10,8 @@ public:
 
     void begin(const QString& number) override;
     void showDocument(const QString& number) override;
+    // Nobody keeps a queue waiting for a question: what was scanned waits among the held sales.
+    bool mayDropDocument() override;
 
 protected:
     void startNext() override;

@@ -63,15 +63,16 @@ Report reportOf(const Shift& shift) {
     return report;
 }
 
-// The shift began when somebody handed over to him, or when he did so last; his first one with its first
-// sale.
+// The shift began when somebody handed over to him, or when he did so last, unless he had sold before.
 QString sinceWhen() {
     Database& database = *FormDM->MainConnection;
     const Condition taken = takenByUser();
+    const QVariant first =
+        database.value("select min(Z.RQ) from XSD_ZB Z where Z.ID_JBD = '' and " + taken.sql, taken.values);
     QVariant start = database.value("select max(SJ) from JBD_ZB where GBR = ? or JBR = ?",
                                     {FormDM->UserName, FormDM->UserName});
-    if (start.isNull())
-        start = database.value("select min(Z.RQ) from XSD_ZB Z where " + taken.sql, taken.values);
+    if (start.isNull() || (!first.isNull() && first.toDateTime() < start.toDateTime()))
+        start = first;
     return start.isNull() ? QString() : "（自 " + start.toDateTime().toString("MM-dd HH:mm") + "）";
 }
 

@@ -91,6 +91,11 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
     Dataset prescribed;
     prescribed.open(database, "CFD_MX", "ID = ? and SL > 0", {number}, "XH");
     const Dataset drugs = drugsOf(prescribed);
+    if (const QStringList others = notPrescribed(drugs);
+        !others.isEmpty() && !asker.confirm("[" + others.join("]、[") +
+                                            "]不在该处方中，将从本单中删除，需要时请重新录入。\n"
+                                            "您确信要引用该处方吗？"))
+        return;
     const std::optional<Buyer> buyer = buyerOf(prescription, drugs, asker);
     if (!buyer)
         return;
@@ -109,6 +114,19 @@ void Sale::takePrescription(const QString& number, Asker& asker) {
         std::tie(header, lines, codes, settlement, sources, markup_) = before;
         throw;
     }
+}
+
+// What somebody has put on the sale besides, and would go without a word.
+QStringList Sale::notPrescribed(const Dataset& drugs) const {
+    QStringList names;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const bool isEntered =
+            !line.isEmpty("YPBM") && givenWith(line).isEmpty() && line.text("LYLX") != "CFD";
+        if (isEntered && !drugs.find({{"BM", line.text("YPBM")}}) && !names.contains(line.text("YPMC")))
+            names << line.text("YPMC");
+    }
+    return names;
 }
 
 // The patient goes with his prescription.

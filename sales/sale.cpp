@@ -59,7 +59,12 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
 
 // A member's money on the card is spent first; nobody else can pay so. What was received stays as it came.
 void Sale::takePartner(const RowView& customer) {
+    const bool isNamed = head().text("DWBM") == FormDM->DefaultCustomerCode && customer.integer("DWLX") == 3;
+    const Dataset told = lines;
+    const double discount = head().number("ZDZK");
     SalesDocument::takePartner(customer);
+    if (isNamed)
+        keepAgreed(told, discount);
     if (head().number("SK") != 0)
         return;
     const RowView before = method(), card = methods().find({{"LX", 2}});
@@ -72,6 +77,21 @@ void Sale::takePartner(const RowView& customer) {
         head().set("JSFSMC", method() ? method().text("MC") : QString());
     else
         methodChanged();
+}
+
+// Who turns out to be a member never pays more than he was told, and gets the discount that he was given.
+void Sale::keepAgreed(const Dataset& told, double discount) {
+    if (discount > 0 && discount < discount_) {
+        head().set("ZDZK", discount);
+        fieldChanged("ZDZK");
+    }
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const RowView before(&told, line.id());
+        if (followsCustomer(line) && told.positionOf(before) >= 0 && before.number("HJ") < line.number("HJ"))
+            line.copyFrom(before, {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "SE", "HJ"});
+    }
+    allLinesChanged();
 }
 
 void Sale::takePaymentTerm(const RowView& customer) {

@@ -94,6 +94,7 @@ private:
     static void takeCost(const Row& line, double cost, bool orDrugCost);
     void receivedChanged();
     void keepPaid(double due);
+    void keepAgreed(const Dataset& told, double discount);
     bool dropSignature(Asker& asker);
     bool isPaidElsewhere() const;
 
@@ -102,6 +103,7 @@ private:
     bool acceptArrears(Asker& asker) const;
 
     // --- prescriptions
+    QStringList notPrescribed(const Dataset& drugs) const;
     std::optional<Buyer> buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const;
     void addLines(const Dataset& prescribed, const Dataset& drugs);
     void addPrescribed(const RowView& drug, const RowView& prescribed);

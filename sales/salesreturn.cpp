@@ -197,14 +197,21 @@ void SalesReturn::copySale(const QString& number) {
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
     const RowView sale = found.at(0);
-    if (sourcesOf("XSD").contains(number))
-        throw Failure("该销售出库单已引用！");
     const Dataset sold = database.select("select * from XSD_MX where ID = ? order by XH", {number}, "XSD_MX");
-    double left = 0;
-    for (int i = 0; i < sold.count(); ++i)
-        left += std::max(0.0, leftToReturn(sold.at(i)));
+    // Chosen again, it brings what was taken off this return.
+    const auto isCopied = [&](const RowView& line) {
+        return bool(lines.find({{"LYLX", "XSD"}, {"LYID", number}, {"LYXH", line.value("XH")}}));
+    };
+    double left = 0, missing = 0;
+    for (int i = 0; i < sold.count(); ++i) {
+        const double open = std::max(0.0, leftToReturn(sold.at(i)));
+        left += open;
+        missing += isCopied(sold.at(i)) ? 0 : open;
+    }
     if (left == 0)
         throw Failure("该销售出库单已全部退货！");
+    if (missing == 0)
+        throw Failure("该销售出库单已引用！");
     requireSamePartner(sale.text("DWBM"));
     head().copyFrom(sale, {"DWBM", "DWMC"});
     if (!showCustomer(sale.text("DWBM")))
@@ -219,7 +226,7 @@ void SalesReturn::copySale(const QString& number) {
     if (sameDepartment && sourcesOf("XSD").isEmpty()) // whose commission goes back, too
         setHandler(sale.text("JBRBM"));
     for (int i = 0; i < sold.count(); ++i)
-        if (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0)
+        if (!isCopied(sold.at(i)) && (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0))
             copyLine(sold.at(i), sameDepartment);
     writeDownTyped_ = false;
     if (!lines.isEmpty())

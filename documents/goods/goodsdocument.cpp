@@ -292,7 +292,7 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
     const Row line = lines.current();
     if (IsPlusNumberInput(text)) {
         if (line)
-            enterScannedQuantity(line, text.mid(1), asker);
+            enterScannedQuantity(whereTyped(line), text.mid(1), asker);
     } else if (IsDecimalInput(text) && lines.has("DJ") && mayChange(lines.column("DJ"))) {
         if (line)
             enter(line, typedPrice(), text, asker);
@@ -421,6 +421,15 @@ void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Da
     for (const BatchShare& share : std::as_const(shares))
         take(std::exchange(isFirst, false) ? line : appendCopy(line), share);
     lines.setCurrent(line);
+}
+
+// The line whose quantity was spread to this one.
+Row GoodsDocument::whereTyped(const Row& line) {
+    const auto share = std::find_if(shares_.cbegin(), shares_.cend(), [&](const Share& share) {
+        return share.line == line.id() && share.quantity == line.number(goods.quantity) &&
+               lines.positionOf(Row(&lines, share.of)) >= 0;
+    });
+    return share == shares_.cend() ? line : Row(&lines, share->of);
 }
 
 // Those that the user has given another quantity are his.

@@ -217,16 +217,21 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     SaleStops stops(database, batchesOf(moves));
     StockRows stock(rows, stops);
     QList<StockQuestion> questions;
+    QSet<QString> asked;
     for (const StockMove& move : moves) {
-        const Row row = stock.of(move, keyText(keyOf(move)));
+        const QString batch = keyText(keyOf(move)); // may have a line for each piece
+        const auto ask = [&](const QString& text) {
+            if (!asked.contains(batch + text))
+                questions << StockQuestion{text, move.line};
+            asked << batch + text;
+        };
+        const Row row = stock.of(move, batch);
         const double worth = row.number("KCJE");
         const bool isAskedLoss = move.loss == StockMove::Loss::Asked && isLoss(row, move);
         if (const QDate other = contradictedExpiry(row, move); other.isValid())
-            questions << StockQuestion{
-                QString(
+            ask(QString(
                     "当前行药品的批号[%1]已有库存，其有效期至%2，而本单为%3！将以较早的日期为准，您确信吗？")
-                    .arg(move.batch, row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate)),
-                move.line};
+                    .arg(move.batch, row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate)));
         moveRow(row, move, action);
         if (leaving && move.available < 0)
             leaving(move, row);
@@ -235,16 +240,14 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         if (ahead >= 0 && ahead < move.warnDays) {
             const bool dayHasBegun = ahead > 0 && move.documentTime > QTime(0, 0);
             const qint64 days = ahead - dayHasBegun + 1;
-            questions << StockQuestion{
-                "当前行的药品" + QString::number(days) + "天后即将过期！" + move.question, move.line};
+            ask("当前行的药品" + QString::number(days) + "天后即将过期！" + move.question);
         }
         if (isAskedLoss)
-            questions << StockQuestion{"当前行药品的售价低于成本均价" + move.question, move.line};
+            ask("当前行药品的售价低于成本均价" + move.question);
         // Costs are rounded, so some cents may be missing in the end.
         if (worth >= 0 && row.number("KCSL") > 0 &&
             row.number("KCJE") < -0.01 * std::max(1.0, std::abs(move.onHand)))
-            questions << StockQuestion{
-                "当前行的金额超过该批次药品的库存金额(" + shortest(worth) + ")，您确信要继续吗？", move.line};
+            ask("当前行的金额超过该批次药品的库存金额(" + shortest(worth) + ")，您确信要继续吗？");
     }
     requireLoans(database, rows, moves);
     return questions;

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/lunar.h"
 #include "core/rules/partners.h"
+#include "core/rules/rights.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/codes.h"
@@ -168,7 +169,8 @@ Row MemberRows::append(const QString& category) {
     member.set("BM", nextMemberCode(category, greatest));
     member.set("LB", category);
     member.set("XB", last ? last.text("XB") : QString());
-    fillNewMember(member, last ? last.text("HYJB") : QString());
+    const bool followsLast = last && mayChange(member.column("HYJB"));
+    fillNewMember(member, followsLast ? last.text("HYJB") : QString());
     proposed_.add(member);
     return member;
 }

@@ -266,6 +266,16 @@ TEST_P(CounterReturn, TheCashierNeedsNoMouse) {
     form->begin(number);
     EXPECT_FALSE(form->findChild<QPushButton*>("btOK")->isEnabled());
     EXPECT_TRUE(form->findChild<QPushButton*>("btAssignJE")->isEnabled());
+
+    // Whoever gives a return up leaves nothing behind.
+    form->setAttribute(Qt::WA_DeleteOnClose, false);
+    form->begin({});
+    const QString givenUp = text("Edit_ID");
+    form->findChild<QLineEdit*>("Edit_Codebar")->setFocus();
+    enter("6901");
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(run->value("select 1 from XTD_ZB where ID = ?", {givenUp}).isValid());
 }
 
 } // namespace

@@ -116,6 +116,10 @@ TEST_P(Members, NewRowsFollowTheLastAndCardsGoWithTheirMember) {
     members.remove(members.rows.at(0));
     members.save();
     EXPECT_EQ(run->value("select count(*) from BM_WLDW where LB = '309'").toInt(), 2);
+
+    run->becomeEmployee("0007");
+    EXPECT_NE(members.append("309").text("HYJB"), "9")
+        << "who may not give a discount gives nobody that of others";
     EXPECT_EQ(run->value("select count(*) from HY_CARD where CARD = '801'").toInt(), 0);
 }
 

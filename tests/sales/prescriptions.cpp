@@ -297,6 +297,10 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     sale.enterScan("6903", asker);
     EXPECT_NE(refusalOf([&] { sale.takePrescription(number, asker); }), "") << "it takes a drug off the sale";
     FormDM->OtherRights = "'POS_DeleteYP'";
+    asker.yes = false;
+    sale.takePrescription(number, asker);
+    EXPECT_EQ(linesOf(sale), "M1  1 2") << "it isn't prescribed";
+    asker.yes = true;
     sale.takePrescription(number, asker);
     EXPECT_EQ(linesOf(sale), "A1 B1 4 13.2 A1 B2 6 13.2 A2  1 9.9");
     sale.repriceLines();

@@ -219,6 +219,10 @@ TEST_P(Returns, EachDrugTakesBackThePointsThatItBrought) {
     back.startNew();
     back.copySale(sale.number());
     back.removeLine(back.lines.at(0));
+    back.copySale(sale.number());
+    EXPECT_EQ(back.head().number("YJS"), sale.head().number("YJS")) << "it was taken off by mistake";
+    EXPECT_EQ(refusalOf([&] { back.copySale(sale.number()); }), "该销售出库单已引用！");
+    back.removeLine(back.lines.find({{"YPBM", "A1"}}));
     ASSERT_EQ(audit(back), "");
     EXPECT_EQ(back.head().number("BCJF"), 100);
 }

@@ -58,6 +58,7 @@ TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
     sale.enterScan("+4", asker);
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2", "A1  2"}));
     EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "[阿莫西林胶囊]的库存不够，还缺2盒！");
+    sale.lines.setCurrent(sale.lines.at(3)); // where the refusal leads
     sale.enterScan("+2", asker);
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2"})) << "instead of the four";
 
@@ -172,6 +173,21 @@ TEST_P(Sales, AMemberPaysTheSameWheneverHeShowsHisCardAndNeverMoreThanOthers) {
             EXPECT_EQ(sale.lines.at(0).flag("JF"), is.points) << is.due;
         }
     }
+}
+
+TEST_P(Sales, WhatWasAgreedStaysWhenTheBuyerShowsHisCard) {
+    run->execute("update BM_WLDW set SYZK = 95 where BM = '30001'");
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    ASSERT_EQ(sale.head().text("DWBM"), FormDM->DefaultCustomerCode);
+    sale.enterScan("6901", asker);
+    sale.enter("ZDZK", "90", asker);
+    sale.enterScan("6903", asker);
+    type(sale, sale.lines.at(1), sale.typedPrice(), "1");
+    sale.enterCard("30001", "", asker);
+    EXPECT_EQ(sale.head().number("YJS"), 0.9 * 10 + 1);
+    EXPECT_EQ(sale.head().number("ZDZK"), 90);
 }
 
 TEST_P(Sales, ACustomerPaysTheSameWheneverHeIsNamedAndAlsoForWhatHeOrders) {

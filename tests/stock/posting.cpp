@@ -74,6 +74,7 @@ TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
     EXPECT_EQ(asked(leaving), "");
     leaving.warnDays = 21;
     EXPECT_EQ(asked(leaving), "当前行的药品21天后即将过期！，您确信要调拨吗？");
+    EXPECT_EQ(planStock(*FormDM->MainConnection, {leaving, leaving}, "审核通过").count(), 1) << "one batch";
     EXPECT_EQ(asked(leaving.reversed()), "");
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 5) << "planning moves nothing";
 
