@@ -163,6 +163,13 @@ void Assembly::checkLine(const RowView& line, SaveMode mode) {
     requireParts(lines, line, {LinePart::Batch, LinePart::Quantity});
 }
 
+bool Assembly::ask(Posting posting, Asker& asker) {
+    const bool isAgreed = StorehouseDocument::ask(posting, asker);
+    if (posting == Posting::Audit)
+        endWithParts(); // by the dates that the stock has now
+    return isAgreed;
+}
+
 QList<StockMove> Assembly::headerMoves() const {
     StockMove move = moveOf(head(), 1);
     move.isDelivery = true;

@@ -9,6 +9,7 @@ public:
     bool enterKit(const QString& text, DrugSearch::By by, Asker& asker);
     void fieldChanged(const QString& field) override;
     void recalculateTotals() override;
+    bool ask(Posting posting, Asker& asker) override;
 
 protected:
     void fillNewHeader(const Row&) override { handleMyself(); }

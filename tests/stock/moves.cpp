@@ -149,7 +149,10 @@ TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
     unpacking.enter("SCPH", "B1", asker);
     EXPECT_EQ(audit(unpacking), "当前行的药品已经停售！");
     unpacking.enter("YPBM", "A1", asker);
+    const QDate corrected = FormDM->BusinessDate.addDays(90);
+    run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B2'", {corrected});
     ASSERT_EQ(audit(unpacking), "");
+    EXPECT_EQ(stock("A2", "B2").date("YXQZ"), corrected);
     EXPECT_EQ(stock("A2", "B2").number("KCSL"), 10);
     EXPECT_EQ(stock("A2", "B2").number("KCJE"), 1) << "1.01 and 2.00 would be a cent too much";
     EXPECT_EQ(stock("M1", "B2").number("KCJE"), 2);
@@ -166,10 +169,11 @@ TEST_P(Moves, AKitCostsItsComponentsAndTheFee) {
     assembly.enter("SL", "2", asker);
     EXPECT_EQ(assembly.head().date("YXQZ"), FormDM->BusinessDate.addDays(30));
     assembly.enter("YXQZ", FormDM->BusinessDate.addDays(900).toString(Qt::ISODate), asker);
+    run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B1'", {FormDM->BusinessDate.addDays(390)});
     ASSERT_EQ(audit(assembly), "");
     const RowView kit = stock("A2", FormDM->BusinessDate.toString("yyyyMMdd"));
     EXPECT_EQ(kit.number("CBJJ"), 8.5);
-    EXPECT_EQ(kit.date("YXQZ"), FormDM->BusinessDate.addDays(400)) << "as the first of its parts";
+    EXPECT_EQ(kit.date("YXQZ"), FormDM->BusinessDate.addDays(390)) << "as the first of its parts";
     EXPECT_EQ(sum("KCJE"), 41);
     ASSERT_EQ(unaudit(assembly), "");
     EXPECT_EQ(sum("KCJE"), 40);
