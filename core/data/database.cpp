@@ -50,7 +50,8 @@ DatabaseFailure::Kind kindOf(Database::Engine engine, const QSqlError& error) {
     // A server that answers gives a code; without one the line is gone.
     if (code.isEmpty() || code.startsWith(u"08") || code.startsWith(u"57P"))
         return DatabaseFailure::ConnectionLost;
-    if (code == u"40P01" || code == u"40001" || code == u"55P03")
+    // The last one: a table has got columns since the statement was prepared.
+    if (code == u"40P01" || code == u"40001" || code == u"55P03" || code == u"0A000")
         return DatabaseFailure::Busy;
     if (code == u"53100" || code == u"25006" || code.startsWith(u"58"))
         return DatabaseFailure::Unwritable;
@@ -112,7 +113,7 @@ FieldType typeOf(const QVariant& value) {
 QStringList rightsToSee(const QString& sql, const QString& table, const QSqlRecord& columns) {
     thread_local QCache<QString, QStringList> known(1000); // many are asked again and again
     QStringList* rights = known.object(sql);
-    if (!rights) {
+    if (!rights || rights->size() != columns.count()) {
         rights = new QStringList;
         const Origins origins(sql);
         for (int i = 0; i < columns.count(); ++i) {
@@ -267,9 +268,11 @@ void Database::open() {
         // With the presets, compiling a statement takes longer than running it, a month's report reads all
         // years rather than use an index, and a sum over years is left to one processor. Codes are compared
         // without case, of which the planner knows no order: it takes merged joins for half as long as they
-        // are.
+        // are. And what a workstation that lost its line was posting would stay locked for two hours.
         for (const char* setting :
-             {"jit = off", "random_page_cost = 1.1", "parallel_tuple_cost = 0.01", "enable_mergejoin = off"})
+             {"jit = off", "random_page_cost = 1.1", "parallel_tuple_cost = 0.01", "enable_mergejoin = off",
+              "tcp_keepalives_idle = 5", "tcp_keepalives_interval = 2", "tcp_keepalives_count = 3",
+              "tcp_user_timeout = 8000"})
             runDirect(QStringLiteral("set ") + setting);
     }
 }
@@ -309,6 +312,11 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
     for (bool again : {true, false}) {
         mendLine();
         const WatchedStatement watched(connection_);
+        // Qt's driver crashes when a table in a file has got columns that the statement doesn't know yet.
+        if (engine_ == Engine::Sqlite && (sql.contains(u"select *") || sql.contains(u".*"))) {
+            QSqlQuery(connection_).exec(QStringLiteral("select 1 from sqlite_master limit 1"));
+            prepared_.remove(sql);
+        }
         std::shared_ptr<QSqlQuery>& query = prepared_[sql];
         bool done = bool(query);
         if (!query) {
@@ -328,13 +336,18 @@ QSqlQuery& Database::run(const QString& sql, const QVariantList& values) {
         query->finish();
         broken_.push_back(query);
         prepared_.remove(sql);
+        const bool isOutdated = error.nativeErrorCode() == u"0A000";
+        if (isOutdated) { // as are the others, by the update of another workstation
+            std::ranges::copy(std::as_const(prepared_), std::back_inserter(broken_));
+            prepared_.clear();
+        }
         if (!inTransaction_)
             broken_.clear();
         failed_ = inTransaction_;
         lineLost_ = kindOf(engine_, error) == DatabaseFailure::ConnectionLost;
         // Reading may simply be repeated on a new line; anything else could then happen twice.
         const bool isReading = sql.startsWith(u"select", Qt::CaseInsensitive);
-        if (!lineLost_ || inTransaction_ || !again || !isReading)
+        if (!(isOutdated || (lineLost_ && isReading)) || inTransaction_ || !again)
             fail(engine_, error, !inTransaction_ && !isReading);
     }
     Q_UNREACHABLE();

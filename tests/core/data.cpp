@@ -252,6 +252,29 @@ TEST_P(DataLayer, AnOlderAccountSetIsUpgraded) {
     EXPECT_EQ(database->value("select count(*) from GG_TB_MX").toInt(), columns);
 }
 
+// The update of one workstation adds columns under the others.
+TEST_P(DataLayer, WhoeverIsWorkingWhileColumnsAreAddedGoesOn) {
+    addStock("B1", 10);
+    const auto look = [&] {
+        for (const char* sql :
+             {"select * from KC_KCDTB where YPBM = ?", "select K.* from KC_KCDTB K where YPBM = ?"})
+            EXPECT_EQ(database->select(sql, {"A1"}, "KC_KCDTB").count(), 1);
+    };
+    const auto sell = [&] {
+        database->write([&](Transaction& transaction) {
+            look();
+            transaction.database().execute("update KC_KCDTB set KCSL = KCSL - 1");
+        });
+    };
+    look();
+    const auto other = set->connect();
+    other->execute("alter table KC_KCDTB add column NEWER text");
+    look();
+    other->execute("alter table KC_KCDTB add column NEWEST text");
+    sell();
+    EXPECT_EQ(stock().at(0).number("KCSL"), 9);
+}
+
 TEST(DatasetInMemory, SortFilterAndFindKeepRowsApart) {
     Dataset rows({{"BM", FieldType::Text}, {"SL", FieldType::Decimal}});
     for (const auto& [code, quantity] : {std::pair("b", 2.0), {"A", 3.0}, {"c", 1.0}}) {

@@ -164,6 +164,16 @@ TEST_P(LostServer, OneThatKeepsTheLineButSaysNothingIsGivenUpWithinSeconds) {
     EXPECT_EQ(run->value("select 1").toInt(), 1);
 }
 
+TEST_P(LostServer, WhatAWorkstationWithoutALineHadLockedIsFreeWithinSeconds) {
+    const auto setting = [this](const QString& name) {
+        return run->value("select setting from pg_settings where name = ?", {name}).toInt();
+    };
+    const int patience =
+        setting("tcp_keepalives_idle") + setting("tcp_keepalives_interval") * setting("tcp_keepalives_count");
+    EXPECT_GT(patience, 0);
+    EXPECT_LT(patience, 15) << "less than others wait for a lock";
+}
+
 TEST_P(LostServer, AHandoverIsMadeOnceWhateverBecomesOfItsAnswer) {
     enter("6903");
     finish();
