@@ -672,6 +672,10 @@ void Document::remove() {
             stored.at(0).text("ID_JBD") != otherShift)
             throw Failure("该单的收付款已交班，不能删除！");
         Database& database = transaction.database();
+        if (!stored.isEmpty()) // somebody else may have gone on with it
+            rowAsSeen(transaction, header.table(), head());
+        if (!lines.hasChanges() && !lines.sameRows(storedLines(database)))
+            throw changedElsewhere();
         beforeRemoval(database);
         for (const Part& part : std::as_const(parts_))
             database.execute("delete from " + part.rows->table() + " where " + part.where(),

@@ -82,17 +82,29 @@ const TableInfo& tableNamed(const QString& name) {
     return *table;
 }
 
-void expectRows(int wanted, int touched, const TableInfo& table) {
-    if (touched != wanted)
-        throw Failure(
+bool isOfDocuments(const TableInfo& table) {
+    return QStringList{"document", "lines", "settlement"}.contains(table.kind);
+}
+
+// Whoever has changed many records of a list can take back this one, and store the others.
+Failure changedElsewhere(const TableInfo& table, const RowView& row, const QStringList& fields = {}) {
+    if (isOfDocuments(table) || !row.has("MC"))
+        return Failure(
             QStringLiteral("[%1]中的数据已被其他用户修改或删除，请重新打开后再试！").arg(table.title));
+    QStringList before;
+    for (const QString& field : fields)
+        before << row.column(field).caption + "：" + row.stored(field).toString();
+    return Failure(
+        QStringLiteral("[%1]中的[%2 %3]已被其他用户修改或删除，请重新打开后再试%4！")
+            .arg(table.title, row.stored(table.column(u"BM") ? "BM" : table.key.first()).toString(),
+                 row.stored("MC").toString(),
+                 before.isEmpty() ? QString() : "，或先改回[" + before.join("，") + "]，保存其它的修改"));
 }
 
 // Of what isn't as it was. Documents are asked as they are entered and checked: what was paid is stored as it
 // is, and postings write what they have computed.
 void requireLimits(const TableInfo& table, const QList<Column>& columns, const QList<RowView>& rows) {
-    static const QStringList documents = {"document", "lines", "settlement"};
-    if (documents.contains(table.kind))
+    if (isOfDocuments(table))
         return;
     for (const Column& column : columns) {
         if (column.limits.isEmpty())
@@ -123,6 +135,24 @@ struct Change {
     }
 };
 
+// Of rows that were written together, the one that wasn't.
+RowView firstLeft(Database& server, const TableInfo& table, const QStringList& fields,
+                  const QList<RowView>& rows) {
+    const QString sql = QStringLiteral("select %1 from %2 where %3 = ?")
+                            .arg(fields.join(", "), table.name, table.key.join(" = ? and "));
+    const auto isWritten = [&](const RowView& row) {
+        QVariantList key;
+        for (const QString& part : table.key)
+            key << row.value(part);
+        const Dataset now = server.select(sql, key, table.name);
+        return !now.isEmpty() && std::ranges::all_of(fields, [&](const QString& field) {
+            return now.at(0).value(field) == row.value(field);
+        });
+    };
+    const auto left = std::ranges::find_if_not(rows, isWritten);
+    return left == rows.end() ? rows.last() : *left;
+}
+
 // Writes what many rows have in common, and answers the changes that are left.
 QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<Change>& changes) {
     QMap<QStringList, QList<Change>> byFields;
@@ -141,7 +171,9 @@ QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<
         QList<RowView> rows;
         for (const Change& change : alike)
             rows << change.row;
-        expectRows(int(rows.size()), updateGroup(server, table, alike.first().fields, rows), table);
+        const QStringList& fields = alike.first().fields;
+        if (updateGroup(server, table, fields, rows) != rows.size())
+            throw changedElsewhere(table, firstLeft(server, table, fields, rows), fields);
     }
     std::sort(left.begin(), left.end());
     return left;
@@ -585,6 +617,10 @@ void Dataset::apply(Transaction& transaction) {
             changed << RowView(this, row);
     requireLimits(table, data_.columns, changed);
     transaction.protect(*this);
+    for (auto row = data_.old.begin(); row != data_.old.end(); ++row) // what was taken back
+        row->removeIf([&](const std::pair<const int&, QVariant&>& field) {
+            return field.second == valueOf(row.key(), field.first);
+        });
     Database& database = transaction.database();
     writeDeletions(database, table);
     writeChanges(database, table);
@@ -623,9 +659,8 @@ void Dataset::writeDeletions(Database& database, const TableInfo& table) const {
             continue;
         QVariantList values;
         const QString where = conditionOf(row, table, values);
-        expectRows(1,
-                   database.execute(QStringLiteral("delete from %1 where %2").arg(table.name, where), values),
-                   table);
+        if (database.execute(QStringLiteral("delete from %1 where %2").arg(table.name, where), values) != 1)
+            throw changedElsewhere(table, RowView(this, row));
     }
 }
 
@@ -655,7 +690,8 @@ void Dataset::writeChanges(Database& database, const TableInfo& table) const {
         const QString where = conditionOf(change.row.id(), table, values);
         const QString sql = QStringLiteral("update %1 set %2 = ? where %3")
                                 .arg(table.name, change.fields.join(QStringLiteral(" = ?, ")), where);
-        expectRows(1, database.execute(sql, values), table);
+        if (database.execute(sql, values) != 1)
+            throw changedElsewhere(table, change.row, change.fields);
     }
 }
 

@@ -181,7 +181,13 @@ bool GoodsDocument::enterDrug(const QString& text, DrugEntry entry, Asker& asker
     const Dataset found = findDrug(text, searchBy(entry), asker);
     if (found.isEmpty())
         return false;
-    takeDrug(found.at(0), entry, asker);
+    const Dataset before = lines;
+    try {
+        takeDrug(found.at(0), entry, asker);
+    } catch (const DatabaseFailure&) {
+        lines = before; // half a line has no price
+        throw;
+    }
     return true;
 }
 

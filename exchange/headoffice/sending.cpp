@@ -6,6 +6,7 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/received.h"
+#include "documents/rowsbykey.h"
 #include "exchange/catalogues/drugcatalogue.h"
 #include "exchange/headoffice/comparison.h"
 #include "exchange/headoffice/exchangefile.h"
@@ -34,6 +35,10 @@ bool isBaseTable(const QString& name) {
     const TableInfo* table = Catalogue::instance().table(name);
     return table && QStringList{"master", "member", "ledger"}.contains(table->kind) &&
            !QStringList{"BM_WLDW", "HY_CARD", "BM_YG"}.contains(table->name);
+}
+
+bool isDrugs(const QString& table) {
+    return table.compare("BM_YP", Qt::CaseInsensitive) == 0;
 }
 
 QVariantList valuesOf(const QList<Row>& rows, const QString& field) {
@@ -108,7 +113,10 @@ private:
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
     Dataset usedRows(const QString& table);
-    bool isInStock(const RowView& drug);
+    QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& used, Outcome& outcome);
+    Dataset rowsBesideOwnDrugs(const QString& table);
+    void rememberDrugs(QList<Row> drugs);
+    bool isAnotherDrug(const RowView& theirs, const RowView& own);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
 
     const Snapshot snapshot_; // a new partner's balance holds exactly the documents that went before him
@@ -120,7 +128,8 @@ private:
     QList<Reference> references_;
     QList<SentRow> sent_;
     QVariantList named_, unsettled_, redeemed_;
-    QSet<QString> waiting_; // partners
+    QSet<QString> waiting_;  // partners
+    QSet<QString> ownDrugs_; // of the store, whatever the head office has under their codes
 };
 
 // --- steps
@@ -576,35 +585,45 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
         if (!where.sql.isEmpty()) // promotions and bar codes that hold in every department
             where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
-        Dataset rows = from_.rows(table.name, where), used = usedRows(table.name);
+        Dataset rows = from_.rows(table.name, where), used = usedRows(table.name),
+                beside = rowsBesideOwnDrugs(table.name);
         Outcome outcome{.count = rows.count()};
-        const bool isDrugs = table.name.compare("BM_YP", Qt::CaseInsensitive) == 0;
-        QList<Row> all = allRows(rows);
-        const auto known = groupedBy(rows, "BM");
-        for (const Row& row : allRows(used)) {
-            const QString text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
-            const QList<Row> same = known.value(keyText({row.value("BM")}));
-            if (same.isEmpty())
-                outcome.remarks << text + "在总店不存在，因为本店用过而保留";
-            else if (isDrugs && !isSameDrug(same.first(), row) && isInStock(row))
-                outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
-                                        .arg(text, same.first().text("MC"));
-            else
-                continue;
-            all.removeIf([&](const Row& other) { return other.text("BM") == row.text("BM"); });
-            all << row;
-        }
-        transaction.database().execute("delete from " + Catalogue::instance().table(table.name)->name);
-        constexpr int atOnce = 400;
-        for (int first = 0; first < all.size(); first += atOnce) {
-            watch_.progress((done_ + double(first) / all.size()) / steps_);
-            to_.insert(table.name, all.mid(first, atOnce));
-        }
-        if (isDrugs && !to_.isFile)
+        QList<Row> all = withUsed(table, rows, allRows(used), outcome);
+        all.removeIf([&](const Row& row) { return ownDrugs_.contains(keyText({row.value("YPBM")})); });
+        all << allRows(beside);
+        to_.replace(table.name, all, [&](double done) { watch_.progress((done_ + done) / steps_); });
+        if (isDrugs(table.name) && !to_.isFile) {
+            rememberDrugs(all);
             for (const CatalogueKind* kind : {&wholesalerCatalogue, &insuranceCatalogue})
                 matchCatalogue(transaction.database(), *kind);
+        }
         return outcome;
     });
+}
+
+QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& used,
+                             Outcome& outcome) {
+    QList<Row> all = allRows(rows);
+    const QHash<QString, Row> known = used.isEmpty() ? QHash<QString, Row>() : rowsByKey(rows, "BM");
+    if (isDrugs(table.name))
+        ownDrugs_.clear();
+    for (const Row& row : used) {
+        const QString code = keyText({row.value("BM")}),
+                      text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
+        const Row same = known.value(code);
+        if (!same)
+            outcome.remarks << text + "在总店不存在，因为本店用过而保留";
+        else if (isDrugs(table.name) && isAnotherDrug(same, row))
+            outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
+                                    .arg(text, same.text("MC"));
+        else
+            continue;
+        all.removeOne(same);
+        all << row;
+        if (isDrugs(table.name))
+            ownDrugs_ << code;
+    }
+    return all;
 }
 
 // Without them nobody would see the stock any more, take back what is sold out, or receive what was ordered.
@@ -617,11 +636,42 @@ Dataset Sending::usedRows(const QString& table) {
     return to_.isFile || codes.isEmpty() ? Dataset() : to_.rows(table, {"BM in (" + codes + ")", {}});
 }
 
-bool Sending::isInStock(const RowView& drug) {
-    return to_.database
-        .value("select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0 or KCJE <> 0) limit 1",
-               {drug.value("BM")})
-        .isValid();
+// Prices, bar codes and shelves of drugs that are the store's own.
+Dataset Sending::rowsBesideOwnDrugs(const QString& table) {
+    Dataset found;
+    if (!Catalogue::instance().column(table, "YPBM"))
+        return found;
+    for (const QStringList& group : inGroups(ownDrugs_.values())) {
+        const Dataset rows =
+            to_.rows(table, {"YPBM in " + marksFor(group.size()), QVariantList(group.begin(), group.end())});
+        found.columns().isEmpty() ? void(found = rows) : found.addStored(rows);
+    }
+    return found;
+}
+
+// Most herbs have neither bar code nor approval number: renamed there, they are known by having come from
+// there.
+void Sending::rememberDrugs(QList<Row> drugs) {
+    drugs.removeIf([&](const Row& drug) { return ownDrugs_.contains(keyText({drug.value("BM")})); });
+    for (const QList<Row>& group : inGroups(drugs)) {
+        QVariantList values;
+        for (const Row& drug : group)
+            values << "BM_YP" << drug.value("BM");
+        to_.database.execute("insert into JK_JSDJ (TableName, DJID) values " +
+                                 QStringList(group.size(), marksFor(2)).join(", ") +
+                                 " on conflict do nothing",
+                             values);
+    }
+}
+
+// Whose stock would become the head office's drug.
+bool Sending::isAnotherDrug(const RowView& theirs, const RowView& own) {
+    return !isSameDrug(theirs, own) && !isReceived(to_.database, "BM_YP", own.text("BM")) &&
+           to_.database
+               .value(
+                   "select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0 or KCJE <> 0) limit 1",
+                   {own.value("BM")})
+               .isValid();
 }
 
 // They only tell of the prices, which came with the drugs.

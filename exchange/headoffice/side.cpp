@@ -85,6 +85,10 @@ void ExchangeSide::provide(const QString& table) {
 }
 
 void ExchangeSide::insert(const QString& table, const QList<Row>& rows) {
+    write(table, rows, {});
+}
+
+void ExchangeSide::write(const QString& table, const QList<Row>& rows, const QString& ending) {
     const QStringList names = columnsOf(table);
     const QString sql = QString("insert into %1 (%2) values ").arg(described(table).name, names.join(", "));
     for (const QList<Row>& group : inGroups(rows)) {
@@ -92,7 +96,54 @@ void ExchangeSide::insert(const QString& table, const QList<Row>& rows) {
         for (const Row& row : group)
             for (const QString& name : names)
                 values << row.value(name);
-        database.execute(sql + QStringList(group.size(), marksFor(names.size())).join(", "), values);
+        database.execute(sql + QStringList(group.size(), marksFor(names.size())).join(", ") + ending, values);
+    }
+}
+
+void ExchangeSide::replace(const QString& table, const QList<Row>& rows,
+                           const std::function<void(double)>& progress) {
+    const TableInfo& info = described(table);
+    removeOthers(info, rows);
+    QStringList changes;
+    for (const QString& name : columnsOf(table))
+        if (!info.isKey(name))
+            changes << name + " = excluded." + name;
+    const QString ending =
+        QString(" on conflict (%1) do %2")
+            .arg(info.key.join(", "), changes.isEmpty() ? "nothing" : "update set " + changes.join(", "));
+    constexpr int atOnce = 400;
+    for (int first = 0; first < rows.size(); first += atOnce) {
+        progress(double(first) / rows.size());
+        write(table, rows.mid(first, atOnce), ending);
+    }
+}
+
+void ExchangeSide::removeOthers(const TableInfo& table, const QList<Row>& rows) {
+    QStringList identity = table.key; // with what else is unique, or two rows couldn't exchange it
+    for (const QStringList& index : table.indexes)
+        if (index.first() == "unique")
+            identity << index.mid(1);
+    const auto identityOf = [&](const RowView& row) {
+        QStringList parts;
+        for (const QString& field : std::as_const(identity))
+            parts << row.text(field);
+        return parts;
+    };
+    QSet<QStringList> staying;
+    for (const Row& row : rows)
+        staying << identityOf(row);
+    if (staying.size() != rows.size())
+        throw Failure("数据表[" + table.title + "]中有重复的数据！");
+    const Dataset present =
+        database.select("select " + identity.join(", ") + " from " + table.name, {}, table.name);
+    const QString sql = "delete from " + table.name + " where " + table.key.join(" = ? and ") + " = ?";
+    for (int i = 0; i < present.count(); ++i) {
+        if (staying.contains(identityOf(present.at(i))))
+            continue;
+        QVariantList key;
+        for (const QString& part : table.key)
+            key << present.at(i).value(part);
+        database.execute(sql, key);
     }
 }
 

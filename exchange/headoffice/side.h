@@ -2,6 +2,8 @@
 #include "core/data/database.h"
 #include "core/rules/periods.h"
 
+struct TableInfo;
+
 // One of the two databases of an exchange. Another version of the program may have made it, so it can lack
 // tables and columns; every name in its statements is the catalogue's.
 class ExchangeSide {
@@ -19,9 +21,13 @@ public:
 
     void provide(const QString& table); // a file gets it; an account set must have it
     void insert(const QString& table, const QList<Row>& rows);
+    // These take the place of all rows that are there. Whoever names one that stays finds it meanwhile.
+    void replace(const QString& table, const QList<Row>& rows, const std::function<void(double)>& progress);
 
 private:
     QStringList columnsOf(const QString& table);
+    void removeOthers(const TableInfo& table, const QList<Row>& rows);
+    void write(const QString& table, const QList<Row>& rows, const QString& ending);
 
     QStringList tables_;
     QHash<QString, QStringList> columns_;

@@ -161,6 +161,24 @@ TEST_P(DataLayer, ManyChangedRowsAreStoredAndGuardedLikeOne) {
     EXPECT_FALSE(stock().sameRows(theirs));
 }
 
+TEST_P(DataLayer, WhoeverHasChangedManyRecordsIsToldWhichToTakeBack) {
+    database->execute(
+        "insert into BM_YP (BM, MC, LSJ) values ('A1', '甲', 1), ('A2', '乙', 2), ('A3', '丙', 3)");
+    Dataset drugs;
+    drugs.open(*database, "BM_YP", {}, {}, "BM");
+    for (int i = 0; i < drugs.count(); ++i)
+        drugs.at(i).set("LSJ", 10 + i);
+    const auto save = [&] {
+        return refusalOf([&] { database->write([&](Transaction& t) { drugs.apply(t); }); });
+    };
+    database->execute("update BM_YP set LSJ = 9 where BM = 'A2'");
+    EXPECT_EQ(save(), "[药品资料]中的[A2 乙]已被其他用户修改或删除，请重新打开后再试，或先改回[零售价：2]，"
+                      "保存其它的修改！");
+    drugs.at(1).set("LSJ", 2);
+    EXPECT_EQ(save(), "");
+    EXPECT_EQ(database->value("select sum(LSJ) from BM_YP").toInt(), 10 + 9 + 12);
+}
+
 TEST_P(DataLayer, EveryWayOutButCommitRollsBack) {
     addStock("B1", 10);
     Dataset rows = stock();

@@ -89,6 +89,29 @@ TEST_P(DocumentCore, OfAnAuditedDocumentOnlyTheOpenFieldsAreSaved) {
               "该单已被其他用户审核、取消审核或删除，请重新打开！");
 }
 
+TEST_P(DocumentCore, WhoDeletesADraftHasSeenWhatOthersEnteredInIt) {
+    Document mine(order()), theirs(order());
+    mine.startNew();
+    mine.enter(mine.lines.current(), "YPBM", "A1", asker);
+    mine.save(SaveMode::Button);
+    const QString number = mine.number();
+    const std::function<void()> entries[] = {
+        [&] { theirs.enter(theirs.appendLine(), "YPBM", "A2", asker); },
+        [&] { theirs.enter("BZ", "急", asker); },
+    };
+    for (const auto& enterMore : entries) {
+        mine.open(number);
+        theirs.open(number);
+        enterMore();
+        theirs.save(SaveMode::Button);
+        EXPECT_TRUE(refusalOf([&] { mine.remove(); }).contains("已被其他用户"));
+    }
+    EXPECT_EQ(run->value("select count(*) from DHD_MX").toInt(), 2);
+    mine.open(number);
+    mine.remove();
+    EXPECT_EQ(run->value("select count(*) from DHD_MX").toInt(), 0);
+}
+
 TEST_P(DocumentCore, WhoeverOpensItNeedsTheRights) {
     Document order(this->order()), transfer({.code = "DBD"});
     order.startNew();

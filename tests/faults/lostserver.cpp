@@ -1,4 +1,5 @@
 #include "core/data/hostlookup.h"
+#include "core/data/pulse.h"
 #include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/ui/datagrid.h"
@@ -72,6 +73,34 @@ TEST_P(LostServer, BetweenTwoScansTheSaleStays) {
     finish();
     EXPECT_EQ(stored("select count(*) from XSD_ZB where SH = 'T'"), 1);
     EXPECT_EQ(stored("select KYSL from KC_KCDTB where YPBM = 'M1'"), 8);
+}
+
+TEST_P(LostServer, WithinAScanNoHalfOfALineIsLeft) {
+    static int statements;
+    static UnreliableLine* breaking;
+    breaking = &line;
+    const QScopeGuard reset([before = databasePulse] { databasePulse = before; });
+    const auto unpriced = [&] {
+        const Dataset& lines = form->document().lines;
+        int found = 0;
+        for (int i = 0; i < lines.count(); ++i)
+            found += !lines.at(i).isEmpty("YPBM") && lines.at(i).number("HJ") <= 0;
+        return found;
+    };
+    for (int first = 1; first < 12; ++first) {
+        statements = first;
+        databasePulse = [] {
+            if (--statements == 0)
+                breaking->breakNow();
+        };
+        enter("6903");
+        databasePulse = nullptr;
+        EXPECT_EQ(unpriced(), 0) << "broken at statement " << first;
+        line.mend();
+    }
+    enter("6903");
+    EXPECT_EQ(shown(), "M1");
+    EXPECT_EQ(unpriced(), 0);
 }
 
 TEST_P(LostServer, DuringACommitTheSaleIsFinishedOnceAfterwards) {

@@ -86,6 +86,7 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
         EXPECT_EQ(receive(), "");
         EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nORDERED\nOWN\nSOLD");
         EXPECT_EQ(here("select MC from BM_CK where BM = '0109'"), "门店仓库");
+        EXPECT_EQ(here("select BMBM, YPBM from YP_Price order by 1"), "01 A1\n02 A1\n03 OWN");
     }
     EXPECT_EQ(office->log.filter("OWN"),
               QStringList("药品资料[OWN 门店自己的]在总店不存在，因为本店用过而保留"));
@@ -103,6 +104,33 @@ TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
                           "两边的编码和名称必须一致");
     EXPECT_EQ(here("select BM, MC from BM_YP where BM <> 'A1' order by BM"),
               "OTHER 门店的名称\nRENAMED 总店的名称");
+}
+
+TEST_P(BaseData, AHerbThatIsRenamedThereIsTheSameHerb) {
+    office->database->execute("insert into BM_YP (BM, MC) values ('HERB', '黄芪')");
+    EXPECT_EQ(download(), "");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'HERB', 'B', 5)");
+    office->database->execute("update BM_YP set MC = '炙黄芪' where BM = 'HERB'");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select MC from BM_YP where BM = 'HERB'"), "炙黄芪");
+}
+
+TEST_P(BaseData, WhoeverPostsDuringADownloadFindsHisDrugs) {
+    run->execute("insert into BM_YP (BM, MC) values ('A1', '阿莫西林')");
+    for (int i = 0; i < 500; ++i)
+        office->database->execute("insert into BM_YP (BM, MC) values (?, '药')", {QString("B%1").arg(i)});
+    const auto till = run->set.connect();
+    const bool isServer = GetParam() == Database::Engine::Postgres;
+    int missed = 0;
+    const auto post = [&](double) {
+        const QString ending = isServer ? " for key share" : ""; // as documents hold what they name
+        missed += till->select("select BM from BM_YP where BM = 'A1'" + ending).isEmpty();
+    };
+    EXPECT_EQ(sendBaseData(*office->database, *FormDM->MainConnection, {allOf(TableGroup::BaseData)},
+                           {.progress = post}),
+              QStringList());
+    EXPECT_EQ(missed, 0);
+    EXPECT_EQ(here("select LSJ from BM_YP where BM = 'A1'"), "12");
 }
 
 TEST_P(BaseData, DrugsAndTheStoresCataloguesGoOnNamingEachOther) {
