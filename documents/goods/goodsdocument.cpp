@@ -298,7 +298,7 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
     const Row line = lines.current();
     if (IsPlusNumberInput(text)) {
         if (line)
-            enterScannedQuantity(whereTyped(line), text.mid(1), asker);
+            enterScannedQuantity(lines.at(whereTyped(line)), text.mid(1), asker);
     } else if (IsDecimalInput(text) && lines.has("DJ") && mayChange(lines.column("DJ"))) {
         if (line)
             enter(line, typedPrice(), text, asker);
@@ -430,12 +430,12 @@ void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Da
 }
 
 // The line whose quantity was spread to this one.
-Row GoodsDocument::whereTyped(const Row& line) {
-    const auto share = std::find_if(shares_.cbegin(), shares_.cend(), [&](const Share& share) {
-        return share.line == line.id() && share.quantity == line.number(goods.quantity) &&
-               lines.positionOf(Row(&lines, share.of)) >= 0;
-    });
-    return share == shares_.cend() ? line : Row(&lines, share->of);
+int GoodsDocument::whereTyped(const RowView& line) const {
+    for (const Share& share : shares_)
+        if (share.line == line.id() && share.quantity == line.number(goods.quantity))
+            if (const int position = lines.positionOf(RowView(&lines, share.of)); position >= 0)
+                return position;
+    return lines.positionOf(line);
 }
 
 // Those that the user has given another quantity are his.
@@ -531,7 +531,7 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
     if (lacksStock(line))
         throw CheckFailure(QString("%1的库存不够，还缺%2%3！")
                                .arg(drug, ShortestNumber(line.number("SL")), line.text("JLDW")),
-                           goods.quantity, lines.positionOf(line));
+                           goods.quantity, whereTyped(line));
     if (!batch.isEmpty() && mode == SaveMode::BeforeAudit && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
         throw CheckFailure(drug + "的批号[" + batch + "]没有库存，或库存中没有它的有效期！", "SCPH",
                            lines.positionOf(line));

@@ -165,7 +165,7 @@ private:
     bool takesFromStock(const RowView& line) const;
     bool lacksStock(const RowView& line) const;
     void requireInStock(const RowView& line, SaveMode mode) const;
-    Row whereTyped(const Row& line);
+    int whereTyped(const RowView& line) const;
     void takeBackShares(const Row& line);
     void followingStock(Posting posting, const std::function<void()>& step);
 

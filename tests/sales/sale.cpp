@@ -57,8 +57,14 @@ TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
     EXPECT_EQ(linesOf(sale).last(), "A1 B2 1") << "the first batch is used up by the sale itself";
     sale.enterScan("+4", asker);
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2", "A1  2"}));
-    EXPECT_EQ(refusalOf([&] { sale.save(SaveMode::Button); }), "[阿莫西林胶囊]的库存不够，还缺2盒！");
-    sale.lines.setCurrent(sale.lines.at(3)); // where the refusal leads
+    try {
+        sale.save(SaveMode::Button);
+        ADD_FAILURE() << "more than there is";
+    } catch (const CheckFailure& failure) {
+        EXPECT_EQ(failure.text(), "[阿莫西林胶囊]的库存不够，还缺2盒！");
+        EXPECT_EQ(failure.line, 2) << "where the quantity was typed";
+    }
+    sale.lines.setCurrent(sale.lines.at(3));
     sale.enterScan("+2", asker);
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 3", "A1 B2 2"})) << "instead of the four";
 
