@@ -1,6 +1,7 @@
 #include "sales/consumption.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
@@ -15,9 +16,17 @@ namespace {
 
 const QString sale = "销售出库单", salesReturn = "销售退货单", total = "合  计";
 
+// What passers-by bought is the turnover of a shop.
+QString ofOwnShops(const QString& customer) {
+    const int kind =
+        FormDM->MainConnection->value("select DWLX from BM_WLDW where BM = ?", {customer}).toInt();
+    return kind == 4 ? DeptRightCondition("BMBM", "and") : QString();
+}
+
 Dataset documentsOf(const QString& customer) {
     const QString rows = "%1 as SORT, RQ, '%2' as LX, ID, %3, BMMC, JBRMC, BZ "
-                         "from %4 where DWBM = ? and SH = 'T'";
+                         "from %4 where DWBM = ? and SH = 'T'" +
+                         ofOwnShops(customer);
     const QStringList parts = {
         rows.arg("2", sale,
                  "ZSL, YJS, EJS, WJS, BCJF, DXJF, cast(null as decimal(16,4)) as CZJE, CZJE as CARD_XF",

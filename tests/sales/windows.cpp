@@ -178,4 +178,15 @@ TEST_P(SalesWindows, AMembersRecordTellsThisYearFromWhatWasBefore) {
     EXPECT_EQ(record.points.last(), "剩余积分：    -40.00  (上年结转      0.00 + 本年发生    -40.00)");
 }
 
+TEST_P(SalesWindows, TheRecordOfPassersByIsThatOfOnesOwnShops) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('40009', '路人', 4), ('30009', '王五', 3)");
+    for (const QString customer : {"40009", "30009"})
+        for (const QString shop : {"01", "02"})
+            run->execute("insert into XSD_ZB (ID, RQ, DWBM, BMBM, SH, YJS) values (?, ?, ?, ?, 'T', 10)",
+                         {customer + shop, FormDM->BusinessDate, customer, shop});
+    run->becomeEmployee("0007", {}, {}, "'01'");
+    EXPECT_EQ(consumptionOf("40009").documents.sum("YJS"), 10 + 10) << "one sale and the total";
+    EXPECT_EQ(consumptionOf("30009").documents.sum("YJS"), 20 + 20) << "a member's are all his own";
+}
+
 } // namespace
