@@ -115,9 +115,6 @@ void transferAll(const AccountSet& set) {
     requireRows(transfer.lines, 5000, "Transfer");
     while (transfer.lines.count() > 5000)
         transfer.lines.remove(transfer.lines.at(transfer.lines.count() - 1));
-    for (int i = transfer.lines.count() - 1; i >= 0; --i) // the demonstration has some that have expired
-        if (const Row line = transfer.lines.at(i); line.date("YXQZ") < FormDM->BusinessDate)
-            transfer.lines.remove(line);
     transfer.recalculateTotals();
     slowest.time("save", [&] { transfer.save(SaveMode::Button); });
     slowest.time("audit", [&] { audit(transfer); });

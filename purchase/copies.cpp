@@ -114,8 +114,10 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
             completeLine(line, found.at(0));
         }
     });
-    if (takesSupplier)
-        showSupplier(found.at(0));
+    if (!takesSupplier)
+        return;
+    head().set("DWBM", found.at(0).value("DWBM"));
+    readSupplier();
 }
 
 QString PurchaseDocument::copyWholesalerLines(const QJsonArray& sent, const QString& bill) {
@@ -188,8 +190,7 @@ QString PurchaseDocument::copyNetworkCodes(const QJsonArray& packs, const QStrin
     });
     if (!sender.isEmpty()) {
         head().set("DWBM", sender.at(0).value("BM"));
-        head().set("DWMC", sender.at(0).value("MC"));
-        showSupplier(head());
+        readSupplier();
     }
     return unknown;
 }

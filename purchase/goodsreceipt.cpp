@@ -127,8 +127,8 @@ QList<StockMove> GoodsReceipt::stockMoves(const RowView& line) const {
 }
 
 void GoodsReceipt::book(const Booking& booking) {
-    if (!booking.isReceived) // an unaudit leaves the prices as they were learnt
-        booking.isAudit() ? learnPrices(booking) : learnShelfLives(booking, lines);
+    if (!booking.isReceived)
+        booking.isAudit() ? learnPrices(booking) : keepPrices(booking);
     PurchaseDocument::book(booking);
     const QStringList orders = sourcesBehind(booking.database(), sources, "DHD");
     deliverOrdered(booking, purchaseOrdered, orders, lines);
@@ -140,9 +140,40 @@ void GoodsReceipt::book(const Booking& booking) {
         bookGeneratedDocuments(booking, head(), lines, sources);
 }
 
+// An unaudit leaves the prices as they were learnt, so that the next audit has nothing to change.
+void GoodsReceipt::keepPrices(const Booking& booking) {
+    learnShelfLives(booking, lines);
+    for (const PriceChange& change : changedPrices(lines))
+        lines.at(change.line).set(change.price + "_OLD", change.after);
+}
+
+// A receipt that is audited late, or corrected, says nothing about today's prices.
+QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
+    QSet<QString> drugs;
+    QVariantList delivered;
+    for (int i = 0; i < lines.count(); ++i)
+        delivered << lines.at(i).value("YPBM");
+    for (const QVariantList& group : inGroups(delivered)) {
+        const Dataset since = database.select(
+            "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM in " +
+                marksFor(group.size()) + " and M.DJ > 0 and Z.SH = 'T' and Z.RQ >= ?",
+            group + QVariantList{head().date("RQ").addDays(1)}, "RKD_MX");
+        for (int i = 0; i < since.count(); ++i)
+            drugs << since.at(i).text("YPBM");
+    }
+    return drugs;
+}
+
 void GoodsReceipt::learnPrices(const Booking& booking) const {
-    changeDrugs(booking, lines,
-                [&](const Row& drug, const RowView& line) { updateDrug(booking, drug, line); });
+    const QSet<QString> since = boughtSince(booking.database());
+    changeDrugs(booking, lines, [&](const Row& drug, const RowView& line) {
+        learnShelfLife(booking, drug, line);
+        if (since.contains(drug.text("BM")))
+            return;
+        drug.set("GHSBM", head().text("DWBM"));
+        drug.set("GHSMC", head().text("DWMC"));
+        learnPrice(drug, line);
+    });
     if (FormDM->JG_AUTO)
         return;
     QList<PriceChange> changes = changedPrices(lines);
@@ -150,13 +181,6 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
         return lines.at(change.line).isEmpty(change.price + "_OLD");
     });
     changeSellingPrices(booking.transaction, pricesByDepartment ? stockDepartment() : QString(), changes);
-}
-
-void GoodsReceipt::updateDrug(const Booking& booking, const Row& drug, const RowView& line) const {
-    learnShelfLife(booking, drug, line);
-    drug.set("GHSBM", head().text("DWBM"));
-    drug.set("GHSMC", head().text("DWMC"));
-    learnPrice(drug, line);
 }
 
 void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
@@ -176,8 +200,10 @@ void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
 QStringList GoodsReceipt::drugsWithOwnPrices() const {
     Dataset drugs = drugsOf(lines);
     const QHash<QString, Row> byCode = rowsByKey(drugs, "BM");
+    const QSet<QString> since = boughtSince(*FormDM->MainConnection);
     for (int i = lines.count() - 1; i >= 0; --i)
-        if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")})))
+        if (const Row drug = byCode.value(keyText({lines.at(i).text("YPBM")}));
+            drug && !since.contains(drug.text("BM")))
             learnPrice(drug, lines.at(i));
     const Dataset own = FormDM->MainConnection->select("select * from YP_Price", {}, "YP_Price");
     QStringList names;

@@ -28,7 +28,8 @@ protected:
 
 private:
     void learnPrices(const Booking& booking) const;
-    void updateDrug(const Booking& booking, const Row& drug, const RowView& line) const;
+    void keepPrices(const Booking& booking);
+    QSet<QString> boughtSince(Database& database) const;
     void learnPrice(const Row& drug, const RowView& line) const;
     QStringList drugsWithOwnPrices() const;
 };

@@ -4,6 +4,7 @@
 #include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/sellingprices.h"
+#include "documents/lockedrows.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
@@ -31,14 +32,15 @@ void PurchaseDocument::fillNewHeader(const Row& header) {
 
 void PurchaseDocument::opened() {
     GoodsDocument::opened();
-    showSupplier(head());
+    readSupplier();
 }
 
-void PurchaseDocument::showSupplier(const RowView& named) {
-    head().copyFrom(named, {"DWBM", "DWMC"});
-    supplierScope_ =
-        FormDM->MainConnection->value("select JYFW from BM_WLDW where BM = ?", {head().text("DWBM")})
-            .toString();
+// A draft, or what it was copied from, may be older than his name.
+void PurchaseDocument::readSupplier() {
+    const Dataset found = keyedRows(*FormDM->MainConnection, "BM_WLDW", {{head().value("DWBM")}});
+    supplierScope_ = found.isEmpty() ? QString() : found.at(0).text("JYFW");
+    if (!found.isEmpty() && !isAudited())
+        head().set("DWMC", found.at(0).value("MC"));
 }
 
 bool PurchaseDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
@@ -89,6 +91,7 @@ void PurchaseDocument::checkHeader() {
     requireFilled(head(), "DWBM", "供货商");
     requireFilled(head(), "BMBM", "部门");
     requireFilled(head(), "JBRBM", terms.handler);
+    readSupplier();
 }
 
 // --- drugs

@@ -77,7 +77,7 @@ private:
     Failure stepIsMissing() const;
     void requireStepBefore(const QString& drug) const; // empty: any
     void requireSupplier(const QString& code, const QString& name) const;
-    void showSupplier(const RowView& named); // by DWBM and DWMC, and nothing that follows from him
+    void readSupplier(); // by his code, and nothing else that follows from him
     void priceImported(const Row& line, const RowView& drug);
 
     QString supplierScope_;

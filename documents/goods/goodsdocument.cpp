@@ -389,9 +389,9 @@ Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice
     const auto isWanted = [batch = keepsBatch(line) ? line.text("SCPH") : choice.batch](const RowView& row) {
         return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
     };
-    left.setFilter([isWanted, saleable = choice.saleable](const RowView& row) {
-        return isWanted(row) && row.number("KYSL") > 0 &&
-               !(saleable && (row.integer("ZT") == 1 || isExpired(row)));
+    left.setFilter([isWanted, choice](const RowView& row) {
+        return isWanted(row) && row.number("KYSL") > 0 && !(choice.saleable && row.integer("ZT") == 1) &&
+               !((choice.saleable || choice.unexpired) && isExpired(row));
     });
     if (!left.isEmpty() || choice.mayLack)
         return left;

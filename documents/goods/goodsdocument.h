@@ -123,9 +123,10 @@ protected:
     struct BatchChoice {
         QString storehouse = {}; // empty: any of the department
         QString batch = {};      // empty: any
-        bool saleable = false;   // neither stopped nor expired
-        bool ownOnly = false;    // without what is borrowed
-        bool mayLack = false;    // none at all, rather than those that can't serve the line
+        bool unexpired = false;
+        bool saleable = false; // neither expired nor stopped
+        bool ownOnly = false;  // without what is borrowed
+        bool mayLack = false;  // none at all, rather than those that can't serve the line
     };
     // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
     // that is nothing, all of it: the posting then says what is wrong.

@@ -34,7 +34,8 @@ void begin(const Row& row, const StockMove& move, SaleStops& stops) {
 // Of goods that come back, when nothing else is left of their delivery.
 void rememberSupplier(Database& database, const Row& row) {
     const Dataset received = database.select(
-        "select Z.DWBM, Z.DWMC from RKD_MX M join RKD_ZB Z on Z.ID = M.ID "
+        "select Z.DWBM, W.MC as DWMC from RKD_MX M join RKD_ZB Z on Z.ID = M.ID join BM_WLDW W on W.BM = "
+        "Z.DWBM "
         "where M.YPBM = ? and M.SCPH = ? and Z.SH = 'T' order by Z.RQ desc, Z.ID desc limit 1",
         {row.value("YPBM"), row.value("SCPH")}, "RKD_ZB");
     if (!received.isEmpty())

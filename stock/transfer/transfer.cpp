@@ -178,7 +178,8 @@ void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& ba
     const Row line = lineFor(entry);
     describe(line, drug);
     readReturnCosts({drug.value("BM")});
-    const Dataset batches = offeredBatches(line, {.storehouse = storehouse(), .batch = batch}, asker);
+    const Dataset batches =
+        offeredBatches(line, {.storehouse = storehouse(), .batch = batch, .unexpired = true}, asker);
     takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug.text("BM"), line.text("SCPH")));
@@ -226,8 +227,8 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    return spreadQuantity(line, text.toDouble(), {.storehouse = storehouse()}, take) ? line.value("SL")
-                                                                                     : text;
+    const BatchChoice choice{.storehouse = storehouse(), .unexpired = true};
+    return spreadQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
 }
 
 void Transfer::cellChanged(const Row& line, const QString& field) {
@@ -263,10 +264,11 @@ void Transfer::addLines(const Dataset& rows, Asker& asker,
 
 void Transfer::addCategory(const QString& category, Asker& asker) {
     requireHeaderForDrugs();
-    const Dataset stock = FormDM->MainConnection->select(
+    Dataset stock = FormDM->MainConnection->select(
         "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
         "and Y.LB like ? escape '!' and K.KYSL > 0 order by K.YPBM, K.SCPH",
         {stockDepartment(), storehouse(), category == "%" ? category : beginningWith(category)}, "KC_KCDTB");
+    stock.setFilter([](const RowView& batch) { return !isExpired(batch); }); // the audit refuses them
     addLines(stock, asker, [this](const Row& line, const RowView& batch) {
         takeBatch(line, batch);
         takeQuantity(line, batch.number("KYSL"));
@@ -291,8 +293,9 @@ void Transfer::copyQuantities(const QString& table, const QString& number, Asker
     Dataset wanted;
     wanted.open(*FormDM->MainConnection, table, "ID = ? and SL > 0", {number}, "XH");
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
+    const BatchChoice choice{.storehouse = storehouse(), .unexpired = true};
     addLines(wanted, asker, [&](const Row& line, const RowView& from) {
-        spreadOverBatches(line, from.number("SL"), batchesFor(line, {.storehouse = storehouse()}), take);
+        spreadOverBatches(line, from.number("SL"), batchesFor(line, choice), take);
     });
 }
 

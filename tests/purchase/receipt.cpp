@@ -211,6 +211,31 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     EXPECT_EQ(run->value("select sum(LSJ) from YP_Price").toDouble(), 25);
 }
 
+TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
+    const auto learnt = [&](const char* price) {
+        return run->value(QString("select %1 from BM_YP where BM = 'A1'").arg(price)).toDouble();
+    };
+    FormDM->JG_AUTO = true;
+    GoodsReceipt old, latest;
+    fill(old, "A1", "B1", 1, 8);
+    old.enter("RQ", FormDM->BusinessDate.addDays(-1).toString(Qt::ISODate), asker);
+    fill(latest, "A1", "B2", 1, 16);
+    for (GoodsReceipt* receipt : {&old, &latest})
+        ASSERT_EQ(audit(*receipt), "");
+    ASSERT_EQ(unaudit(old) + audit(old), "");
+    EXPECT_EQ(learnt("JJ"), 16);
+    EXPECT_EQ(learnt("LSJ"), 20);
+
+    FormDM->JG_AUTO = false;
+    ASSERT_EQ(unaudit(latest), "");
+    type(latest, latest.lines.at(0), "LSJ", "25");
+    ASSERT_EQ(audit(latest), "");
+    EXPECT_EQ(learnt("LSJ"), 25);
+    run->execute("update BM_YP set LSJ = 30");
+    EXPECT_EQ(unaudit(latest) + audit(latest), "");
+    EXPECT_EQ(learnt("LSJ"), 30) << "it has been changed since";
+}
+
 TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10003', '普济医药', 1)");
     GoodsReceipt last;
@@ -328,6 +353,21 @@ TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     asker.yes = false;
     EXPECT_FALSE(wrong.ask(Posting::Audit, asker));
     EXPECT_TRUE(asker.questions.last().contains("不是")) << "10002 brought it";
+}
+
+TEST_P(Receipt, ASupplierIsCalledByHisPresentName) {
+    GoodsReceipt old, copy;
+    fill(old, "A1", "B1", 3, 2);
+    ASSERT_EQ(audit(old), "");
+    const QString before = old.head().text("DWMC");
+    run->execute("update BM_WLDW set MC = '新名' where BM = '10002'");
+    copy.startNew();
+    copy.copyDocument(copy.terms.sources[2], old.number());
+    EXPECT_EQ(copy.head().text("DWMC"), "新名");
+    old.open(old.number());
+    EXPECT_EQ(old.head().text("DWMC"), before) << "it says what it said";
+    ASSERT_EQ(unaudit(old) + audit(old), "");
+    EXPECT_EQ(stock("A1", "B1").text("DWMC"), "新名");
 }
 
 TEST_P(Receipt, OnlyTheFirstDeliveryTeachesAShelfLife) {

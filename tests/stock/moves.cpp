@@ -62,6 +62,22 @@ TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
     EXPECT_EQ(run->value("select YXQZ from KC_KCDTB where BMBM = '02' and SCPH = 'B1'").toDate(), corrected);
 }
 
+TEST_P(Moves, ExpiredGoodsStayWhereTheyAre) {
+    run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B1'", {FormDM->BusinessDate.addDays(-1)});
+    Transfer typed, whole;
+    sendSix(typed);
+    whole.startNew();
+    whole.enter("DRBMBM", "02", asker);
+    whole.addCategory("%", asker);
+    for (Transfer* transfer : {&typed, &whole}) {
+        ASSERT_EQ(transfer->lines.count(), 1);
+        EXPECT_EQ(transfer->lines.at(0).text("SCPH"), "B2");
+    }
+    EXPECT_EQ(audit(typed), "");
+    type(whole, whole.lines.at(0), "SCPH", "B1");
+    EXPECT_EQ(audit(whole), "当前行的药品已过期！") << "who chose it is told";
+}
+
 TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
     FormDM->TransferNeedsReceipt = true;
     Transfer transfer;
