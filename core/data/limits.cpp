@@ -16,7 +16,7 @@ QString shown(double number) {
 bool isAbove(const RowView& row, const Column& column, const QString& other) {
     if (row.isEmpty(other))
         return false;
-    return column.isDate() ? row.date(column.name) > row.date(other)
+    return column.isDate() ? row.moment(column.name) > row.moment(other)
                            : row.number(column.name) > row.number(other);
 }
 

@@ -141,6 +141,8 @@ QLayout* QualityForm::makeButtons() {
     if (list_) {
         prior_ = addButton(row, "btPrior", "上移(&U)", [this] { browse(-1); });
         next_ = addButton(row, "btNext", "下移(&D)", [this] { browse(1); });
+        for (QPushButton* browses : {prior_, next_})
+            browses->setFocusPolicy(Qt::NoFocus); // Enter leads from the last box to 保存
     }
     save_ = addButton(row, "btSave", "保存(&S)", [this] { save(); });
     addButton(row, "btExit", "退出(&E)", [this] { reject(); });

@@ -116,7 +116,7 @@ void QualityList::makeListCommands(CommandBar* commands) {
     if (kind_.prints)
         commands->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
     if (!kind_.report.isEmpty())
-        commands->add("tbPrintFormat", "document-properties", "格式[&G]",
+        commands->add("tbPrintFormat", "document-properties", "格式[&F]",
                       [this] { designRegister(this, printed()); });
     commands->add("tbSZBL", "view-file-columns", "表栏[&B]", [this] { EditGridLayout(grid_); });
     commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });

@@ -16,6 +16,9 @@ void PlanForm::addLines(const BatchKind& kind) {
     auto* column = static_cast<QVBoxLayout*>(layout());
     column->setStretch(1, 0);
     column->insertWidget(1, lines_, 1);
+    for (auto* button : findChildren<QPushButton*>()) // Enter leads from the head to the lines
+        if (!lines_->isAncestorOf(button))
+            setTabOrder(previousInFocusChain(), button);
     resize(usualSize);
     showRecord();
 }
@@ -52,6 +55,8 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
     if (list) {
         prior_ = addButton(buttons, "btPrior", "上移(&U)", [this] { browse(-1); });
         next_ = addButton(buttons, "btNext", "下移(&D)", [this] { browse(1); });
+        for (QPushButton* browses : {prior_, next_})
+            browses->setFocusPolicy(Qt::NoFocus);
     }
     addButton(buttons, "btSave", "保存(&S)", [this] { save(); });
     addButton(buttons, "btExit", "退出(&E)", [this] { reject(); });

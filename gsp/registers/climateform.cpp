@@ -45,7 +45,7 @@ void ClimateForm::makeCommands(CommandBar* commands) {
         if (month_.isOpen())
             printRegister(this, printed());
     });
-    commands->add("tbPrintFormat", "document-properties", "格式[&G]",
+    commands->add("tbPrintFormat", "document-properties", "格式[&F]",
                   [this] { designRegister(this, printed()); });
     commands->add("tbSZBL", "view-file-columns", "表栏[&B]", [this] { EditGridLayout(grid_); });
     commands->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });

@@ -24,9 +24,9 @@ Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const 
     QVariantList values;
     for (const Source& source : sources) {
         const Condition days = periodCondition("Z.RQ", period);
-        QString sql =
-            QString("select Z.RQ as RQ, Z.ID as ID, %1 from %2 where Z.SH = 'T' and M.YPBM = ? and %3")
-                .arg(source.columns, source.tables, days.sql);
+        QString sql = QString("select substr(cast(Z.RQ as text), 1, 10) as RQ, Z.ID as ID, %1 from %2 where "
+                              "Z.SH = 'T' and M.YPBM = ? and %3")
+                          .arg(source.columns, source.tables, days.sql);
         values << scope.drug;
         values += days.values;
         if (scope.department == "%") {

@@ -401,7 +401,11 @@ TEST_P(DocumentDialogs, LoansOfADrugAddUpToWhatIsStillOut) {
                      {number});
     }
     double sum = 0;
-    dialogHook = [&](QDialog& dialog) { sum = dialog.findChild<DataGrid*>()->dataset()->sum("SL"); };
+    dialogHook = [&](QDialog& dialog) {
+        const auto& loans = *dialog.findChild<DataGrid*>();
+        sum = loans.dataset()->sum("SL");
+        EXPECT_EQ(loans.cellText(0, "RQ"), now.date().toString(Qt::ISODate)) << "without the time";
+    };
     ShowDrugRecords(nullptr, DrugRecords::Borrowed, {.drug = "0101", .department = "01"});
     EXPECT_EQ(sum, 5 + 3 - 3);
     ShowDrugRecords(nullptr, DrugRecords::Lent, {.drug = "0101"});

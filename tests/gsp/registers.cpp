@@ -5,6 +5,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
@@ -234,6 +235,10 @@ TEST_P(Registers, RecordsAreEnteredEditedAndDeleted) {
 
     answer = QMessageBox::No;
     dialogHook = [&](QDialog& dialog) {
+        auto* last = dialog.findChild<QLineEdit*>("BZ");
+        last->setFocus();
+        goOn(last);
+        EXPECT_EQ(dialog.focusWidget()->objectName(), "btSave") << "behind the last box";
         click(dialog, "btPrior");
         EXPECT_FALSE(dialog.findChild<QPushButton*>("btPrior")->isEnabled());
         EXPECT_TRUE(said.isEmpty()) << "nothing was changed";
@@ -370,6 +375,17 @@ TEST_P(Registers, ARepairBelongsToAMachineAndItsDepartment) {
     EXPECT_EQ(repairs.dataset()->count(), 1);
     press("PopupMenu_DELETE");
     EXPECT_EQ(run->value("select count(*) from GSP_SBJXWHJL").toInt(), 0);
+}
+
+TEST_P(Registers, AMachineStopsAfterItBegan) {
+    run->execute("insert into GSP_SBXX (BMBM, BMMC, SBBH, SBMC) values ('01', '本店', 'K1', '空调')");
+    QualityRecord use(*machineUses.record);
+    use.create();
+    use.head().set("SBID", run->value("select ID from GSP_SBXX"));
+    use.head().set("TZSJ", use.head().moment("KSSJ").addSecs(-60));
+    EXPECT_EQ(refusalOf([&] { use.save(); }), "[开始时间]不能晚于[停止时间]！");
+    use.head().set("TZSJ", use.head().moment("KSSJ"));
+    use.save();
 }
 
 TEST_P(Registers, PurchasesAreReadFromAuditedOrders) {

@@ -112,6 +112,15 @@ void expectDistinctAltKeys(const QWidget& window) {
     }
 }
 
+// Enter leads through all that can be entered before it reaches the button that stores it.
+void expectSavingBehindEntries(const QWidget& dialog) {
+    const QWidget* next = dialog.findChild<QAbstractButton*>("btSave");
+    while (next && (next = next->nextInFocusChain()) != &dialog)
+        if (next->isVisible() &&
+            (qobject_cast<const DataGrid*>(next) || qobject_cast<const QLineEdit*>(next)))
+            ADD_FAILURE() << qPrintable(dialog.objectName() + " " + next->objectName());
+}
+
 void expectDistinctLetters(const QMenu& menu) {
     QSet<QKeySequence> taken;
     for (const QAction* entry : menu.actions()) {
@@ -262,7 +271,10 @@ TEST_P(EveryWindow, SurvivesItsButtons) {
         visit(main, entry, [&](QWidget& window) {
             showNewestDocument(window, entry);
             search(window, yearUpTo(FormDM->BusinessDate));
-            pressButtons(window, expectDistinctAltKeys);
+            pressButtons(window, [](const QWidget& opened) {
+                expectDistinctAltKeys(opened);
+                expectSavingBehindEntries(opened);
+            });
         });
         EXPECT_EQ(std::exchange(complaints, {}).filter(QRegularExpression("[a-z]{2} [a-z]{2}")).join('\n'),
                   "");
