@@ -99,3 +99,14 @@ QString sellingPriceQuestion(const QString& trackedPrice, double usualTaxRate) {
     }
     return {};
 }
+
+void convertPurchasePrices(Database& database, const QString& from, const QString& to, double usualTaxRate) {
+    const bool withTax = to.endsWith("_HS");
+    if (withTax != from.endsWith("_HS"))
+        database.execute(
+            QString("update BM_YP set GZJ = round(GZJ %1 (1 + case when coalesce(RT, 0) = 0 then "
+                    "%2 else RT end / 100.0), %3) where GZJ <> 0")
+                .arg(withTax ? "*" : "/")
+                .arg(usualTaxRate)
+                .arg(FormDM->PriceDecimals));
+}

@@ -2,6 +2,8 @@
 #include <QDate>
 #include <QString>
 
+class Database;
+
 // What an option can't become because of what the account set holds: "" or the refusal to show.
 QString priceDecimalsRefusal(int decimals);
 QString quantityDecimalsRefusal(int decimals);
@@ -12,3 +14,6 @@ QString currentMonthRefusal(const QDate& first);
 QString amountDecimalsQuestion(int decimals);
 // The same before tax is added to prices that had it, or the reverse: what a customer would pay.
 QString sellingPriceQuestion(const QString& trackedPrice, double usualTaxRate);
+
+// Drugs are offered at what was last paid for them, whether that is tracked with tax or without.
+void convertPurchasePrices(Database& database, const QString& from, const QString& to, double usualTaxRate);

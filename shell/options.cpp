@@ -163,6 +163,9 @@ void Options::write(Transaction& transaction, const Option& option) {
     if (option.place() == "GG_XTBL") {
         const bool isNumber = option.kind == Integer || option.kind == Decimal;
         shared_.at(0).set(option.name(), isNumber && entered.isEmpty() ? QVariant() : QVariant(entered));
+        if (option.name() == "JJ_GZFS")
+            convertPurchasePrices(transaction.database(), read_[option.key], entered,
+                                  value("GG_XTBL RT").toDouble());
     } else if (option.place() == "GG_KM") {
         transaction.database().execute("insert into GG_KM (KMMC, KMBM) values (?, ?) "
                                        "on conflict (KMMC) do update set KMBM = excluded.KMBM",

@@ -36,9 +36,14 @@ Values origin(const Row& record, const QString& department) {
         return {};
     const RowView first = found.at(0);
     const QString suppliers = joined(found, "DWMC");
-    return {{"SCRQ", first.value("SCRQ")}, {"YXQZ", first.value("YXQZ")}, {"GJRQ", first.value("RKRQ")},
-            {"GHQY", suppliers},           {"GHDW", suppliers},           {"GJQY", suppliers},
-            {"SL", found.sum("KCSL")}};
+    const double quantity = std::max(0.0, found.sum("KCSL")); // more may have been sold than there was
+    return {{"SCRQ", first.value("SCRQ")},
+            {"YXQZ", first.value("YXQZ")},
+            {"GJRQ", first.value("RKRQ")},
+            {"GHQY", suppliers},
+            {"GHDW", suppliers},
+            {"GJQY", suppliers},
+            {"SL", quantity}};
 }
 
 // Who bought loose pieces or kits of the batch has it, too.

@@ -488,6 +488,13 @@ TEST_P(Registers, ASoldOutDrugCanBeStoppedBeforeItComesBack) {
     notice.head().set("BMBM", "01");
     EXPECT_EQ(column(notice.findDrugs("AMXL", false), "BM"), "A2") << "what is there comes first";
     EXPECT_EQ(column(notice.findDrugs("A1", false), "BM"), "A1");
+
+    run->execute("update KC_KCDTB set KCSL = -2, KYSL = -2");
+    notice.takeDrug(notice.findDrugs("A2", true).at(0));
+    notice.changed("YPBM");
+    EXPECT_EQ(notice.head().text("SCPH"), "B1");
+    notice.head().set("TSYY", "召回");
+    EXPECT_EQ(refusalOf([&] { notice.approve(true); }), "") << "though more was sold than there was";
 }
 
 TEST_P(Registers, ABatchIsSoldAgainWhenNoNoticeStopsIt) {

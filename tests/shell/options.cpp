@@ -1,6 +1,7 @@
 #include "shell/options.h"
 #include "ledger/books/carryforward.h"
 #include "tests/support/refusal.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -67,6 +68,18 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
     EXPECT_EQ(untaxed.questions(), QStringList());
     untaxed.enter("GG_XTBL SJ_GZFS", "YJ");
     EXPECT_TRUE(untaxed.questions().value(0).startsWith("1g[甘草]现在收款10元"));
+}
+
+TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWithOrWithoutItsTax) {
+    run->execute("update GG_XTBL set RT = 3");
+    run->execute("insert into BM_YP (BM, MC, GZJ, RT) values ('A', '甘草', 3.1, 13), ('B', '菊花', 10, 0)");
+    for (const auto& [tracked, offered] :
+         {std::pair("DJ_HS", "3.5\n10.3"), {"YJ_HS", "3.5\n10.3"}, {"YJ", "3.1\n10"}, {"DJ", "3.1\n10"}}) {
+        Options options;
+        options.enter("GG_XTBL JJ_GZFS", tracked);
+        options.save();
+        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select GZJ from BM_YP order by BM"), offered) << tracked;
+    }
 }
 
 } // namespace
