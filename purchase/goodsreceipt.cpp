@@ -149,6 +149,9 @@ void GoodsReceipt::keepPrices(const Booking& booking) {
 
 // A receipt that is audited late, or corrected, says nothing about today's prices.
 QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
+    const QDate nextDay = head().date("RQ").addDays(1);
+    if (!database.value("select 1 from RKD_ZB where RQ >= ? and SH = 'T' limit 1", {nextDay}).isValid())
+        return {};
     QSet<QString> drugs;
     QVariantList delivered;
     for (int i = 0; i < lines.count(); ++i)
@@ -157,7 +160,7 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
         const Dataset since = database.select(
             "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM in " +
                 marksFor(group.size()) + " and M.DJ > 0 and Z.SH = 'T' and Z.RQ >= ?",
-            group + QVariantList{head().date("RQ").addDays(1)}, "RKD_MX");
+            group + QVariantList{nextDay}, "RKD_MX");
         for (int i = 0; i < since.count(); ++i)
             drugs << since.at(i).text("YPBM");
     }
