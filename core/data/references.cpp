@@ -86,8 +86,6 @@ QString partOf(const Reference& reference, const QVariant& value) {
     return reference.between + value.toString() + reference.between;
 }
 
-// Rows of sold-out batches stay.
-const char inStock[] = "(KCSL <> 0 or KYSL <> 0 or KCJE <> 0)";
 bool holdsStock(const TableInfo& table) {
     return table.name == u"KC_KCDTB";
 }

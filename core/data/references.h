@@ -8,6 +8,9 @@
 //   GHSBM.MC   a copy of this field of the record that GHSBM names in the same row
 // " posted" behind it keeps the column as it is once a document or stock names the row.
 
+// A row of KC_KCDTB that still holds something: those of sold-out batches stay.
+inline constexpr char inStock[] = "(KCSL <> 0 or KYSL <> 0 or KCJE <> 0)";
+
 // The title of a table whose rows name the record as it is stored, "" when none do. What is left out, as
 // "YP_KB.YPBM", belongs to the record itself.
 QString tableNaming(Database& database, const QString& table, const RowView& record,

@@ -1,6 +1,7 @@
 #include "exchange/headoffice/sending.h"
 
 #include "core/data/catalogue.h"
+#include "core/data/references.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -668,9 +669,8 @@ void Sending::rememberDrugs(QList<Row> drugs) {
 bool Sending::isAnotherDrug(const RowView& theirs, const RowView& own) {
     return !isSameDrug(theirs, own) && !isReceived(to_.database, "BM_YP", own.text("BM")) &&
            to_.database
-               .value(
-                   "select 1 from KC_KCDTB where YPBM = ? and (KCSL <> 0 or KYSL <> 0 or KCJE <> 0) limit 1",
-                   {own.value("BM")})
+               .value(QString("select 1 from KC_KCDTB where YPBM = ? and %1 limit 1").arg(inStock),
+                      {own.value("BM")})
                .isValid();
 }
 

@@ -62,9 +62,9 @@ public:
     void save(Transaction& transaction); // with what else the caller stores
     void remove();                       // with its side rows; refused while anything else names it
 
-    // New records as a workbook brings them, of the sides only what is listed. The first gives each row what it lacks in the
-    // fields that weren't imported and refuses it when it has a fault. A row that names no category of its
-    // own gets `category`.
+    // New records as a workbook brings them, of the sides only what is listed. The first gives each row what
+    // it lacks in the fields that weren't imported and refuses it when it has a fault. A row that names no
+    // category of its own gets `category`.
     std::function<void(const Row&)> completion(const QStringList& imported, const QString& category = {});
     void saveAll(Dataset& records); // a row with a fault becomes the current one
 

@@ -120,10 +120,8 @@ void SalesOrder::copyLines(const QString& code, const QString& number, Asker& as
 
 Dataset SalesOrder::lastSalesOf(const QString& drug) const {
     return FormDM->MainConnection->select(
-        "select Z.RQ, Z.ID, M.SL, M.DJ, M.DJ_HS, M.JE, M.SE, M.HJ, Z.JBRMC, Z.BZ from XSD_MX M join XSD_ZB Z "
-        "on Z.ID "
-        "= "
-        "M.ID where M.YPBM = ? and Z.DWBM = ? order by Z.RQ desc, Z.ID desc limit ?",
+        "select Z.RQ, Z.ID, M.SL, M.DJ, M.DJ_HS, M.JE, M.SE, M.HJ, Z.JBRMC, Z.BZ from XSD_MX M "
+        "join XSD_ZB Z on Z.ID = M.ID where M.YPBM = ? and Z.DWBM = ? order by Z.RQ desc, Z.ID desc limit ?",
         {drug, isOpen() ? head().text("DWBM") : QString(), drug.isEmpty() ? 0 : 10}, "XSD_ZB");
 }
 

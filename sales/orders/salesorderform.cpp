@@ -57,7 +57,7 @@ TFormXS_DHD::TFormXS_DHD(QWidget* parent) : GoodsForm(std::make_unique<SalesOrde
         new DataGrid(&sales_, {{.field = "RQ", .caption = "销售记录|日期", .width = 95},
                                {.field = "SL", .caption = "销售记录|数量", .width = 55},
                                {.field = order().typedPrice(), .caption = "销售记录|单价", .width = 60},
-                               {.field = withTax ? "HJ" : "JE", .caption = "销售记录|金额", .width = 70},
+                               {.field = order().typedAmount(), .caption = "销售记录|金额", .width = 70},
                                {.field = "SE", .caption = "税额"},
                                {.field = withTax ? "JE" : "HJ", .caption = withTax ? "未税金额" : "价税合计"},
                                {.field = "ID", .caption = "单号", .width = 140},
