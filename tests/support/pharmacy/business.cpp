@@ -56,6 +56,34 @@ void enterDrugs(Hands& hands, GoodsDocument& document, int most) {
     }
 }
 
+// What is posted afterwards follows the new rule, what was posted before stays right.
+void switchOption(Hands& hands) {
+    static const QList<std::pair<QString, QVariantList>> options = {
+        {"ALLOW_FKC", {"T", "F"}},
+        {"JG_AUTO", {"T", "F"}},
+        {"JJ_GZFS", {"DJ", "DJ_HS", "YJ", "YJ_HS"}},
+        {"SJ_GZFS", {"DJ", "DJ_HS", "YJ", "YJ_HS"}},
+        {"DJ_PDD", {"成本价", "零售价"}},
+        {"RT", {0, 3, 13}},
+        {"JD", {0, 1, 2}},
+        {"JF", {1, 10, 0.7}},
+        {"DX", {3, 10, 100}},
+        {"QCDZ_QY", {"T", "F"}},
+        {"QCDZ_BL", {95, 88.8, 100}},
+        {"QCDZ_JFBS", {0, 1, 2}},
+        {"CF_NEED", {"T", "F"}},
+        {"GenerateDHD", {"T", "F"}},
+        {"GenerateSHD", {"T", "F"}},
+        {"GenerateYSD", {"T", "F"}},
+        {"GenerateCFD_HT", {"T", "F"}},
+        {"GenerateCFD_QT", {"T", "F"}},
+    };
+    const auto& [name, values] = options[hands.any(0, int(options.size()) - 1)];
+    FormDM->MainConnection->execute("update GG_XTBL set " + name + " = ?",
+                                    {values[hands.any(0, int(values.size()) - 1)]});
+    FormDM->LoadOptions();
+}
+
 void enterBatch(Document& document, const Row& line, const QString& batch) {
     const QDate newYear(FormDM->BusinessDate.year(), 1, 1);
     enterCells(document, line,
@@ -616,6 +644,7 @@ const QList<Business>& allBusiness() {
         {"YHJH", 1, plan(maintenancePlan)},
         {"JCJH", 1, plan(displayCheckPlan)},
         {"XSD of too much", 3, sellTooMuch},
+        {"option", 40, switchOption},
         {"undo", 60, &Hands::undoOne},
     };
     return all;
