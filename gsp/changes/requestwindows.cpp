@@ -3,8 +3,12 @@
 #include "core/rules/context.h"
 #include "core/ui/messages.h"
 #include "gsp/changes/requests.h"
-#include "gsp/frames/qualityrecord.h"
+#include "gsp/frames/qualityform.h"
 #include "masterdata/lookup/search.h"
+
+#include <QBoxLayout>
+#include <QLabel>
+#include <QPushButton>
 
 namespace {
 
@@ -65,7 +69,7 @@ const QualityRecordKind changeRequest = {
     .table = "GSP_SJXGJL",
     .boxes = {{FieldBox{.field = "LX", .kind = FieldKind::Combo, .width = 220, .choices = targetKinds()},
                "XM"},
-              {"BM", fixed("MC")},
+              {FieldBox{.field = "BM", .button = "btChoice"}, fixed("MC")},
               {across("YNR")},
               {across("XNR")},
               {across("BGYY")},
@@ -76,7 +80,6 @@ const QualityRecordKind changeRequest = {
                         .span = 2}}},
     .required = {"BMBM", "RQ"},
     .offers = {{"XM", [](const RowView& request) { return changeItems(targetOf(request)); }}},
-    .finder = {"BM", "btChoice", findChangeTarget},
     .lockedDay = "RQ",
     .begin = [](const Row& request) { request.set("SQR", FormDM->UserName); },
     .check = checkRequest,
@@ -86,8 +89,35 @@ const QualityRecordKind changeRequest = {
             request.set("SQR", FormDM->UserName); // by whoever changed it: he can't agree to it
         },
     .changed = forgetTarget,
-    .isFinal = isAgreed,
-    .note = "(业务数据的审批执行仅保留记录，单据的修改需审批人手工处理。)",
+    .lock = [](const RowView& request) { return isAgreed(request) ? "该记录已审核，不能修改或删除！" : ""; },
+};
+
+// The code box finds what is to be changed, which follows from the request.
+class RequestForm : public QualityForm {
+public:
+    RequestForm(QWidget* owner, Dataset* list) : QualityForm(owner, changeRequest, list) {
+        auto* column = static_cast<QBoxLayout*>(layout());
+        column->insertWidget(column->count() - 1,
+                             new QLabel("(业务数据的审批执行仅保留记录，单据的修改需审批人手工处理。)"));
+        showRecord();
+    }
+
+private:
+    void showRecord() override {
+        QualityForm::showRecord();
+        save_->setVisible(!record_.isLocked());
+    }
+    EntryResult enter(const QString& field, const QString& text) override {
+        if (field != "BM")
+            return QualityForm::enter(field, text);
+        if (!text.trimmed().isEmpty() && !findChangeTarget(this, record_.head(), text.trimmed()))
+            return refused;
+        return record_.head().value(field);
+    }
+    void choose(const QString& field) override {
+        if (field == "BM")
+            findChangeTarget(this, record_.head(), {});
+    }
 };
 
 QualityListKind listOfRequests(const QString& name, const QString& caption) {
@@ -125,6 +155,9 @@ const QualityListKind changeRequests = [] {
                      .choices = {{"", "全部"}, {"同意", "同意"}, {"不同意", "不同意"}},
                      .sideBySide = true}};
     list.record = &changeRequest;
+    list.dialog = [](QWidget* owner, Dataset* records) {
+        return std::make_unique<RequestForm>(owner, records);
+    };
     return list;
 }();
 

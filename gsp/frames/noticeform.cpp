@@ -7,7 +7,8 @@
 #include <QBoxLayout>
 #include <QPushButton>
 
-void NoticeForm::makeCommands() {
+NoticeForm::NoticeForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list)
+    : QualityForm(owner, kind, list) {
     auto* commands = new QHBoxLayout;
     approve_ = addButton(commands, "btOK", "审核通过(&T)", [this] { approve(true); });
     withdraw_ = addButton(commands, "btNotOK", "取消审核(&Q)", [this] { approve(false); });
@@ -65,8 +66,6 @@ void NoticeForm::print() {
 
 std::unique_ptr<QualityForm> qualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list) {
     if (kind.notice.code.isEmpty())
-        return list ? std::make_unique<QualityForm>(owner, kind, *list)
-                    : std::make_unique<QualityForm>(owner, kind);
-    return list ? std::make_unique<NoticeForm>(owner, kind, *list)
-                : std::make_unique<NoticeForm>(owner, kind);
+        return std::make_unique<QualityForm>(owner, kind, list);
+    return std::make_unique<NoticeForm>(owner, kind, list);
 }

@@ -7,17 +7,12 @@
 // Enters a numbered record, approves it and prints it by itself.
 class NoticeForm : public QualityForm {
 public:
-    template <class... Record>
-    explicit NoticeForm(QWidget* owner, const QualityRecordKind& kind, Record&&... record)
-        : QualityForm(owner, kind, std::forward<Record>(record)...) {
-        makeCommands();
-    }
+    NoticeForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list);
 
 protected:
     void showRecord() override;
 
 private:
-    void makeCommands();
     void approve(bool approved);
     void print();
     Report report();
@@ -27,6 +22,6 @@ private:
     QPushButton *approve_ = nullptr, *withdraw_ = nullptr;
 };
 
-// The dialog for a kind: for a new record, or for the current one of a list.
+// The usual dialog for a kind.
 std::unique_ptr<QualityForm> qualityForm(QWidget* owner, const QualityRecordKind& kind,
                                          Dataset* list = nullptr);

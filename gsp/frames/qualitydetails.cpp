@@ -54,7 +54,7 @@ void QualityDetails::load(Page& page) {
 void QualityDetails::add(Page& page) {
     if (!parent_.isValid())
         return;
-    QualityForm form(this, *page.is.record, parent_);
+    QualityForm form(this, *page.is.record, nullptr, parent_);
     runDialog(form);
     load(page);
 }
@@ -63,7 +63,7 @@ void QualityDetails::edit(Page& page) {
     if (!page.rows.current())
         return;
     const QVariant id = page.rows.current().value("ID");
-    QualityForm form(this, *page.is.record, page.rows);
+    QualityForm form(this, *page.is.record, &page.rows);
     runDialog(form);
     load(page);
     if (const Row same = page.rows.find({{"ID", id}}))

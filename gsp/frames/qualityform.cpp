@@ -15,20 +15,12 @@
 #include <QPushButton>
 #include <QTabWidget>
 
-QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, const QVariant& parent)
-    : QDialog(owner), record_(kind) {
-    record_.create(parent);
-    build();
-}
-
-QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset& list)
-    : QDialog(owner), record_(kind), list_(&list) {
-    record_.open(list.current().value("ID"));
-    build();
-}
-
-void QualityForm::build() {
-    const QualityRecordKind& kind = record_.kind;
+QualityForm::QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list, const QVariant& parent)
+    : QDialog(owner), record_(kind), list_(list) {
+    if (list)
+        record_.open(list->current().value("ID"));
+    else
+        record_.create(parent);
     setObjectName(kind.name);
     setWindowTitle(kind.caption + (list_ ? "－编辑" : "－新增"));
 
@@ -46,8 +38,6 @@ void QualityForm::build() {
     for (const QList<BoxGroup>& groups : kind.groups)
         columns->addLayout(makeColumn(groups));
     layout->addLayout(columns, 1);
-    if (!kind.note.isEmpty())
-        layout->addWidget(new QLabel(kind.note));
     layout->addLayout(makeButtons());
     showRecord();
     EnterAsTab(this);
@@ -77,7 +67,7 @@ FieldForm* QualityForm::makeBoxes(const QList<QList<RecordBox>>& lines) {
     }
     auto* boxes = new FieldForm(&record_.rows, shownLines);
     boxes->entryRule = [this](Row, const QString& field, const QString& text) { return enter(field, text); };
-    boxes->buttonPressed = [this](const QString& field) { choose(field); };
+    boxes->buttonPressed = [this](const QString& field) { attemptHere({}, [&] { choose(field); }); };
     boxes->changed = [this](const QString& field) { changed(field); };
     boxes_ << boxes;
     return boxes;
@@ -92,16 +82,6 @@ FieldBox QualityForm::shown(FieldBox box) const {
         box.button = "btChoice";
     if (box.field == "DWBM")
         box.button = "btTS";
-    for (const FieldPicker& picker : record_.kind.pickers)
-        if (picker.field == box.field)
-            box.button = picker.button;
-    if (box.field == record_.kind.finder.field)
-        box.button = record_.kind.finder.button;
-    if (box.field == record_.kind.signature.field) {
-        box.button = "btSign";
-        box.buttonText = "签字";
-        box.pickedOnly = true;
-    }
     if (box.field == record_.kind.parent.link)
         box.kind = FieldKind::Combo;
     if (record_.kind.parent.shown.contains(box.field))
@@ -156,11 +136,6 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
         return enterDrug(text.trimmed(), false);
     if (field == "DWBM")
         return enterPartner(text.trimmed());
-    if (field == record_.kind.finder.field) {
-        if (!text.trimmed().isEmpty() && !record_.kind.finder.find(this, record_.head(), text.trimmed()))
-            return refused;
-        return record_.head().value(field);
-    }
     if (field == "ID" && !text.trimmed().isEmpty()) {
         if (!mayLeave())
             return refused;
@@ -171,21 +146,16 @@ EntryResult QualityForm::enter(const QString& field, const QString& text) {
     return text;
 }
 
-// The button of a box.
 void QualityForm::choose(const QString& field) {
     if (field == "YPBM")
         return chooseDrug();
     if (field == "DWBM")
         return choosePartner();
-    if (field == record_.kind.signature.field)
-        return sign();
-    if (field == record_.kind.finder.field)
-        record_.kind.finder.find(this, record_.head(), {});
     if (field.startsWith("QZ") && !record_.kind.steps.isEmpty())
         return signInOrder(field.mid(2).toInt());
     for (const FieldPicker& picker : record_.kind.pickers)
         if (picker.field == field)
-            if (const auto text = picker.pick(this, record_.head().text(field)))
+            if (const auto text = picker.pick(this, record_.head()))
                 record_.head().set(field, *text);
 }
 
@@ -231,30 +201,19 @@ void QualityForm::choosePartner() {
     }
 }
 
-void QualityForm::sign() {
-    const QString department = record_.head().text(record_.kind.department);
-    if (CheckChosen(this, department, "部门"))
-        return focusBox(record_.kind.department);
-    if (const auto signer = SignOff(this, department, record_.kind.signature.post))
-        record_.head().set(record_.kind.signature.field, signer->name);
-}
-
 void QualityForm::signInOrder(int step) {
     const Row record = record_.head();
     const SigningStep& is = record_.kind.steps[step - 1];
-    const QString department = record.text(record_.kind.department);
     if (!finishEntries() || !isOpenToUser(record, step))
         return;
-    if (CheckChosen(this, department, "部门"))
-        return focusBox(record_.kind.department);
     if (isSignedByUser(record, step)) {
         if (Confirm(this, "您已签过字了。您是要打算取消签字吗?"))
             signStep(record, step, {});
     } else if (perform({}, [&] {
                    checkSigning(record, record_.kind.steps, step, "[" + is.signer + "处理意见]");
                })) {
-        if (const auto signer = SignOff(this, department, is.post))
-            signStep(record, step, signer->name);
+        if (const auto signer = askSigner(this, record, is.post))
+            signStep(record, step, *signer);
     }
     lockSteps();
 }
@@ -277,11 +236,11 @@ void QualityForm::fillOffers() {
         for (FieldForm* boxes : boxes_)
             boxes->setChoices(link, record_.parents());
     for (const FieldOffer& offer : record_.kind.offers)
-        for (FieldForm* boxes : boxes_) {
+        for (FieldForm* boxes : boxes_)
             boxes->setChoices(offer.field, choicesOf(offer.texts(record_.head())));
-            if (record_.kind.isFixed)
-                boxes->setReadOnly(offer.field, record_.kind.isFixed(record_.head(), offer.field));
-        }
+    if (record_.kind.drug.inStock)
+        for (FieldForm* boxes : boxes_)
+            boxes->setReadOnly("SCPH", record_.head().text("CB") != "A");
 }
 
 bool QualityForm::finishEntries() {
@@ -301,8 +260,6 @@ void QualityForm::showRecord() {
         boxes->setEditable(!record_.isLocked(), {"ID"}); // another number opens another notice
     lockSteps();
     save_->setEnabled(!record_.isLocked());
-    if (record_.kind.isFinal)
-        save_->setVisible(!record_.isLocked());
     if (!list_)
         return;
     const int position = list_->positionOf(list_->current());
@@ -336,6 +293,10 @@ void QualityForm::save() {
 }
 
 bool QualityForm::perform(const QString& failurePrefix, const std::function<void()>& action) {
-    return finishEntries() && attemptChecked(this, failurePrefix, action,
-                                             [this](const CheckFailure& fault) { focusBox(fault.field); });
+    return finishEntries() && attemptHere(failurePrefix, action);
+}
+
+bool QualityForm::attemptHere(const QString& failurePrefix, const std::function<void()>& action) {
+    return attemptChecked(this, failurePrefix, action,
+                          [this](const CheckFailure& fault) { focusBox(fault.field); });
 }

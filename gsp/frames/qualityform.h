@@ -11,38 +11,37 @@ class QVBoxLayout;
 // too.
 class QualityForm : public QDialog {
 public:
-    // A new record, which may belong to a record of another register.
-    QualityForm(QWidget* owner, const QualityRecordKind& kind, const QVariant& parent = {});
-    // The list's current record.
-    QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset& list);
+    // The list's current record; without a list a new one, which may belong to a record of another register.
+    QualityForm(QWidget* owner, const QualityRecordKind& kind, Dataset* list, const QVariant& parent = {});
 
     RowView record() const { return record_.head(); }
     void reject() override; // asks before changes are lost
 
 protected:
-    // Stores what is being typed first. A fault in the record takes the user to its box.
+    // A fault in the record takes the user to its box.
+    bool attemptHere(const QString& failurePrefix, const std::function<void()>& action);
+    // The same for what is typed: it is stored first.
     bool perform(const QString& failurePrefix, const std::function<void()>& action);
     virtual void showRecord();
     virtual bool finishEntries();
+    virtual EntryResult enter(const QString& field, const QString& text);
+    virtual void choose(const QString& field); // the button of its box
 
     QualityRecord record_;
     class QHBoxLayout* buttons_ = nullptr;
+    QPushButton* save_ = nullptr;
 
 private:
-    void build();
     void reachFilledBoxesLast();
     FieldForm* makeBoxes(const QList<QList<RecordBox>>& lines);
     FieldBox shown(FieldBox box) const;
     QLayout* makeColumn(const QList<BoxGroup>& groups);
     QLayout* makeButtons();
 
-    EntryResult enter(const QString& field, const QString& text);
-    void choose(const QString& field);
     EntryResult enterDrug(const QString& text, bool isCode);
     void chooseDrug();
     EntryResult enterPartner(const QString& text);
     void choosePartner();
-    void sign();
     void signInOrder(int step);
     void lockSteps();
     void changed(const QString& field);
@@ -53,7 +52,7 @@ private:
     bool mayLeave();
     void save();
 
-    Dataset* list_ = nullptr;
+    Dataset* const list_;
     QList<FieldForm*> boxes_;
-    QPushButton *prior_ = nullptr, *next_ = nullptr, *save_ = nullptr;
+    QPushButton *prior_ = nullptr, *next_ = nullptr;
 };

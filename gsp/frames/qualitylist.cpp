@@ -42,20 +42,22 @@ static QString plainCaption(QString caption) {
     return caption.remove(u'：').remove(u' ');
 }
 
-// Records of the usual dialog bring their commands with them.
+// The dialog of its records brings the commands with it.
 static QualityListKind withCommands(QualityListKind kind) {
     const QualityRecordKind* record = kind.record;
-    if (!record)
-        return kind;
-    kind.add = [record](QWidget* owner) {
-        const auto form = qualityForm(owner, *record);
-        runDialog(*form);
-        return form->record().isNew() ? QVariant() : form->record().value("ID");
-    };
-    kind.edit = [record](QWidget* owner, Dataset& records) {
-        runDialog(*qualityForm(owner, *record, &records));
-    };
-    if (!kind.remove)
+    if (record && !kind.dialog)
+        kind.dialog = [record](QWidget* owner, Dataset* list) { return qualityForm(owner, *record, list); };
+    if (kind.dialog) {
+        kind.add = [dialog = kind.dialog](QWidget* owner) {
+            const auto form = dialog(owner, nullptr);
+            runDialog(*form);
+            return form->record().isNew() ? QVariant() : form->record().value("ID");
+        };
+        kind.edit = [dialog = kind.dialog](QWidget* owner, Dataset& records) {
+            runDialog(*dialog(owner, &records));
+        };
+    }
+    if (record && !kind.remove)
         kind.remove = [record](const RowView& row) { QualityRecord::remove(*record, row); };
     return kind;
 }

@@ -8,6 +8,7 @@ class CommandBar;
 class PeriodBar;
 class QHBoxLayout;
 class QLineEdit;
+class QualityForm;
 struct QualityPrint;
 struct QualityRecordKind;
 
@@ -81,7 +82,9 @@ struct QualityListKind {
     QString allGroups = "全部";                      // caption of the tree's top
     QString documentRight = {};                      // "SYQYSPB": who may add, print and export
 
-    const QualityRecordKind* record = nullptr; // entered in the usual dialog
+    const QualityRecordKind* record = nullptr; // entered in the usual dialog, unless there is another one
+    // For the list's current record; without a list, for a new one.
+    std::function<std::unique_ptr<QualityForm>(QWidget* owner, Dataset* list)> dialog = {};
     QList<QualityDetail> details = {};
     // Records that have a window of their own. Without a function there is no button.
     std::function<QVariant(QWidget* owner)> add = {}; // answers the key of the new record, if any

@@ -86,8 +86,7 @@ static QString formOf(const QualityRecordKind& kind) {
             }
         return cells;
     };
-    QList<FormGroup> groups = {
-        {"基本信息", cellsOf({{FieldBox{kind.departmentName, "部门"}}}) + cellsOf(kind.boxes)}};
+    QList<FormGroup> groups = {{"基本信息", cellsOf({{FieldBox{"BMMC", "部门"}}}) + cellsOf(kind.boxes)}};
     for (const QList<BoxGroup>& column : kind.groups)
         for (const BoxGroup& group : column)
             groups.append({group.title, cellsOf(group.boxes)});

@@ -82,6 +82,8 @@ void forgetBatch(const Row& row) {
             row.set(field, {});
 }
 
+static const QString departmentName = "BMMC";
+
 QualityRecord::QualityRecord(const QualityRecordKind& kind) : kind(kind) {}
 
 void QualityRecord::create(const QVariant& parent) {
@@ -186,7 +188,7 @@ void QualityRecord::store(const std::function<void(Transaction&)>& work) {
 // What is shown of the parent stands beside the record's own columns and isn't stored with them.
 void QualityRecord::take(Dataset record) {
     if (const TableInfo* parent = Catalogue::instance().table(kind.parent.table))
-        for (const QString& field : QStringList{kind.department, kind.departmentName} + kind.parent.shown)
+        for (const QString& field : QStringList{kind.department, departmentName} + kind.parent.shown)
             if (const Column* column = parent->column(field))
                 record.addColumn(*column);
     record.setCurrent(record.at(0));
@@ -202,7 +204,7 @@ void QualityRecord::showParent() {
     for (const QString& field : kind.parent.shown)
         head().set(field, found.isEmpty() ? QVariant() : found.at(0).value(field));
     if (!found.isEmpty() && rows.has(kind.department))
-        head().copyFrom(found.at(0), {kind.department, kind.departmentName});
+        head().copyFrom(found.at(0), {kind.department, departmentName});
 }
 
 QList<Choice> QualityRecord::parents() const {
@@ -223,13 +225,10 @@ QList<Choice> QualityRecord::parents() const {
 }
 
 void QualityRecord::changed(const QString& field) {
-    // Whoever signs does so for what he sees.
-    if (const QString& signer = kind.signature.field;
-        !signer.isEmpty() && field != signer && head().text(signer) != FormDM->UserName)
-        head().set(signer, {});
     hasOwnQuantity_ |= field == kind.drug.quantity;
     if (field == kind.department) {
-        head().set(kind.departmentName, LookupName("BM_BM", head().text(field)));
+        if (head().has(departmentName))
+            head().set(departmentName, LookupName("BM_BM", head().text(field)));
         if (!kind.parent.link.isEmpty())
             head().set(kind.parent.link, {}); // it was another department's
         if (!kind.notice.lines.isEmpty()) {
@@ -308,11 +307,9 @@ void QualityRecord::takePartner(const RowView& partner) {
 }
 
 QString QualityRecordKind::lockRefusal(const RowView& record) const {
-    if (isApproved(record) || (isFinal && isFinal(record)))
+    if (isApproved(record))
         return "该记录已审核，不能修改或删除！";
-    const QString signer = signature.field.isEmpty() ? QString() : record.text(signature.field);
-    return signer.isEmpty() || isOwnName(signer) ? QString()
-                                                 : "该记录已由[" + signer + "]签字，不能修改或删除！";
+    return lock ? lock(record) : QString();
 }
 
 QString QualityRecord::captionOf(const QString& field) const {
@@ -329,7 +326,7 @@ void QualityRecord::check() const {
         if ((field == kind.department || field == kind.parent.link) && head().isEmpty(field))
             throw CheckFailure("请先选择[" + captionOf(field) + "]！", field);
         const bool isNumber = head().column(field).isNumber();
-        if (isNumber && !kind.zeroCounts && snapped(head().number(field)) == 0)
+        if (isNumber && snapped(head().number(field)) == 0)
             throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
         if (head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);

@@ -35,7 +35,7 @@ struct BoxGroup {
 struct DrugCopy {
     QStringList fields;
     QString quantity = {};
-    bool inStock = false;   // only those that the record's department has
+    bool inStock = false;   // only those that the record's department has, with a batch where they have one
     QStringList batch = {}; // fields that follow from the batch in its box SCPH, see describeBatch
 };
 
@@ -72,23 +72,10 @@ struct RecordParent {
     QString storedName = {}; // the record's own column that names it, if any
 };
 
-// A text that is composed in a dialog of its own.
+// What the button beside a box puts there; nothing when the user gave up.
 struct FieldPicker {
-    QString field, button;
-    std::function<std::optional<QString>(QWidget* owner, const QString& present)> pick;
-};
-
-// A code box whose meaning follows from the record. It fills the record from what a typed text means, or from
-// what the user picks when there is none; false when he gave up.
-struct FieldFinder {
-    QString field = {}, button = {};
-    std::function<bool(QWidget* owner, const Row& record, const QString& text)> find = {};
-};
-
-// Where somebody who holds a post answers for the record. Once signed, only he can change it.
-struct Signature {
     QString field;
-    QString post = {};
+    std::function<std::optional<QString>(QWidget* owner, const RowView& record)> pick;
 };
 
 // A kind of quality record, as its dialog enters it:
@@ -108,27 +95,21 @@ struct QualityRecordKind {
     DrugCopy drug = {};
     PartnerCopy partner = {};
     QList<FieldPicker> pickers = {};
-    FieldFinder finder = {};
-    Signature signature = {};
     QList<SigningStep> steps = {};
     Notice notice = {};
     RecordParent parent = {};
-    QString lockedDay = {};  // for users who may not change the dates of documents
-    bool zeroCounts = false; // required numbers may be 0, as temperatures
-    QString department = "BMBM", departmentName = "BMMC"; // columns; records without them belong to none
+    QString lockedDay = {};      // for users who may not change the dates of documents
+    QString department = "BMBM"; // column; records without it belong to none
 
     std::function<void(const Row& record)> begin = {};                         // further defaults
     std::function<void(const RowView& record)> check = {};                     // throws a further fault
     std::function<void(const Row& record)> complete = {};                      // before it is stored
     std::function<void(const Row& record, const QString& field)> changed = {}; // what follows from a field
-
-    std::function<bool(const RowView& record, const QString& field)> isFixed = {}; // of the boxes with offers
-    std::function<bool(const RowView& record)> isFinal = {};                       // it can only be looked at
-    QString note = {};                                                             // below the boxes
+    std::function<QString(const RowView& record)> lock = {}; // why it can't be changed or deleted, or ""
 
     QList<RecordBox> allBoxes() const;
     bool isApproved(const RowView& record) const { return !notice.code.isEmpty() && record.flag("SH"); }
-    // "" unless its approval or somebody else's signature forbids to change or delete the record.
+    // "" unless its approval or the kind's own lock forbids to change or delete the record.
     QString lockRefusal(const RowView& record) const;
 };
 

@@ -4,6 +4,7 @@
 #include "core/data/limits.h"
 #include "core/rules/context.h"
 #include "core/rules/names.h"
+#include "documents/dialogs/dialogs.h"
 
 static QString signerOf(const RowView& record, int step) {
     return record.text(QString("QZ%1").arg(step));
@@ -22,6 +23,13 @@ void checkSigning(const RowView& record, const QList<SigningStep>& steps, int st
         throw Failure("[" + steps[step - 2].signer + "]还没有签字！");
     if (const QString field = QString("YJ%1").arg(step); record.isEmpty(field))
         throw CheckFailure("请先填写" + opinion + "！", field);
+}
+
+std::optional<QString> askSigner(QWidget* owner, const RowView& record, const QString& post) {
+    if (record.isEmpty("BMBM"))
+        throw CheckFailure("请先选择[部门]！", "BMBM");
+    const auto signer = SignOff(owner, record.text("BMBM"), post);
+    return signer ? std::optional(signer->name) : std::nullopt;
 }
 
 void signStep(const Row& record, int step, const QString& signer) {

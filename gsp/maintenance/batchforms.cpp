@@ -11,8 +11,9 @@
 
 static constexpr QSize usualSize(1180, 640);
 
-void PlanForm::addLines(const BatchKind& kind) {
-    lines_ = new BatchGrid(kind, record_.lines, [this] { return record_.head().text("BMBM"); });
+PlanForm::PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKind& lines, Dataset* list)
+    : NoticeForm(owner, plan, list),
+      lines_(new BatchGrid(lines, record_.lines, [this] { return record_.head().text("BMBM"); })) {
     auto* column = static_cast<QVBoxLayout*>(layout());
     column->setStretch(1, 0);
     column->insertWidget(1, lines_, 1);

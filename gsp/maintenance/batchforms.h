@@ -5,19 +5,14 @@
 // A plan is a notice with batch rows.
 class PlanForm : public NoticeForm {
 public:
-    template <class... List>
-    PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKind& lines, List&... list)
-        : NoticeForm(owner, plan, list...) {
-        addLines(lines);
-    }
+    PlanForm(QWidget* owner, const QualityRecordKind& plan, const BatchKind& lines, Dataset* list);
     ~PlanForm() override { delete lines_; } // before the rows that it shows
 
 private:
-    void addLines(const BatchKind& kind);
     void showRecord() override;
     bool finishEntries() override;
 
-    BatchGrid* lines_ = nullptr;
+    BatchGrid* const lines_;
 };
 
 // The rows of a record are entered together, and each stands for itself afterwards.

@@ -79,17 +79,8 @@ QualityListKind planList(const QualityRecordKind& plan, const BatchKind& lines) 
         .date = "RQ",
         .dateCaption = "计划日期",
         .order = "RQ, ID",
-        .add =
-            [&](QWidget* owner) {
-                PlanForm form(owner, plan, lines);
-                runDialog(form);
-                return form.record().isNew() ? QVariant() : form.record().value("ID");
-            },
-        .edit =
-            [&](QWidget* owner, Dataset& plans) {
-                PlanForm form(owner, plan, lines, plans);
-                runDialog(form);
-            },
+        .dialog = [&](QWidget* owner,
+                      Dataset* list) { return std::make_unique<PlanForm>(owner, plan, lines, list); },
         .remove = [&](const RowView& row) { QualityRecord::remove(plan, row); },
         .prints = false,
     };

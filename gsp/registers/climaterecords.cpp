@@ -1,5 +1,7 @@
 #include "core/rules/context.h"
+#include "documents/document.h"
 #include "gsp/registers/registers.h"
+#include "masterdata/lookup/lists.h"
 
 // Temperature and humidity, measured at some moment.
 
@@ -11,16 +13,20 @@ static const QualityRecordKind climateSample = {
               {"RecordTime", timeOf("RecordTime")},
               {"Temperature", "Humid"},
               {"Measure", "Recorder"}},
-    .required = {"HouseCode", "DeviceName", "Temperature", "Humid", "Measure", "Recorder"},
+    .required = {"HouseCode", "DeviceName", "Measure", "Recorder"},
     .offers = {{"DeviceName", storedIn("GSP_WSDCJB", "DeviceName", "HouseCode")},
                {"Measure", always({"无", "通风", "排气", "吸湿", "降温", "升温"})},
                {"Recorder", storekeepers("HouseCode")}},
     .lockedDay = "RecordTime",
-    .zeroCounts = true,
     .department = "HouseCode",
-    .departmentName = "HouseName",
+    .check =
+        [](const RowView& sample) { // either may be 0
+            requireFilled(sample, "Temperature", "温度");
+            requireFilled(sample, "Humid", "湿度");
+        },
     .complete =
         [](const Row& sample) {
+            sample.set("HouseName", LookupName("BM_BM", sample.text("HouseCode")));
             sample.set("Operator", FormDM->UserName);
             sample.set("AddTime", FormDM->MainConnection->now());
         },

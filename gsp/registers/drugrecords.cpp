@@ -1,3 +1,5 @@
+#include "core/rules/context.h"
+#include "core/rules/names.h"
 #include "gsp/registers/registers.h"
 
 // Drugs that came back, were called back or must not be sold.
@@ -93,13 +95,34 @@ const QualityListKind unfitDrugs = {
     .record = &unfitDrug,
 };
 
+// Once the head has signed, only he can change the record.
+static QString lockOfSigner(const RowView& approval) {
+    const QString signer = approval.text("FZR");
+    return signer.isEmpty() || isOwnName(signer) ? QString()
+                                                 : "该记录已由[" + signer + "]签字，不能修改或删除！";
+}
+
+// Whoever signs does so for what he sees.
+static void forgetSigner(const Row& approval, const QString& field) {
+    if (field != "FZR" && approval.text("FZR") != FormDM->UserName)
+        approval.set("FZR", {});
+}
+
 static const QualityRecordKind lossApproval = {
     .name = "TFormGSP_BHGYPBSSPB_Add",
     .caption = "不合格药品报损审批表",
     .table = "GSP_BHGYPBSSPB",
-    .boxes = {{"BGRQ", "FZR"}, {"BSZS", "BSZE"}, {memo("BSYY")}, {memo("BGYYJ")}, {memo("ZGYYJ")}},
+    .boxes = {{"BGRQ",
+               FieldBox{.field = "FZR", .button = "btSign", .buttonText = "签字", .pickedOnly = true}},
+              {"BSZS", "BSZE"},
+              {memo("BSYY")},
+              {memo("BGYYJ")},
+              {memo("ZGYYJ")}},
     .required = {"BSZS", "BSZE", "BMBM"},
-    .signature = {"FZR", "负责人"},
+    .pickers = {{"FZR", [](QWidget* owner,
+                           const RowView& approval) { return askSigner(owner, approval, "负责人"); }}},
+    .changed = forgetSigner,
+    .lock = lockOfSigner,
 };
 
 const QualityListKind lossApprovals = {

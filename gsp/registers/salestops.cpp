@@ -156,8 +156,6 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
                     throw CheckFailure("还没有选择[生产批号]呢！", "SCPH");
             },
         .changed = proposeBatch(from),
-        .isFixed = [](const RowView& notice,
-                      const QString& field) { return field == "SCPH" && notice.text("CB") != "A"; },
     };
 }
 

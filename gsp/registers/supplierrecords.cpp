@@ -33,6 +33,12 @@ static const PartnerCopy supplier = {"供货商", "GHS", {{"DWMC", "MC"}}};
 static const FieldBox supplierBox = {
     .field = "DWBM", .caption = "供应商", .name = "DBEdit_DW", .span = 2, .nameField = "DWMC"};
 
+// A text that is composed in a dialog of its own.
+static FieldPicker composed(const QString& field,
+                            std::optional<QString> (*compose)(QWidget* owner, const QString& present)) {
+    return {field, [=](QWidget* owner, const RowView& record) { return compose(owner, record.text(field)); }};
+}
+
 static const QualityRecordKind salesperson = {
     .name = "TFormGSP_RYZZ_Add",
     .caption = "供货方人员资质",
@@ -44,14 +50,13 @@ static const QualityRecordKind salesperson = {
               {"SQQSRQ", "SQJSRQ"},
               {"BAJSRQ", "RYBZ"},
               {memo("SQSPFW")},
-              {memo("TSYPJYQ")},
-              {memo("YPJYFWKZ")},
+              {FieldBox{.field = "TSYPJYQ", .kind = FieldKind::Memo, .span = 2, .button = "btChoice1"}},
+              {FieldBox{.field = "YPJYFWKZ", .kind = FieldKind::Memo, .span = 2, .button = "btChoice2"}},
               {"CXHSR", "HSRQ"},
               {across("HSBZ")}},
     .required = {"DWBM", "XM"},
     .partner = supplier,
-    .pickers = {{"TSYPJYQ", "btChoice1", ChooseSpecialDrugKinds},
-                {"YPJYFWKZ", "btChoice2", ChooseBusinessScopes}},
+    .pickers = {composed("TSYPJYQ", ChooseSpecialDrugKinds), composed("YPJYFWKZ", ChooseBusinessScopes)},
 };
 
 static void toggleApproval(QWidget* owner, const RowView& person) {
