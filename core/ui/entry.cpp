@@ -52,11 +52,13 @@ QTime readTime(const QString& text) {
 }
 
 QString readEntry(const Column& column, int decimals, const QString& caption, const QString& text) {
-    // Typed while the Chinese input method writes full-width characters, these are meant as such.
     const Limits& limits = Limits::of(column);
-    const QString plain = column.isText() && !limits.isPlain
-                              ? text
-                              : text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
+    QString plain = text;
+    if (limits.isFilled) // names that differ by a blank look alike
+        plain = text.trimmed();
+    // Typed while the Chinese input method writes full-width characters, these are meant as such.
+    if (!column.isText() || limits.isPlain)
+        plain = text.normalized(QString::NormalizationForm_KC).trimmed().replace("。", ".");
     if (column.isText()) {
         const QDate until = limits.isUntil ? readDate(plain) : QDate();
         const QString read = until.isValid() ? until.toString(Qt::ISODate) : plain;

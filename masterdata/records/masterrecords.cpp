@@ -51,8 +51,8 @@ DrugRecord::DrugRecord()
                      {"YP_KCYJ", "YPBM", "库存上下限", {"BMBM"}, {"BMBM"}},
                      {"YP_HWBH", "YPBM", "货位", {"BMBM", "CKBM", "HWBH"}, {"BMBM", "CKBM"}},
                      {"YP_YPDM", "YPBM", "附加条码", {"YPTM"}, {"YPTM"}, false, "YPTM"},
-                     {"YP_KB", "YPBM", "捆绑药品", {"KBBM"}, {"KBBM"}},
-                     {"YP_ASS", "YPBM", "组装组件", {"ASS_YPBM"}, {"ASS_YPBM"}},
+                     {"YP_KB", "YPBM", "捆绑药品", {"KBBM", "KBSL"}, {"KBBM"}},
+                     {"YP_ASS", "YPBM", "组装组件", {"ASS_YPBM", "ASS_NUM"}, {"ASS_YPBM"}},
                      {"GG_PWJJ", "YPBM", "配伍禁忌", {"JPBM"}, {"JPBM"}, true}},
            .tails = {{"YP_PIC", "YPBM"}, {"YP_SPLIT", "YPBM"}, {"YP_TMDY", "YPBM"}, {"YP_JQDY", "YPBM"}}}) {}
 
@@ -325,23 +325,23 @@ void StaffRecord::check() const {
     for (const char* field : {"GW", "ZC"})
         if (head().isNew() ? !head().isEmpty(field) : head().value(field) != head().stored(field))
             requireGiver();
+    // A new name is none that somebody else ever had: his documents would be taken for the new one's.
+    const QString name = head().text("MC");
+    const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");
+    if ((head().flag("QY_FLAG") && isTaken("MC", name)) ||
+        (isNamed &&
+         exists("select 1 from BM_YG where MC = ? and BM <> ? union all "
+                "select 1 from GG_SCBM where TableName like 'BM_YG.%' and BM = ? and TableName <> ?",
+                {name, code, name, "BM_YG." + code})))
+        throw Failure("已有名称为[" + name + "]的员工，请加以区别！");
     if (!head().flag("QY_FLAG"))
         return;
     // Without a password, whoever gives him a login name or enables him can log in with his rights.
     const bool letsHimIn = head().value("DLMC") != head().stored("DLMC") || head().stored("QY_FLAG") != "T";
     if (!head().isNew() && letsHimIn && !login.isEmpty() && head().isEmpty("MM"))
         checkMaySetCredentials();
-    // Nor may a new name be one that somebody else ever had: his documents would be taken for the new one's.
-    const bool isNamed = head().isNew() || head().value("MC") != head().stored("MC");
-    const QString name = head().text("MC");
     if (head().value("MRKH") != head().stored("MRKH"))
         requirePartner(head(), "MRKH", false);
-    if (isTaken("MC", name) ||
-        (isNamed &&
-         exists("select 1 from BM_YG where MC = ? and BM <> ? union all "
-                "select 1 from GG_SCBM where TableName like 'BM_YG.%' and BM = ? and TableName <> ?",
-                {name, code, name, "BM_YG." + code})))
-        throw Failure("已有名称为[" + name + "]的员工，请加以区别！");
     if (!login.isEmpty() && isTaken("DLMC", login))
         throw Failure("登录名称[" + login + "]已被使用！");
     if (!head().isEmpty("ID") && isTaken("ID", head().text("ID")))

@@ -128,10 +128,19 @@ void Record::sideChanged(const QString&, const Row&, const QString&) {
     touched_ = true;
 }
 
-// Never filled in, or emptied by the user: no row any more.
-static bool isBlank(const Record::Side& side, const RowView& row) {
-    return std::all_of(side.required.begin(), side.required.end(),
-                       [&](const QString& field) { return row.text(field).trimmed().isEmpty(); });
+static bool isMissing(const RowView& row, const QString& field) {
+    return row.column(field).type == FieldType::Decimal ? row.number(field) == 0
+                                                        : row.text(field).trimmed().isEmpty();
+}
+
+// Never filled in, or emptied by the user: no row any more. A price or a quantity alone is one that lacks
+// something.
+static bool isBlank(const Record::Side& side, const QList<Column>& columns, const RowView& row) {
+    const auto lacks = [&](const QString& field) { return isMissing(row, field); };
+    return std::ranges::all_of(side.required, lacks) &&
+           std::ranges::all_of(columns, [&](const Column& column) {
+               return column.type != FieldType::Decimal || lacks(column.name);
+           });
 }
 
 void Record::checkSide(const Side& side) {
@@ -139,10 +148,10 @@ void Record::checkSide(const Side& side) {
     QSet<QStringList> seen;
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
-        if (isBlank(side, row))
+        if (isBlank(side, rows.columns(), row))
             continue;
         for (const QString& field : side.required)
-            if (row.text(field).trimmed().isEmpty()) {
+            if (isMissing(row, field)) {
                 rows.setCurrent(row);
                 throw Failure(QString("请先填写[%1]的[%2]！").arg(side.title, rows.column(field).caption));
             }
@@ -175,7 +184,7 @@ void Record::storeSide(Transaction& transaction, const Side& side) {
     Dataset& rows = sides_.at(side.table);
     transaction.protect(rows);
     for (int i = rows.count() - 1; i >= 0; --i)
-        if (const Row row = rows.at(i); isBlank(side, row))
+        if (const Row row = rows.at(i); isBlank(side, rows.columns(), row))
             rows.remove(row);
         else
             row.set(side.link, head().text("BM"));

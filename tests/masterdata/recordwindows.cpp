@@ -40,8 +40,10 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     EXPECT_EQ(drug.head().text("BM"), "040002");
     EXPECT_EQ(drug.head().text("JP"), "XTY");
 
-    drug.appendSide("YP_Price").set("LSJ", 99); // without its department it is no row yet
+    drug.appendSide("YP_Price"); // never filled in
     const Row price = drug.appendSide("YP_Price");
+    price.set("LSJ", 99);
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), "请先填写[部门售价]的[部门编码]！");
     price.set("BMBM", "01");
     drug.sideChanged("YP_Price", price, "BMBM");
     EXPECT_EQ(price.text("BMMC"), "本店");
@@ -53,6 +55,8 @@ TEST_P(Records, ADrugIsStoredWithAllThatBelongsToIt) {
     EXPECT_EQ(refusalOf([&] { drug.enterSide("YP_KB", kit, "KBBM", "x"); }), "没有编码为[x]的药品！");
     kit.set("KBBM", drug.enterSide("YP_KB", kit, "KBBM", "040001"));
     EXPECT_EQ(kit.text("DRUG_MC"), "血糖试纸");
+    EXPECT_EQ(refusalOf([&] { drug.save(); }), "请先填写[捆绑药品]的[捆绑数量]！");
+    kit.set("KBSL", 1);
     drug.side("YP_FB").current().set("YT", "家用");
     drug.save();
 
@@ -252,9 +256,12 @@ TEST_P(Records, WhoeverHasMoneyToHandOverStaysAndKeepsItUnderANewName) {
     li.setEnabled(false);
     li.setEnabled(true);
 
-    StaffRecord other;
-    newEmployee(other, "李丽");
-    EXPECT_NE(refusalOf([&] { other.save(); }), "") << "what was handed over bears it still";
+    for (const char* enabled : {"T", "F"}) {
+        StaffRecord other;
+        newEmployee(other, "李丽");
+        other.head().set("QY_FLAG", enabled);
+        EXPECT_NE(refusalOf([&] { other.save(); }), "") << "what was handed over bears it still";
+    }
     li.open(li.head().text("BM"));
     li.head().set("MC", "李丽");
     li.save();
