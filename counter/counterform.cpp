@@ -243,6 +243,8 @@ void CounterForm::startNext() {
 
 void CounterForm::refresh() {
     SalesForm::refresh();
+    if (sales().isNew())
+        begun_ = sales().number();
     for (const auto& [button, when] : std::as_const(offers_))
         button->setEnabled(when == Offered::Always ||
                            (when == Offered::Unaudited ? canEdit() : sales().isAudited()));
@@ -363,9 +365,12 @@ void CounterForm::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Escape)
         return SalesForm::keyPressEvent(event);
     // A document whose posting is in doubt may be stored: closing finds out.
-    if (!sales().lacksOutcome() && sales().hasUnsavedChanges()) {
+    const bool wasTried = canEdit() && !sales().isNew() && sales().number() == begun_;
+    if (!sales().lacksOutcome() && (wasTried || sales().hasUnsavedChanges())) {
         if (!Confirm(this, "数据还没有保存，您确信要退出吗？"))
             return;
+        if (wasTried) // only the attempt to post it has stored it
+            attempt(this, {}, [this] { sales().remove(); });
         sales().close();
     }
     close();

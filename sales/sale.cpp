@@ -65,6 +65,8 @@ void Sale::takePartner(const RowView& customer) {
     SalesDocument::takePartner(customer);
     if (isNamed)
         keepAgreed(told, discount);
+    if (options.atCounter && !settlement.isEmpty()) // another one's card or points
+        SalePayment(*this).abandon();
     if (head().number("SK") != 0)
         return;
     const RowView before = method(), card = methods().find({{"LX", 2}});

@@ -46,8 +46,17 @@ void CardIssue::openCards() {
         cards.close();
     else
         cards.open(*FormDM->MainConnection, "HY_CARD", "KHBM = ?", {member().text("BM")}, "CARD");
+    proposedNumber_ = member().text("BM");
     if (cards.isEmpty())
-        addCard().set("CARD", member().text("BM"));
+        addCard().set("CARD", proposedNumber_);
+}
+
+// A number that somebody entered stays.
+void CardIssue::numberLikeMember() {
+    const Row card = cards.find({{"CARD", proposedNumber_}});
+    proposedNumber_ = member().text("BM");
+    if (card)
+        card.set("CARD", proposedNumber_);
 }
 
 void CardIssue::changed(const QString& field) {
@@ -55,7 +64,7 @@ void CardIssue::changed(const QString& field) {
     if (field == "LB" && member().isNew()) {
         member().set("BM", nextMemberCode(member().text("LB")));
         proposed_.add(member());
-        openCards();
+        numberLikeMember();
     }
 }
 
@@ -108,31 +117,30 @@ void CardIssue::save() {
     for (const auto& [field, caption] : {std::pair("LB", "会员类别"), {"BM", "会员编码"}, {"MC", "会员名称"}})
         if (member().isEmpty(field))
             throw CheckFailure(QString("当前行的[%1]还没有填写呢！").arg(caption), field);
+    for (int i = cards.count() - 1; i >= 0; --i)
+        if (cards.at(i).isEmpty("CARD"))
+            cards.remove(cards.at(i));
     QStringList newNumbers;
-    for (int i = cards.count() - 1; i >= 0; --i) {
-        const Row card = cards.at(i);
-        if (card.isEmpty("CARD")) {
-            cards.remove(card);
-            continue;
-        }
-        card.set("KHMC", member().value("MC"));
-        if (card.isNew() || card.stored("CARD") != card.value("CARD"))
-            newNumbers << card.text("CARD");
-    }
     proposed_.write(members, [&](Transaction& transaction) {
         Database& database = transaction.database();
         const QString orphans =
             "delete from HY_CARD where not exists (select 1 from BM_WLDW where BM = KHBM) and ";
         if (member().isNew())
             database.execute(orphans + "KHBM = ?", {member().value("BM")});
-        for (const QString& number : std::as_const(newNumbers)) {
-            refuseHeld(database, number);
-            database.execute(orphans + "CARD = ?", {number});
-        }
-        members.apply(transaction);
+        members.apply(transaction); // first: when his code is taken, he gets another
+        numberLikeMember();
         transaction.protect(cards);
-        for (int i = 0; i < cards.count(); ++i)
-            cards.at(i).set("KHBM", member().value("BM"));
+        newNumbers.clear();
+        for (int i = 0; i < cards.count(); ++i) {
+            const Row card = cards.at(i);
+            card.set("KHBM", member().value("BM"));
+            card.set("KHMC", member().value("MC"));
+            if (!card.isNew() && card.stored("CARD") == card.value("CARD"))
+                continue;
+            newNumbers << card.text("CARD");
+            refuseHeld(database, card.text("CARD"));
+            database.execute(orphans + "CARD = ?", {card.value("CARD")});
+        }
         cards.apply(transaction);
     });
     if (!newNumbers.isEmpty())

@@ -26,7 +26,9 @@ public:
 
 private:
     void openCards();
+    void numberLikeMember();
 
     Dataset untouchedMember_, untouchedCards_;
     ProposedCodes proposed_;
+    QString proposedNumber_; // of a card
 };

@@ -141,7 +141,11 @@ private:
                     [this, complaint](bool on) { issue_.setHistory(complaint, on); });
             ticks_ << tick;
         }
-        return rowOf(QList<QWidget*>(ticks_.begin(), ticks_.end()) << nullptr);
+        QWidget* row = rowOf(QList<QWidget*>(ticks_.begin(), ticks_.end()) << nullptr);
+        const Column& history = issue_.members.column("JWBS");
+        row->setVisible(maySee(history));
+        row->setEnabled(mayChange(history));
+        return row;
     }
 
     void buildGrid() {

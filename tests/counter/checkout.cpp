@@ -95,6 +95,17 @@ TEST_P(Checkout, WhoBuysLessAfterAFailureBeginsToPayAnew) {
         << "so little allows no voucher";
 }
 
+TEST_P(Checkout, NobodysCardPaysWhatAnotherHadBegunToPay) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30002', '李四', 3, 50, 50)");
+    sale->enterPartner("30001", false, asker);
+    sale->enterScan("6903", asker);
+    asker.yes = false; // the rest is missing
+    EXPECT_EQ(sell(PaidBy::StoredValue, 1), "");
+    EXPECT_EQ(SalePayment(*sale).received(), 1);
+    sale->enterPartner("30002", false, asker);
+    EXPECT_EQ(SalePayment(*sale).received(), 0);
+}
+
 TEST_P(Checkout, WhatAMemberHasIsReadBeforeHePays) {
     sale->enterPartner("30001", false, asker);
     sale->enterScan("6903", asker);

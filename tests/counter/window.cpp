@@ -135,6 +135,18 @@ TEST_P(Counter, NothingIsLostWhenTheSaleCannotBePosted) {
     EXPECT_EQ(lastSaid(), "有欠款，不能销售！");
 }
 
+TEST_P(Counter, WhatTheCustomerDoesntWantAfterAllIsntStored) {
+    form->setAttribute(Qt::WA_DeleteOnClose, false);
+    const QString number = text("Edit_ID");
+    enter("6901");
+    command(Qt::Key_F12);
+    EXPECT_EQ(stored("SH", number), "F");
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(form->isVisible());
+    EXPECT_EQ(stored("SH", number), "");
+}
+
 TEST_P(Counter, ASaleWhoseNumberAnotherTillTookShowsItsNewOneAtOnce) {
     const QString taken = text("Edit_ID");
     enter("6901");

@@ -178,6 +178,24 @@ TEST_P(Members, ACardNumberBelongsToOneMember) {
     EXPECT_EQ(run->value("select SR from BM_WLDW where BM = '3090002'").toString(), "1980-12-31");
 }
 
+TEST_P(Members, ACardIsNumberedLikeItsMemberUntilItHasANumber) {
+    CardIssue first, second, third;
+    for (CardIssue* issue : {&first, &second, &third}) { // at three tills
+        issue->open({});
+        if (issue == &third)
+            issue->cards.at(0).set("CARD", "990");
+        issue->member().set("LB", "309");
+        issue->changed("LB");
+        issue->member().set("MC", "李四");
+    }
+    for (CardIssue* issue : {&first, &second, &third})
+        issue->save();
+    EXPECT_EQ(linesOf(*FormDM->MainConnection,
+                      "select KHBM, CARD from HY_CARD where KHBM > '3090001' and KHBM < '4' order by KHBM"),
+              "3090002 3090002\n3090003 3090003\n3090004 990");
+    EXPECT_EQ(second.issued, "3090003");
+}
+
 TEST_P(Members, BirthdaysCountInEitherCalendar) {
     const QDate newYear(2024, 2, 10), shortFebruary(2025, 2, 28), leapYear(2024, 2, 28);
     const QDate lastOfYear(2025, 1, 28); // whose twelfth lunar month has 29 days
