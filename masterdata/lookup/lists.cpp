@@ -45,9 +45,16 @@ Dataset LoadStorehouseList(const QString& department, bool all) {
         "exists (select 1 from KC_KCDTB K where K.CKBM = BM_CK.BM and K.BMBM = BM_CK.BMBM and K.KCSL <> 0)) "
         "order by BM",
         {department}, "BM_CK");
-    if (list.isEmpty() && !department.isEmpty()) {
+    // Until somebody enters storehouses the department has this one, and then what lies there still.
+    const QString usual = department + "01";
+    if (!department.isEmpty() && !std::as_const(list).find({{"BM", usual}}) &&
+        (list.isEmpty() ||
+         FormDM->MainConnection
+             ->value("select 1 from KC_KCDTB where BMBM = ? and CKBM = ? and KCSL <> 0 limit 1",
+                     {department, usual})
+             .isValid())) {
         const Row row = list.append();
-        row.set("BM", department + "01");
+        row.set("BM", usual);
         row.set("MC", "默认仓库");
         list.acceptChanges();
     }

@@ -85,6 +85,10 @@ TEST_P(Places, ListsOfDepartmentsAndStorehouses) {
     const Dataset none = LoadStorehouseList("03");
     EXPECT_EQ(column(none, "BM"), QStringList({"0301"}));
     EXPECT_FALSE(none.hasChanges());
+    run->execute("insert into BM_CK (BM, MC, BMBM) values ('own', '新库', '03')");
+    EXPECT_EQ(column(LoadStorehouseList("03"), "BM"), QStringList({"own"}));
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('03', '0301', 'A', '1', 5)");
+    EXPECT_EQ(column(LoadStorehouseList("03"), "BM"), QStringList({"own", "0301"})) << "came before";
 }
 
 TEST_P(Places, EmployeesAreLimitedOnlyWhenTheOptionsSaySo) {
