@@ -47,8 +47,12 @@ QList<QVariantList> originalKeys(const QString& original, const Dataset& returne
 void moveReturned(Dataset& originals, const Dataset& returned, int sign, bool isGuarded) {
     for (int i = 0; i < returned.count(); ++i) {
         const RowView line = returned.at(i);
+        if (line.text("LYLX") + "_MX" != originals.table())
+            continue;
         const Row original = originals.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}});
-        if (!original || line.isEmpty("LYID"))
+        if (isGuarded && !(original && original.text("YPBM") == line.text("YPBM"))) // it was corrected since
+            throw LineRefusal("[" + line.text("YPMC") + "]在原单据中已有改动，请重新引用该单据！", i);
+        if (!original)
             continue;
         const double left = leftToReturn(original), quantity = line.number("SL");
         if (isGuarded && quantity > 0 && quantity > left)

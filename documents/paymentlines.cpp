@@ -28,7 +28,7 @@ void PaymentLines::takeUsualMethod() {
 }
 
 void PaymentLines::requireMethod() const {
-    if (settlement.isEmpty())
+    if (settlement.isEmpty() && (!method() || document_.head().number(paid_) != 0))
         throw CheckFailure("请先填写[结算方式]！", "JSFSBM");
 }
 

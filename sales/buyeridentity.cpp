@@ -34,6 +34,7 @@ public:
         address_ = addBox(form, "Edit_LXDZ", "联系地址：", 50);
         name_->setMinimumWidth(400);
         show(known);
+        name_->selectAll(); // the buyer is often somebody else
 
         auto* buttons = new QHBoxLayout;
         read_ = addButton(buttons, "btReadSFZ", "阅读身份证(&R)", [this] { readCard(); });

@@ -23,6 +23,8 @@ void CustomerDocument::fieldChanged(const QString& field) {
     GoodsDocument::fieldChanged(field);
     if (field != "ZDZK")
         return;
+    if (head().number("ZDZK") == 0) // is none
+        head().set("ZDZK", 100);
     discount_ = head().number("ZDZK");
     forPricedLines([&](const Row& line) {
         if (line.flag("DZ"))

@@ -37,11 +37,16 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
         leaveOutOfPromotions(line);
         if (isOrder)
             tie(line, code, original);
-        if (isOrder || mayChange(line.column("DJ")))
-            line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
-        else // what others agreed on is for them
+        const double wanted = original.number(quantity), count = wanted / doses();
+        if (!isOrder && !mayChange(line.column("DJ"))) { // what others agreed on is for them
             priceLine(line);
-        placeQuantity(line, original.number(quantity), saleableBatches(line));
+            return placeQuantity(line, count, saleableBatches(line));
+        }
+        line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
+        if (wanted == original.number("SL"))
+            placeAgreed(line, count, saleableBatches(line), original);
+        else
+            placeQuantity(line, count, saleableBatches(line));
     };
     copyEachLine(code, number, asker, fill, quantity);
     enforceLimits();

@@ -414,14 +414,19 @@ void Sale::describe(const Row& line, const RowView& drug) const {
             line.set("ZPCX", joined.at(i).text("ZPCX"));
 }
 
+// By all lines that have the same in a field. Who brings something back may have no more for that.
+double Sale::boughtWith(const RowView& line, const char* common, const char* quantity) const {
+    double bought = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).text(common) == line.text(common))
+            bought += std::max(0.0, lines.at(i).number(quantity));
+    return bought;
+}
+
 // "" unless this buyer gets more of the drug than one person may have.
 QString Sale::purchaseLimitRefusal(const RowView& line) const {
     if (needsPrescription(line) && !wasBooked(line)) {
-        double entered = 0;
-        for (int i = 0; i < lines.count(); ++i)
-            if (lines.at(i).text("YPBM") == line.text("YPBM"))
-                entered += lines.at(i).number("XS");
-        const QString refusal = prescriptionRefusal(line, line.text("YPBM"), entered);
+        const QString refusal = prescriptionRefusal(line, line.text("YPBM"), boughtWith(line, "YPBM", "XS"));
         if (!refusal.isEmpty())
             return refusal;
     }
@@ -429,21 +434,19 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
     const double limit = byDay ? ephedrineLimit : line.number("XGSL");
     if (limit == 0)
         return {};
-    const char* common = byDay ? "TSFL" : "YPBM";
-    double now = 0, before = 0;
-    for (int i = 0; i < lines.count(); ++i)
-        if (lines.at(i).text(common) == line.text(common))
-            now += lines.at(i).number("SL");
+    const double now = boughtWith(line, byDay ? "TSFL" : "YPBM", "SL");
+    double before = 0;
     if (byDay) {
         Database& database = *FormDM->MainConnection;
         const QDateTime now = database.now();
-        before = database
-                     .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
-                            "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and Z.ID "
-                            "<> ?",
-                            {now.date(), now.date().addDays(1), now.addSecs(-paymentLasts),
-                             head().text("SFZH"), ephedrine, isNew() ? QString() : number()})
-                     .toDouble();
+        before =
+            database
+                .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
+                       "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and M.SL > 0 "
+                       "and Z.ID <> ?",
+                       {now.date(), now.date().addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"),
+                        ephedrine, isNew() ? QString() : number()})
+                .toDouble();
     }
     if (snapped(now + before) <= limit)
         return {};
@@ -702,13 +705,18 @@ bool Sale::followStock(const Row& line) {
         canServe |= hasEnough(batches.at(i));
     if (!canServe || hasEnough(batchOfLine(batches, line)))
         return false;
-    QMap<QString, double> paid;
-    for (const char* amount : {"JE", "SE", "HJ"})
-        paid[amount] = lines.sum(amount);
-    placeQuantity(line, line.number("XS"), batches);
-    for (const auto& [amount, sum] : paid.asKeyValueRange())
-        line.set(amount, line.number(amount) + sum - lines.sum(amount));
+    placeAgreed(line, line.number("XS"), batches, line);
     return true;
+}
+
+// The lines that it takes cost together what was agreed, however their prices are rounded.
+void Sale::placeAgreed(const Row& line, double quantity, const Dataset& batches, const RowView& agreed) {
+    QMap<QString, double> sums;
+    for (const char* amount : {"JE", "SE", "HJ"})
+        sums[amount] = lines.sum(amount) - line.number(amount) + agreed.number(amount);
+    placeQuantity(line, quantity, batches);
+    for (const auto& [amount, sum] : sums.asKeyValueRange())
+        line.set(amount, line.number(amount) + sum - lines.sum(amount));
 }
 
 // --- checks

@@ -79,6 +79,7 @@ private:
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     bool raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack, Asker& asker);
     void nameBuyer(const Buyer& buyer);
+    double boughtWith(const RowView& line, const char* common, const char* quantity) const;
     QString purchaseLimitRefusal(const RowView& line) const;
     Row lastLineOverLimit();
     void emptyQuantity(const Row& line);
@@ -87,6 +88,7 @@ private:
     Dataset saleableBatches(const RowView& line) const;
     void placeQuantity(const Row& line, double quantity,
                        const Dataset& batches); // on as many lines as it takes
+    void placeAgreed(const Row& line, double quantity, const Dataset& batches, const RowView& agreed);
     void takeShare(const Row& line, const BatchShare& share);
     bool followStock(const Row& line);
     void takeStock(const Row& line, const Dataset& batches);

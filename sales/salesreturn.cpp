@@ -57,16 +57,28 @@ double SalesReturn::points(double paidWithoutPoints) const {
     return RoundDecimals(FormDM->PointsDecimals, points);
 }
 
+// Of the earlier returns of the copied sales.
+double SalesReturn::sumOfEarlier(const QString& amount) const {
+    double sum = 0;
+    for (int i = 0; i < sales_.headers.count(); ++i)
+        sum += FormDM->MainConnection
+                   ->value("select sum(" + amount +
+                               ") from XTD_ZB Z join GG_DJLY L on L.DJLX = 'XTD' and L.DJID = Z.ID "
+                               "where L.LYLX = 'XSD' and L.LYID = ? and Z.SH = 'T'",
+                           {sales_.headers.at(i).value("ID")})
+                   .toDouble();
+    return sum;
+}
+
 double SalesReturn::unpaid() const {
-    double open = sales_.headers.sum("WJS");
-    for (int i = 0; i < sales_.headers.count(); ++i) // earlier returns were set against it
-        open -=
-            FormDM->MainConnection
-                ->value("select sum(Z.WJS) from XTD_ZB Z join GG_DJLY L on L.DJLX = 'XTD' and L.DJID = Z.ID "
-                        "where L.LYLX = 'XSD' and L.LYID = ? and Z.SH = 'T'",
-                        {sales_.headers.at(i).value("ID")})
-                .toDouble();
+    const double open = sales_.headers.sum("WJS") - sumOfEarlier("Z.WJS");
     return std::clamp(snapped(open), 0.0, std::max(0.0, head().number("YJS")));
+}
+
+// By receipts, on top of what was paid with the sales themselves.
+double SalesReturn::receivedLater() const {
+    return std::max(0.0, snapped(sales_.headers.sum("EJS") - sales_.headers.sum("XJS") -
+                                 sumOfEarlier("Z.EJS - coalesce(Z.XJS, 0)")));
 }
 
 void SalesReturn::takePaymentTerm(const RowView&) {
@@ -216,11 +228,7 @@ void SalesReturn::copySale(const QString& number) {
     head().copyFrom(sale, {"DWBM", "DWMC"});
     if (!showCustomer(sale.text("DWBM")))
         throw Failure("参考单据中的客户不存在！");
-    repriceLines();                                                             // typed ones
-    if (!options.atCounter && methods().find({{"BM", sale.value("JSFSBM")}})) { // as it was paid
-        head().set("JSFSBM", sale.value("JSFSBM"));
-        fieldChanged("JSFSBM");
-    }
+    repriceLines(); // typed ones
 
     const bool sameDepartment = OwningDeptCode(sale.text("BMBM")) == stockDepartment();
     if (sameDepartment && sourcesOf("XSD").isEmpty()) // whose commission goes back, too
@@ -232,6 +240,20 @@ void SalesReturn::copySale(const QString& number) {
     if (!lines.isEmpty())
         lines.setCurrent(lines.at(0));
     recalculateTotals();
+    if (!options.atCounter)
+        takeMethodOf(sale);
+}
+
+// As it was paid, by now.
+void SalesReturn::takeMethodOf(const RowView& sale) {
+    const Dataset ways = refundAsPaid();
+    const QVariant only = ways.isEmpty() ? sale.value("JSFSBM") : ways.at(0).value("BM");
+    const RowView method = ways.count() > 1 ? methods().find({{"LX", int(PaidBy::SeveralAccounts)}})
+                                            : methods().find({{"BM", only}});
+    if (!method)
+        return;
+    head().set("JSFSBM", method.value("BM"));
+    fieldChanged("JSFSBM");
 }
 
 void SalesReturn::copyLine(const RowView& sold, bool sameDepartment) {
@@ -276,6 +298,12 @@ Dataset SalesReturn::refundAsPaid() const {
     Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
                                                       marksFor(sales.size()) + " order by ID, XH",
                                                   QVariantList(sales.begin(), sales.end()), "XSD_JS");
+    const RowView cash = methods().find({{"LX", int(PaidBy::Cash)}});
+    if (const double later = receivedLater(); cash && later > 0) {
+        const Row received = paid.append();
+        received.copyFrom(cash);
+        received.set("JSJE", later);
+    }
     if (insured != 0)
         paid.setFilter([](const RowView& payment) { return payment.integer("LX") != PaidBy::InsuranceCard; });
     double left = 0;
@@ -361,6 +389,8 @@ void SalesReturn::checkBeforePayment() const {
 
 void SalesReturn::checkHeader() {
     const Row header = head();
+    sales_.forget(); // they may have been paid meanwhile
+    sales_.read(sourcesOf("XSD"));
     if (options.atCounter) {
         header.set("RQ", FormDM->MainConnection->clock());
         header.set("PJLX", "0");

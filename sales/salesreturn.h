@@ -45,11 +45,14 @@ private:
     Row repeatedLine(const QString& drug, DrugEntry entry);
     void takeBatch(const Row& line, const RowView& stock);
     void copyLine(const RowView& sold, bool sameDepartment);
+    void takeMethodOf(const RowView& sale);
     void readSales();
     Dataset refundAsPaid() const; // each way with its share of what comes back
     void completeMoneyOff();
     void takeShares();
     void requirePaid() const;
+    double sumOfEarlier(const QString& amount) const;
+    double receivedLater() const;
 
     Originals sales_{"XSD"};
     bool writeDownTyped_ = false;

@@ -163,15 +163,19 @@ QString PaymentDocument::summaryDetail(const RowView&) const {
 
 // --- posting
 
-// Paid back is at most what is left of it.
+// Paid back is at most what is left of it, without what a member can still spend with his card.
 static void requireAdvance(const Booking& booking, const RowView& header, const QString& balance) {
     if (!booking.isAudit() || booking.isReceived || header.number("ZJE") >= 0)
         return;
     const Dataset partner = lockedRows(booking.transaction, "BM_WLDW", {{header.value("DWBM")}});
-    const double left = partner.isEmpty() ? 0 : partner.at(0).number(balance);
+    const RowView his = partner.isEmpty() ? RowView() : partner.at(0);
+    const double onCard =
+        his && balance == balanceField(Balance::AdvanceReceived) ? his.number("CARD_YE") : 0;
+    const double left = his ? snapped(his.number(balance) - onCard) : 0;
     if (snapped(left + header.number("ZJE")) < 0)
         throw CheckFailure("退回的金额不能大于该单位的[" + partner.column(balance).caption.section('|', -1) +
-                               "](" + FormatNumber(2, left, true) + ")！",
+                               "](" + (onCard != 0 ? "储值卡余额除外：" : "") + FormatNumber(2, left, true) +
+                               ")！",
                            "ZJE");
 }
 

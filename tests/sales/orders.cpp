@@ -72,6 +72,21 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     EXPECT_EQ(audit(second), "销售订货单(" + order.number() + ")已不存在或未审核！");
 }
 
+TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
+    SalesOrder order;
+    fill(order, {7});
+    type(order, order.lines.at(0), "HJ", "30");
+    ASSERT_EQ(audit(order), "");
+    for (const char* doses : {"1", "2"}) {
+        Sale sale;
+        fill(sale, {});
+        sale.enter("FS", doses, asker);
+        sale.copyLines("XDD", order.number(), asker);
+        EXPECT_EQ(sale.lines.sum("SL"), 7) << doses;
+        EXPECT_EQ(snapped(sale.head().number("ZHJ")), 30) << doses;
+    }
+}
+
 TEST_P(Orders, WhatIsReservedIsSoldToOthersAfterAQuestion) {
     SalesOrder order;
     fill(order, {7});

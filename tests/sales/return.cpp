@@ -160,6 +160,25 @@ TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
     EXPECT_TRUE(audit(back).contains("调减了4元")) << "only 20 were paid";
 }
 
+TEST_P(Returns, ASaleThatWasCorrectedIsCopiedAnew) {
+    run->execute("update BM_YP set LSJ = 12");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL) values ('01', '0101', 'M1', '', 9, 9)");
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("6903", asker);
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.save(SaveMode::Button);
+    ASSERT_EQ(unaudit(sale), "");
+    sale.removeLine(sale.lines.at(0));
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_TRUE(audit(back).contains("已有改动")) << "its first line is another drug now";
+}
+
 TEST_P(Returns, APartTakesItsShareOfAllThatTheSaleHad) {
     run->execute("update BM_YP set JF_FLAG = 'T' where BM = 'A1'");
     Sale sale;

@@ -1,5 +1,6 @@
 #include "sales/sale.h"
 #include "sales/orders/salesorder.h"
+#include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -479,7 +480,7 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
         << "the member needn't be the buyer";
 }
 
-TEST_P(Sales, NeitherDosesNorHoldingGetRoundTheDailyLimit) {
+TEST_P(Sales, NothingGetsRoundTheDailyLimit) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
     const auto takeTwo = [&](Sale& sale) {
         setUpCounter(sale);
@@ -500,6 +501,18 @@ TEST_P(Sales, NeitherDosesNorHoldingGetRoundTheDailyLimit) {
     ASSERT_EQ(audit(other), "");
     EXPECT_TRUE(refusalOf([&] { held.askAboutStock(asker); }).contains("实际购买4"));
     EXPECT_TRUE(audit(held).contains("实际购买4"));
+
+    Sale slip;
+    slip.startNew();
+    slip.head().set("SFZH", "110101199001011245");
+    slip.enterScan("6903", asker);
+    slip.enterScan("+-2", asker);
+    slip.enterScan("6903", asker);
+    EXPECT_TRUE(refusalOf([&] { slip.enterScan("+4", asker); }).contains("实际购买4"));
+    SalesReturn back;
+    back.startNew();
+    back.enterScan("6903", asker);
+    EXPECT_EQ(refusalOf([&] { back.enterScan("+-2", asker); }), "[数量]不能小于零！");
 }
 
 TEST_P(Sales, PointsComeFromTheSaleItselfNotFromTheOneShownBefore) {

@@ -1,6 +1,7 @@
 // An unaudit takes back what is stored, and nothing that others have built on or counted since.
 #include "members/value/documents.h"
 #include "sales/sale.h"
+#include "sales/salesreturn.h"
 #include "settlement/paymentdocument.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -77,6 +78,33 @@ TEST_P(TakenBack, AnotherCustomersDocumentIsntThisOnes) {
     EXPECT_EQ(owed(), "0 120");
 }
 
+TEST_P(TakenBack, ReturnedGoodsArePaidBackAsTheyWerePaidByNow) {
+    run->execute("update BM_WLDW set DWLX = 3, CARD_YE = 50, YUSYE = 50 where BM = '20001'");
+    const QString card = run->value("select BM from BM_JSFS where LX = 2").toString();
+    Sale sale;
+    sell(sale, "0");
+    ASSERT_EQ(unaudit(sale), "");
+    sale.enter("JSFSBM", card, asker);
+    sale.enter("SK", "30", asker);
+    ASSERT_EQ(audit(sale), "");
+    PaymentDocument payment(receiptKind);
+    receive(payment, "90");
+    ASSERT_EQ(audit(payment), "");
+
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.proposeRefund();
+    ASSERT_EQ(back.settlement.count(), 2);
+    EXPECT_EQ(back.settlement.find({{"BM", card}}).number("JSJE"), 30);
+    EXPECT_EQ(back.settlement.find({{"BM", "01"}}).number("JSJE"), 90);
+
+    ASSERT_EQ(unaudit(payment), "") << "while the return is open";
+    back.enter("JSFSBM", card, asker);
+    back.enter("XJS", "120", asker);
+    EXPECT_TRUE(audit(back).contains("还有90元未收款"));
+}
+
 TEST_P(TakenBack, ASpentTopUpStays) {
     TopUp topUp;
     topUp.startNew();
@@ -88,6 +116,12 @@ TEST_P(TakenBack, ASpentTopUpStays) {
     run->execute("update BM_WLDW set CARD_XF = 30, CARD_YE = 20 where BM = '30001'");
     EXPECT_TRUE(unaudit(topUp).contains("余额只有20"));
     run->execute("update BM_WLDW set CARD_XF = 0, CARD_YE = 50 where BM = '30001'");
+    PaymentDocument repayment(receiptKind);
+    repayment.startNew();
+    repayment.enterPartner("30001", false, asker);
+    repayment.enter("BJ", "T", asker);
+    repayment.enter("ZJE", "-20", asker);
+    EXPECT_TRUE(audit(repayment).contains("储值卡余额除外：0.00")) << "the card would still pay";
     EXPECT_EQ(unaudit(topUp), "");
 }
 
