@@ -194,6 +194,7 @@ private:
                 if (boxes_->box(failure.field))
                     boxes_->focusBox(failure.field);
             });
+        showMember(); // his code may be another now
         if (saved && !silently)
             inform(this, "保存成功！");
         return saved;
