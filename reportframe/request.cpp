@@ -34,6 +34,17 @@ Condition inDepartments(const ReportRequest& request, const QString& column, Dep
     return {column + " in (select BM from BM_BM where " + below.sql + ")", below.values};
 }
 
+Condition inStockOfDepartments(ReportRequest request, const QString& column, Departments which) {
+    if (request.isLimited("BMBM")) {
+        request.values["BMBM"] = OwningDeptCode(request.value("BMBM"));
+        return inDepartments(request, column, which);
+    }
+    const QString own = DeptRightCondition("BM", "where");
+    return own.isEmpty()
+               ? Condition()
+               : Condition{column + " in (select " + owningDepartment + " from BM_BM" + own + ")", {}};
+}
+
 Condition visibleDrugs(const QString& column) {
     return hasOtherRight("SEE_ALL_YP") ? Condition() : Condition{column + " <> '*'", {}};
 }

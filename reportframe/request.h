@@ -30,5 +30,8 @@ Condition withAllBelow(const ReportRequest& request, const QString& field, const
 enum class Departments { WithAllBelow, Alone };
 Condition inDepartments(const ReportRequest& request, const QString& column,
                         Departments which = Departments::WithAllBelow);
+// The same for stock rows. A section has no stock of its own, but sells its department's.
+Condition inStockOfDepartments(ReportRequest request, const QString& column,
+                               Departments which = Departments::WithAllBelow);
 // Leaves out the marked drugs, by their column BJ, for users who may not see them.
 Condition visibleDrugs(const QString& column);

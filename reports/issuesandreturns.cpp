@@ -3,7 +3,6 @@
 #include "core/data/failure.h"
 #include "core/rules/rights.h"
 #include "core/ui/periodbar.h"
-#include "masterdata/lookup/places.h"
 #include "reports/sumsheet.h"
 
 namespace {
@@ -54,11 +53,9 @@ SumPass passOver(const IssuesAndReturns& is, SumColumn::Source source, const Rep
     return pass;
 }
 
-SumPass stockPass(ReportRequest asked) {
-    if (asked.isLimited("BMBM"))
-        asked.values["BMBM"] = OwningDeptCode(asked.value("BMBM"));
+SumPass stockPass(const ReportRequest& asked) {
     return {.tables = "KC_KCDTB M",
-            .where = inDepartments(asked, "M.BMBM", Departments::Alone),
+            .where = inStockOfDepartments(asked, "M.BMBM", Departments::Alone),
             .sums = {{"KCSL", "M.KYSL"}},
             .having = "round(sum(M.KYSL), 4) <> 0",
             .addsRows = false};

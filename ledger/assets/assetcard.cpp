@@ -200,7 +200,10 @@ void AssetCard::store(const std::function<void(Transaction&, const Row&)>& more)
 }
 
 void AssetCard::save() {
-    store([](Transaction&, const Row&) {});
+    store([this](Transaction& transaction, const Row& change) {
+        if (!lockedVoucher(transaction, change.text("VoucherNumber")).isEmpty())
+            writeVoucher(transaction, change);
+    });
 }
 
 QString AssetCard::makeVoucher() {

@@ -29,7 +29,7 @@ public:
     void enter(const QString& field, const QVariant& value);
     Row appendAttachment();
 
-    void save();
+    void save(); // with the voucher of its change, while that waits for its audit
     // Saves it, and writes or renews the unaudited voucher of its change. Answers the voucher's number.
     QString makeVoucher();
     // What to tell about an audited voucher whose amounts the card no longer has, else "".

@@ -91,12 +91,18 @@ void Depreciation::perform(Step step, const std::function<void(Transaction&)>& w
     });
 }
 
+Dataset Depreciation::depreciatedCards() const {
+    Dataset cards;
+    cards.open(*FormDM->MainConnection, "FA_Info", "InDate < ? and DepMode <> ? and InState = '在册'",
+               {first_, notDepreciated}, "Code");
+    cards.setFilter(hasLifeLeft);
+    return cards;
+}
+
 void Depreciation::generate() const {
     perform(Generate, [&](Transaction& transaction) {
-        Dataset cards, rows = Dataset::ofTable("FA_Depreciation");
-        cards.open(transaction.database(), "FA_Info", "InDate < ? and DepMode <> ? and InState = '在册'",
-                   {first_, notDepreciated});
-        cards.setFilter(hasLifeLeft);
+        const Dataset cards = depreciatedCards();
+        Dataset rows = Dataset::ofTable("FA_Depreciation");
         for (int i = 0; i < cards.count(); ++i) {
             const Row row = rows.append();
             row.set("Period", period_);
@@ -106,12 +112,13 @@ void Depreciation::generate() const {
     });
 }
 
-QStringList Depreciation::withoutWork() const {
-    const Dataset rows = stored();
+QStringList Depreciation::leftOut() const {
+    const Dataset cards = depreciatedCards(), rows = stored();
     QStringList assets;
-    for (int i = 0; i < rows.count(); ++i)
-        if (rows.at(i).isEmpty("CurWork"))
-            assets << rows.at(i).text("FaCode") + " " + rows.at(i).text("FaName");
+    for (int i = 0; i < cards.count(); ++i)
+        if (const RowView row = rows.find({{"FaCode", cards.at(i).text("Code")}});
+            !row || row.isEmpty("CurWork"))
+            assets << cards.at(i).text("Code") + " " + cards.at(i).text("Name");
     return assets;
 }
 
@@ -198,7 +205,10 @@ bool Depreciation::waitsForAudit(const QString& voucher) {
 void Depreciation::enterWork(const Row& row, const QVariant& work) {
     if (row.flag("Audit"))
         throw Failure(records + "已审核，不能修改！");
-    const double left = snapped(row.number("LifeSpan") - row.number("LastWork"));
+    const double beforeEntry =
+        FormDM->MainConnection->value("select LastDepPerid from FA_Info where Code = ?", {row.text("FaCode")})
+            .toDouble();
+    const double left = snapped(row.number("LifeSpan") + beforeEntry - row.number("LastWork"));
     if (work.toDouble() > left)
         throw Failure("[" + row.column("CurWork").caption + "]不能大于剩余的工作量" +
                       FormatNumber(2, left, true) + "！");

@@ -13,8 +13,8 @@ public:
     void require(Step step) const;
 
     void generate() const;
-    // Assets depreciated by their work, of which nobody has entered any.
-    QStringList withoutWork() const;
+    // Assets that the month doesn't depreciate: entered after its rows, or without any work.
+    QStringList leftOut() const;
     void removeAll() const;
     void removeRow(const QString& asset) const;
     void audit() const { post(Audit); }
@@ -28,6 +28,7 @@ public:
     void saveWork(Dataset& rows) const;
 
 private:
+    Dataset depreciatedCards() const;
     void perform(Step step, const std::function<void(Transaction&)>& work) const;
     void post(Step step) const;
 

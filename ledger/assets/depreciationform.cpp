@@ -178,11 +178,12 @@ void DepreciationForm::addSteps() {
             month().removeAll();
     });
     add("tbAduit", "dialog-ok", "审核通过", [this] {
-        const QStringList idle = month().withoutWork();
+        const QStringList leftOut = month().leftOut();
         if (agreed(Depreciation::Audit,
                    "您确信要审核通过本期的固定资产折旧记录吗?" +
-                       (idle.isEmpty() ? QString()
-                                       : "\n\n还没有输入[本期工作量]，本期不计提折旧：" + idle.join("、"))))
+                       (leftOut.isEmpty()
+                            ? QString()
+                            : "\n\n没有折旧记录或[本期工作量]，本期不计提折旧：" + leftOut.join("、"))))
             month().audit();
     });
     add("tbNotAudit", "edit-undo", "取消审核", [this] {

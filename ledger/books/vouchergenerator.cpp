@@ -38,6 +38,7 @@ private:
     void openDocuments();
     bool uses(PostTo to) const;
     Rows rowsOf(Dataset& rows, const QString& table, const Condition& documents) const;
+    bool hasAmount(const QList<VoucherLine>& lines) const;
     void addVoucher(const QString& id, const QString& postingNumber, const QList<VoucherLine>& lines);
     void post(const VoucherLine& line);
     void addNamed(Side side, double amount, const VoucherLine& line);
@@ -99,10 +100,16 @@ void VoucherMaker::make(VoucherNumbers& numbers) {
         const QString number = numbers.next();
         postingNumbers_.insert(document_.text("ID"), number);
         const bool isSale = !rule_.cost.isEmpty();
-        addVoucher(isSale ? number + "-1" : number, number, rule_.lines);
-        if (isSale && document_.number("ZCB") != 0)
+        if (!isSale || hasAmount(rule_.lines)) // samples have only a cost
+            addVoucher(isSale ? number + "-1" : number, number, rule_.lines);
+        if (hasAmount(rule_.cost))
             addVoucher(number + "-2", number, rule_.cost);
     }
+}
+
+bool VoucherMaker::hasAmount(const QList<VoucherLine>& lines) const {
+    return std::ranges::any_of(
+        lines, [this](const VoucherLine& line) { return amountOf(document_, line.amount) != 0; });
 }
 
 void VoucherMaker::addVoucher(const QString& id, const QString& postingNumber,

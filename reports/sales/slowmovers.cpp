@@ -21,7 +21,7 @@ QList<GridColumn> columns() {
 
 Dataset slowDrugs(const ReportRequest& asked) {
     Condition held{"KCSL > 0", {}};
-    held += inDepartments(asked, "BMBM");
+    held += inStockOfDepartments(asked, "BMBM");
     const Condition sold = auditedIn(asked);
     Condition where = soldLittle(asked);
     where += drugsAsked(asked);

@@ -19,7 +19,7 @@ DocumentSums supplied(const ReportRequest& asked) {
                        {linesOf("XSD"), paidThatWay, sold},
                        {linesOf("XTD"), paidThatWay, sold, -1},
                        {.tables = "KC_KCDTB M",
-                        .where = inDepartments(asked, "M.BMBM"),
+                        .where = inStockOfDepartments(asked, "M.BMBM"),
                         .sums = {{"KCSL", "M.KCSL"}, {"KCJE", "M.KCJE"}},
                         .having = "round(sum(M.KCSL), 4) <> 0"}},
             .drugs = drugsAsked(asked)};

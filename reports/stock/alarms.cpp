@@ -17,7 +17,7 @@ ReportFilter alternatives(const QStringList& texts) {
 
 // Alarms are for those who keep the stock: a department is meant without those below it.
 Condition inStock(const ReportRequest& asked) {
-    Condition where = inDepartments(asked, "K.BMBM", Departments::Alone);
+    Condition where = inStockOfDepartments(asked, "K.BMBM", Departments::Alone);
     where += sameAs(asked, "CKBM", "K.CKBM");
     return where;
 }

@@ -50,7 +50,7 @@ DisplayType displayType(const ReportRequest& asked) {
 }
 
 Condition wantedRows(const ReportRequest& asked) {
-    Condition where = inDepartments(asked, "K.BMBM");
+    Condition where = inStockOfDepartments(asked, "K.BMBM");
     where += sameAs(asked, "CKBM", "K.CKBM");
     where += {displayType(asked).ofRows, {}};
     return where;
@@ -204,7 +204,7 @@ ReportDefinition batchDetail(const DrugScope& scope) {
     const auto rows = [scope](const ReportRequest&) {
         const ReportRequest place{.values = {{"BMBM", scope.department}, {"CKBM", scope.storehouse}}};
         Condition where{"K.YPBM = ?", {scope.drug}};
-        where += inDepartments(place, "K.BMBM", Departments::Alone);
+        where += inStockOfDepartments(place, "K.BMBM", Departments::Alone);
         where += sameAs(place, "CKBM", "K.CKBM");
         return FormDM->MainConnection->select(
             "select Y.BM, Y.MC, K.BMBM, B.MC as BMMC, K.CKBM, K.CKMC, K.SCPH, K.SCRQ, K.YXQZ, K.KCSL, "

@@ -88,10 +88,9 @@ TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
     march.generate();
     EXPECT_TRUE(march.stored().isEmpty()) << "not in the month of their entry";
     april.generate();
-    EXPECT_EQ(april.withoutWork().size(), 2);
     Dataset rows = april.stored(), late = rows;
-    EXPECT_EQ(refusalOf([&] { Depreciation::enterWork(rows.at(1), 19988.01); }),
-              "[本期工作量]不能大于剩余的工作量19988.00！");
+    EXPECT_EQ(refusalOf([&] { Depreciation::enterWork(rows.at(1), 20000.01); }),
+              "[本期工作量]不能大于剩余的工作量20000.00！");
     Depreciation::enterWork(rows.at(1), 800);
     april.saveWork(rows);
     AssetCard open(AssetCard::Edit);
@@ -115,6 +114,14 @@ TEST_P(Assets, AMonthIsPostedBookedAndTakenBack) {
     EXPECT_EQ(cards(), "12 2000 8000 12 2000 8000 12 2000 8000");
 }
 
+TEST_P(Assets, WhatAMonthLeavesOutIsNamed) {
+    add("A");
+    add("B", {{"DepMode", byWork}, {"Name", "车"}});
+    april.generate();
+    add("C", {{"Name", "柜"}});
+    EXPECT_EQ(april.leftOut().join(","), "B 车,C 柜");
+}
+
 TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
     add("A", {{"LifeSpan", 1}, {"Name", "柜"}});
     april.generate();
@@ -136,8 +143,9 @@ TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     run->execute("update JZPZ_MX set JFJE = 1, DFJE = null where XH = 2");
     edited.open("A");
     edited.enter("CutMode", "报废");
+    edited.save();
+    EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -") << "a draft says what the card says";
     EXPECT_EQ(edited.makeVoucher(), number);
-    EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -");
     EXPECT_EQ(refusalOf([&] { edited.remove(); }), "该固定资产已生成记账凭证，不能删除！");
     Voucher voucher;
     voucher.open(number);

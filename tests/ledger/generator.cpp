@@ -58,6 +58,7 @@ TEST_P(Generator, EveryKindIsBookedOnItsOwnSides) {
          "DWBM=7 BMBM=01 ZJE=100 ZSE=13 ZHJ=113 TJE=3 YJS=110 ZCB=60",
          {"-1 Dr 11317 110", "-1 Dr 5503001 3", "-1 Cr 5101001 100", "-1 Cr 2171001002 13", "-2 Dr 5401 60",
           "-2 Cr 124301 60"}},
+        {"XSD", "BMBM=01 ZCB=3", {"-2 Dr 5401 3", "-2 Cr 124301 3"}},
         {"XTD",
          "DWBM=7 BMBM=01 ZJE=100 ZSE=13 ZHJ=113 YJS=113",
          {"-1 Dr 5101001 100", "-1 Dr 2171001002 13", "-1 Cr 21217 113"}},
@@ -79,6 +80,7 @@ TEST_P(Generator, EveryKindIsBookedOnItsOwnSides) {
         EXPECT_EQ(make(cases[i].kind), "");
         EXPECT_EQ(linesOf(id), cases[i].lines) << cases[i].kind << " " << cases[i].fields;
     }
+    EXPECT_EQ(count("JZPZ_ZB", "ID not in (select ID from JZPZ_MX)"), 0);
 }
 
 TEST_P(Generator, TakesWhatIsAuditedUpToTheDay) {

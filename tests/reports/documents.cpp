@@ -128,7 +128,7 @@ TEST_P(DocumentReports, DrugsAreListedWithWhatIsLeftOfThem) {
     EXPECT_EQ(read("01"), " A1 A3/ 8 ");
     EXPECT_EQ(read("0101"), " A1 A3/ 8 ") << "a section has the stock of its department";
     run->becomeEmployee("0007", {}, {}, "'02''0101'", "");
-    EXPECT_EQ(read("%"), " A1 A2/ 50 ") << "some drugs are not for everybody";
+    EXPECT_EQ(read("%"), " A1 A2/ 58 3") << "some drugs are not for everybody";
     run->becomeEmployee("0008", {}, {}, "'01'", "");
     EXPECT_EQ(read("%"), " A1/ 8") << "what its section sold";
 }

@@ -1,6 +1,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "masterdata/dialogs.h"
+#include "reports/sales/salesreports.h"
 #include "reports/stock/corrections.h"
 #include "reports/stock/stockreports.h"
 #include "tests/reports/reporttest.h"
@@ -107,6 +108,27 @@ TEST_P(StockReports, NobodySeesMoreThanHisRights) {
     run->becomeEmployee("0008", {}, {}, "", "'SEE_CB''SEE_GHS'");
     press(form, "tbHZ");
     EXPECT_TRUE(form.rows().isEmpty()) << "he has no department";
+}
+
+TEST_P(StockReports, ASectionHasItsDepartmentsStock) {
+    run->becomeEmployee("0007", {}, {}, "", "");
+    const std::pair<ReportDefinition (*)(), const char*> reports[] = {{stockDetail, "KCSL"},
+                                                                      {stockSummary, "KCSL"},
+                                                                      {expiryAlarm, "KCSL"},
+                                                                      {slowMovers, "KC_SL"},
+                                                                      {supplierSales, "KCSL"}};
+    for (const auto& [make, field] : reports) {
+        const auto stockOf = [&, make = make](const QString& right, const QString& department) {
+            FormDM->DeptRights = right;
+            return make()
+                .rows({.values = {{"BMBM", department}, {"Kind", "0"}, {"GHSBM", "10002"}}})
+                .sum(field);
+        };
+        const double stock = stockOf("'01'", "%");
+        EXPECT_GT(stock, 0);
+        EXPECT_EQ(stockOf("'0101'", "%"), stock);
+        EXPECT_EQ(stockOf("'01'", "0101"), stock);
+    }
 }
 
 TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
