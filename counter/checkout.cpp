@@ -7,9 +7,17 @@
 
 namespace {
 
+// Whoever hands the goods out looks them over, also those of the office's slips.
+void passLines(SalesDocument& document) {
+    for (int i = 0; i < document.lines.count(); ++i)
+        if (const Row line = document.lines.at(i); line.isEmpty(document.goods.findings + "JL"))
+            document.passLine(line);
+}
+
 // Whatever would refuse the document is said, and asked, before any money changes hands.
 bool isReady(SalesDocument& document, Asker& asker) {
     document.requireRight("OK");
+    passLines(document);
     document.check(SaveMode::BeforeAudit);
     return document.askAboutStock(asker);
 }

@@ -768,12 +768,7 @@ bool Sale::ask(Posting posting, Asker& asker) {
     if (posting == Posting::Unaudit)
         return SalesDocument::ask(posting, asker);
     return acceptExcess(asker, salesOrdered, sourcesOf("XDD"), lines) && SalesDocument::ask(posting, asker) &&
-           acceptFindings(asker) && acceptArrears(asker);
-}
-
-bool Sale::acceptFindings(Asker& asker) const {
-    const RowView unfit = lines.find({{"FHJL", "不合格"}});
-    return !unfit || asker.confirm("[" + unfit.text("YPMC") + "]的复核结论为[不合格]，您确信要销售吗？");
+           acceptArrears(asker);
 }
 
 // Members and passers-by pay at once; held sales of the counter come here, too.

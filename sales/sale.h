@@ -101,7 +101,6 @@ private:
     bool isPaidElsewhere() const;
 
     void takeCustomerOf(const QString& order, Asker& asker);
-    bool acceptFindings(Asker& asker) const;
     bool acceptArrears(Asker& asker) const;
 
     // --- prescriptions

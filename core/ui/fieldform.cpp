@@ -381,8 +381,9 @@ QString FieldForm::readBox(const Box& box, const RowView& row, const QString& te
 
 bool FieldForm::store(Box& box) {
     if (auto* date = qobject_cast<DateBox*>(box.control)) {
-        if (date->text() != date->date().toString(Qt::ISODate))
-            return date->finishEntry(); // comes back here when the typed day is one
+        const QSignalBlocker once(date); // it would come here again
+        if (!date->finishEntry())
+            return false;
     }
     const QString text = textOf(box);
     if (text == box.shown || !rows_ || !rows_->current())

@@ -541,9 +541,8 @@ void GoodsDocument::checkLine(const RowView& line, SaveMode mode) {
     requireInStock(line, mode);
     if (!underReview || goods.findings.isEmpty())
         return;
-    const QString verdict = goods.findings == "YS" ? "验收结论" : "复核结论";
     for (const auto& [field, caption] : QList<std::pair<QString, QString>>{
-             {"BZQK", "包装情况"}, {"ZLZK", "质量状况"}, {goods.findings + "JL", verdict}})
+             {"BZQK", "包装情况"}, {"ZLZK", "质量状况"}, {goods.findings + "JL", verdict()}})
         if (line.isEmpty(field))
             throw missingInLine(line, field, caption);
 }
@@ -600,7 +599,14 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
         if (!asker.confirm(question.text))
             return false;
     }
-    return true;
+    return posting == Posting::Unaudit || acceptsFindings(posting, asker);
+}
+
+bool GoodsDocument::acceptsFindings(Posting posting, Asker& asker) const {
+    const bool matter = !goods.findings.isEmpty() && !goods.takesUnfit;
+    const RowView unfit = matter ? lines.find({{goods.findings + "JL", "不合格"}}) : RowView();
+    return !unfit || asker.confirm(QString("[%1]的%2为[不合格]，您确信要%3吗？")
+                                       .arg(unfit.text("YPMC"), verdict(), actionName(posting)));
 }
 
 void GoodsDocument::write(Posting posting) {

@@ -30,6 +30,7 @@ public:
         // Somebody looks each line over: "FH" when goods go out, "YS" when they come back. The fields of his
         // findings begin so.
         QString findings = {};
+        bool takesUnfit = false;     // what he finds unfit is what the document is for
         bool readsCodes = false;     // keeps none, but finds a drug by one
         bool offersNewDrugs = false; // one that isn't found can be added on the spot
         bool postsUnmanaged = false; // also drugs that no stock is kept of move a stock row
@@ -166,6 +167,8 @@ private:
     bool takesFromStock(const RowView& line) const;
     bool lacksStock(const RowView& line) const;
     void requireInStock(const RowView& line, SaveMode mode) const;
+    QString verdict() const { return goods.findings == "YS" ? "验收结论" : "复核结论"; }
+    bool acceptsFindings(Posting posting, Asker& asker) const;
     int whereTyped(const RowView& line) const;
     void takeBackShares(const Row& line);
     void followingStock(Posting posting, const std::function<void()>& step);

@@ -91,6 +91,12 @@ void GoodsForm::showCurrentLine() {
     drugName_->setText(line ? line.text("YPMC") : QString());
 }
 
+void GoodsForm::focusOn(const CheckFailure& failure) {
+    DepartmentForm::focusOn(failure);
+    if (findings_)
+        findings_->focusBox(failure.field);
+}
+
 void GoodsForm::showPictures() {
     if (const RowView line = document().lines.current())
         ShowDrugPictures(this, line.text("YPBM"), document().stockDepartment());

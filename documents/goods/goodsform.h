@@ -15,6 +15,7 @@ protected:
 
     void refresh() override;
     void showCurrentLine() override;
+    void focusOn(const CheckFailure& failure) override;
     void lineButton(const Row& line, const QString& field) override; // of drug and storehouse
     void runCommand(int command) override;
     virtual QStringList pickDrugs();
@@ -28,6 +29,8 @@ protected:
     // and these fields, which users type.
     void importLines(const QString& typed);
 
+    FieldForm* findings_ = nullptr; // about the current line, from whoever looks it over
+
 private:
     void prepare();
     void buildScanBox();
@@ -38,5 +41,4 @@ private:
 
     QLineEdit* scanBox_ = nullptr;
     QLabel* drugName_;
-    FieldForm* findings_ = nullptr; // only for a review
 };

@@ -113,8 +113,15 @@ void postStop(Transaction& transaction, const RowView& notice, bool isApproved) 
     setBatch(database, notice, isStopped ? Stopped : Saleable);
 }
 
+// Withdrawn, it leaves stopped what was so before, here or where the goods came from.
 void postResumption(Transaction& transaction, const RowView& notice, bool isApproved) {
-    setBatch(transaction.database(), notice, isApproved ? Saleable : Stopped);
+    Database& database = transaction.database();
+    const QString department = OwningDeptCode(notice.text("BMBM")), drug = notice.text("YPBM"),
+                  batch = notice.text("SCPH");
+    SaleStops stops(database, {{notice.value("YPBM"), notice.value("SCPH")}});
+    const bool isStopped = !isApproved && (stops.isAnnounced(department, drug, batch) ||
+                                           stops.follows("%", department, drug, batch));
+    setBatch(database, notice, isStopped ? Stopped : Saleable);
 }
 
 QString missingStock(const RowView& notice) {

@@ -143,12 +143,6 @@ QWidget* ArrivalForm::makePhotoButtons() {
     return panel;
 }
 
-void ArrivalForm::focusOn(const CheckFailure& failure) {
-    PurchaseForm::focusOn(failure);
-    if (findings_ && findings_->box(failure.field))
-        findings_->focusBox(failure.field);
-}
-
 void ArrivalForm::refresh() {
     PurchaseForm::refresh();
     const bool isAnother = std::exchange(temperaturesOf_, arrival().number()) != arrival().number();

@@ -10,7 +10,6 @@ public:
 protected:
     void refresh() override;
     void showCurrentLine() override;
-    void focusOn(const CheckFailure& failure) override;
 
 private:
     Arrival& arrival() { return static_cast<Arrival&>(document()); }
@@ -20,7 +19,6 @@ private:
 
     QList<QLineEdit*> temperatures_;
     QString temperaturesOf_; // the document they were typed for
-    FieldForm* findings_ = nullptr;
     QList<QPushButton*> takePhoto_;
     QPushButton *showPhoto_ = nullptr, *deletePhoto_ = nullptr;
 };

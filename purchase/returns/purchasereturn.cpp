@@ -12,7 +12,7 @@ PurchaseReturn::PurchaseReturn()
                         .totals = tradeTotals(),
                         .hasVoucher = true,
                         .settledByOthers = true},
-                       {.codes = "THD", .findings = "FH", .fromStock = true},
+                       {.codes = "THD", .findings = "FH", .takesUnfit = true, .fromStock = true},
                        {.handler = "退货人", .sources = {{"RKD", "SL"}}, .buys = false}),
       PaymentLines(*this, {0, 1, 9}) {}
 

@@ -206,8 +206,11 @@ TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
     form->focusBox("RQ");
     QTest::keyClicks(find<DateBox>("RQ"), "x");
     EXPECT_FALSE(finishEntry(&*form));
-    EXPECT_EQ(boxes, QStringList({"[现付]的值[5x]不是合法的数字！", "[现付]的值[6x]不是合法的数字！",
-                                  "没有这个供应商！", "[x]不是合法的日期！"}));
+    QTest::keyClicks(find<DateBox>("RQ"), "20991231");
+    EXPECT_FALSE(finishEntry(&*form)) << "it is a day, but none for this box";
+    EXPECT_EQ(boxes,
+              QStringList({"[现付]的值[5x]不是合法的数字！", "[现付]的值[6x]不是合法的数字！",
+                           "没有这个供应商！", "[x]不是合法的日期！", "[单据日期]不能晚于明年年底！"}));
     EXPECT_EQ(log, QStringList());
 }
 

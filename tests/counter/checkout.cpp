@@ -218,6 +218,26 @@ TEST_P(Checkout, ABuyerAtTwoTillsGetsWhatOneMayHave) {
     EXPECT_TRUE(sell(PaidBy::Cash, 4).contains("实际购买4"));
 }
 
+TEST_P(Checkout, SlipsOfTheOfficeAreLookedOverHereAtTheLatest) {
+    FormDM->GspCheck = true;
+    const auto pickUp = [&](const QString& finding) {
+        Sale slip;
+        slip.startNew();
+        slip.enterScan("6903", asker);
+        slip.lines.at(0).set("FHJL", finding);
+        slip.save(SaveMode::Button);
+        sale->open(slip.number());
+    };
+    pickUp("");
+    EXPECT_EQ(sell(PaidBy::Cash, 2), "");
+    EXPECT_EQ(stored("select FHJL from XSD_MX where ID = ?"), "合格");
+    pickUp("不合格");
+    asker.yes = false;
+    EXPECT_EQ(sell(PaidBy::Cash, 2), "");
+    EXPECT_FALSE(posted);
+    EXPECT_EQ(asker.questions, QStringList("[棉签]的复核结论为[不合格]，您确信要落单吗？"));
+}
+
 TEST_P(Checkout, ADebtIsAgreedTo) {
     sale->enterScan("6903", asker);
     asker.yes = false;

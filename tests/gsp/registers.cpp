@@ -524,6 +524,9 @@ TEST_P(Registers, ABatchIsSoldAgainWhenNoNoticeStopsIt) {
     EXPECT_TRUE(isStopped());
     mistake->approve(false);
     EXPECT_FALSE(isStopped()) << "the recall is over";
+    const auto needless = approved(saleResumptions, 0);
+    needless->approve(false);
+    EXPECT_FALSE(isStopped()) << "nobody had stopped it again";
 }
 
 TEST_P(Registers, WhatBelongsToAStoppedBatchIsOfferedWithIt) {

@@ -78,6 +78,16 @@ TEST_P(Moves, ExpiredGoodsStayWhereTheyAre) {
     EXPECT_EQ(audit(whole), "当前行的药品已过期！") << "who chose it is told";
 }
 
+TEST_P(Moves, WhatWasFoundUnfitGoesNowhereUnasked) {
+    Transfer transfer;
+    sendSix(transfer);
+    transfer.lines.at(1).set("FHJL", "不合格");
+    asker.yes = false;
+    asker.questions.clear();
+    EXPECT_FALSE(transfer.post(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions, QStringList("[阿莫西林胶囊]的复核结论为[不合格]，您确信要审核通过吗？"));
+}
+
 TEST_P(Moves, InTwoStepsTheAcceptanceBooksTheTargetOnce) {
     FormDM->TransferNeedsReceipt = true;
     Transfer transfer;
