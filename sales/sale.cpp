@@ -806,8 +806,6 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     move.refusesStopped = !wasBooked(line);
     move.usableOn = usableOn(line);
     move.warnDays = line.integer("JXQX");
-    move.documentDate = head().date("RQ");
-    move.documentTime = head().moment("RQ").time();
     move.question = options.atCounter ? "，您确信要落单吗？" : "，您确信要销售吗？";
     if (line.flag("ZP"))
         return {move};

@@ -227,11 +227,9 @@ PrintFormat LoadGspPrintFormat(const QString& reportCode) {
 }
 
 void FillDocumentSummary(const QString& kind, const Row& header, const QString& suffix) {
-    QString summary =
-        FormDM->MainConnection
-            ->value("select FullName from GG_PZ where ShortName like ? order by ID", {kind + '%'})
-            .toString()
-            .remove(u'单');
+    QString summary = FormDM->MainConnection->value("select FullName from GG_PZ where ShortName = ?", {kind})
+                          .toString()
+                          .remove(u'单');
     if (summary.isEmpty())
         return;
     if (!suffix.isEmpty())

@@ -584,7 +584,7 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
         requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);
         followingStock(posting, [&] {
             questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting),
-                                  [&](const StockMove& move, const RowView& stock) {
+                                  head().moment("RQ"), [&](const StockMove& move, const RowView& stock) {
                                       if (posting == Posting::Audit)
                                           takeDates(move.line < 0 ? head() : lines.at(move.line), stock);
                                   });

@@ -213,7 +213,10 @@ StockMove StockMove::reversed() const {
 }
 
 QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves, const QString& action,
+                               const QDateTime& moment,
                                const std::function<void(const StockMove&, const RowView&)>& leaving) {
+    const QDate day = moment.date();
+    const bool dayHasBegun = moment.time() > QTime(0, 0);
     Dataset rows = keyedRows(database, "KC_KCDTB", keysOf(moves));
     SaleStops stops(database, batchesOf(moves));
     StockRows stock(rows, stops);
@@ -237,10 +240,9 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
         if (leaving && move.available < 0)
             leaving(move, row);
         const QDate expiry = row.date("YXQZ");
-        const qint64 ahead = expiry.isValid() ? move.documentDate.daysTo(expiry) : -1;
+        const qint64 ahead = expiry.isValid() ? day.daysTo(expiry) : -1;
         if (ahead >= 0 && ahead < move.warnDays) {
-            const bool dayHasBegun = ahead > 0 && move.documentTime > QTime(0, 0);
-            const qint64 days = ahead - dayHasBegun + 1;
+            const qint64 days = ahead - (ahead > 0 && dayHasBegun) + 1;
             ask("当前行的药品" + QString::number(days) + "天后即将过期！" + move.question);
         }
         if (isAskedLoss)

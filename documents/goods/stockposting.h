@@ -35,8 +35,6 @@ struct StockMove {
 
     // Asks before goods leave that expire within so many days of the document's date.
     int warnDays = 0;
-    QDate documentDate;
-    QTime documentTime = QTime(0, 0);
     QString question; // "，您确信要调拨吗？" ends what is asked
 
     StockMove reversed() const;
@@ -53,9 +51,10 @@ struct StockQuestion {
 
 // The first step of a posting: goes through all moves without storing or locking anything. What would be
 // refused is a LineRefusal now; the answer is what the user must be asked first. A refusal of too much begins
-// with the action, "审核通过" or "取消审核". `leaving` learns of which stock row each line takes its goods.
+// with the action, "审核通过" or "取消审核". The moment is the document's. `leaving` learns of which stock
+// row each line takes its goods.
 QList<StockQuestion>
-planStock(Database& database, const QList<StockMove>& moves, const QString& action,
+planStock(Database& database, const QList<StockMove>& moves, const QString& action, const QDateTime& moment,
           const std::function<void(const StockMove& move, const RowView& stock)>& leaving = {});
 // The last step: moves all rows, in this order, in the transaction.
 void postStock(const Booking& booking, const QList<StockMove>& moves, const QString& action);

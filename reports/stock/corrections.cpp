@@ -228,7 +228,7 @@ void Recosting::apply(double cost) const {
             if (keepsStock && line.text("CB") != "N" && !move.storehouse.isEmpty())
                 moves << move;
         }
-        if (!planStock(transaction.database(), moves, {}).isEmpty())
+        if (!planStock(transaction.database(), moves, {}, {}).isEmpty())
             throw Failure("按此成本均价，库存金额将为负数！");
         postStock({transaction, Posting::Audit}, moves, {});
         lines.apply(transaction);

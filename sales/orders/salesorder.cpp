@@ -177,10 +177,12 @@ bool acceptReserved(Asker& asker, const QString& department, const QStringList& 
     QStringList shortages;
     for (const QVariantList& group : inGroups(drugs)) {
         const Dataset rows = FormDM->MainConnection->select(
-            "select YPBM, sum(case when CKBM <> '' then KYSL end) as KYSL, sum(YDSL) as YDSL from KC_KCDTB "
-            "where BMBM = ? and YPBM in " +
-                marksFor(group.size()) + " and not (CKBM = '' and SCPH in " +
-                marksFor(std::max<qsizetype>(1, orders.size())) + ") group by YPBM having sum(YDSL) > 0",
+            "select R.YPBM, sum(R.YDSL) as YDSL, (select sum(KYSL) from KC_KCDTB where BMBM = R.BMBM and "
+            "YPBM = R.YPBM and CKBM <> '') as KYSL from KC_KCDTB R where R.BMBM = ? and R.CKBM = '' and "
+            "R.YPBM in " +
+                marksFor(group.size()) + " and R.SCPH not in " +
+                marksFor(std::max<qsizetype>(1, orders.size())) +
+                " group by R.BMBM, R.YPBM having sum(R.YDSL) > 0",
             QVariantList{department} + group +
                 (orders.isEmpty() ? QVariantList{""} : QVariantList(orders.begin(), orders.end())),
             "KC_KCDTB");

@@ -335,7 +335,6 @@ QList<StockMove> Transfer::stockMoves(const RowView& line) const {
     out.refusal = "后，调出仓库当前行药品的可用库存数量(";
     out.usableOn = usableOn(line);
     out.warnDays = line.integer("JXQX");
-    out.documentDate = head().date("RQ");
     out.question = "，您确信要调拨吗？";
     if (!booksTarget_)
         return {out};

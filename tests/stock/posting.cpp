@@ -64,17 +64,18 @@ TEST_P(StockPosting, WhatExpiresSoonIsAskedAboutBeforeItLeaves) {
     ASSERT_EQ(post({move("B1", 5, 10)}), "");
     StockMove leaving = move("B1", -1, -2);
     leaving.details = {{"YXQX", 730}, {"YXQZ", FormDM->BusinessDate.addDays(20)}};
-    leaving.documentDate = FormDM->BusinessDate;
     leaving.question = "，您确信要调拨吗？";
+    const QDateTime today = FormDM->BusinessDate.startOfDay();
     auto asked = [&](const StockMove& move) {
-        const QList<StockQuestion> questions = planStock(*FormDM->MainConnection, {move}, "审核通过");
+        const QList<StockQuestion> questions = planStock(*FormDM->MainConnection, {move}, "审核通过", today);
         return questions.isEmpty() ? QString() : questions[0].text;
     };
     leaving.warnDays = 20;
     EXPECT_EQ(asked(leaving), "");
     leaving.warnDays = 21;
     EXPECT_EQ(asked(leaving), "当前行的药品21天后即将过期！，您确信要调拨吗？");
-    EXPECT_EQ(planStock(*FormDM->MainConnection, {leaving, leaving}, "审核通过").count(), 1) << "one batch";
+    EXPECT_EQ(planStock(*FormDM->MainConnection, {leaving, leaving}, "审核通过", today).count(), 1)
+        << "one batch";
     EXPECT_EQ(asked(leaving.reversed()), "");
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 5) << "planning moves nothing";
 
