@@ -18,6 +18,14 @@ Dataset storedCard(Database& database, const QString& code) {
     return card;
 }
 
+// Whether its voucher has to change, too. Else a draft stays as the accountant has completed it.
+bool isBookedOtherwise(const RowView& change) {
+    static const QStringList booked = {"ChangeDate",   "OrgValueDedit", "OrgValueCredit", "AccDepDedit",
+                                       "AccDepCredit", "FaSubCode",     "AccDepSubCode"};
+    return std::ranges::any_of(
+        booked, [&](const QString& field) { return change.value(field) != change.stored(field); });
+}
+
 // The accountant may have moved the line to the other side.
 void renewLine(Dataset& lines, const RowView& header, const QString& summary, const QString& account,
                const QString& side, double amount) {
@@ -201,7 +209,7 @@ void AssetCard::store(const std::function<void(Transaction&, const Row&)>& more)
 
 void AssetCard::save() {
     store([this](Transaction& transaction, const Row& change) {
-        if (!lockedVoucher(transaction, change.text("VoucherNumber")).isEmpty())
+        if (isBookedOtherwise(change) && !lockedVoucher(transaction, change.text("VoucherNumber")).isEmpty())
             writeVoucher(transaction, change);
     });
 }

@@ -133,6 +133,20 @@ TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
     EXPECT_TRUE(may.stored().isEmpty());
 }
 
+TEST_P(Assets, ADraftFollowsItsCard) {
+    add("A");
+    AssetCard card(AssetCard::Edit);
+    card.open("A");
+    card.makeVoucher();
+    run->execute("update JZPZ_MX set DFJE = 1 where XH = 2");
+    card.enter("Locat", "仓库");
+    card.save();
+    EXPECT_EQ(lines(), "1501 10000 - 1502 - 1") << "as an accountant has left it";
+    card.enter("OrgValue", 9000);
+    card.save();
+    EXPECT_EQ(lines(), "1501 9000 - 1502 - 2000");
+}
+
 TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     add("A");
     AssetCard reduced(AssetCard::Reduce), edited(AssetCard::Edit);
@@ -143,9 +157,8 @@ TEST_P(Assets, AReductionIsBookedAndTakenBack) {
     run->execute("update JZPZ_MX set JFJE = 1, DFJE = null where XH = 2");
     edited.open("A");
     edited.enter("CutMode", "报废");
-    edited.save();
-    EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -") << "a draft says what the card says";
     EXPECT_EQ(edited.makeVoucher(), number);
+    EXPECT_EQ(lines(), "1501 - 10000 1502 2000 -");
     EXPECT_EQ(refusalOf([&] { edited.remove(); }), "该固定资产已生成记账凭证，不能删除！");
     Voucher voucher;
     voucher.open(number);
