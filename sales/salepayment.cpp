@@ -77,11 +77,19 @@ VoucherOffer offeredVouchers(const RowView& options, double amount, double nonDi
 
 // --- the lines
 
+// Customers count with the tax.
+static VoucherOffer offeredFor(const Sale& sale) {
+    double nonDiscountable = 0;
+    for (int i = 0; i < sale.lines.count(); ++i)
+        if (const RowView line = sale.lines.at(i); !line.flag("DZ"))
+            nonDiscountable += line.number("HJ");
+    return offeredVouchers(FormDM->Options(), sale.head().number("ZHJ"), nonDiscountable, sale.isMember());
+}
+
 SalePayment::SalePayment(Sale& sale, PaymentServices services)
     : lines(Dataset::ofTable("XSD_JS")), sale_(sale), services_(std::move(services)) {
     if (sale_.options.atCounter && !sale_.isAudited()) {
-        vouchers_ = offeredVouchers(FormDM->Options(), sale_.head().number("ZJE"), sale_.undiscountedAmount(),
-                                    sale_.isMember());
+        vouchers_ = offeredFor(sale_);
         // A voucher beyond the amount due could neither be accepted nor be made smaller.
         vouchers_.limit = std::min(vouchers_.limit, due());
     }

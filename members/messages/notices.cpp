@@ -78,7 +78,7 @@ void SendTopUpNotice(QWidget* owner, const RowView& topUp) {
 
 void SendConsumeNotice(QWidget* owner, const RowView& sale, const QString& card) {
     send(owner, Notice("2"), sale, [&](const RowView& member) {
-        return variablesOf(member, card) + Variables{{"消费金额", ShortestNumber(sale.number("ZJE"))},
+        return variablesOf(member, card) + Variables{{"消费金额", ShortestNumber(sale.number("YJS"))},
                                                      {"本次积分", ShortestNumber(sale.number("BCJF"))},
                                                      {"累计积分", ShortestNumber(member.number("LJJF"))},
                                                      {"剩余积分", ShortestNumber(member.number("SYJF"))}};

@@ -85,6 +85,15 @@ TEST_F(Messages, NoticesGoToMobilesOfMembers) {
     set("SendWay1", "0");
     SendTopUpNotice(nullptr, topUp.at(0));
     EXPECT_EQ(kept(), sent + sent) << "from now on, not from the next start";
+
+    set("SendWay2", "1");
+    set("Content2", "[卡号尾号] [消费金额]");
+    Dataset sale = Dataset::ofTable("XSD_ZB");
+    sale.append().copyFrom(topUp.at(0), {"DWBM"});
+    sale.at(0).set("ZJE", 100); // and 13 of tax
+    sale.at(0).set("YJS", 113);
+    SendConsumeNotice(nullptr, sale.at(0), "88000021");
+    EXPECT_EQ(kept(), sent + sent + "13900000000\t0021 113\n");
 }
 
 } // namespace

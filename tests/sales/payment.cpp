@@ -103,7 +103,7 @@ struct Payment : DocumentTest {
         run->execute("update BM_WLDW set SYJF = ? where BM = 'M1'", {points});
         sale->enterPartner("M1", false, asker);
         sale->head().set("YJS", due);
-        sale->head().set("ZJE", due);
+        sale->head().set("ZHJ", due);
     }
     SalePayment payment() {
         PaymentServices services;
