@@ -33,6 +33,7 @@ GoodsReceipt::GoodsReceipt()
 // --- header
 
 void GoodsReceipt::fillNewHeader(const Row& header) {
+    header.set("BMSJ", FormDM->DefaultIni.flag("RKD", "DJ2", false) ? "T" : "F");
     takeUsualInvoiceKind();
     takeUsualMethod();
     PurchaseDocument::fillNewHeader(header);
@@ -43,17 +44,26 @@ void GoodsReceipt::takePartner(const RowView& supplier) {
     head().set("FKQX", 30);
 }
 
-// --- lines
-
-void GoodsReceipt::describe(const Row& line, const RowView& drug) const {
-    PurchaseDocument::describe(line, drug);
-    if (!pricesByDepartment)
-        return;
-    const Dataset own =
-        keyedRows(*FormDM->MainConnection, "YP_Price", {{stockDepartment(), drug.text("BM")}});
-    if (!own.isEmpty())
-        takeSellingPrices(line, own.at(0), drug);
+// Whoever audits it books the prices for whom they were typed.
+QString GoodsReceipt::pricedDepartment() const {
+    return head().flag("BMSJ") ? stockDepartment() : QString();
 }
+
+void GoodsReceipt::fieldChanged(const QString& field) {
+    PurchaseDocument::fieldChanged(field);
+    if (field != "BMSJ")
+        return;
+    FormDM->DefaultIni.keep("RKD", "DJ2", head().flag(field));
+    followSellingPrices(lines, pricedDepartment());
+}
+
+void GoodsReceipt::renewLines() {
+    PurchaseDocument::renewLines();
+    if (head().flag("BMSJ"))
+        followSellingPrices(lines, pricedDepartment());
+}
+
+// --- lines
 
 Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, const QString& text,
                                         Asker& asker) {
@@ -67,8 +77,7 @@ Document::Entry GoodsReceipt::enterCell(const Row& line, const QString& field, c
 
 void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
     if (sellingPrices.contains(field))
-        line.set(field + "_OLD", GetSellingPrice(pricesByDepartment ? stockDepartment() : QString(),
-                                                 line.text("YPBM"), field));
+        line.set(field + "_OLD", GetSellingPrice(pricedDepartment(), line.text("YPBM"), field));
     if (field == "SCPH") {
         line.set("HWBH",
                  DefaultShelf(stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")));
@@ -183,7 +192,7 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
     changes.removeIf([this](const PriceChange& change) { // lines of earlier versions don't know it
         return lines.at(change.line).isEmpty(change.price + "_OLD");
     });
-    changeSellingPrices(booking.transaction, pricesByDepartment ? stockDepartment() : QString(), changes);
+    changeSellingPrices(booking.transaction, pricedDepartment(), changes);
 }
 
 void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {

@@ -7,8 +7,7 @@ class GoodsReceipt : public PurchaseDocument, public PaymentLines {
 public:
     GoodsReceipt();
 
-    bool pricesByDepartment = false; // selling prices are those of the department
-
+    void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
@@ -17,7 +16,8 @@ protected:
     void fillNewHeader(const Row& header) override;
     void takePartner(const RowView& supplier) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
-    void describe(const Row& line, const RowView& drug) const override;
+    void renewLines() override;
+    QString pricedDepartment() const override;
     bool enterOtherScan(const QString& text, Asker& asker) override { return enterMethodCode(text, asker); }
     void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
     void lineCopied(const Row& line, const Source& source, const RowView& original) override;

@@ -26,11 +26,20 @@ TFormCG_RKD::TFormCG_RKD(QWidget* parent)
     addImport();
     addUpstreamCopies(addCopies());
     addLastPriceChoice("CheckBox_Price1", "DJ1");
-    // With markups the selling prices follow from the purchase price.
-    addChoice("分部门填写售价", "CheckBox_Price2", "DJ2", [this](bool on) {
-        receipt().pricesByDepartment = on;
-    })->setVisible(!FormDM->JG_AUTO);
+    pricesByDepartment_ = new QCheckBox(receipt().header.column("BMSJ").caption, this);
+    pricesByDepartment_->setObjectName("CheckBox_Price2");
+    pricesByDepartment_->setFocusPolicy(Qt::ClickFocus);
+    pricesByDepartment_->setVisible(!FormDM->JG_AUTO); // else they follow from the purchase price
+    lineTools()->addWidget(pricesByDepartment_);
+    connect(pricesByDepartment_, &QCheckBox::clicked, this,
+            [this](bool on) { edit([&] { receipt().enter("BMSJ", on ? "T" : "F", asker()); }); });
     refresh();
+}
+
+void TFormCG_RKD::refresh() {
+    PurchaseForm::refresh();
+    pricesByDepartment_->setEnabled(canEdit());
+    pricesByDepartment_->setChecked(receipt().isOpen() && receipt().head().flag("BMSJ"));
 }
 
 void TFormCG_RKD::lineButton(const Row& line, const QString& field) {

@@ -8,8 +8,11 @@ public:
     explicit TFormCG_RKD(QWidget* parent = nullptr);
 
 protected:
+    void refresh() override;
     void lineButton(const Row& line, const QString& field) override;
 
 private:
     GoodsReceipt& receipt() { return static_cast<GoodsReceipt&>(document()); }
+
+    QCheckBox* pricesByDepartment_;
 };

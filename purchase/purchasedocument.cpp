@@ -147,7 +147,7 @@ void PurchaseDocument::describe(const Row& line, const RowView& drug) const {
     GoodsDocument::describe(line, drug);
     if (line.has("YXFL"))
         line.set("YXFL", drug.value("YXFL"));
-    takeSellingPrices(line, {}, drug);
+    takeSellingPrices(line, drug, pricedDepartment());
 }
 
 static double taxRateOf(const RowView& drug) {

@@ -58,6 +58,8 @@ protected:
     void takeImported(const Row& line, const RowView& drug) override;
     void checkHeader() override;
 
+    // Whose selling prices the lines show; empty: the drugs' own.
+    virtual QString pricedDepartment() const { return {}; }
     // A line has got its drug, by whatever way; `source` is the header that it was copied from, if any.
     virtual void completeLine(const Row& /*line*/, const RowView& /*source*/) {}
     virtual void quantityChanged(const Row&) {}

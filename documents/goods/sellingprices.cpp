@@ -1,5 +1,6 @@
 #include "documents/goods/sellingprices.h"
 
+#include "core/rules/context.h"
 #include "documents/booking.h"
 #include "documents/rowsbykey.h"
 
@@ -9,11 +10,46 @@ double priceInForce(const RowView& own, const RowView& drug, const QString& pric
     return own && own.number(price) != 0 ? own.number(price) : drug.number(price);
 }
 
-void takeSellingPrices(const Row& line, const RowView& own, const RowView& drug) {
+namespace {
+
+Dataset ownPrices(const QString& department, const QVariantList& drugs) {
+    QList<QVariantList> keys;
+    for (const QVariant& drug : drugs)
+        keys << QVariantList{department, drug};
+    return department.isEmpty() ? Dataset() : keyedRows(*FormDM->MainConnection, "YP_Price", keys);
+}
+
+} // namespace
+
+void takeSellingPrices(const Row& line, const RowView& drug, const QString& department) {
+    const Dataset own = ownPrices(department, {drug.value("BM")});
     for (const QString& price : sellingPrices)
         for (const QString& field : {price, price + "_OLD"})
             if (line.has(field))
-                line.set(field, priceInForce(own, drug, price));
+                line.set(field, priceInForce(own.isEmpty() ? RowView() : own.at(0), drug, price));
+}
+
+void followSellingPrices(Dataset& lines, const QString& department, int first) {
+    QVariantList codes;
+    QList<QVariantList> keys;
+    for (int i = first; i < lines.count(); ++i) {
+        codes << lines.at(i).text("YPBM");
+        keys << QVariantList{codes.last()};
+    }
+    Dataset drugs = keyedRows(*FormDM->MainConnection, "BM_YP", keys), own = ownPrices(department, codes);
+    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM"), ownOf = rowsByKey(own, "YPBM");
+    for (int i = first; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const QString key = keyText({line.text("YPBM")});
+        for (const QString& price : sellingPrices) {
+            if (!line.has(price) || !drugOf.contains(key))
+                continue;
+            const double inForce = priceInForce(ownOf.value(key), drugOf[key], price);
+            if (line.number(price) == line.number(price + "_OLD"))
+                line.set(price, inForce);
+            line.set(price + "_OLD", inForce);
+        }
+    }
 }
 
 QList<PriceChange> changedPrices(const RowView& line, int position) {

@@ -5,9 +5,11 @@ extern const QStringList sellingPrices; // columns of BM_YP and YP_Price
 
 // Which price a department takes: its own row holds only those that differ from the drug's, the others are 0.
 double priceInForce(const RowView& own, const RowView& drug, const QString& price);
-// The line takes the prices in force, each twice: lines hold it beside the one that they were entered over,
-// as LSJ and LSJ_OLD.
-void takeSellingPrices(const Row& line, const RowView& own, const RowView& drug);
+// The line takes the prices in force in a department, or without one the drug's, each twice: lines hold it
+// beside the one that they were entered over, as LSJ and LSJ_OLD.
+void takeSellingPrices(const Row& line, const RowView& drug, const QString& department);
+// Others are in force for these lines, from the first on: those that the user hasn't changed follow.
+void followSellingPrices(Dataset& lines, const QString& department, int first = 0);
 
 // A selling price that a line has changed.
 struct PriceChange {

@@ -3,22 +3,11 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
-#include "documents/rowsbykey.h"
 #include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 
 const PriceKind adjustmentKind{"TJD", "调价单", "调价人", false},
     promotionKind{"CXD", "促销单", "经办人", true};
-
-// Other prices are in force for the line: those that the user hasn't changed follow.
-static void followPrices(const Row& line, const RowView& own, const RowView& drug) {
-    for (const QString& price : sellingPrices) {
-        const double inForce = priceInForce(own, drug, price);
-        if (line.number(price) == line.number(price + "_OLD"))
-            line.set(price, inForce);
-        line.set(price + "_OLD", inForce);
-    }
-}
 
 PriceDocument::PriceDocument(const PriceKind& kind)
     : GoodsDocument({.code = kind.code, .lines = drugLines()}, {}), is(kind), from_(FormDM->BusinessDate),
@@ -31,7 +20,7 @@ void PriceDocument::opened() {
         until_ = head().date("SSSJ2");
     }
     if (!is.isPromotion && !isNew() && !isAudited()) // the draft may be old
-        readOldPrices(0);
+        followSellingPrices(lines, pricedDepartment());
 }
 
 void PriceDocument::fillNewHeader(const Row& header) {
@@ -54,33 +43,19 @@ void PriceDocument::fieldChanged(const QString& field) {
     if (field == "BMBM" && department() == "%")
         head().set("BMMC", "全部");
     if (field == "LX" || field == "BMBM")
-        readOldPrices(0);
+        followSellingPrices(lines, pricedDepartment());
 }
 
-bool PriceDocument::isForDepartment() const {
-    return is.isPromotion ? department() != "%" : head().text("LX") == "1";
+QString PriceDocument::pricedDepartment() const {
+    const bool isOne = is.isPromotion ? department() != "%" : head().text("LX") == "1";
+    return isOne ? stockDepartment() : QString();
 }
 
 void PriceDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     const Row line = lineFor(entry);
     describe(line, drug);
-    Dataset own;
-    if (isForDepartment())
-        own = keyedRows(*FormDM->MainConnection, "YP_Price", {{stockDepartment(), drug.text("BM")}});
     line.set("JJ", drug.value("JJ"));
-    takeSellingPrices(line, own.isEmpty() ? Row() : own.at(0), drug);
-}
-
-void PriceDocument::readOldPrices(int firstLine) {
-    Dataset drugs = drugsOf(lines), own;
-    if (isForDepartment())
-        own.open(*FormDM->MainConnection, "YP_Price", "BMBM = ?", {stockDepartment()});
-    const QHash<QString, Row> drugOf = rowsByKey(drugs, "BM"), ownOf = rowsByKey(own, "YPBM");
-    for (int i = firstLine; i < lines.count(); ++i) {
-        const QString key = keyText({lines.at(i).text("YPBM")});
-        if (const RowView drug = drugOf.value(key))
-            followPrices(lines.at(i), ownOf.value(key), drug);
-    }
+    takeSellingPrices(line, drug, pricedDepartment());
 }
 
 void PriceDocument::addCategory(const QString& category, Asker& asker) {
@@ -92,9 +67,9 @@ void PriceDocument::addCategory(const QString& category, Asker& asker) {
     for (int i = 0; i < drugs.count(); ++i)
         if (const Row line = addLineOf(drugs.at(i), asker)) {
             line.set("JJ", drugs.at(i).value("JJ"));
-            takeSellingPrices(line, {}, drugs.at(i));
+            takeSellingPrices(line, drugs.at(i), {});
         }
-    readOldPrices(first);
+    followSellingPrices(lines, pricedDepartment(), first);
     ensureLine();
     goToLine(0);
 }
@@ -144,5 +119,5 @@ void PriceDocument::book(const Booking& booking) {
     if (!booking.isAudit())
         for (PriceChange& change : changes)
             std::swap(change.before, change.after);
-    changeSellingPrices(booking.transaction, isForDepartment() ? stockDepartment() : QString(), changes);
+    changeSellingPrices(booking.transaction, pricedDepartment(), changes);
 }

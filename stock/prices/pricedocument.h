@@ -29,8 +29,7 @@ protected:
     void checkHeader() override;
 
 private:
-    bool isForDepartment() const;
-    void readOldPrices(int firstLine);
+    QString pricedDepartment() const; // empty: the prices are the drugs' own
 
     QDate from_, until_; // a new promotion begins with the period shown last
 };

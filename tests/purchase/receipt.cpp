@@ -241,20 +241,26 @@ TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {
     GoodsReceipt last;
     fill(last, "A1", "B1", 1, 7);
     type(last, last.lines.at(0), "RT", "13");
-    last.pricesByDepartment = true;
+    last.enter("BMSJ", "T", asker);
     type(last, last.lines.at(0), "LSJ", "11");
-    ASSERT_EQ(audit(last), "");
+    last.save(SaveMode::Button);
+    FormDM->DefaultIni.keep("RKD", "DJ2", false); // the workstation of whoever audits it
+    GoodsReceipt audited;
+    audited.open(last.number());
+    ASSERT_EQ(audit(audited), "");
     EXPECT_EQ(run->value("select LSJ from YP_Price where BMBM = '01' and YPBM = 'A1'").toDouble(), 11);
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 12);
     run->execute("update BM_YP set GZJ = 9, JJ = 8");
 
     GoodsReceipt next;
-    next.lastSupplierPrices = next.pricesByDepartment = true;
+    next.lastSupplierPrices = true;
     next.startNew();
     next.enterPartner("10002", false, asker);
     next.enterDrug("A1", DrugEntry::Scanned, asker);
     next.enterDrug("A2", DrugEntry::Scanned, asker);
     const RowView known = next.lines.at(0), unknown = next.lines.at(1);
+    EXPECT_EQ(known.number("LSJ"), 12);
+    next.enter("BMSJ", "T", asker);
     EXPECT_EQ(known.number("DJ"), 7);
     EXPECT_EQ(known.number("HJ"), 7.91);
     EXPECT_EQ(known.number("LSJ"), 11);
