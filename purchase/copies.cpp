@@ -106,8 +106,12 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
                 if (line.has(field) && original.has(field))
                     line.set(field, original.value(field));
             // Of an order line that was delivered in excess nothing is left, not less than nothing.
-            const double quantity = original.number(source.quantity);
-            setQuantity(line, source.quantity == "WDSL" ? std::max(0.0, quantity) : quantity);
+            const double quantity = !terms.buys                 ? leftToReturn(original)
+                                    : source.quantity != "WDSL" ? original.number(source.quantity)
+                                                                : std::max(0.0, original.number("WDSL"));
+            setQuantity(line, quantity);
+            if (quantity == original.number("SL")) // also where the amount was typed
+                line.copyFrom(original, {"JE", "SE", "HJ"});
             if (!source.isPattern)
                 tie(line, source.code, original);
             lineCopied(line, source, original);

@@ -32,14 +32,18 @@ void PurchaseDocument::fillNewHeader(const Row& header) {
 
 void PurchaseDocument::opened() {
     GoodsDocument::opened();
-    readSupplier();
+    readScope();
+}
+
+Dataset PurchaseDocument::readScope() {
+    Dataset found = keyedRows(*FormDM->MainConnection, "BM_WLDW", {{head().value("DWBM")}});
+    supplierScope_ = found.isEmpty() ? QString() : found.at(0).text("JYFW");
+    return found;
 }
 
 // A draft, or what it was copied from, may be older than his name.
 void PurchaseDocument::readSupplier() {
-    const Dataset found = keyedRows(*FormDM->MainConnection, "BM_WLDW", {{head().value("DWBM")}});
-    supplierScope_ = found.isEmpty() ? QString() : found.at(0).text("JYFW");
-    if (!found.isEmpty() && !isAudited())
+    if (const Dataset found = readScope(); !found.isEmpty())
         head().set("DWMC", found.at(0).value("MC"));
 }
 

@@ -79,6 +79,7 @@ private:
     Failure stepIsMissing() const;
     void requireStepBefore(const QString& drug) const; // empty: any
     void requireSupplier(const QString& code, const QString& name) const;
+    Dataset readScope();
     void readSupplier(); // by his code, and nothing else that follows from him
     void priceImported(const Row& line, const RowView& drug);
 

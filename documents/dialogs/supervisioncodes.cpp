@@ -7,6 +7,7 @@
 #include "documents/goods/packs.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/places.h"
+#include "masterdata/lookup/search.h"
 #include "masterdata/lookup/supervision.h"
 #include "masterdata/pickers/picker.h"
 
@@ -110,14 +111,11 @@ private:
         if (codes_.find({{"CODE", code}}))
             throw Failure("该电子监管码重复(已扫过)！");
         requirePack(*FormDM->MainConnection, code, incoming_, OwningDeptCode(department()));
+        requireOwn(code);
         QString batch = line_.text("SCPH");
         if (incoming_) {
             const BridgeBatch found = askBridge(code);
-            const QString before = shown_.isEmpty() ? QString() : shown_.at(0).text("SCPH");
-            if (!found.batch.isEmpty() && !before.isEmpty() &&
-                found.batch.compare(before, Qt::CaseInsensitive) != 0)
-                throw Failure(QString("该药品的生产批号是[%1]，与本行的[%2]不同，请另起一行！")
-                                  .arg(found.batch, before));
+            requireBatch(found.batch, shown_.isEmpty() ? QString() : shown_.at(0).text("SCPH"));
             if (!found.batch.isEmpty()) {
                 batch_ = found;
                 batch = found.batch;
@@ -125,6 +123,26 @@ private:
         }
         AppendSupervisionCode(header_, line_, codes_, kind_, code, incoming_ ? "1" : "2").set("SCPH", batch);
         showCodes();
+    }
+
+    static void requireBatch(const QString& batch, const QString& ofLine) {
+        if (!batch.isEmpty() && !ofLine.isEmpty() && batch.compare(ofLine, Qt::CaseInsensitive) != 0)
+            throw Failure(
+                QString("该药品的生产批号是[%1]，与本行的[%2]不同，请另起一行！").arg(batch, ofLine));
+    }
+
+    // The wrong box is easily taken from the shelf. What it is, a pack's way so far tells, or its product.
+    void requireOwn(const QString& code) {
+        const Dataset known = FormDM->MainConnection->select(
+            "select Y.BM, Y.MC, C.SCPH from JG_JGDTB C join BM_YP Y on Y.BM = "
+            "C.YPBM where C.CODE = ? and C.SH = 'T' order by C.SJ desc limit 1",
+            {code}, "JG_JGDTB");
+        const Dataset drugs =
+            known.isEmpty() ? FindDrugs(code, {.by = DrugSearch::SupervisionCode, .disabled = true}) : known;
+        if (!drugs.isEmpty() && !drugs.find({{"BM", line_.value("YPBM")}}))
+            throw Failure("该电子监管码是[" + drugs.at(0).text("MC") + "]的，不是本行药品的！");
+        if (!known.isEmpty())
+            requireBatch(known.at(0).text("SCPH"), line_.text("SCPH"));
     }
 
     // A bridge that didn't answer once isn't waited for again at each scan.

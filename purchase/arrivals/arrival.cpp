@@ -28,8 +28,22 @@ Arrival::Arrival(const ArrivalKind& kind)
 
 void Arrival::opened() {
     PurchaseDocument::opened();
+    ofAll_.clear();
     photos_.clear();
     photosWait_ = false;
+}
+
+void Arrival::enterForAll(const QString& field, const QString& text) {
+    ensureLine();
+    for (int i = 0; i < lines.count(); ++i)
+        enterAsItIs(lines.at(i), field, text);
+    ofAll_[field] = lines.at(0).value(field);
+}
+
+void Arrival::fillNewLine(const Row& line) {
+    PurchaseDocument::fillNewLine(line);
+    for (const auto& [field, value] : ofAll_.asKeyValueRange())
+        line.set(field, value);
 }
 
 // The code only tells drug and batch: the receipt is what keeps it.

@@ -14,6 +14,8 @@ class Arrival : public PurchaseDocument {
 public:
     explicit Arrival(const ArrivalKind& kind);
 
+    void enterForAll(const QString& field, const QString& text); // also for the lines to come
+
     // Of a line of the acceptance, as JPEG; empty: there is none. They are read one at a time.
     bool hasPhoto(const RowView& line) const;
     QByteArray photo(const RowView& line) const;
@@ -25,6 +27,7 @@ public:
 
 protected:
     void opened() override;
+    void fillNewLine(const Row& line) override;
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     void completeLine(const Row& line, const RowView& source) override;
     void quantityChanged(const Row& line) override;
@@ -35,6 +38,7 @@ private:
     bool isAcceptance() const { return lines.has("HGSL"); }
     QVariant ofStored(const RowView& line, const QString& what) const;
 
-    QHash<int, QByteArray> photos_; // those that the user has set, by the id of their line
+    QHash<QString, QVariant> ofAll_; // by field
+    QHash<int, QByteArray> photos_;  // those that the user has set, by the id of their line
     bool photosWait_ = false;
 };

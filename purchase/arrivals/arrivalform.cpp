@@ -89,10 +89,7 @@ void ArrivalForm::addTemperature(const QString& name, const QString& field, cons
         if (!box->isModified() || box->text().isEmpty())
             return;
         box->setModified(false);
-        edit([&] {
-            for (int i = 0; i < arrival().lines.count(); ++i)
-                arrival().enter(arrival().lines.at(i), field, box->text(), asker());
-        });
+        edit([&] { arrival().enterForAll(field, box->text()); });
     });
 }
 

@@ -27,9 +27,6 @@ protected:
     void quantityChanged(const Row& line) override {
         line.set("WDSL", line.number("SL") - line.number("YDSL"));
     }
-    void lineCopied(const Row& line, const Source&, const RowView& original) override {
-        line.copyFrom(original, {"JE", "SE", "HJ"});
-    }
     void checkHeader() override;
 
 private:

@@ -73,7 +73,7 @@ bool PurchaseReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker
 
 void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker) {
     beginLine(line, drug);
-    const Dataset batches = offeredBatches(line, {.batch = batch}, asker);
+    const Dataset batches = offeredBatches(line, {.batch = batch, .ownOnly = true}, asker);
     const RowView stock = batches.isEmpty() ? RowView() : batches.at(0);
     takeStock(line, stock);
     priceLine(line, expectedPrice(drug));
@@ -88,8 +88,10 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     places_.complete(line);
 }
 
-// A batch's cost has no tax in it.
+// A batch's cost has no tax in it. What was copied is paid back as it was paid.
 void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
+    if (!line.isEmpty("LYID"))
+        return;
     LineRules net = lineRules();
     net.purchasePriceField.remove("_HS");
     const double cost = stock ? costOf(stock) : 0;
@@ -122,16 +124,15 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
         priceAtCost(target, share.batch);
         setQuantity(target, share.quantity);
     };
-    return field == "SL" && spreadQuantity(line, text.toDouble(), {}, take)
+    return field == "SL" && spreadQuantity(line, text.toDouble(), {.ownOnly = true}, take)
                ? line.value("SL")
                : PurchaseDocument::enterCell(line, field, text, asker);
 }
 
-// Amounts stay as they were received, and the goods lie where they were put.
+// The batch that was received goes back, and lies where it was put.
 void PurchaseReturn::lineCopied(const Row& line, const Source&, const RowView& original) {
-    line.copyFrom(original, {"JS", "SS", "JE", "SE", "HJ", "JG"});
-    if (const double left = leftToReturn(original); left != original.number("SL"))
-        setQuantity(line, left);
+    if (!line.isEmpty("SCPH"))
+        keepBatch(line);
     if (!places_.hasStorehouse() && places_.find(original.text("CKBM")))
         line.copyFrom(original, {"CKBM", "CKMC"});
 }
@@ -158,6 +159,7 @@ QList<StockMove> PurchaseReturn::stockMoves(const RowView& line) const {
                    line.text("SCPH")};
     move.onHand = move.available = -line.number("SL");
     move.value = -line.number("JE");
+    move.ownOnly = true; // what is borrowed goes back as a loan
     for (const char* field : {"SCRQ", "YXQX", "YXQZ"})
         move.details.emplaceBack(field, line.value(field));
     return {move};

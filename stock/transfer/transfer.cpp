@@ -282,6 +282,8 @@ void Transfer::copyReceipt(const QString& number, Asker& asker) {
         {number}, "DBD_MX");
     addLines(received, asker, [this](const Row& line, const RowView& from) {
         line.copyFrom(from, {"SCPH", "SCRQ", "YXQZ", "HWBH", "DWBM", "DWMC"});
+        if (!line.isEmpty("SCPH"))
+            keepBatch(line);
         takeCost(line, from.number("DJ"));
         takeQuantity(line, from.number("SL"));
         if (priceColumn() == "CBJJ")

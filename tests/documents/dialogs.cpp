@@ -174,6 +174,14 @@ TEST_P(DocumentDialogs, SupervisionCodesBelongToTheirLine) {
     ASSERT_EQ(out.count(), 1);
     EXPECT_EQ(out.at(0).integer("ZT"), 2);
     EXPECT_EQ(line.number("SL"), 2);
+
+    run->execute("insert into BM_YP (BM, MC) values ('0101', '阿莫西林')");
+    other.set("YPBM", "0102");
+    out.removeAll();
+    dialogHook = [&](QDialog& dialog) { enter(dialog, "Edit1", "1000000000000001"); };
+    InputSupervisionCodesOut(nullptr, "THD", head, other, out);
+    EXPECT_TRUE(said.last().contains("阿莫西林")) << "the wrong box";
+    EXPECT_TRUE(out.isEmpty());
 }
 
 TEST_P(DocumentDialogs, ImportAddsGoodRowsAndNamesTheOthers) {

@@ -325,6 +325,25 @@ TEST_P(Receipt, APackComesInOnceAndGoesOutOnce) {
     ASSERT_EQ(audit(again), "") << "the supplier sends it once more";
 }
 
+TEST_P(Receipt, ACopiedReturnKeepsItsBatch) {
+    GoodsReceipt other, receipt;
+    fill(other, "A1", "B1", 9, 5);
+    fill(receipt, "A1", "B2", 3, 2);
+    ASSERT_EQ(audit(other) + audit(receipt), "");
+    PurchaseReturn back;
+    back.startNew();
+    back.copyDocument(back.terms.sources[0], receipt.number());
+    const Row line = back.lines.at(0);
+    run->execute("update KC_KCDTB set KCSL = 2, KYSL = 2 where SCPH = 'B2'");
+    type(back, line, "SL", "3");
+    EXPECT_EQ(line.text("SCPH"), "B2");
+    EXPECT_EQ(line.number("DJ"), 2);
+    EXPECT_NE(audit(back), "");
+    run->execute("update KC_KCDTB set KCSL = 0, JRSL = 2 where SCPH = 'B2'");
+    type(back, line, "SL", "1");
+    EXPECT_NE(audit(back), "") << "what is borrowed goes back as a loan";
+}
+
 TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     GoodsReceipt receipt, others;
     fill(receipt, "A1", "B1", 3, 2);
