@@ -37,7 +37,7 @@ public:
 
     // The counter takes the money between the questions about the stock and these two steps.
     virtual void checkSettlement();
-    bool authorize(Asker& asker); // by the member's card
+    virtual bool authorize(Asker& asker); // the settlement, by the member's card
     virtual bool askAboutStock(Asker& asker);
     virtual void checkBeforePayment() const {} // what the posting would refuse besides the stock
     bool ask(Posting posting, Asker& asker) override;

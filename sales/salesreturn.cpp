@@ -346,6 +346,18 @@ void SalesReturn::checkSettlement() {
         throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(other) + "元不能退成现金！");
 }
 
+// What stays open is paid in money one day.
+bool SalesReturn::authorize(Asker& asker) {
+    const Dataset paid = refundAsPaid();
+    const double other = paid.sum("JSJE") - moneyIn(paid),
+                 back = settlement.sum("JSJE") - moneyIn(settlement);
+    if (head().isEmpty("ID_JBD") && snapped(other - back) > 0)
+        throw CheckFailure("用储值卡、代金券或积分支付的" + ShortestNumber(snapped(other)) +
+                               "元应按原方式退还，不能欠款！",
+                           "XJS");
+    return SalesDocument::authorize(asker);
+}
+
 // --- checks and posting
 
 // What a shift has paid back stays returned, also while its return is being corrected.

@@ -21,6 +21,7 @@ public:
     double insured = 0;    // what the medical insurance takes back of the copied sale
     void proposeRefund();  // of the rest, in the ways in which the copied sales were paid
     void checkSettlement() override;
+    bool authorize(Asker& asker) override;
     bool ask(Posting posting, Asker& asker) override;
     bool askAboutStock(Asker& asker) override;
 

@@ -58,16 +58,13 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     back.enter("XJS", "20", asker);
     EXPECT_EQ(audit(back), "用储值卡、代金券或积分支付的20元不能退成现金！");
     back.enter("JSFSBM", sale.head().text("JSFSBM"), asker);
-    back.head().set("XJS", 0);
-    back.fieldChanged("XJS");
+    back.enter("XJS", "0", asker);
+    EXPECT_EQ(audit(back), "用储值卡、代金券或积分支付的20元应按原方式退还，不能欠款！")
+        << "4 were never paid";
     type(back, back.lines.at(0), "DJ", "13");
+    back.enter("XJS", "22", asker);
     EXPECT_EQ(audit(back), "[阿莫西林胶囊]的退货金额(26)大于销售金额(24)！");
     type(back, back.lines.at(0), "DJ", "12");
-    asker.yes = false;
-    back.post(Posting::Audit, asker);
-    EXPECT_EQ(asker.questions.last(), "[张三]还有20元没有退还，您确信要审核吗？") << "4 were never paid";
-    EXPECT_FALSE(back.isAudited());
-    asker.yes = true;
     back.head().set("XJS", 20);
     back.fieldChanged("XJS");
     ASSERT_EQ(audit(back), "");
@@ -87,6 +84,7 @@ TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
     sale.startNew();
     sale.enterPartner("30001", false, asker);
     sale.enterScan("6901", asker);
+    sale.enter("JSFSBM", FormDM->DefaultSettlementCode, asker);
     sale.enter("SK", "12", asker);
     ASSERT_EQ(audit(sale), "");
     for (const int spent : {0, 7}) {
@@ -94,9 +92,11 @@ TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
         SalesReturn back;
         back.startNew();
         back.copySale(sale.number());
+        asker.yes = false;
+        back.post(Posting::Audit, asker);
+        EXPECT_TRUE(asker.questions.last().contains(spent ? "[剩余积分]不足" : "还有12元没有退还"));
         back.enter("XJS", "12", asker);
         asker.questions.clear();
-        asker.yes = false;
         EXPECT_EQ(back.post(Posting::Audit, asker), spent == 0);
         EXPECT_EQ(asker.questions.join(""),
                   spent ? "[张三]的[剩余积分]不足，扣回12分后为-7分，您确信要退货吗？" : "");
