@@ -7,12 +7,20 @@
 
 namespace {
 
-// What a document says, whatever has been settled, delivered or booked of it since.
-const QStringList content = {"ID",   "RQ",   "BMBM", "DCBMBM", "DWBM", "ZHJ",  "ZJE",  "HJ",
-                             "JE",   "DXJF", "YYJE", "YPBM",   "SCPH", "CKBM", "SL",   "XSCB",
-                             "DBCB", "KMBM", "XJS",  "XTX",    "BCJF", "CZJE", "SCRQ", "YXQZ"};
+// What a document says, whatever has been settled, delivered or booked of it since: whom and what it names,
+// and these.
+QStringList contentOf(const TableInfo& table) {
+    static const QSet<QString> said = {"ID",   "RQ",   "ZHJ",  "ZJE",  "HJ",  "JE",  "DXJF", "YYJE",
+                                       "SCPH", "SL",   "XSCB", "DBCB", "XJS", "XTX", "BCJF", "CZJE",
+                                       "SCRQ", "YXQZ", "JSJE", "TJE",  "YSE", "YFE", "DJID", "KMBM"};
+    QStringList fields;
+    for (const Column& column : table.columns)
+        if (said.contains(column.name) || (!column.names.isEmpty() && !column.names.contains('.')))
+            fields << column.name;
+    return fields;
+}
 
-bool saysTheSame(const RowView& known, const RowView& copy) {
+bool saysTheSame(const RowView& known, const RowView& copy, const QStringList& content) {
     return std::ranges::all_of(content, [&](const QString& field) {
         if (!known.has(field) || !copy.has(field))
             return true;
@@ -53,11 +61,15 @@ QSet<QString> differingDocuments(ExchangeSide& from, ExchangeSide& to, const QSt
     for (const QString& part : QStringList{table} + partsOf(table)) {
         if (!from.has(part) || !to.has(part))
             continue;
+        const QStringList content = contentOf(*Catalogue::instance().table(part));
+        const auto isSame = [&](const RowView& row, const RowView& copy) {
+            return saysTheSame(row, copy, content);
+        };
         Dataset copied = from.rowsOf(part, numbers, content), present = to.rowsOf(part, numbers, content);
         const auto copies = groupedBy(copied, "ID"), known = groupedBy(present, "ID");
         for (const QVariant& number : numbers)
             if (const QString key = keyText({number});
-                !std::ranges::equal(known.value(key), copies.value(key), saysTheSame))
+                !std::ranges::equal(known.value(key), copies.value(key), isSame))
                 found << key;
     }
     return found;

@@ -113,6 +113,7 @@ private:
     void nameMissingPoints();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
+    void keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows);
     Dataset usedRows(const QString& table);
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& used, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
@@ -589,6 +590,8 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
         Dataset rows = from_.rows(table.name, where), used = usedRows(table.name),
                 beside = rowsBesideOwnDrugs(table.name);
         Outcome outcome{.count = rows.count()};
+        if (!where.sql.isEmpty())
+            keepOtherDepartments(table.name, where, rows);
         QList<Row> all = withUsed(table, rows, allRows(used), outcome);
         all.removeIf([&](const Row& row) { return ownDrugs_.contains(keyText({row.value("YPBM")})); });
         all << allRows(beside);
@@ -600,6 +603,25 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
         }
         return outcome;
     });
+}
+
+// Somebody else downloads them.
+void Sending::keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows) {
+    const QStringList key = Catalogue::instance().table(table)->key;
+    const auto keyOf = [&](const RowView& row) {
+        QVariantList parts;
+        for (const QString& part : key)
+            parts << row.value(part);
+        return keyText(parts);
+    };
+    QSet<QString> brought;
+    for (const Row& row : allRows(rows))
+        brought << keyOf(row);
+    Dataset others = to_.rows(table, {"not (" + own.sql + ")", own.values});
+    for (const Row& row : allRows(others))
+        if (brought.contains(keyOf(row)))
+            others.remove(row);
+    rows.addStored(others);
 }
 
 QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& used,
@@ -632,7 +654,11 @@ Dataset Sending::usedRows(const QString& table) {
     static const QHash<QString, QString> uses = {
         {"BM_YP", "select YPBM from KC_KCDTB union select YPBM from DHD_MX"},
         {"BM_CK", "select CKBM from KC_KCDTB"},
-        {"BM_BM", "select BMBM from KC_KCDTB"}};
+        {"BM_BM", "select BMBM from KC_KCDTB"},
+        {"BM_KM", "select KMBM from JZPZ_MX union select KM2BM from JZPZ_MX union select KMBM from QCKMD_MX"},
+        {"BM_YPLB", "select LB from BM_YP"},
+        {"BM_DWLB", "select LB from BM_WLDW"},
+        {"BM_HYJB", "select HYJB from BM_WLDW"}};
     const QString codes = uses.value(table.toUpper());
     return to_.isFile || codes.isEmpty() ? Dataset() : to_.rows(table, {"BM in (" + codes + ")", {}});
 }

@@ -80,12 +80,16 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
     run->execute("insert into BM_CK (BM, MC, BMBM) values ('0109', '门店仓库', '01')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0109', 'OWN', 'B', 19), "
                  "('01', '0109', 'SOLD', 'B', 0)");
+    run->execute("insert into BM_KM (ID, BM, MC, FL) values ('1002,100201', '100201', '工行', '1002')");
+    run->execute("insert into JZPZ_MX (ID, XH, KMBM) values ('1', 1, '100201')");
     exportFile();
     for (const auto& receive :
          {std::function<QString()>([&] { return receiveFile(); }), {[&] { return download(); }}}) {
         EXPECT_EQ(receive(), "");
         EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nORDERED\nOWN\nSOLD");
-        EXPECT_EQ(here("select MC from BM_CK where BM = '0109'"), "门店仓库");
+        EXPECT_EQ(
+            here("select MC from BM_CK where BM = '0109' union all select MC from BM_KM where BM = '100201'"),
+            "门店仓库\n工行");
         EXPECT_EQ(here("select BMBM, YPBM from YP_Price order by 1"), "01 A1\n02 A1\n03 OWN");
     }
     EXPECT_EQ(office->log.filter("OWN"),
@@ -171,7 +175,7 @@ TEST_P(BaseData, ADownloadBringsOnlyTheUsersDepartmentsAndNeverTheOptions) {
     office->database->execute("insert into YP_YPDM (YPTM, YPBM) values ('6901', 'A1')");
     EXPECT_EQ(download(), "");
     EXPECT_EQ(here("select BM from BM_ZPCX union all select YPTM from YP_YPDM order by 1"), "6901\nP2");
-    EXPECT_EQ(here("select BMBM from YP_Price"), "02");
+    EXPECT_EQ(here("select BMBM from YP_Price order by BMBM"), "02\n03") << "somebody else's stay";
 
     run->execute("update GG_XTBL set ZTType = 1");
     run->execute("update GG_TB_ZB set IsType = '1' where TableName in ('GG_XTBL', 'BM_YG')");

@@ -171,6 +171,26 @@ TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
     });
 }
 
+TEST_P(StoresBusiness, ACorrectionThatLeavesTheTotalsIsNamedToo) {
+    addSale("S1", "K1");
+    add("XSD_JS", "'ID':'S1','XH':1,'BM':'01','KMBM':'1001','JSJE':10");
+    add("XSD_JS", "'ID':'S1','XH':2,'BM':'02','KMBM':'1002','JSJE':2");
+    run->execute("insert into DBD_ZB (ID, RQ, SH, DCBMBM, DCCKBM, DRBMBM, DRCKBM, YS) values "
+                 "('T1', '2026-09-08 00:00:00', 'T', '01', '0101', '02', '0201', 'T')");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(office->upload(request()), "");
+    for (const auto& [correction, back] :
+         {std::pair("XSD_JS set JSJE = 12 - JSJE", "XSD_JS set JSJE = 12 - JSJE"),
+          {"XSD_JS set KMBM = '1009' where XH = 2", "XSD_JS set KMBM = '1002' where XH = 2"},
+          {"XSD_ZB set JBRBM = '0002'", "XSD_ZB set JBRBM = ''"},
+          {"DBD_ZB set DRCKBM = '0202'", "DBD_ZB set DRCKBM = '0201'"}}) {
+        run->execute(QString("update ") + correction);
+        EXPECT_TRUE(office->upload(request()).contains("总店的同号单据与它不同")) << correction;
+        run->execute(QString("update ") + back);
+        EXPECT_EQ(office->upload(request()), "");
+    }
+}
+
 TEST_P(StoresBusiness, AFileMakesUpForOneThatNobodyReceived) {
     EXPECT_EQ(office->receiveByFile(request()), "");
     addSale("LATE", "K1");
