@@ -103,7 +103,7 @@ bool Exchange::ask(const QDeadlineTimer& deadline) {
     if (!reply.isWhole(socket.error() == QAbstractSocket::RemoteHostClosedError)) {
         error = isSent || deadline.hasExpired() ? QString("服务器[%1]没有应答！").arg(url.host())
                                                 : QString("不能连接服务器[%1]！").arg(url.host());
-        hasArrived = isSent && body;
+        hasArrived = isSent;
     } else if (reply.status() >= 400) {
         error = QString("服务器[%1]报告错误%2！").arg(url.host()).arg(reply.status());
     } else if (reply.status() >= 300) {

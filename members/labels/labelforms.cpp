@@ -157,7 +157,7 @@ private:
         departments->setValue(queue_.department);
         connect(departments, &ChoiceBox::valueChanged, this, [this, departments] {
             queue_.department = departments->value();
-            queue_.renewPrices();
+            queue_.renew();
             ensureLine();
         });
         categories->setChoices(choicesOf(LoadCodeList("BM_YPLB", true)));
@@ -286,7 +286,7 @@ private:
 
     Report report() {
         dropEmptyLine();
-        queue_.renewPrices();
+        queue_.renew();
         const Dataset labels = queue_.copies();
         ensureLine();
         if (labels.isEmpty())

@@ -2,7 +2,7 @@
 
 #include "core/rules/context.h"
 #include "documents/document.h"
-#include "documents/lockedrows.h"
+#include "documents/rowsbykey.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/patterns.h"
 #include "members/selectedrows.h"
@@ -40,29 +40,28 @@ QString inStoreBarCode(const QString& drug) {
 
 LabelQueue::LabelQueue(const QString& table) : department(FormDM->UserDeptCode) {
     rows.open(*FormDM->MainConnection, table, "ID = ?", {FormDM->UserCode}, "XH");
-    renewPrices();
+    renew();
     rows.acceptChanges(); // nobody entered them
 }
 
-void LabelQueue::renewPrices() {
-    static const QStringList prices = {"PFJ", "LSJ", "HYJ"};
+void LabelQueue::renew() {
     QStringList codes;
     for (int i = 0; i < rows.count(); ++i)
         codes << rows.at(i).text("YPBM");
     codes.removeDuplicates();
-    QHash<QString, QVariantList> now;
-    for (const QStringList& group : inGroups(codes)) {
-        const Dataset found =
-            drugs("1", {}, {"Y.BM in " + marksFor(group.size()), QVariantList(group.begin(), group.end())});
-        for (int i = 0; i < found.count(); ++i)
-            for (const QString& price : prices)
-                now[keyText({found.at(i).text("YPBM")})] << found.at(i).value(price);
-    }
+    Dataset now = drugs("1", {}, {"1 = 0"});
+    for (const QStringList& group : inGroups(codes))
+        now.addStored(
+            drugs("1", {}, {"Y.BM in " + marksFor(group.size()), QVariantList(group.begin(), group.end())}));
+    const QHash<QString, Row> known = rowsByKey(now, "YPBM");
     Dataset renewed = rows; // nobody watches it change
-    for (int i = 0; i < renewed.count(); ++i)
-        if (const QVariantList its = now.value(keyText({renewed.at(i).text("YPBM")})); !its.isEmpty())
-            for (qsizetype j = 0; j < prices.size(); ++j)
-                renewed.at(i).set(prices[j], its[j]);
+    for (int i = 0; i < renewed.count(); ++i) {
+        const Row row = renewed.at(i);
+        if (const Row drug = known.value(keyText({row.text("YPBM")}))) {
+            drug.set("SL", row.value("SL"));
+            row.copyFrom(drug);
+        }
+    }
     rows = renewed;
 }
 

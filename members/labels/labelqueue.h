@@ -11,7 +11,7 @@ public:
     explicit LabelQueue(const QString& table);
     Dataset rows;
     QString department; // whose stock, prices and shelves count
-    void renewPrices(); // they may have changed since the rows were put together
+    void renew();       // the drugs may have changed since the rows were put together
 
     bool hasBarCodes() const { return rows.has("YPTM"); }
     void describe(const Row& row, const QString& drug) const;

@@ -185,6 +185,8 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
         if (row.isEmpty("LB"))
             row.set("LB", category);
         requireMemberCategory(row.text("LB"));
+        static const QRegularExpression parted("^(1\\d\\d)[\\s-](\\d{4})[\\s-](\\d{4})$"); // "139 1234 5678"
+        row.set("SJ", row.text("SJ").replace(parted, "\\1\\2\\3"));
         refuse(knownElsewhere(row));
         const QStringList signs = signsOf(row);
         for (const QString& sign : signs)

@@ -1,6 +1,6 @@
 #include "members/messages/gateway.h"
 
-#include "core/data/failure.h"
+#include "core/data/doubt.h"
 #include "core/net/http.h"
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
@@ -78,20 +78,15 @@ QStringList SmsGateway::CallSMSGateway(const char* path, const Fields& fields, c
             query << name + ('=' + encoded(value));
     QNetworkRequest request(QUrl::fromEncoded(address.toUtf8() + path + '?' + query.join('&') + more));
     request.setHeader(QNetworkRequest::ContentTypeHeader, "application/x-www-form-urlencoded");
-    QByteArray reply;
-    try {
-        reply = kind_.isCoded ? httpPost(request, {}, timeout_) : httpGet(request, timeout_);
-    } catch (const Failure& failure) { // it may quote the address, and with it the password
-        throw Failure(failure.text().section('?', 0, 0));
-    }
+    const QByteArray reply = kind_.isCoded ? httpPost(request, {}, timeout_) : httpGet(request, timeout_);
     const QStringList answer = fieldsOf(QStringDecoder("GBK").decode(reply), kind_.separator);
     if (answer.isEmpty())
-        throw Failure("短信网关没有应答。");
+        throw LostAnswer("短信网关没有应答。");
     return answer;
 }
 
 void SmsGateway::send(const QStringList& numbers, const QString& text, const QString& time,
-                      const std::function<void(const QString&, int)>& tell) const {
+                      const std::function<void(const QString&, int)>& tell) const try {
     Fields fields{{kind_.content, text}};
     if (!time.isEmpty())
         fields.append({"sendtime", time});
@@ -106,6 +101,8 @@ void SmsGateway::send(const QStringList& numbers, const QString& text, const QSt
         tell(QString("恭喜你第%1次成功发送%2条短信！").arg(done / kind_.batch + 1).arg(batch.size()),
              int(batch.size()));
     }
+} catch (const LostAnswer&) {
+    throw LostAnswer("短信网关没有应答，短信可能已经发出，请先用[短信余量]核对！");
 }
 
 QString SmsGateway::count(const Fields& fields, const QString& text) const {

@@ -145,11 +145,13 @@ TEST_P(Members, WhoIsTwiceInAWorkbookComesOnce) {
     run->execute("insert into BM_DWLB (BM, MC, LX) values ('309', '街坊', 3)");
     MemberRows members;
     list(members);
-    for (const char* refusal : {"", "该会员在表中重复！"}) { // nothing is saved between the imports
+    // Nothing is saved between the imports.
+    for (const auto& [mobile, refusal] :
+         {std::pair("13911116666", ""), {"139 1111 6666", "该会员在表中重复！"}}) {
         const auto complete = members.completion("309");
         const Row row = members.rows.append();
         row.set("MC", "吴六");
-        row.set("SJ", "13911116666");
+        row.set("SJ", mobile);
         row.set("SR", "1956/8/5");
         EXPECT_EQ(refusalOf([&] { complete(row); }), refusal);
     }

@@ -59,6 +59,18 @@ TEST_F(Messages, AFailureNeverShowsThePassword) {
     EXPECT_TRUE(refusalOf([&] { send(1); }).contains("[SMS] GatewayA"));
 }
 
+TEST_F(Messages, NobodyIsToldThatTheyFailedWhenOnlyTheAnswerIsMissing) {
+    messageBoxHook = [&](const QString& text, auto) {
+        EXPECT_TRUE(text.startsWith("短信网关没有应答，短信可能已经发出")) << qPrintable(text);
+        return QMessageBox::Ok;
+    };
+    set("UserId", "silent");
+    for (const char* kind : {"0", "1"}) {
+        set("ProviderType", kind);
+        EXPECT_FALSE(attempt(nullptr, "提交数据失败！", [&] { send(1); }));
+    }
+}
+
 TEST_F(Messages, NoticesGoToMobilesOfMembers) {
     set("SendWay1", "1");
     set("Content1", "[会员姓氏][会员称谓][卡号尾号] [充值金额] [充值余额] [消费金额]");

@@ -107,11 +107,13 @@ TEST_P(Pricing, AnInStoreCodeFindsOneDrug) {
     EXPECT_EQ(queue.copies().count(), 4);
 
     run->execute("update YP_Price set LSJ = 21 where YPBM = '456'");
-    run->execute("update BM_YP set LSJ = 20 where BM = '456'");
-    queue.renewPrices();
+    run->execute("update BM_YP set LSJ = 20, TM = '6901' where BM = '456'");
+    queue.renew();
     EXPECT_EQ(queue.rows.at(0).number("LSJ"), 21);
+    EXPECT_EQ(queue.rows.at(0).text("YPTM"), "6901") << "the other code finds nothing any more";
+    EXPECT_EQ(queue.rows.at(0).number("SL"), 3);
     queue.department = "02";
-    queue.renewPrices();
+    queue.renew();
     EXPECT_EQ(queue.rows.at(0).number("LSJ"), 20) << "which has no price of its own";
 
     LabelQueue tags("YP_JQDY");
