@@ -655,7 +655,8 @@ Dataset Sending::usedRows(const QString& table) {
         {"BM_YP", "select YPBM from KC_KCDTB union select YPBM from DHD_MX"},
         {"BM_CK", "select CKBM from KC_KCDTB"},
         {"BM_BM", "select BMBM from KC_KCDTB"},
-        {"BM_KM", "select KMBM from JZPZ_MX union select KM2BM from JZPZ_MX union select KMBM from QCKMD_MX"},
+        {"BM_KM", "select KMBM from JZPZ_MX union select KM1BM from JZPZ_MX union select KM2BM from JZPZ_MX "
+                  "union select KMBM from QCKMD_MX"},
         {"BM_YPLB", "select LB from BM_YP"},
         {"BM_DWLB", "select LB from BM_WLDW"},
         {"BM_HYJB", "select HYJB from BM_WLDW"}};

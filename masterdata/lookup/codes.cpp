@@ -1,5 +1,6 @@
 #include "masterdata/lookup/codes.h"
 
+#include "core/data/doubt.h"
 #include "core/data/references.h"
 #include "core/rules/context.h"
 #include "core/rules/texts.h"
@@ -151,6 +152,7 @@ void ProposedCodes::write(Dataset& rows, const std::function<void(Transaction&)>
         try {
             return WriteCodes(work);
         } catch (const DatabaseFailure& failure) {
+            inDoubt_ |= isInDoubt(failure);
             if (failure.kind != DatabaseFailure::Duplicate || tries == 5 || !renew(rows))
                 throw;
         }
@@ -164,6 +166,9 @@ bool ProposedCodes::renew(Dataset& rows) {
         if (!row.isNew() || !has(row) || !RecordExists(rows.table(), "BM", row.text("BM")))
             continue;
         QString code = row.text("BM");
+        if (inDoubt_ && LookupName(rows.table(), code) == row.text("MC"))
+            throw Failure("[" + code + " " + row.text("MC") +
+                          "]在与数据库的连接断开时已经保存，请重新打开后核对！");
         do
             code = nextFreeCode(rows.table(), code);
         while (!code.isEmpty() && std::as_const(rows).find({{"BM", code}}));

@@ -49,6 +49,7 @@ private:
     bool renew(Dataset& rows);
 
     QHash<int, QString> codes_; // by row
+    bool inDoubt_ = false;      // whether they were stored when the line broke
 };
 
 // Codes for many new rows, without a look at the table for each of them.

@@ -7,6 +7,8 @@
 #include "counter/checkout.h"
 #include "counter/countersaleform.h"
 #include "counter/shift.h"
+#include "masterdata/records/masterrecords.h"
+#include "members/list/members.h"
 #include "standins/net/server.h"
 #include "tests/faults/unreliableline.h"
 #include "tests/support/documents/windowtest.h"
@@ -218,6 +220,34 @@ TEST_P(LostServer, AHandoverIsMadeOnceWhateverBecomesOfItsAnswer) {
     EXPECT_TRUE(shift.isHandedOver());
     EXPECT_EQ(stored("select count(*) from JBD_ZB"), 1);
     EXPECT_EQ(stored("select CSJE from BM_YG where BM = '0002'"), cash);
+}
+
+TEST_P(LostServer, ANewRecordIsStoredOnceWhateverBecomesOfItsAnswer) {
+    run->execute("insert into BM_DWLB (BM, MC, LX) values ('309', '街坊', 3), ('109', '药厂', 1)");
+    MemberRows members;
+    members.append("309").set("MC", "新的");
+    DrugRecord drug;
+    drug.create("");
+    PartnerRecord partner;
+    partner.create("109");
+    for (Record* record : std::initializer_list<Record*>{&drug, &partner})
+        record->head().set("MC", "新的");
+    drug.head().set("JLDW", "盒");
+    const std::tuple<const char*, std::function<void()>> steps[] = {
+        {"BM_WLDW where DWLX = 3", [&] { members.save(); }},
+        {"BM_YP", [&] { drug.save(); }},
+        {"BM_WLDW where DWLX = 1", [&] { partner.save(); }}};
+    for (const auto& [table, save] : steps) {
+        SCOPED_TRACE(table);
+        const QString count = QString("select count(*) from ") + table;
+        const int before = stored(count);
+        line.breakAtCommit(1, true);
+        EXPECT_TRUE(refusalOf(save).contains("不能确定"));
+        line.mend();
+        for (int again : {1, 2})
+            EXPECT_TRUE(refusalOf(save).contains("已经保存")) << again;
+        EXPECT_EQ(stored(count), before + 1);
+    }
 }
 
 TEST_P(LostServer, ItsNameIsLookedUpAnewForEachLine) {
