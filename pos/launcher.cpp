@@ -82,7 +82,7 @@ TFormPosMain::TFormPosMain() {
     connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
             [this] { TFormLockScreen(this).exec(); });
     EnterAsTab(this);
-    PlaceForm(this, Place::Centre);
+    centre(this);
     RefreshInfo();
     onNewDay(this, [this] { countBirthdays(); });
 }

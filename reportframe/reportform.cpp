@@ -742,7 +742,7 @@ ReportForm* showReport(QWidget* owner, ReportDefinition definition, const QSize&
                      [form] { closeWindow(form); });
     if (size.isValid()) {
         form->resize(size);
-        PlaceForm(form, Place::Centre);
+        centre(form);
         form->show();
     } else {
         form->showMaximized();

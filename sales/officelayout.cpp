@@ -9,7 +9,7 @@ DocumentLayout officeLayout(const FieldBox& paymentTerm, const QString& dueCapti
                       invoiceKindBox(),
                       {.field = "PJHM", .caption = "票据号码："}},
                      {departmentBox(), handlerBox("业务员："), saleTypeBox(), paymentTerm, remarkBox(1)}};
-    layout.header[0][0].onlyPicked = !hasOtherRight("HY_SG");
+    layout.header[0][0].pickedOnly = !hasOtherRight("HY_SG");
     FieldBox& term = layout.header[1][3];
     term.kind = FieldKind::Combo;
     term.choices = choicesOf(QStringList{"30", "50", "100", "270", "360"});

@@ -54,14 +54,15 @@ public:
     Sheet(const Sheet&) = delete;
     Sheet& operator=(const Sheet&) = delete;
 
-    void title(const QString& text, const QString& font, int size, int columns) {
+    void title(const QString& text, int columns) {
+        constexpr int titleSize = 18;
         lxw_format* format = workbook_add_format(book_);
-        format_set_font_name(format, font.toUtf8().constData());
-        format_set_font_size(format, size);
+        format_set_font_name(format, "黑体");
+        format_set_font_size(format, titleSize);
         format_set_align(format, LXW_ALIGN_CENTER);
         format_set_align(format, LXW_ALIGN_VERTICAL_CENTER);
         merged(row_, 0, row_, columns - 1, text, format);
-        worksheet_set_row(sheet_, row_, size * 1.6, nullptr);
+        worksheet_set_row(sheet_, row_, titleSize * 1.6, nullptr);
         ++row_;
     }
 
@@ -206,7 +207,7 @@ void TCovExcel::Export() const {
 
     Sheet sheet(unfinished);
     if (!Title.isEmpty())
-        sheet.title(Title, TitleFont, TitleSize, int(Columns.size()));
+        sheet.title(Title, int(Columns.size()));
     if (!Subject.isEmpty())
         sheet.subject(Subject, int(Columns.size()));
     sheet.captions(Columns);

@@ -16,8 +16,6 @@ struct TCovExcel {
     QString FileName;     // ".xlsx" is added when it is missing
     QString Title;        // empty: no title line
     QString Subject = {}; // a line below it: whose the rows are, and of what period
-    QString TitleFont = "黑体";
-    int TitleSize = 18;
 
     // A file that exists is replaced, but only by a complete one.
     void Export() const;

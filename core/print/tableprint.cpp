@@ -49,10 +49,6 @@ QString longestNumber(const QString& text) {
     return text.mid(first, qMin(longest, 20));
 }
 
-Qt::Alignment alignment(int number) {
-    return number == 0 ? Qt::AlignLeft : number == 1 ? Qt::AlignHCenter : Qt::AlignRight;
-}
-
 // A table drawn straight from the dataset: its rows are only measured at first and each page is laid out when
 // it is painted, so a hundred thousand rows open within seconds.
 class TablePages : public Pages {
@@ -310,11 +306,11 @@ void TablePages::paint(QPainter& painter, int page) const {
     painter.save();
     painter.setPen(QPen(Qt::black, 0.6));
     painter.setFont(fontOf(20, true));
-    painter.drawText(QRectF(0, 0, area_.width(), 30), int(alignment(print_.titleAlign)), print_.title);
+    painter.drawText(QRectF(0, 0, area_.width(), 30),
+                     print_.titleAlign == 0 ? Qt::AlignLeft : Qt::AlignHCenter, print_.title);
     painter.setFont(fontOf(em));
     for (int i = 0; i < header_.size(); ++i)
-        painter.drawText(QRectF(0, 32 + i * lineHeight, area_.width(), 20),
-                         int(alignment(print_.headerAlign)), header_[i]);
+        painter.drawText(QRectF(0, 32 + i * lineHeight, area_.width(), 20), Qt::AlignLeft, header_[i]);
     const QString footer = (print_.pageFooter.isEmpty() ? QString() : print_.pageFooter + "    ") +
                            QStringLiteral("第%1页").arg(page + 1);
     painter.drawText(QRectF(0, area_.height() - 18, area_.width(), 18), Qt::AlignRight | Qt::AlignBottom,

@@ -8,9 +8,9 @@ struct TablePrint {
     QString pageHeader = {}, pageFooter = {}; // the page's number follows the footer
     int paper = 9;                            // 9 is A4, 8 is A3
     bool landscape = false;
-    int titleAlign = 1, headerAlign = 0; // 0 left, 1 centred, else right
-    QList<Column> columns = {};          // those to print; without any, all that have a caption
-    QHash<QString, int> decimals = {};   // of fields that the account set gives none
+    int titleAlign = 1;                // 0 left, 1 centred
+    QList<Column> columns = {};        // those to print; without any, all that have a caption
+    QHash<QString, int> decimals = {}; // of fields that the account set gives none
 };
 
 // Shows the dataset's rows as a table, ready to be printed.

@@ -165,13 +165,7 @@ LineRules lineRules() {
             .salesPriceField = FormDM->SalesPriceField};
 }
 
-QString CalcLineFromTrackedPrice(const QString& kind, const Row& row, const LineRules& rules,
-                                 const std::optional<LineDefaults>& defaults) {
-    if (defaults) {
-        row.set("ZK", defaults->discount);
-        if (defaults->taxRate > 0)
-            row.set("RT", defaults->taxRate);
-    }
+QString CalcLineFromTrackedPrice(const QString& kind, const Row& row, const LineRules& rules) {
     if (kind == "JJ")
         return CalcPurchaseLineAmounts(rules.purchasePriceField, row, rules);
     if (kind == "SJ")

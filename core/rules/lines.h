@@ -22,14 +22,9 @@ LineRules lineRules(); // as the account set has them now
 [[nodiscard]] QString CalcSalesLineAmounts(const QString& changed, const Row& line, const LineRules& rules,
                                            double doses = 1);
 
-struct LineDefaults {
-    double taxRate; // 0 leaves the line's own
-    double discount;
-};
 // Prices a line anew: "JJ" and "SJ" from the price that purchases and sales track, "ZK" and "ZK_XS" from list
 // price and discount.
-[[nodiscard]] QString CalcLineFromTrackedPrice(const QString& kind, const Row& line, const LineRules& rules,
-                                               const std::optional<LineDefaults>& defaults = {});
+[[nodiscard]] QString CalcLineFromTrackedPrice(const QString& kind, const Row& line, const LineRules& rules);
 
 // Keep quantity, whole packages and loose units together.
 void CalcLinePackages(const QString& changed, const Row& line);

@@ -85,25 +85,11 @@ QString CheckDecimalText(const QString& text, const QString& caption, int decima
     return {};
 }
 
-QString ParseDecimalText(const QString& text, const QString& caption, QVariant& value, int decimals) {
-    const QString refusal = CheckDecimalText(text, caption, decimals);
-    if (refusal.isEmpty())
-        value = text.isEmpty() ? QVariant() : text.toDouble();
-    return refusal;
-}
-
 QString CheckIntegerText(const QString& text, const QString& caption) {
-    QVariant value;
-    return ParseIntegerText(text, caption, value);
-}
-
-QString ParseIntegerText(const QString& text, const QString& caption, QVariant& value) {
-    bool valid = true;
-    const int number = text.isEmpty() ? 0 : text.toInt(&valid);
+    bool valid = text.isEmpty();
     if (!valid)
-        return QString("[%1]的值[%2]不是合法的整数！").arg(caption, text);
-    value = text.isEmpty() ? QVariant() : number;
-    return {};
+        text.toInt(&valid);
+    return valid ? QString() : QString("[%1]的值[%2]不是合法的整数！").arg(caption, text);
 }
 
 QString CheckIdNumber(const QString& text) {

@@ -22,11 +22,9 @@ bool IsDecimalInput(const QString& text);
 // A price as customers read it: with two decimals, or as many as it has.
 QString PriceText(double price);
 
-// These answer "" or the refusal to show. An empty text is valid; its value is null.
+// These answer "" or the refusal to show. An empty text is valid.
 QString CheckDecimalText(const QString& text, const QString& caption, int decimals = 4);
-QString ParseDecimalText(const QString& text, const QString& caption, QVariant& value, int decimals = 4);
 QString CheckIntegerText(const QString& text, const QString& caption);
-QString ParseIntegerText(const QString& text, const QString& caption, QVariant& value);
 
 // Checks a resident's identity number; answers "" or the first fault.
 QString CheckIdNumber(const QString& text);

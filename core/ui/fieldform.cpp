@@ -283,9 +283,8 @@ void FieldForm::updateLocks() {
     for (Box& box : boxes_) {
         if (box.is.widget)
             continue;
-        const bool any = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current() &&
-                         !box.is.readOnly && mayChange(box.data);
-        const bool open = any && !box.is.onlyPicked;
+        const bool open = (editable_ || stillOpen_.contains(box.is.field)) && rows_ && rows_->current() &&
+                          !box.is.readOnly && mayChange(box.data);
         if (box.open == open)
             continue;
         box.open = open;
@@ -301,7 +300,7 @@ void FieldForm::updateLocks() {
             paintLocked(box.control, !open);
         }
         if (box.button)
-            box.button->setEnabled(any);
+            box.button->setEnabled(open);
     }
 }
 

@@ -32,7 +32,6 @@ struct FieldBox {
     bool freeText = false; // a Combo takes other texts too
     int decimals = -1;     // -1: what the account set gives the field
     bool readOnly = false;
-    bool onlyPicked = false;   // by the button, never typed
     QWidget* widget = nullptr; // a control of the window's own; setEditable() leaves it alone
 };
 

@@ -10,7 +10,6 @@
 #include <QBoxLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
-#include <QMdiSubWindow>
 #include <QScreen>
 #include <QScrollArea>
 
@@ -117,24 +116,9 @@ void fitInto(QWidget* window, const QSize& room) {
         focus->setFocus();
 }
 
-void PlaceForm(QWidget* form, Place place) {
-    QWidget* frame = form;
-    if (auto* child = qobject_cast<QMdiSubWindow*>(form->parentWidget()))
-        frame = child;
-    QRect area;
-    if (!frame->isWindow())
-        area = frame->parentWidget()->rect();
-    else if (const QWidget* owner = frame->parentWidget())
-        area = owner->window()->geometry();
-    else
-        area = frame->screen()->availableGeometry();
-
-    if (place == Place::Fill) {
-        frame->setGeometry(area);
-        return;
-    }
-    const QSize size = frame->size();
-    const int x = place == Place::TopLeft ? 0 : (area.width() - size.width()) / 2;
-    const int y = place == Place::Centre ? (area.height() - size.height()) / 2 : 0;
-    frame->move(area.left() + std::max(0, x), area.top() + std::max(0, y));
+void centre(QWidget* window) {
+    const QWidget* owner = window->parentWidget();
+    const QRect area = owner ? owner->window()->geometry() : window->screen()->availableGeometry();
+    const QSize left = area.size() - window->size();
+    window->move(area.topLeft() + QPoint(std::max(0, left.width() / 2), std::max(0, left.height() / 2)));
 }

@@ -28,6 +28,5 @@ bool finishEntry(QWidget* window);
 // Lets a window scroll that needs more room than there is for it. Before it is shown.
 void fitInto(QWidget* window, const QSize& room);
 
-enum class Place { Fill, Centre, Top, TopLeft };
-// Puts a window over its owner, or over the screen when it has none.
-void PlaceForm(QWidget* form, Place place);
+// Puts a window over the middle of its owner, or of the screen when it has none.
+void centre(QWidget* window);

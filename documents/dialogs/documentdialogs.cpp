@@ -9,6 +9,7 @@
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
 #include "documents/dialogs/dialogs.h"
+#include "documents/document.h"
 #include "documents/sources.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
@@ -225,11 +226,8 @@ void SearchInDocument(QWidget* owner, Dataset& lines,
     const auto text = InputValue(owner, "搜索药品", line.text("YPMC") + "  [实盘数量]");
     if (!text || text->isEmpty())
         return;
-    QVariant counted;
-    const QString refusal = ParseDecimalText(*text, "实盘数量", counted);
-    if (!refusal.isEmpty())
-        throw Failure(refusal);
-    count(line, counted.toDouble());
+    refuse(CheckDecimalText(*text, "实盘数量"));
+    count(line, text->toDouble());
 }
 
 // --- signing

@@ -87,12 +87,7 @@ bool SellingPrices::allows(const QString& flag) const {
     return !found_.isEmpty() && found_.at(0).flag(flag);
 }
 
-MemberLevel DefaultMemberLevel() {
-    const Dataset levels = FormDM->MainConnection->select(
-        "select * from BM_HYJB order by coalesce(ZK, 0) desc, BM limit 1", {}, "BM_HYJB");
-    if (levels.isEmpty())
-        return {};
-    const RowView level = levels.at(0);
-    return {level.text("BM"), level.text("JG"), level.flag("SB_FLAG"), level.flag("SJ_FLAG"),
-            level.number("ZK")};
+QString DefaultMemberLevel() {
+    return FormDM->MainConnection->value("select BM from BM_HYJB order by coalesce(ZK, 0) desc, BM limit 1")
+        .toString();
 }

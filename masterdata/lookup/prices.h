@@ -32,11 +32,5 @@ private:
     Dataset found_;
 };
 
-struct MemberLevel {
-    QString code;
-    QString priceName = "零售价";
-    bool earnsDouble = false, followsPoints = false;
-    double discount = 100; // percent that the member pays
-};
-// Of a new member: the one with the least advantage.
-MemberLevel DefaultMemberLevel();
+// The code of a new member's: the one with the least advantage.
+QString DefaultMemberLevel();

@@ -256,9 +256,9 @@ private:
         }
         QVariant value = text;
         if (kind == "N") {
-            const QString refusal = ParseDecimalText(text, item.text("MC"), value);
-            if (!refusal.isEmpty())
+            if (const QString refusal = CheckDecimalText(text, item.text("MC")); !refusal.isEmpty())
                 throw Failure(refusal);
+            value = text.toDouble();
         } else if (form.contains("like")) {
             value = wanted.name == startsWith ? beginningWith(text) : containing(text);
         }

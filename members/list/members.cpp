@@ -87,7 +87,7 @@ void fillNewMember(const Row& member, const QString& level) {
     member.set("XYTS", 360);
     member.set("DJRQ", FormDM->BusinessDate);
     member.set("QY_FLAG", "T");
-    member.set("HYJB", RecordExists("BM_HYJB", "BM", level) ? level : DefaultMemberLevel().code);
+    member.set("HYJB", RecordExists("BM_HYJB", "BM", level) ? level : DefaultMemberLevel());
     takeLevelTerms(member);
 }
 
@@ -180,8 +180,8 @@ std::function<void(const Row&)> MemberRows::completion(const QString& category) 
     for (int i = 0; i < rows.count(); ++i)
         for (const QString& sign : signsOf(rows.at(i)))
             before << sign;
-    return [this, category, before, level = DefaultMemberLevel().code,
-            codes = NewCodes("BM_WLDW", "BM", rows), readings = PinyinReadings()](const Row& row) mutable {
+    return [this, category, before, level = DefaultMemberLevel(), codes = NewCodes("BM_WLDW", "BM", rows),
+            readings = PinyinReadings()](const Row& row) mutable {
         if (row.isEmpty("LB"))
             row.set("LB", category);
         requireMemberCategory(row.text("LB"));

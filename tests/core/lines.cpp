@@ -94,21 +94,18 @@ TEST(Lines, TrackedPricesPriceALine) {
     LineRules rules;
     rules.purchasePriceField = "YJ_HS";
     rules.salesPriceField = "DJ_HS";
-    const struct {
-        const char *kind, *before, *after;
-        std::optional<LineDefaults> defaults;
-    } cases[] = {
-        {"JJ", "SL=2 YJ_HS=11.3", "RT=13 ZK=90 YJ=10 DJ=9 HJ=20.34", LineDefaults{13, 90}},
-        {"SJ", "SL=2 RT=13 DJ_HS=11.3", "RT=13 ZK=100 YJ=10 YJ_HS=11.3 HJ=22.6", LineDefaults{0, 100}},
-        {"ZK", "SL=2 RT=13 ZK=50 YJ=10", "DJ=5 DJ_HS=5.65 HJ=11.3", {}},
-        {"ZK", "SL=2 ZK=0 YJ=10 DJ=8", "DJ=8 DJ_HS=8 HJ=16", {}},
-        {"ZK_XS", "SL=2 ZK=50 YJ=10 ZP=T", "DJ=5 HJ=0", {}},
-        {"ZK_XS", "SL=100 RT=13 ZK=88 YJ=10.62 YJ_HS=12", "ZK=88 DJ=9.35 DJ_HS=10.56 HJ=1056", {}},
+    const Case cases[] = {
+        {"JJ", "SL=2 RT=13 ZK=90 YJ_HS=11.3", "YJ=10 DJ=9 HJ=20.34"},
+        {"SJ", "SL=2 RT=13 ZK=100 DJ_HS=11.3", "YJ=10 YJ_HS=11.3 HJ=22.6"},
+        {"ZK", "SL=2 RT=13 ZK=50 YJ=10", "DJ=5 DJ_HS=5.65 HJ=11.3"},
+        {"ZK", "SL=2 ZK=0 YJ=10 DJ=8", "DJ=8 DJ_HS=8 HJ=16"},
+        {"ZK_XS", "SL=2 ZK=50 YJ=10 ZP=T", "DJ=5 HJ=0"},
+        {"ZK_XS", "SL=100 RT=13 ZK=88 YJ=10.62 YJ_HS=12", "ZK=88 DJ=9.35 DJ_HS=10.56 HJ=1056"},
     };
     for (const auto& c : cases) {
         const TestRow line("XSD_MX", c.before);
-        EXPECT_EQ(CalcLineFromTrackedPrice(c.kind, line.row, rules, c.defaults), "");
-        line.expect(c.after, c.kind);
+        EXPECT_EQ(CalcLineFromTrackedPrice(c.changed, line.row, rules), "");
+        line.expect(c.after, c.changed);
     }
 }
 

@@ -28,21 +28,15 @@ TEST(Texts, CodesTypedInFullWidthAreMeantAsPlainOnes) {
 }
 
 TEST(Texts, FieldEntriesAreCheckedBeforeTheyAreTaken) {
-    QVariant value = 1;
-    EXPECT_EQ(ParseDecimalText("", "单价", value), "");
-    EXPECT_TRUE(value.isNull());
-    EXPECT_EQ(ParseDecimalText("-12345678.1234", "单价", value), "");
-    EXPECT_EQ(value.toDouble(), -12345678.1234);
-    EXPECT_EQ(ParseDecimalText("6901234567892", "数量", value),
+    EXPECT_EQ(CheckDecimalText("", "单价"), "");
+    EXPECT_EQ(CheckDecimalText("-12345678.1234", "单价"), "");
+    EXPECT_EQ(CheckDecimalText("6901234567892", "数量"),
               "对于[数量]的值[6901234567892],其整数部分超出允许范围！");
-    EXPECT_EQ(ParseDecimalText("1.125", "数量", value, 2), "对于[数量]的值[1.125],其小数部分超出允许范围！");
-    EXPECT_EQ(ParseDecimalText("1a", "数量", value), "[数量]的值[1a]不是合法的数字！");
-    EXPECT_EQ(value.toDouble(), -12345678.1234); // a refused text leaves it
+    EXPECT_EQ(CheckDecimalText("1.125", "数量", 2), "对于[数量]的值[1.125],其小数部分超出允许范围！");
+    EXPECT_EQ(CheckDecimalText("1a", "数量"), "[数量]的值[1a]不是合法的数字！");
 
-    EXPECT_EQ(ParseIntegerText("30", "天数", value), "");
-    EXPECT_EQ(value.toInt(), 30);
-    EXPECT_EQ(ParseIntegerText("", "天数", value), "");
-    EXPECT_TRUE(value.isNull());
+    EXPECT_EQ(CheckIntegerText("30", "天数"), "");
+    EXPECT_EQ(CheckIntegerText("", "天数"), "");
     EXPECT_EQ(CheckIntegerText("3.5", "天数"), "[天数]的值[3.5]不是合法的整数！");
     EXPECT_EQ(CheckIntegerText("99999999999", "天数"), "[天数]的值[99999999999]不是合法的整数！");
 }

@@ -70,15 +70,10 @@ TEST_P(Prices, Promotions) {
 
 TEST_P(Prices, NewMembersGetTheLowestLevel) {
     run->execute("delete from BM_HYJB");
-    EXPECT_EQ(DefaultMemberLevel().priceName, "零售价");
-    EXPECT_EQ(DefaultMemberLevel().discount, 100);
+    EXPECT_EQ(DefaultMemberLevel(), "");
     run->execute("insert into BM_HYJB (BM, JG, ZK, SB_FLAG, SJ_FLAG) values ('1', '会员价', 88, 'T', 'F'), "
                  "('3', '售价一', 95, 'F', 'T'), ('2', '会员价', 95, 'F', 'T')");
-    const MemberLevel level = DefaultMemberLevel();
-    EXPECT_EQ(level.code, "2");
-    EXPECT_EQ(level.priceName, "会员价");
-    EXPECT_EQ(level.discount, 95);
-    EXPECT_TRUE(level.followsPoints && !level.earnsDouble);
+    EXPECT_EQ(DefaultMemberLevel(), "2");
 }
 
 } // namespace
