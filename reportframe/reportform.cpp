@@ -108,8 +108,6 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
     if (QWidget* search = makeSearch())
         column->addWidget(search);
     column->addWidget(makeGrid(), 2);
-    if (is_.detail)
-        column->addWidget(makeDetail(), 1);
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
     if (is_.tree)
@@ -411,10 +409,7 @@ QWidget* ReportForm::makeSearch() {
         searchText_->setClearButtonEnabled(true);
         searchText_->setMaximumWidth(260);
         connect(searchField_, &QComboBox::activated, searchText_, &QLineEdit::clear);
-        connect(searchText_, &QLineEdit::textChanged, this, [this] {
-            narrow();
-            showDetail();
-        });
+        connect(searchText_, &QLineEdit::textChanged, this, &ReportForm::narrow);
         row->addWidget(new QLabel("过滤："));
         row->addWidget(searchField_);
         row->addWidget(searchText_, 1);
@@ -491,30 +486,6 @@ void ReportForm::setRun(bool wasRun) {
     howToRun_->setHidden(wasRun || is_.asksNothing);
 }
 
-QWidget* ReportForm::makeDetail() {
-    auto* below = new QWidget;
-    auto* column = new QVBoxLayout(below);
-    column->setContentsMargins(0, 0, 0, 0);
-    column->addWidget(new QLabel(is_.detail->caption));
-    details_ = emptyRows(is_.detail->columns); // for their titles
-    auto* grid = new DataGrid(&details_, is_.detail->columns);
-    grid->setObjectName("DBGridEh2");
-    if (is_.activated)
-        grid->activated = [this](const Row&, const QString&) { is_.activated(*this, rows_.current()); };
-    column->addWidget(grid, 1);
-    grid_->moved = [this] { showDetail(); };
-    return below;
-}
-
-void ReportForm::showDetail() {
-    if (!is_.detail)
-        return;
-    if (const RowView row = rows_.current())
-        details_ = is_.detail->rows(asked_, row);
-    else
-        details_.close();
-}
-
 void ReportForm::run() {
     if (lacksRight("See"))
         return;
@@ -527,11 +498,11 @@ void ReportForm::run() {
     rows_ = readRows(asked);
     asked_ = asked;
     setRun(true);
+    arrange(true);
     if (is_.ran)
         is_.ran(*this);
     if (const RowView total = rows_.has("Sort") ? rows_.find({{"Sort", 0}}) : RowView())
         grid_->widenFor(total);
-    arrange(true);
 }
 
 Dataset ReportForm::readRows(ReportRequest asked) {
@@ -550,7 +521,6 @@ Dataset ReportForm::readRows(ReportRequest asked) {
 
 void ReportForm::clear() {
     rows_ = is_.firstRows ? is_.firstRows() : emptyRows(is_.columns);
-    showDetail();
     setRun(false);
 }
 
@@ -579,7 +549,6 @@ void ReportForm::arrange(bool hiddenRowsCount) {
         rows_.sort(rankedBy == is_.rankings.last().value ? "Sort" : rankField);
     if (!rows_.isEmpty())
         rows_.setCurrent(rows_.at(0));
-    showDetail();
 }
 
 // --- paper and workbooks
@@ -678,8 +647,6 @@ Report ReportForm::report() const {
 void ReportForm::print() {
     if (lacksRight("Print") || !wasRun_)
         return;
-    if (is_.printDocuments)
-        return is_.printDocuments(*this);
     const PrintFormat format = is_.printCode.isEmpty() ? PrintFormat() : LoadPrintFormat(is_.printCode);
     if (!format.file.isEmpty()) {
         if (printReport(this, format, report()))
@@ -710,8 +677,6 @@ void ReportForm::withAllRows(const std::function<void(const DataGrid& grid)>& us
 
 // A new format begins with the columns that are shown, and with those that may be another time.
 void ReportForm::designFormat() {
-    if (is_.printDocuments)
-        return DesignPrintFormat(this, "DJ", is_.printCode);
     Report seen = report();
     QList<GridColumn> columns = grid_->columns();
     for (GridColumn& column : columns)

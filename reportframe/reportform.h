@@ -40,13 +40,6 @@ struct ReportChart {
     QString label = "MC";
 };
 
-// A second grid with what stands behind the current row.
-struct ReportDetail {
-    QString caption;
-    QList<GridColumn> columns;
-    std::function<Dataset(const ReportRequest& asked, const RowView& row)> rows;
-};
-
 // A filter that hides rows at once, without a new query.
 struct RowFilter {
     QString field;
@@ -94,7 +87,6 @@ struct ReportDefinition {
     QStringList sums = {};   // … and sums below these
     std::function<QColor(const ReportForm& form, const RowView& row)> textColour = {};
     QString legend = {}; // of the colours
-    std::optional<ReportDetail> detail = {};
     // Columns to rank the rows by, with the names of the rankings. The last one is no ranking, only an order.
     QList<Choice> rankings = {};
     // Looks for a text among the rows that are there: what can be searched, and how.
@@ -107,9 +99,6 @@ struct ReportDefinition {
     QList<ReportCommand> rowCommands = {}; // with the current row, in the grid's menu
     QString hint = {};                     // what a double click does
     std::function<void(ReportForm& form, const RowView& row)> activated = {};
-
-    // A report that lists documents may print these instead of itself; printCode is then their kind.
-    std::function<void(ReportForm& form)> printDocuments = {};
 
     // --- how it is printed without a format, and exported
     std::function<QString(const ReportRequest& asked)> title = {};  // without it, the caption
@@ -154,6 +143,10 @@ public:
     void clear();                                         // no rows, as before the first run
     Report report() const;                                // what a print format is filled from
 
+protected:
+    virtual void print();
+    virtual void designFormat();
+
 private:
     void makeCommands();
     void setConditions(const ChosenCondition& conditions);
@@ -162,7 +155,6 @@ private:
     QWidget* makeSearch();
     QWidget* makeGrid();
     void setRun(bool wasRun);
-    QWidget* makeDetail();
     QWidget* makeTree();
     QWidget* makeLists();
     void readListsFrom(qsizetype first);
@@ -176,10 +168,7 @@ private:
     void narrow();
     void addUpShown();
     void arrange(bool hiddenRowsCount);
-    void showDetail();
 
-    void print();
-    void designFormat();
     QString withCompany(const QString& text) const;
     QString pageHeader() const;
     QString pageFooter() const;
@@ -193,7 +182,7 @@ private:
     const ReportDefinition is_;
     Dataset filters_; // one row: the value of each filter
     QSet<QString> switchedOff_;
-    Dataset rows_, details_;
+    Dataset rows_;
     ReportRequest asked_;
     ChosenCondition conditions_;
     bool wasRun_ = false;

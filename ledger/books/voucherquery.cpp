@@ -26,24 +26,6 @@ Report storedVoucher(const QString& number) {
     return report;
 }
 
-void printFromCurrent(ReportForm& form) {
-    Dataset& rows = form.rows();
-    if (!rows.current() || LacksDocumentRight(&form, "JZPZ", "Print"))
-        return;
-    const PrintFormat format = GetDocumentPrintFormat("JZPZ");
-    int printed = 0;
-    for (int first = rows.positionOf(rows.current()), i = first; i < rows.count(); ++i) {
-        if (i > first && !Confirm(&form, "继续打印下一张凭证吗?", true))
-            return;
-        rows.setCurrent(rows.at(i));
-        if (!attempt(&form, "打印失败！",
-                     [&] { printed += printReport(&form, format, storedVoucher(rows.at(i).text("ID"))); }))
-            return;
-    }
-    if (printed > 1)
-        MsgBox(&form, "打印完成！", "提示：", QMessageBox::Information);
-}
-
 void openVoucher(ReportForm& form) {
     OpenDocumentByKind(&form, "记帐凭证", form.rows().current().text("ID"));
 }
@@ -79,14 +61,39 @@ ReportDefinition definition() {
             .rowCommands = {{"JZPZ", "view-financial-account", "打开记帐凭证(&V)", openVoucher}},
             .hint = "双击 － 打开原始单据",
             .activated = opensDocument("DJMC", "DJID"),
-            .printDocuments = printFromCurrent,
             .title = [](const ReportRequest&) { return "记帐凭证清单"; }};
 }
+
+// Prints the vouchers instead of their list.
+class VoucherQuery : public ReportForm {
+public:
+    explicit VoucherQuery(QWidget* parent) : ReportForm(definition(), parent) {}
+
+private:
+    void print() override {
+        if (!rows().current() || LacksDocumentRight(this, "JZPZ", "Print"))
+            return;
+        const PrintFormat format = GetDocumentPrintFormat("JZPZ");
+        int printed = 0;
+        for (int first = rows().positionOf(rows().current()), i = first; i < rows().count(); ++i) {
+            if (i > first && !Confirm(this, "继续打印下一张凭证吗?", true))
+                return;
+            rows().setCurrent(rows().at(i));
+            if (!attempt(this, "打印失败！", [&] {
+                    printed += printReport(this, format, storedVoucher(rows().at(i).text("ID")));
+                }))
+                return;
+        }
+        if (printed > 1)
+            MsgBox(this, "打印完成！", "提示：", QMessageBox::Information);
+    }
+    void designFormat() override { DesignPrintFormat(this, "DJ", "JZPZ"); }
+};
 
 } // namespace
 
 QWidget* voucherQuery(QWidget* parent) {
-    auto* form = new ReportForm(definition(), parent);
+    auto* form = new VoucherQuery(parent);
     form->grid()->setReadOnly(true, {"ID"}); // for its button
     form->grid()->buttonPressed = [form](const Row&, const QString&) { openVoucher(*form); };
     return form;

@@ -2,6 +2,9 @@
 #include "reports/stock/stockreports.h"
 #include "reports/sumsheet.h"
 
+#include <QBoxLayout>
+#include <QGroupBox>
+
 namespace {
 
 const QString near = "近效期药品", expired = "已过期药品";
@@ -126,6 +129,33 @@ Dataset batchesOf(const ReportRequest& asked, const RowView& drug) {
                                           where.values, "KC_KCDTB");
 }
 
+// Below the report, those of its current drug.
+void showBatches(ReportForm& form) {
+    static const QList<GridColumn> columns = {
+        {.field = "SCPH"},
+        {.field = "SCRQ"},
+        {.field = "YXQZ"},
+        {.field = "KCSL", .caption = "库存数量"},
+        {.field = "BM", .caption = "供货商编码", .width = 90, .right = "SEE_GHS"},
+        {.field = "MC", .caption = "供货商名称", .width = 200, .right = "SEE_GHS"},
+        {.field = "DZ", .caption = "地址", .width = 180, .right = "SEE_GHS"},
+        {.field = "DH", .caption = "电话", .width = 120, .right = "SEE_GHS"},
+        {.field = "SJ", .caption = "手机", .width = 110, .right = "SEE_GHS"}};
+    const auto batches = std::make_shared<Dataset>(emptyRows(columns)); // for their titles
+    auto* grid = new DataGrid(batches.get(), columns);
+    grid->setObjectName("DBGridEh2");
+    grid->activated = [&form](const Row&, const QString&) {
+        showPictures(form, form.rows().current(), "YPBM");
+    };
+    form.grid()->moved = [&form, batches] {
+        const RowView drug = form.rows().current();
+        *batches = drug ? batchesOf(form.asked(), drug) : emptyRows(columns);
+    };
+    auto* panel = new QGroupBox("当前行药品库存明细");
+    (new QVBoxLayout(panel))->addWidget(grid);
+    form.placeAroundGrid(nullptr, panel);
+}
+
 QString levelTitle(const ReportRequest& asked) {
     return titleWithPlace("药品库存" + asked.value("Kind") + "表", asked);
 }
@@ -181,19 +211,10 @@ ReportDefinition stockAlarm() {
         .filters = {{departmentFilter(false), storehouseFilter(), alternatives({below, above}),
                      supplierFilter()}},
         .tree = drugCategoryTree(),
+        .opened = showBatches,
         .columns = levelColumns,
         .rows = stockOutsideLimits,
-        .detail = ReportDetail{"当前行药品库存明细",
-                               {{.field = "SCPH"},
-                                {.field = "SCRQ"},
-                                {.field = "YXQZ"},
-                                {.field = "KCSL", .caption = "库存数量"},
-                                {.field = "BM", .caption = "供货商编码", .width = 90, .right = "SEE_GHS"},
-                                {.field = "MC", .caption = "供货商名称", .width = 200, .right = "SEE_GHS"},
-                                {.field = "DZ", .caption = "地址", .width = 180, .right = "SEE_GHS"},
-                                {.field = "DH", .caption = "电话", .width = 120, .right = "SEE_GHS"},
-                                {.field = "SJ", .caption = "手机", .width = 110, .right = "SEE_GHS"}},
-                               batchesOf},
+        .ran = [](ReportForm& form) { form.grid()->moved(); },
         .hint = picturesHint,
         .activated = [](ReportForm& form, const RowView& row) { showPictures(form, row, "YPBM"); },
         .title = levelTitle,
