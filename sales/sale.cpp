@@ -719,7 +719,27 @@ void Sale::placeAgreed(const Row& line, double quantity, const Dataset& batches,
         line.set(amount, line.number(amount) + sum - lines.sum(amount));
 }
 
+// Others may sell the last of a batch at any moment, also while a customer pays.
+void Sale::followingStock(const std::function<void()>& step) {
+    for (int tries = 1;; ++tries)
+        try {
+            return step();
+        } catch (const LineRefusal&) {
+            if (tries == 10 || !followStock())
+                throw;
+        }
+}
+
 // --- checks
+
+void Sale::check(SaveMode mode) {
+    bool lacksAny = false;
+    for (int i = 0; i < lines.count(); ++i)
+        lacksAny |= lacksStock(lines.at(i));
+    if (lacksAny)
+        followStock(); // some may have arrived since
+    SalesDocument::check(mode);
+}
 
 void Sale::checkHeader() {
     const Row header = head();
@@ -780,8 +800,17 @@ bool Sale::acceptArrears(Asker& asker) const {
 }
 
 bool Sale::askAboutStock(Asker& asker) {
-    return acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), lines) &&
-           SalesDocument::askAboutStock(asker);
+    if (!acceptReserved(asker, stockDepartment(), sourcesOf("XDD"), lines))
+        return false;
+    bool isAgreed = false;
+    followingStock([&] { isAgreed = SalesDocument::askAboutStock(asker); });
+    return isAgreed;
+}
+
+void Sale::write(Posting posting) {
+    if (posting == Posting::Unaudit)
+        return SalesDocument::write(posting);
+    followingStock([&] { SalesDocument::write(posting); });
 }
 
 QString Sale::actionName(Posting posting) const {

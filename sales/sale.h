@@ -14,9 +14,11 @@ public:
     void recalculateTotals() override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     void sourceDropped(const QString& sourceKind) override;
+    void check(SaveMode mode) override;
     bool ask(Posting posting, Asker& asker) override;
     bool askAboutStock(Asker& asker) override;
     void checkBeforePayment() const override;
+    void write(Posting posting) override;
     void book(const Booking& booking) override;
 
     // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
@@ -53,7 +55,6 @@ protected:
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
     Entry enterQuantity(const Row& line, const QString& text) override;
-    bool followStock() override;
     void lineChanged(const Row& line) override;
     void allLinesChanged() override;
     bool isPricedByPromotion(const RowView& line) const override;
@@ -90,7 +91,11 @@ private:
                        const Dataset& batches); // on as many lines as it takes
     void placeAgreed(const Row& line, double quantity, const Dataset& batches, const RowView& agreed);
     void takeShare(const Row& line, const BatchShare& share);
+    // Gives lines whose batch is only proposed others, where theirs has been sold or stopped since. False
+    // when nothing can serve them better.
+    bool followStock();
     bool followStock(const Row& line);
+    void followingStock(const std::function<void()>& step);
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     static void takeCost(const Row& line, double cost, bool orDrugCost);

@@ -514,15 +514,6 @@ bool GoodsDocument::lacksStock(const RowView& line) const {
     return takesFromStock(line) && line.isEmpty("SCPH") && !keepsBatch(line);
 }
 
-void GoodsDocument::check(SaveMode mode) {
-    bool lacksAny = false;
-    for (int i = 0; i < lines.count(); ++i)
-        lacksAny |= lacksStock(lines.at(i));
-    if (lacksAny)
-        followStock(); // some may have arrived since
-    DepartmentDocument::check(mode);
-}
-
 // The batches at hand serve a quantity, and bring their dates; nobody could type what is missing then.
 void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
     const QString drug = "[" + line.text("YPMC") + "]", batch = line.text("SCPH");
@@ -582,13 +573,11 @@ bool GoodsDocument::ask(Posting posting, Asker& asker) {
     QList<StockQuestion> questions;
     try {
         requirePacks(*FormDM->MainConnection, posting, lines, codes, stockDepartment(), false);
-        followingStock(posting, [&] {
-            questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting),
-                                  head().moment("RQ"), [&](const StockMove& move, const RowView& stock) {
-                                      if (posting == Posting::Audit)
-                                          takeDates(move.line < 0 ? head() : lines.at(move.line), stock);
-                                  });
-        });
+        questions = planStock(*FormDM->MainConnection, allStockMoves(posting), actionName(posting),
+                              head().moment("RQ"), [&](const StockMove& move, const RowView& stock) {
+                                  if (posting == Posting::Audit)
+                                      takeDates(move.line < 0 ? head() : lines.at(move.line), stock);
+                              });
     } catch (const LineRefusal& refusal) {
         requirePostable(posting); // the goods may be gone because another workstation has just posted this
         goToLine(refusal.line);
@@ -607,21 +596,6 @@ bool GoodsDocument::acceptsFindings(Posting posting, Asker& asker) const {
     const RowView unfit = matter ? lines.find({{goods.findings + "JL", "不合格"}}) : RowView();
     return !unfit || asker.confirm(QString("[%1]的%2为[不合格]，您确信要%3吗？")
                                        .arg(unfit.text("YPMC"), verdict(), actionName(posting)));
-}
-
-void GoodsDocument::write(Posting posting) {
-    followingStock(posting, [&] { DepartmentDocument::write(posting); });
-}
-
-// Others may sell the last of a batch at any moment, also while a customer pays.
-void GoodsDocument::followingStock(Posting posting, const std::function<void()>& step) {
-    for (int tries = 1;; ++tries)
-        try {
-            return step();
-        } catch (const LineRefusal&) {
-            if (posting == Posting::Unaudit || tries == 10 || !followStock())
-                throw;
-        }
 }
 
 void GoodsDocument::book(const Booking& booking) {

@@ -65,8 +65,6 @@ public:
 
     // Says what the stock would refuse, and asks about goods that expire soon or sell at a loss.
     bool ask(Posting posting, Asker& asker) override;
-    void check(SaveMode mode) override;
-    void write(Posting posting) override;
     void book(const Booking& booking) override;
     QList<StockMove> allStockMoves(Posting posting) const;
 
@@ -147,9 +145,7 @@ protected:
     static void keepBatch(const Row& line);
     static void proposeBatch(const Row& line);
     static bool keepsBatch(const RowView& line);
-    // Gives lines whose batch is only proposed others, where theirs has been sold or stopped since. False
-    // when nothing can serve them better.
-    virtual bool followStock() { return false; }
+    bool lacksStock(const RowView& line) const; // nothing could be proposed to it
     // What was booked once may be booked again, though its batch has expired or was stopped since.
     static bool wasBooked(const RowView& line);
     QDate usableOn(const RowView& line) const; // the day on which it mustn't have expired
@@ -165,13 +161,11 @@ protected:
 private:
     bool isCode(const QString& text) const;
     bool takesFromStock(const RowView& line) const;
-    bool lacksStock(const RowView& line) const;
     void requireInStock(const RowView& line, SaveMode mode) const;
     QString verdict() const { return goods.findings == "YS" ? "验收结论" : "复核结论"; }
     bool acceptsFindings(Posting posting, Asker& asker) const;
     int whereTyped(const RowView& line) const;
     void takeBackShares(const Row& line);
-    void followingStock(Posting posting, const std::function<void()>& step);
 
     Rests<BridgeSilent> platform_;
     struct Share {
