@@ -78,7 +78,7 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
 
     if (line.isEmpty("SCPH"))
         return takeStock(line, saleableBatches(line));
-    if (const Dataset stock = stockOfBatch(line, line.text("SCPH")); !stock.isEmpty())
+    if (const Dataset stock = batches_.stockOf(line, line.text("SCPH")); !stock.isEmpty())
         return takeBatch(line, stock.at(0), true);
     places_.complete(line);
     line.set("CBJJ", drug.number("JJ"));

@@ -304,7 +304,7 @@ void Sale::sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& a
     renewPromotions();
     const Row line = lineFor(pack.code.isEmpty() ? entry : DrugEntry::SupervisionCode);
     beginLine(line, drug);
-    takeStock(line, offeredBatches(line, {.batch = pack.batch, .saleable = true}, asker));
+    takeStock(line, batches_.offered(line, {.batch = pack.batch, .saleable = true}, asker));
     if (options.atCounter)
         line.set("KCSL",
                  drug.has("SL") ? drug.number("SL") : availableStock(drug.text("BM"), stockDepartment()));
@@ -594,7 +594,7 @@ void Sale::recalculateTotals() {
 // --- batches
 
 Dataset Sale::saleableBatches(const RowView& line) const {
-    return batchesFor(line, {.saleable = true});
+    return batches_.of(line, {.saleable = true});
 }
 
 // The first batch that has enough for the line, or else the first.
@@ -632,7 +632,7 @@ void Sale::chooseBatch(const Row& line, const QString& batch, const QString& sto
 }
 
 Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
-    const Dataset found = stockOfBatch(line, batch);
+    const Dataset found = batches_.stockOf(line, batch);
     const bool orDrugCost = options.atCounter || FormDM->AllowNegativeStock;
     if (found.isEmpty()) {
         line.set("SCRQ", QVariant());
@@ -655,7 +655,8 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
 // A quantity that the line's batch doesn't have is spread over the others; each gets a line like this one.
 Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    const bool isSpread = doses() == 1 && spreadQuantity(line, text.toDouble(), {.saleable = true}, take);
+    const bool isSpread =
+        doses() == 1 && batches_.enterQuantity(line, text.toDouble(), {.saleable = true}, take);
     return isSpread ? line.value("XS") : text;
 }
 
@@ -668,8 +669,8 @@ void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batche
         takeStock(line, batches);
         return refuse(refusal);
     }
-    spreadOverBatches(line, quantity, batches,
-                      [this](const Row& target, const BatchShare& share) { takeShare(target, share); });
+    batches_.spread(line, quantity, batches,
+                    [this](const Row& target, const BatchShare& share) { takeShare(target, share); });
 }
 
 void Sale::takeShare(const Row& line, const BatchShare& share) {
@@ -698,7 +699,7 @@ bool Sale::followStock(const Row& line) {
     const double quantity = line.number("SL");
     if (quantity <= 0 || line.text("CB") == "N" || keepsBatch(line) || !line.isEmpty("UID"))
         return false;
-    const Dataset batches = batchesFor(line, {.saleable = true, .mayLack = true});
+    const Dataset batches = batches_.of(line, {.saleable = true, .mayLack = true});
     const auto hasEnough = [&](const RowView& batch) { return batch && batch.number("KYSL") >= quantity; };
     bool canServe = doses() == 1 && batches.sum("KYSL") >= quantity;
     for (int i = 0; i < batches.count(); ++i)

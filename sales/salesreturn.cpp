@@ -194,7 +194,7 @@ void SalesReturn::chooseBatch(const Row& line, const QString& batch, const QStri
 }
 
 Document::Entry SalesReturn::enterBatch(const Row& line, const QString& batch) {
-    const Dataset stock = stockOfBatch(line, batch);
+    const Dataset stock = batches_.stockOf(line, batch);
     if (!stock.isEmpty())
         takeBatch(line, stock.at(0));
     return batch;

@@ -60,7 +60,7 @@ DrugSearch SimpleStockDocument::drugSearch() const {
 }
 
 // Borrowed goods can't be written off, for they aren't ours.
-GoodsDocument::BatchChoice SimpleStockDocument::batchesAtHand() const {
+LineBatches::Choice SimpleStockDocument::batchesAtHand() const {
     return {.storehouse = storehouse(), .ownOnly = !is.isLoan()};
 }
 
@@ -72,18 +72,18 @@ bool SimpleStockDocument::takeCode(const QString& code, DrugEntry entry, Asker& 
     const OutgoingPack pack = findOutgoingPack(code, "AllocateWareHouseOut", asker);
     if (pack.drug.isEmpty())
         return false;
-    BatchChoice choice = batchesAtHand();
+    LineBatches::Choice choice = batchesAtHand();
     choice.batch = pack.batch;
     placeDrug(pack.drug.at(0), entry, choice, asker);
     AppendSupervisionCode(head(), lines.current(), codes, goods.codes, code, "2");
     return true;
 }
 
-void SimpleStockDocument::placeDrug(const RowView& drug, DrugEntry entry, const BatchChoice& choice,
+void SimpleStockDocument::placeDrug(const RowView& drug, DrugEntry entry, const LineBatches::Choice& choice,
                                     Asker& asker) {
     const Row line = lineFor(entry);
     describe(line, drug);
-    const Dataset batches = is.leavesStock ? offeredBatches(line, choice, asker) : Dataset();
+    const Dataset batches = is.leavesStock ? batches_.offered(line, choice, asker) : Dataset();
     const RowView batch = batches.isEmpty() ? RowView() : batches.at(0);
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "HWBH"})
         if (line.has(field))
@@ -136,7 +136,7 @@ Document::Entry SimpleStockDocument::enterQuantity(const Row& line, const QStrin
         }
         calculateAmount(target);
     };
-    return spreadQuantity(line, quantity, batchesAtHand(), take) ? line.value("SL") : text;
+    return batches_.enterQuantity(line, quantity, batchesAtHand(), take) ? line.value("SL") : text;
 }
 
 // A loan stays with its batch.

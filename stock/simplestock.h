@@ -40,10 +40,10 @@ protected:
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:
-    void placeDrug(const RowView& drug, DrugEntry entry, const BatchChoice& choice, Asker& asker);
+    void placeDrug(const RowView& drug, DrugEntry entry, const LineBatches::Choice& choice, Asker& asker);
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
-    BatchChoice batchesAtHand() const;
+    LineBatches::Choice batchesAtHand() const;
     double costOr(double cost, const QString& drug) const override;
 
     // New lines and documents begin with what the user chose last.

@@ -13,7 +13,7 @@
 #include "masterdata/lookup/importeddrug.h"
 #include "masterdata/lookup/supervision.h"
 
-DrugSearch::By searchBy(DrugEntry entry) {
+static DrugSearch::By searchBy(DrugEntry entry) {
     switch (entry) {
     case DrugEntry::Picked:
         return DrugSearch::Code;
@@ -38,7 +38,7 @@ QList<Document::Total> tradeTotals() {
 }
 
 GoodsDocument::GoodsDocument(Kind kind, Goods goods)
-    : DepartmentDocument(std::move(kind), goods.department), goods(goods) {
+    : DepartmentDocument(std::move(kind), goods.department), goods(goods), batches_(*this) {
     if (goods.codes.isEmpty())
         return;
     codes = Dataset::ofTable("JG_JGDTB");
@@ -49,7 +49,7 @@ GoodsDocument::GoodsDocument(Kind kind, Goods goods)
 
 void GoodsDocument::opened() {
     DepartmentDocument::opened();
-    shares_.clear();
+    batches_.forget();
     readDepartment();
 }
 
@@ -68,7 +68,7 @@ void GoodsDocument::renewLines() {
             places_.moveAll(lines);
         return;
     }
-    shares_.clear();
+    batches_.forget();
     struct Entered {
         Row line;
         QString quantity, batch;
@@ -104,7 +104,7 @@ void GoodsDocument::renewLines() {
         if (!hasAny("LYID"))
             attempt([&] { takeDrug(drug, DrugEntry::Picked, nobody); });
         const bool isPack = hasAny("UID");
-        if (!batch.isEmpty() && (isPack || !stockOfBatch(line, batch).isEmpty()))
+        if (!batch.isEmpty() && (isPack || !batches_.stockOf(line, batch).isEmpty()))
             attempt([&] { enterRead(line, "SCPH", batch, nobody); });
         attempt([&] { enterRead(line, goods.quantity, quantity, nobody); });
         if (line.has("CKBM"))
@@ -298,7 +298,7 @@ void GoodsDocument::enterScan(const QString& typed, Asker& asker) {
     const Row line = lines.current();
     if (IsPlusNumberInput(text)) {
         if (line)
-            enterScannedQuantity(lines.at(whereTyped(line)), text.mid(1), asker);
+            enterScannedQuantity(lines.at(batches_.whereTyped(line)), text.mid(1), asker);
     } else if (IsDecimalInput(text) && lines.has("DJ") && mayChange(lines.column("DJ"))) {
         if (line)
             enter(line, typedPrice(), text, asker);
@@ -373,128 +373,6 @@ std::optional<BridgeBatch> GoodsDocument::askPlatform(const QString& code, const
 
 // --- batches
 
-Dataset GoodsDocument::batchesFor(const RowView& line, const BatchChoice& choice) const {
-    const QString drug = line.text("YPBM");
-    const Dataset all = availableBatches(*FormDM->MainConnection, stockDepartment(), choice.storehouse, drug);
-    Dataset left = all;
-    for (int i = 0; i < lines.count(); ++i) {
-        const RowView other = lines.at(i);
-        if (other == line || other.text("YPBM") != drug)
-            continue;
-        if (const RowView stock = batchOfLine(left, other))
-            Row(&left, stock.id()).set("KYSL", stock.number("KYSL") - other.number("SL"));
-    }
-    for (int i = 0; i < left.count() && choice.ownOnly; ++i)
-        left.at(i).set("KYSL", available(left.at(i), true));
-    const auto isWanted = [batch = keepsBatch(line) ? line.text("SCPH") : choice.batch](const RowView& row) {
-        return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
-    };
-    left.setFilter([isWanted, choice](const RowView& row) {
-        return isWanted(row) && row.number("KYSL") > 0 && !(choice.saleable && row.integer("ZT") == 1) &&
-               !((choice.saleable || choice.unexpired) && isExpired(row));
-    });
-    if (!left.isEmpty() || choice.mayLack)
-        return left;
-    left = all;
-    left.setFilter(isWanted);
-    return left;
-}
-
-Dataset GoodsDocument::offeredBatches(const Row& line, const BatchChoice& choice, Asker& asker) const {
-    Dataset batches = batchesFor(line, choice);
-    if ((offerBatches(batches, asker) || !choice.batch.isEmpty()) && !batches.isEmpty())
-        keepBatch(line);
-    return batches;
-}
-
-Dataset GoodsDocument::stockOfBatch(const RowView& line, const QString& batch) const {
-    return FormDM->MainConnection->select(
-        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
-        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
-        {stockDepartment(), line.text("YPBM"), batch}, "KC_KCDTB");
-}
-
-void GoodsDocument::spreadOverBatches(const Row& line, double quantity, const Dataset& batches,
-                                      const TakeShare& take) {
-    QList<BatchShare> shares = allocateBatches(batches, quantity, FormDM->QtyDecimals);
-    // What a chosen batch lacks is taken from no other one: the posting refuses it.
-    const bool isBound = keepsBatch(line) || line.text("CB") != "A";
-    if (isBound && shares.size() > 1 && !shares.last().batch) {
-        const double missing = shares.takeLast().quantity;
-        shares.last().quantity += missing;
-    }
-    bool isFirst = true;
-    for (const BatchShare& share : std::as_const(shares))
-        take(std::exchange(isFirst, false) ? line : appendCopy(line), share);
-    lines.setCurrent(line);
-}
-
-// The line whose quantity was spread to this one.
-int GoodsDocument::whereTyped(const RowView& line) const {
-    for (const Share& share : shares_)
-        if (share.line == line.id() && share.quantity == line.number(goods.quantity))
-            if (const int position = lines.positionOf(RowView(&lines, share.of)); position >= 0)
-                return position;
-    return lines.positionOf(line);
-}
-
-// Those that the user has given another quantity are his.
-void GoodsDocument::takeBackShares(const Row& line) {
-    for (const Share& share : std::as_const(shares_))
-        if (const int position = lines.positionOf(Row(&lines, share.line));
-            share.of == line.id() && position >= 0 &&
-            lines.at(position).number(goods.quantity) == share.quantity)
-            lines.remove(lines.at(position));
-    shares_.removeIf([&](const Share& share) { return share.of == line.id(); });
-    lines.setCurrent(line);
-}
-
-bool GoodsDocument::spreadQuantity(const Row& line, double quantity, const BatchChoice& choice,
-                                   const TakeShare& take) {
-    takeBackShares(line);
-    if (line.text("CB") == "N" || quantity <= 0)
-        return false;
-    if (wasBooked(line) && quantity > line.number(goods.quantity))
-        keepBatch(line); // more of it is a new sale
-    const Dataset batches = batchesFor(line, choice);
-    const RowView own = batchOfLine(batches, line);
-    if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"
-                          : own && own.number("KYSL") >= quantity)
-        return false;
-    const int before = lines.count();
-    spreadOverBatches(line, quantity, batches, take);
-    for (int i = before; i < lines.count(); ++i)
-        shares_ << Share{line.id(), lines.at(i).id(), lines.at(i).number(goods.quantity)};
-    return true;
-}
-
-namespace {
-
-const char batchSource[] = "PHLY", chosen[] = "1", booked[] = "2";
-
-void setBatchSource(const Row& line, const QString& source) {
-    if (line.has(batchSource))
-        line.set(batchSource, source);
-}
-
-} // namespace
-
-void GoodsDocument::keepBatch(const Row& line) {
-    setBatchSource(line, chosen);
-}
-
-void GoodsDocument::proposeBatch(const Row& line) {
-    setBatchSource(line, {});
-}
-
-bool GoodsDocument::keepsBatch(const RowView& line) {
-    return line.has(batchSource) && !line.isEmpty(batchSource);
-}
-
-bool GoodsDocument::wasBooked(const RowView& line) {
-    return line.has(batchSource) && line.text(batchSource) == booked;
-}
-
 QDate GoodsDocument::usableOn(const RowView& line) const {
     return wasBooked(line) ? head().date("RQ") : FormDM->BusinessDate;
 }
@@ -506,7 +384,7 @@ bool GoodsDocument::isPastExpiry(const RowView& line) const {
 // --- checks and posting
 
 bool GoodsDocument::takesFromStock(const RowView& line) const {
-    return goods.fromStock && line.has(batchSource) && line.text("CB") == "A" && line.number("SL") > 0 &&
+    return goods.fromStock && line.has("PHLY") && line.text("CB") == "A" && line.number("SL") > 0 &&
            !FormDM->AllowNegativeStock;
 }
 
@@ -522,7 +400,7 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
     if (lacksStock(line))
         throw CheckFailure(QString("%1的库存不够，还缺%2%3！")
                                .arg(drug, ShortestNumber(line.number("SL")), line.text("JLDW")),
-                           goods.quantity, whereTyped(line));
+                           goods.quantity, batches_.whereTyped(line));
     if (!batch.isEmpty() && mode == SaveMode::BeforeAudit && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
         throw CheckFailure(drug + "的批号[" + batch + "]没有库存，或库存中没有它的有效期！", "SCPH",
                            lines.positionOf(line));
@@ -600,7 +478,7 @@ bool GoodsDocument::acceptsFindings(Posting posting, Asker& asker) const {
 
 void GoodsDocument::book(const Booking& booking) {
     for (int i = 0; i < lines.count() && !booking.isAudit(); ++i)
-        setBatchSource(lines.at(i), booked);
+        markBooked(lines.at(i));
     if (!booking.isAudit() && !booking.isReceived)
         lines.apply(booking.transaction); // thousands of lines are stored while no till waits for the stock
     if (!booking.stockHasMoved)

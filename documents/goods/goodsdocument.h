@@ -1,7 +1,7 @@
 #pragma once
 #include "core/data/rest.h"
 #include "documents/departmentdocument.h"
-#include "documents/goods/batches.h"
+#include "documents/goods/linebatches.h"
 #include "documents/goods/lineplaces.h"
 #include "documents/goods/stockposting.h"
 
@@ -15,7 +15,6 @@ enum class DrugEntry {
     Scanned,         // a text from the bar-code box, into a line of its own
     SupervisionCode, // the drug that a supervision code stands on, likewise
 };
-DrugSearch::By searchBy(DrugEntry entry);
 
 Document::Lines drugLines();
 QList<Document::Total> tradeTotals(); // of what is bought or sold
@@ -97,8 +96,6 @@ protected:
     Row addLineOf(const RowView& drug, Asker& asker);
     Dataset drugsOf(const Dataset& rows) const; // the records of all their YPBM
 
-    void readUnit(const Row& line, const RowView& drug) const;
-
     // --- the bar-code box
     virtual void enterScannedQuantity(const Row& line, const QString& text, Asker& asker);
     // Texts that mean something else in this kind of document.
@@ -114,41 +111,11 @@ protected:
     OutgoingPack findOutgoingPack(const QString& code, const QString& dataType, Asker& asker);
     // What the supervision platform knows of the pack that was scanned for the current line.
     void takePlatformBatch(const QString& code, const QString& dataType);
-    // Nothing while it is out of order, which is told once: the user types the batches then.
-    std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
     virtual bool customerWaits() const { return false; } // and no box is to hold him up
 
     // --- batches
-    struct BatchChoice {
-        QString storehouse = {}; // empty: any of the department
-        QString batch = {};      // empty: any
-        bool unexpired = false;
-        bool saleable = false; // neither expired nor stopped
-        bool ownOnly = false;  // without what is borrowed
-        bool mayLack = false;  // none at all, rather than those that can't serve the line
-    };
-    // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
-    // that is nothing, all of it: the posting then says what is wrong.
-    Dataset batchesFor(const RowView& line, const BatchChoice& choice) const;
-    // The same for a line that has just got its drug, where the user may pick one.
-    Dataset offeredBatches(const Row& line, const BatchChoice& choice, Asker& asker) const;
-    // The stock row of a typed batch, if there is one.
-    Dataset stockOfBatch(const RowView& line, const QString& batch) const;
-    // The line gets the first share of a quantity, and each further one a line like it.
-    using TakeShare = std::function<void(const Row& line, const BatchShare& share)>;
-    void spreadOverBatches(const Row& line, double quantity, const Dataset& batches, const TakeShare& take);
-    // The same for a typed quantity, which replaces the one before on all lines that this was spread to.
-    // False when the line's own stock row has enough, or nothing else may serve.
-    bool spreadQuantity(const Row& line, double quantity, const BatchChoice& choice, const TakeShare& take);
-
-    // A line's batch is proposed and follows the stock, until it is typed, picked or scanned: then it stays.
-    static void keepBatch(const Row& line);
-    static void proposeBatch(const Row& line);
-    static bool keepsBatch(const RowView& line);
     bool lacksStock(const RowView& line) const; // nothing could be proposed to it
-    // What was booked once may be booked again, though its batch has expired or was stopped since.
-    static bool wasBooked(const RowView& line);
-    QDate usableOn(const RowView& line) const; // the day on which it mustn't have expired
+    QDate usableOn(const RowView& line) const;  // the day on which it mustn't have expired
     bool isPastExpiry(const RowView& line) const;
 
     // --- what the audit does to the stock: first because of the header, then of each line from the last on
@@ -157,20 +124,17 @@ protected:
     virtual QString actionName(Posting posting) const { return actionText(posting); } // in refusals
 
     LinePlaces places_; // where lines name their own storehouses
+    LineBatches batches_;
 
 private:
+    void readUnit(const Row& line, const RowView& drug) const;
     bool isCode(const QString& text) const;
+    // Nothing while it is out of order, which is told once: the user types the batches then.
+    std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);
     bool takesFromStock(const RowView& line) const;
     void requireInStock(const RowView& line, SaveMode mode) const;
     QString verdict() const { return goods.findings == "YS" ? "验收结论" : "复核结论"; }
     bool acceptsFindings(Posting posting, Asker& asker) const;
-    int whereTyped(const RowView& line) const;
-    void takeBackShares(const Row& line);
 
     Rests<BridgeSilent> platform_;
-    struct Share {
-        int of, line;
-        double quantity;
-    };
-    QList<Share> shares_; // lines that a typed quantity has made
 };

@@ -73,7 +73,7 @@ bool PurchaseReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker
 
 void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker) {
     beginLine(line, drug);
-    const Dataset batches = offeredBatches(line, {.batch = batch, .ownOnly = true}, asker);
+    const Dataset batches = batches_.offered(line, {.batch = batch, .ownOnly = true}, asker);
     const RowView stock = batches.isEmpty() ? RowView() : batches.at(0);
     takeStock(line, stock);
     priceLine(line, expectedPrice(drug));
@@ -115,7 +115,7 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
     if (field == "SCPH" || field == "SL")
         requireDrug(line);
     if (field == "SCPH" && line.text("CB") == "A") {
-        const Dataset stock = stockOfBatch(line, text);
+        const Dataset stock = batches_.stockOf(line, text);
         chooseBatch(line, text, stock.isEmpty() ? QString() : stock.at(0).text("CKBM"));
         return line.value("SCPH");
     }
@@ -124,7 +124,7 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
         priceAtCost(target, share.batch);
         setQuantity(target, share.quantity);
     };
-    return field == "SL" && spreadQuantity(line, text.toDouble(), {.ownOnly = true}, take)
+    return field == "SL" && batches_.enterQuantity(line, text.toDouble(), {.ownOnly = true}, take)
                ? line.value("SL")
                : PurchaseDocument::enterCell(line, field, text, asker);
 }

@@ -79,7 +79,7 @@ void Assembly::recalculateTotals() {
 // --- the components
 
 Dataset Assembly::batchesByNumber(const RowView& line) const {
-    Dataset batches = batchesFor(line, {.storehouse = storehouse(), .saleable = true});
+    Dataset batches = batches_.of(line, {.storehouse = storehouse(), .saleable = true});
     batches.sort("SCPH");
     return batches;
 }
@@ -97,14 +97,13 @@ void Assembly::expand() {
         const Row line = appendLine();
         describe(line, drug);
         const double needed = RoundDecimals(FormDM->QtyDecimals, kits * drug.number("ASS_NUM"));
-        spreadOverBatches(line, needed, batchesByNumber(line),
-                          [&](const Row& target, const BatchShare& share) {
-                              takeBatch(target, share.batch);
-                              if (!share.batch)
-                                  target.set("DJ", drug.value("JJ"));
-                              target.set("SL", share.quantity);
-                              calculateAmount(target);
-                          });
+        batches_.spread(line, needed, batchesByNumber(line), [&](const Row& target, const BatchShare& share) {
+            takeBatch(target, share.batch);
+            if (!share.batch)
+                target.set("DJ", drug.value("JJ"));
+            target.set("SL", share.quantity);
+            calculateAmount(target);
+        });
     }
     goToLine(0);
     recalculateTotals();
@@ -142,8 +141,8 @@ Document::Entry Assembly::enterCell(const Row& line, const QString& field, const
         target.set("SL", share.quantity);
         calculateAmount(target);
     };
-    const BatchChoice choice{.storehouse = storehouse(), .saleable = true};
-    return spreadQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
+    const LineBatches::Choice choice{.storehouse = storehouse(), .saleable = true};
+    return batches_.enterQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
 }
 
 // --- checks and posting

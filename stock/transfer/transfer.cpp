@@ -179,7 +179,7 @@ void Transfer::placeDrug(const RowView& drug, DrugEntry entry, const QString& ba
     describe(line, drug);
     readReturnCosts({drug.value("BM")});
     const Dataset batches =
-        offeredBatches(line, {.storehouse = storehouse(), .batch = batch, .unexpired = true}, asker);
+        batches_.offered(line, {.storehouse = storehouse(), .batch = batch, .unexpired = true}, asker);
     takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), drug.text("BM"), line.text("SCPH")));
@@ -227,8 +227,8 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    const BatchChoice choice{.storehouse = storehouse(), .unexpired = true};
-    return spreadQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
+    const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
+    return batches_.enterQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
 }
 
 void Transfer::cellChanged(const Row& line, const QString& field) {
@@ -295,9 +295,9 @@ void Transfer::copyQuantities(const QString& table, const QString& number, Asker
     Dataset wanted;
     wanted.open(*FormDM->MainConnection, table, "ID = ? and SL > 0", {number}, "XH");
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    const BatchChoice choice{.storehouse = storehouse(), .unexpired = true};
+    const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
     addLines(wanted, asker, [&](const Row& line, const RowView& from) {
-        spreadOverBatches(line, from.number("SL"), batchesFor(line, choice), take);
+        batches_.spread(line, from.number("SL"), batches_.of(line, choice), take);
     });
 }
 

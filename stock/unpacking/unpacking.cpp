@@ -76,7 +76,7 @@ void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
     takeBatch(head(), {});
     head().set("SL", 1);
     shareCost();
-    const Dataset batches = batchesFor(head(), {.storehouse = searchedStorehouse(), .saleable = true});
+    const Dataset batches = batches_.of(head(), {.storehouse = searchedStorehouse(), .saleable = true});
     if (batches.isEmpty())
         throw CheckFailure("该药品可用库存数量为零！", "YPBM");
     takePackages(batches.at(0));

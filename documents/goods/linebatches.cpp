@@ -1,0 +1,131 @@
+#include "documents/goods/linebatches.h"
+
+#include "core/rules/context.h"
+#include "documents/goods/goodsdocument.h"
+
+namespace {
+
+const char source[] = "PHLY", chosen[] = "1", booked[] = "2";
+
+void setSource(const Row& line, const QString& value) {
+    if (line.has(source))
+        line.set(source, value);
+}
+
+} // namespace
+
+void keepBatch(const Row& line) {
+    setSource(line, chosen);
+}
+
+void proposeBatch(const Row& line) {
+    setSource(line, {});
+}
+
+bool keepsBatch(const RowView& line) {
+    return line.has(source) && !line.isEmpty(source);
+}
+
+void markBooked(const Row& line) {
+    setSource(line, booked);
+}
+
+bool wasBooked(const RowView& line) {
+    return line.has(source) && line.text(source) == booked;
+}
+
+LineBatches::LineBatches(GoodsDocument& document) : document_(document), lines_(document.lines) {}
+
+Dataset LineBatches::of(const RowView& line, const Choice& choice) const {
+    const QString drug = line.text("YPBM");
+    const Dataset all =
+        availableBatches(*FormDM->MainConnection, document_.stockDepartment(), choice.storehouse, drug);
+    Dataset left = all;
+    for (int i = 0; i < lines_.count(); ++i) {
+        const RowView other = lines_.at(i);
+        if (other == line || other.text("YPBM") != drug)
+            continue;
+        if (const RowView stock = batchOfLine(left, other))
+            Row(&left, stock.id()).set("KYSL", stock.number("KYSL") - other.number("SL"));
+    }
+    for (int i = 0; i < left.count() && choice.ownOnly; ++i)
+        left.at(i).set("KYSL", available(left.at(i), true));
+    const auto isWanted = [batch = keepsBatch(line) ? line.text("SCPH") : choice.batch](const RowView& row) {
+        return batch.isEmpty() || row.text("SCPH").compare(batch, Qt::CaseInsensitive) == 0;
+    };
+    left.setFilter([isWanted, choice](const RowView& row) {
+        return isWanted(row) && row.number("KYSL") > 0 && !(choice.saleable && row.integer("ZT") == 1) &&
+               !((choice.saleable || choice.unexpired) && isExpired(row));
+    });
+    if (!left.isEmpty() || choice.mayLack)
+        return left;
+    left = all;
+    left.setFilter(isWanted);
+    return left;
+}
+
+Dataset LineBatches::offered(const Row& line, const Choice& choice, Asker& asker) const {
+    Dataset batches = of(line, choice);
+    if ((offerBatches(batches, asker) || !choice.batch.isEmpty()) && !batches.isEmpty())
+        keepBatch(line);
+    return batches;
+}
+
+Dataset LineBatches::stockOf(const RowView& line, const QString& batch) const {
+    return FormDM->MainConnection->select(
+        "select * from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? and CKBM <> '' "
+        "order by case when KYSL > 0 then 0 else 1 end, CKBM limit 1",
+        {document_.stockDepartment(), line.text("YPBM"), batch}, "KC_KCDTB");
+}
+
+void LineBatches::spread(const Row& line, double quantity, const Dataset& batches, const TakeShare& take) {
+    QList<BatchShare> shares = allocateBatches(batches, quantity, FormDM->QtyDecimals);
+    // What a chosen batch lacks is taken from no other one: the posting refuses it.
+    const bool isBound = keepsBatch(line) || line.text("CB") != "A";
+    if (isBound && shares.size() > 1 && !shares.last().batch) {
+        const double missing = shares.takeLast().quantity;
+        shares.last().quantity += missing;
+    }
+    bool isFirst = true;
+    for (const BatchShare& share : std::as_const(shares))
+        take(std::exchange(isFirst, false) ? line : document_.appendCopy(line), share);
+    lines_.setCurrent(line);
+}
+
+int LineBatches::whereTyped(const RowView& line) const {
+    for (const Share& share : shares_)
+        if (share.line == line.id() && share.quantity == line.number(document_.goods.quantity))
+            if (const int position = lines_.positionOf(RowView(&lines_, share.of)); position >= 0)
+                return position;
+    return lines_.positionOf(line);
+}
+
+// Those that the user has given another quantity are his.
+void LineBatches::takeBackShares(const Row& line) {
+    for (const Share& share : std::as_const(shares_))
+        if (const int position = lines_.positionOf(Row(&lines_, share.line));
+            share.of == line.id() && position >= 0 &&
+            lines_.at(position).number(document_.goods.quantity) == share.quantity)
+            lines_.remove(lines_.at(position));
+    shares_.removeIf([&](const Share& share) { return share.of == line.id(); });
+    lines_.setCurrent(line);
+}
+
+bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& choice,
+                                const TakeShare& take) {
+    takeBackShares(line);
+    if (line.text("CB") == "N" || quantity <= 0)
+        return false;
+    if (wasBooked(line) && quantity > line.number(document_.goods.quantity))
+        keepBatch(line); // more of it is a new sale
+    const Dataset batches = of(line, choice);
+    const RowView own = batchOfLine(batches, line);
+    if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"
+                          : own && own.number("KYSL") >= quantity)
+        return false;
+    const int before = lines_.count();
+    spread(line, quantity, batches, take);
+    for (int i = before; i < lines_.count(); ++i)
+        shares_ << Share{line.id(), lines_.at(i).id(), lines_.at(i).number(document_.goods.quantity)};
+    return true;
+}

@@ -1,0 +1,56 @@
+#pragma once
+#include "documents/goods/batches.h"
+
+class GoodsDocument;
+
+// A line's batch is proposed and follows the stock, until it is typed, picked or scanned: then it stays.
+void keepBatch(const Row& line);
+void proposeBatch(const Row& line);
+bool keepsBatch(const RowView& line);
+// What was booked once may be booked again, though its batch has expired or was stopped since.
+void markBooked(const Row& line);
+bool wasBooked(const RowView& line);
+
+// Which batches serve the lines of a document.
+class LineBatches {
+public:
+    struct Choice {
+        QString storehouse = {}; // empty: any of the department
+        QString batch = {};      // empty: any
+        bool unexpired = false;
+        bool saleable = false; // neither expired nor stopped
+        bool ownOnly = false;  // without what is borrowed
+        bool mayLack = false;  // none at all, rather than those that can't serve the line
+    };
+
+    explicit LineBatches(GoodsDocument& document);
+    void forget() { shares_.clear(); } // for another document, or for lines that are made anew
+
+    // What the other lines leave of the stock of a line's drug, or of the batch that the line keeps. When
+    // that is nothing, all of it: the posting then says what is wrong.
+    Dataset of(const RowView& line, const Choice& choice) const;
+    // The same for a line that has just got its drug, where the user may pick one.
+    Dataset offered(const Row& line, const Choice& choice, Asker& asker) const;
+    // The stock row of a typed batch, if there is one.
+    Dataset stockOf(const RowView& line, const QString& batch) const;
+
+    // The line gets the first share of a quantity, and each further one a line like it.
+    using TakeShare = std::function<void(const Row& line, const BatchShare& share)>;
+    void spread(const Row& line, double quantity, const Dataset& batches, const TakeShare& take);
+    // The same for a typed quantity, which replaces the one before on all lines that this was spread to.
+    // False when the line's own stock row has enough, or nothing else may serve.
+    bool enterQuantity(const Row& line, double quantity, const Choice& choice, const TakeShare& take);
+    // The position of the line whose quantity was spread to this one.
+    int whereTyped(const RowView& line) const;
+
+private:
+    void takeBackShares(const Row& line);
+
+    GoodsDocument& document_;
+    Dataset& lines_;
+    struct Share {
+        int of, line;
+        double quantity;
+    };
+    QList<Share> shares_; // lines that a typed quantity has made
+};
