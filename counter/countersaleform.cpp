@@ -8,7 +8,6 @@
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
-#include "core/ui/hotkeys.h"
 #include "core/ui/messages.h"
 #include "counter/checkout.h"
 #include "counter/heldsales.h"
@@ -63,12 +62,9 @@ TFormXS_XSD_POS::TFormXS_XSD_POS(QWidget* parent)
     addStep("结算(&J)", "btJS", Offered::Audited, [this] { showSettlement(); });
     addStep("打印(&P)", "btDY", Offered::Always, [this] { printSale(); });
     addStep("退出(&E)", "btTC", Offered::Always, [this] { close(); });
-    const Dataset keys = OpenHotKeys(code());
     for (const auto& [key, step] : stepKeys)
-        if (const QString text = hotKeyText(key, keys); !text.isEmpty())
-            findChild<QPushButton*>(step)->setToolTip(text);
-    headerForm()->box("DWBM")->setToolTip(hotKeyText(401, keys) + " 选择客户，" + hotKeyText(408, keys) +
-                                          " 会员卡");
+        findChild<QPushButton*>(step)->setToolTip(keyOf(key));
+    headerForm()->box("DWBM")->setToolTip(keyOf(401) + " 选择客户，" + keyOf(408) + " 会员卡");
     attempt(this, {}, [this] { display_.open(); });
     refresh();
 }

@@ -635,6 +635,10 @@ void DocumentForm::designPrint() {
 
 // --- hot keys
 
+QString DocumentForm::keyOf(int command) const {
+    return hotKeys_->keyOf(command);
+}
+
 void DocumentForm::runCommand(int command) {
     switch (command) {
     case 101:

@@ -86,7 +86,8 @@ protected:
     virtual void headerButton(const QString& /*field*/) {}
     virtual void lineButton(const Row&, const QString& /*field*/) {}
     virtual void runCommand(int command); // of a hot key
-    virtual void beginEntry();            // of a new document
+    QString keyOf(int command) const;
+    virtual void beginEntry(); // of a new document
     virtual void focusOn(const CheckFailure& failure);
     virtual void audited() {} // by its button, once the user has been told
     virtual void completeReport(Report&) {}

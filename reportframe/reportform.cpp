@@ -66,16 +66,12 @@ Dataset firstOf(const Dataset& rows, int most) {
     return first;
 }
 
-QString rightToSee(const GridColumn& is, const Column& column) {
-    return is.right.isEmpty() ? column.see : is.right == "*" ? QString() : is.right;
-}
-
 // What the description says about a column's right holds for print formats and charts, too.
 Dataset withRights(Dataset rows, const QList<GridColumn>& columns) {
     rows.describe([&](Column& column) {
         for (const GridColumn& is : columns)
             if (is.field.compare(column.name, Qt::CaseInsensitive) == 0)
-                column.see = rightToSee(is, column);
+                column.see = is.rightToSee(column);
     });
     return rows;
 }
@@ -761,7 +757,7 @@ Dataset emptyRows(const QList<GridColumn>& columns, const QHash<QString, FieldTy
             column.type = FieldType::Int;
         if (!is.caption.isEmpty())
             column.caption = is.caption;
-        column.see = rightToSee(is, column);
+        column.see = is.rightToSee(column);
         rows.addColumn(column);
     }
     rows.addColumn({.name = "Sort", .type = FieldType::Int, .defaultValue = "1"});

@@ -126,8 +126,7 @@ void DataGrid::resolveColumns() {
         if (column.data.name.isEmpty())
             column.data.name = is.field;
         column.decimals = is.decimals >= 0 ? is.decimals : FormDM->DecimalsOf(is.field);
-        if (!is.right.isEmpty())
-            column.data.see = is.right == "*" ? QString() : is.right;
+        column.data.see = is.rightToSee(column.data);
         column.hidden = !is.visible || !maySee(column.data);
 
         const QString caption = !is.caption.isEmpty()            ? is.caption

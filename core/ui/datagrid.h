@@ -36,6 +36,11 @@ struct GridColumn {
     QString times = {};    // a price: the sum below it is that of the price times this field
     bool visible = true;
     bool alignedAsNumber = false; // a text that stands for an amount
+
+    // Of what it shows: its own right goes before that of the data, and "*" before any.
+    QString rightToSee(const Column& data) const {
+        return right.isEmpty() ? data.see : right == u"*" ? QString() : right;
+    }
 };
 
 // The rows of a dataset: list, report or lines of a document. Shows the dataset's current row and moves it.

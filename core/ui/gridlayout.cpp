@@ -102,8 +102,7 @@ public:
         for (int i = 0; i < columns.size(); ++i) {
             const GridColumn& column = columns[i];
             Column shown = grid->dataset()->column(column.field);
-            if (!column.right.isEmpty())
-                shown.see = column.right == "*" ? QString() : column.right;
+            shown.see = column.rightToSee(shown);
             if (!maySee(shown))
                 continue;
             const Row row = rows_.append();

@@ -78,9 +78,9 @@ QString keyText(int modifiers, int number) {
     return text + QKeySequence(key).toString();
 }
 
-Dataset commandsOf(const QString& code, const QString& where = {}) {
+Dataset commandsOf(const QString& code) {
     Dataset rows;
-    rows.open(*FormDM->MainConnection, "GG_KEY_HOT", where, {}, "MOD_VALUE, KEY_VALUE, XH");
+    rows.open(*FormDM->MainConnection, "GG_KEY_HOT", {}, {}, "MOD_VALUE, KEY_VALUE, XH");
     rows.setFilter([code](const RowView& row) { return row.text("RANGE").split(',').contains(code); });
     return rows;
 }
@@ -186,36 +186,27 @@ private:
 
 } // namespace
 
-Dataset OpenHotKeys(const QString& code) {
-    return commandsOf(code, "KEY_VALUE > 0");
-}
-
-int LookupHotKey(const QKeyEvent& key, const Dataset& hotKeys) {
-    const int number = storedNumber(key.key(), key.modifiers());
-    if (number == 0)
-        return 0;
-    const RowView row =
-        hotKeys.find({{"KEY_VALUE", number}, {"MOD_VALUE", storedModifiers(key.modifiers())}});
-    return row ? row.integer("XH") : 0;
-}
-
-QString hotKeyText(int command, const Dataset& hotKeys) {
-    const RowView row = hotKeys.find({{"XH", command}});
-    return row ? keyText(row.integer("MOD_VALUE"), row.integer("KEY_VALUE")) : QString();
-}
-
-bool EditHotKeys(QWidget* owner, const QString& code) {
-    return HotKeyEditor(owner->window(), code).exec() == QDialog::Accepted;
-}
-
 HotKeys::HotKeys(QWidget* window, const QString& code, std::function<void(int)> run)
-    : QObject(window), window_(window), code_(code), run_(std::move(run)), keys_(OpenHotKeys(code)) {
+    : QObject(window), window_(window), code_(code), run_(std::move(run)), keys_(commandsOf(code)) {
     qApp->installEventFilter(this);
 }
 
 void HotKeys::edit() {
-    if (EditHotKeys(window_, code_))
-        keys_ = OpenHotKeys(code_);
+    if (HotKeyEditor(window_->window(), code_).exec() == QDialog::Accepted)
+        keys_ = commandsOf(code_);
+}
+
+int HotKeys::commandOf(const QKeyEvent& key) const {
+    const int number = storedNumber(key.key(), key.modifiers());
+    if (number == 0)
+        return 0;
+    const RowView row = keys_.find({{"KEY_VALUE", number}, {"MOD_VALUE", storedModifiers(key.modifiers())}});
+    return row ? row.integer("XH") : 0;
+}
+
+QString HotKeys::keyOf(int command) const {
+    const RowView row = keys_.find({{"XH", command}});
+    return row ? keyText(row.integer("MOD_VALUE"), row.integer("KEY_VALUE")) : QString();
 }
 
 bool HotKeys::eventFilter(QObject* watched, QEvent* event) {
@@ -224,7 +215,7 @@ bool HotKeys::eventFilter(QObject* watched, QEvent* event) {
     auto* widget = qobject_cast<QWidget*>(watched);
     if (!widget || (widget != window_ && !window_->isAncestorOf(widget)))
         return false;
-    const int command = LookupHotKey(*static_cast<QKeyEvent*>(event), keys_);
+    const int command = commandOf(*static_cast<QKeyEvent*>(event));
     if (command == 0)
         return false;
     event->accept();

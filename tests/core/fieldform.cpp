@@ -301,8 +301,8 @@ TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
     QTest::keyClick(&box, Qt::Key_E);
     EXPECT_EQ(commands, QList<int>({402, 361}));
     EXPECT_EQ(box.text(), "e");
-    EXPECT_GT(OpenHotKeys("XSD_POS").count(), 0);
-    EXPECT_EQ(OpenHotKeys("XSD_PO").count(), 0);
+    EXPECT_EQ(HotKeys(&window, "XSD_POS", {}).keyOf(402), "F2");
+    EXPECT_EQ(HotKeys(&window, "XSD_PO", {}).keyOf(402), "");
 }
 
 TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
@@ -323,14 +323,14 @@ TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
                           Qt::LeftButton);
     });
     QWidget window;
-    EXPECT_TRUE(EditHotKeys(&window, "RKD"));
-    const Dataset keys = OpenHotKeys("RKD");
-    const auto command = [&](int key, Qt::KeyboardModifiers modifiers) {
-        return LookupHotKey(QKeyEvent(QEvent::KeyPress, key, modifiers), keys);
-    };
-    EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier | Qt::AltModifier), 352);
-    EXPECT_EQ(command(Qt::Key_B, Qt::ControlModifier), 0);
-    EXPECT_EQ(command(Qt::Key_F2, {}), 0);
+    QList<int> commands;
+    HotKeys keys(&window, "RKD", [&](int command) { commands << command; });
+    keys.edit();
+    show(window);
+    QTest::keyClick(&window, Qt::Key_B, Qt::ControlModifier);
+    QTest::keyClick(&window, Qt::Key_F2);
+    QTest::keyClick(&window, Qt::Key_B, Qt::ControlModifier | Qt::AltModifier);
+    EXPECT_EQ(commands, QList<int>{352});
 }
 
 TEST_F(UiProgram, AWindowThatIsTooLargeScrolls) {
