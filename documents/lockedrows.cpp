@@ -25,24 +25,6 @@ QList<QVariantList> sortedKeys(const QList<QVariantList>& keys) {
     return sorted.values();
 }
 
-void insertMissing(Database& database, const TableInfo& info, const Dataset& rows, int first) {
-    QStringList names;
-    for (const Column& column : rows.columns())
-        names << column.name;
-    const QString one = marksFor(names.size());
-    while (first < rows.count()) {
-        const int group = groupOf(rows.count() - first);
-        QVariantList values;
-        for (int i = first; i < first + group; ++i)
-            for (const QString& name : names)
-                values << rows.at(i).value(name);
-        database.execute(QString("insert into %1 (%2) values %3 on conflict do nothing")
-                             .arg(info.name, names.join(", "), QStringList(group, one).join(", ")),
-                         values);
-        first += group;
-    }
-}
-
 // Keys as the table K of a query, their places in column1.
 struct Wanted {
     QString table;
@@ -120,9 +102,8 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
             if (const Dataset all = read(database, info, sorted, true); all.count() == sorted.size())
                 return all;
         Dataset rows = read(database, info, sorted, false);
-        const int present = rows.count();
         QSet<QString> known;
-        for (int i = 0; i < present; ++i) {
+        for (int i = 0; i < rows.count(); ++i) {
             QVariantList key;
             for (const QString& part : info.key)
                 key << rows.at(i).value(part);
@@ -139,7 +120,7 @@ Dataset lockedRows(Transaction& transaction, const QString& table, const QList<Q
         // Where nobody else can write now, new rows are stored once, when they have all their values.
         if (database.engine() == Database::Engine::Sqlite)
             return rows;
-        insertMissing(database, info, rows, present);
+        rows.insertMissing(database);
     }
     return read(database, info, sorted, true);
 }

@@ -624,7 +624,7 @@ void Dataset::apply(Transaction& transaction) {
     Database& database = transaction.database();
     writeDeletions(database, table);
     writeChanges(database, table);
-    const bool identitiesDrawn = writeNewRows(database, table);
+    const bool identitiesDrawn = writeNewRows(database);
     keepReferences(transaction, table, removed, changed);
     acceptChanges();
     if (identitiesDrawn)
@@ -695,7 +695,8 @@ void Dataset::writeChanges(Database& database, const TableInfo& table) const {
     }
 }
 
-bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
+bool Dataset::writeNewRows(Database& database, const QString& ending) {
+    const TableInfo& table = tableNamed(data_.table);
     QStringList names;
     QList<int> columns, rows;
     int identity = -1;
@@ -724,7 +725,7 @@ bool Dataset::writeNewRows(Database& database, const TableInfo& table) {
             for (int column : std::as_const(columns))
                 values << valueOf(rows[first + i], column);
         if (identity < 0)
-            database.execute(sql + QStringList(group, one).join(", "), values);
+            database.execute(sql + QStringList(group, one).join(", ") + ending, values);
         else
             identitiesDrawn |=
                 store(rows[first], identity,

@@ -129,6 +129,8 @@ public:
     // Writes the waiting changes: deletions, then changes in key order, then new rows. A row that somebody
     // else changed or deleted is a Failure. When the transaction rolls back, the changes wait again.
     void apply(Transaction& transaction);
+    // Only stores the new rows, but for those that somebody else has made meanwhile.
+    void insertMissing(Database& database) { writeNewRows(database, " on conflict do nothing"); }
     // Takes the present values for those of the database.
     void acceptChanges();
 
@@ -167,7 +169,7 @@ private:
     QString conditionOf(int row, const TableInfo& table, QVariantList& values) const;
     void writeDeletions(Database& database, const TableInfo& table) const;
     void writeChanges(Database& database, const TableInfo& table) const;
-    bool writeNewRows(Database& database, const TableInfo& table); // true when rows got their identity
+    bool writeNewRows(Database& database, const QString& ending = {}); // true when rows got their identity
     void restore(const Dataset& saved);
     void notifyReset();
     void notifyRearranged();
