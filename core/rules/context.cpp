@@ -19,13 +19,6 @@ TFormDM::~TFormDM() {
     FormDM = nullptr;
 }
 
-bool LoginContext::HideCost() const {
-    return !hasOtherRight("SEE_CB");
-}
-bool LoginContext::DocDateLocked() const {
-    return !hasOtherRight("ChangeBillRQ");
-}
-
 void TFormDM::LoadUser(const QString& employeeCode) {
     const Dataset found = readShared(employeeCode);
     if (found.at(0).isEmpty("BM") && employeeCode != UserCode)

@@ -28,8 +28,6 @@ struct LoginContext {
     QString DeptRights;
     QString OtherRights;
     bool IsAdministrator() const { return isAdministratorLogin(UserLoginName); }
-    bool HideCost() const;
-    bool DocDateLocked() const;
 
     // Options of the account set
     QString CompanyName, CompanyShortName, CompanyAddress, CompanyPhone, CompanyScope;

@@ -80,7 +80,6 @@ const QualityRecordKind changeRequest = {
                         .span = 2}}},
     .required = {"BMBM", "RQ"},
     .offers = {{"XM", [](const RowView& request) { return changeItems(targetOf(request)); }}},
-    .lockedDay = "RQ",
     .begin = [](const Row& request) { request.set("SQR", FormDM->UserName); },
     .check = checkRequest,
     .complete =

@@ -86,8 +86,6 @@ FieldBox QualityForm::shown(FieldBox box) const {
         box.kind = FieldKind::Combo;
     if (record_.kind.parent.shown.contains(box.field))
         box.readOnly = true;
-    if (box.field == record_.kind.lockedDay)
-        box.readOnly = FormDM->DocDateLocked();
     for (const FieldOffer& offer : record_.kind.offers)
         if (offer.field == box.field) {
             box.kind = FieldKind::Combo;

@@ -98,7 +98,6 @@ struct QualityRecordKind {
     QList<SigningStep> steps = {};
     Notice notice = {};
     RecordParent parent = {};
-    QString lockedDay = {};      // for users who may not change the dates of documents
     QString department = "BMBM"; // column; records without it belong to none
 
     std::function<void(const Row& record)> begin = {};                         // further defaults

@@ -44,9 +44,7 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
                                          .kind = FieldKind::Combo,
                                          .name = "DBLookupComboboxEh_BM",
                                          .choices = choicesOf(LoadDepartmentList({.withSections = false}))},
-                                FieldBox{.field = "RQ",
-                                         .caption = head_.column("RQ").caption + "：",
-                                         .readOnly = !kind.tracksExpiry && FormDM->DocDateLocked()}}});
+                                FieldBox{.field = "RQ", .caption = head_.column("RQ").caption + "："}}});
     boxes_->entryRule = [this](Row, const QString& field, const QString& text) {
         return field != "BMBM" || leavesStock(text) ? EntryResult(text) : refused;
     };

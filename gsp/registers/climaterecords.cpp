@@ -17,7 +17,6 @@ static const QualityRecordKind climateSample = {
     .offers = {{"DeviceName", storedIn("GSP_WSDCJB", "DeviceName", "HouseCode")},
                {"Measure", always({"无", "通风", "排气", "吸湿", "降温", "升温"})},
                {"Recorder", storekeepers("HouseCode")}},
-    .lockedDay = "RecordTime",
     .department = "HouseCode",
     .check =
         [](const RowView& sample) { // either may be 0

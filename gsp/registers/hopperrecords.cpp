@@ -16,7 +16,6 @@ static const QualityRecordKind filling = {
     .required = {"BMBM", "YPBM", "YPMC", "ZDSL"},
     .offers = {{"ZLZK", always({"合  格", "不合格"})}, {"ZDR", storekeepers()}, {"FHR", storekeepers()}},
     .drug = {.fields = {"YPMC", "TYMC", "CDMC", "SCCJ"}, .quantity = "ZDSL", .batch = {"GJQY"}},
-    .lockedDay = "ZDRQ",
 };
 
 const QualityListKind fillings = {
@@ -45,7 +44,6 @@ static const QualityRecordKind clearing = {
     .required = {"BMBM", "YPBM", "YPMC", "QDYY"},
     .offers = {{"SFCD", always({"是", "否"})}, {"QDR", storekeepers()}, {"FHR", storekeepers()}},
     .drug = {.fields = {"YPMC", "TYMC", "CDMC", "SCCJ"}, .batch = {"GJQY"}},
-    .lockedDay = "QDRQ",
 };
 
 const QualityListKind clearings = {

@@ -149,7 +149,6 @@ QualityRecordKind noticeOf(const QString& code, const QString& name, const QStri
                  .inStock = true,
                  .batch = {"SCRQ", "YXQZ", "GHQY", "SL"}},
         .notice = {code, post, missingStock, offerAlike(from)},
-        .lockedDay = "RQ",
         .begin =
             [](const Row& notice) {
                 notice.set("RQ", FormDM->BusinessDate);

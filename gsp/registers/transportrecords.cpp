@@ -128,7 +128,6 @@ static const QualityRecordKind transport = {
     .partner = {"收货单位", "KH", {{"SHDW", "MC"}, {"SHDZ", "DZ"}}},
     .notice = {"YPYSD"},
     .parent = ofCarrier,
-    .lockedDay = "RQ",
     .begin = beginTransport,
     .changed =
         [](const Row& note, const QString& field) {

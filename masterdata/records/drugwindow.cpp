@@ -215,7 +215,7 @@ static void showRecordsMenu(QWidget* owner, const QString& drug) {
                                                            {"库存分布(&F)", DrugRecords::Distribution}};
     QMenu menu(owner);
     for (const auto& [text, records] : entries)
-        if (records != DrugRecords::Receipts || !FormDM->HideCost())
+        if (records != DrugRecords::Receipts || hasOtherRight("SEE_CB"))
             menu.addAction(text, owner, [=, records = records] {
                 attempt(owner, {}, [&] { ShowDrugRecords(owner, records, scope); });
             });

@@ -1,5 +1,6 @@
 // For each drug, what a period began with, what came and went, and what was left.
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "reports/stock/drugledger.h"
 #include "reports/stock/movements.h"
@@ -115,7 +116,7 @@ const QList<GridColumn> changeColumns = {
 
 Dataset changesByKind(const ReportRequest& asked) {
     const bool amounts = asked.value("Mode") == byAmount;
-    if (amounts && FormDM->HideCost())
+    if (amounts && !hasOtherRight("SEE_CB"))
         throw Failure("不好意思，您没有[成本查看权],不能查看[按金额汇总]的数据！");
     DrugSheet sheet(changeColumns, asked);
     for (const MovementSum& sum : movementSums(asked)) {

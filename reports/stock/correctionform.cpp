@@ -1,6 +1,7 @@
 #include "reports/stock/correctionform.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
@@ -62,7 +63,7 @@ private:
 } // namespace
 
 void correctStock(QWidget* owner, const DrugScope& row) {
-    if (FormDM->HideCost() || LacksRight(owner, "KCTZ"))
+    if (!hasOtherRight("SEE_CB") || LacksRight(owner, "KCTZ"))
         return;
     TFormKC_KCTZ dialog(owner, row);
     runDialog(dialog);

@@ -121,7 +121,7 @@ DrugScope scopeOf(const ReportForm& form) {
 
 ReportCommand records(const QString& name, const QString& text, DrugRecords kind) {
     return {.name = name, .text = text, .run = [kind](ReportForm& form) {
-                if (kind != DrugRecords::Receipts || !FormDM->HideCost())
+                if (kind != DrugRecords::Receipts || hasOtherRight("SEE_CB"))
                     ShowDrugRecords(&form, kind, scopeOf(form));
             }};
 }

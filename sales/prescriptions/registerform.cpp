@@ -215,7 +215,6 @@ private:
         connect(number_, &QLineEdit::editingFinished, this, [this] { leaveNumberBox(); });
 
         header_ = new FieldForm(&prescription_.header, registerBoxes(prescription_.forAnimals, number_));
-        header_->setReadOnly("RQ", FormDM->DocDateLocked());
         header_->entryRule = [this](Row header, const QString& field, const QString& text) {
             return prescription_.enterRead(field, text, asker_) ? EntryResult(header.value(field)) : refused;
         };

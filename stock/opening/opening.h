@@ -1,5 +1,6 @@
 #pragma once
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "documents/goods/goodsdocument.h"
 
 // All opening documents are of one day: a new one keeps the date that was shown.
@@ -14,7 +15,7 @@ protected:
     using Base::Base;
     void opened() override {
         Base::opened();
-        if (this->isNew() && day_.isValid() && !FormDM->DocDateLocked())
+        if (this->isNew() && day_.isValid() && mayChange(this->head().column("RQ")))
             this->head().set("RQ", day_);
         day_ = this->head().date("RQ");
     }

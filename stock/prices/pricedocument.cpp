@@ -75,7 +75,7 @@ void PriceDocument::addCategory(const QString& category, Asker& asker) {
 }
 
 void PriceDocument::markUp(const QString& price, double percent) {
-    if (FormDM->HideCost()) // with 0 per cent he would read every purchase price
+    if (!hasOtherRight("SEE_CB")) // with 0 per cent he would read every purchase price
         refuse(otherRefusal("SEE_CB"));
     if (!(percent >= -100))
         throw Failure("售价不能为负数！");

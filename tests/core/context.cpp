@@ -86,7 +86,7 @@ TEST_P(Rights, AnEmployeeHasWhatHisTextsName) {
     EXPECT_NE(menuRefusal("XS_XSD", "销售出库单"), "") << "no rights is no menu";
     EXPECT_TRUE(otherRefusal("SEE_CB").startsWith("对不起，您没有[查看成本(进价)权]！"));
     EXPECT_EQ(DeptRightCondition("BMBM", "and"), " and 1=2 ");
-    EXPECT_TRUE(FormDM->HideCost());
+    EXPECT_FALSE(hasOtherRight("SEE_CB"));
 
     run->becomeEmployee("0002", "'QT_XSMX'", "'XSD1','XSD6'", "'01','0101'); drop table BM_YP; --'",
                         "'SEE_CB'");
@@ -96,7 +96,7 @@ TEST_P(Rights, AnEmployeeHasWhatHisTextsName) {
     EXPECT_EQ(documentRefusal("XSD", "OK"), "");
     EXPECT_TRUE(documentRefusal("XSD", "Not OK").contains("[反审权(取消审核权)]"));
     EXPECT_EQ(DeptRightCondition("BMBM", "where"), " where BMBM in ('01','0101')");
-    EXPECT_FALSE(FormDM->HideCost());
+    EXPECT_TRUE(hasOtherRight("SEE_CB"));
 }
 
 TEST_P(Rights, LoginChecksThePasswordAndTheFlag) {
@@ -133,7 +133,7 @@ TEST_P(Renewal, TakesOverWhatAnotherWorkstationHasChanged) {
     EXPECT_TRUE(FormDM->AllowNegativeStock);
     EXPECT_EQ(FormDM->DefaultCustomerCode, "40001");
     EXPECT_EQ(FormDM->DecimalsOf("KCSL"), 3);
-    EXPECT_TRUE(FormDM->HideCost());
+    EXPECT_FALSE(hasOtherRight("SEE_CB"));
 
     other->execute("update BM_YG set QY_FLAG = 'F' where BM = '0001'");
     EXPECT_EQ(refusalOf([] { FormDM->Renew(); }), "操作员[员工0001]已被停用，不能继续操作！");

@@ -141,11 +141,11 @@ TEST_P(Shifts, TheFiguresAreThoseOfTheDocuments) {
     EXPECT_TRUE(run->value("select SJ from JBD_ZB where ID = ? and GBR = '李梅'", {number}).isValid());
     EXPECT_EQ(Shift().head().number("QXJE"), 0) << "nothing is counted twice";
 
-    EXPECT_FALSE(FormDM->HideCost());
+    EXPECT_TRUE(hasOtherRight("SEE_CB"));
     shift.letReceiverIn("前台");
     EXPECT_EQ(Shift().head().number("CSJE"), 120);
-    EXPECT_TRUE(FormDM->HideCost());
-    EXPECT_FALSE(FormDM->DocDateLocked());
+    EXPECT_FALSE(hasOtherRight("SEE_CB"));
+    EXPECT_TRUE(hasOtherRight("ChangeBillRQ"));
     EXPECT_EQ(menuRefusal("QT_XS", ""), "");
     EXPECT_NE(menuRefusal("XS_JBD", ""), "");
     EXPECT_EQ(run->value("select CZYMC from GG_LOG where CONTENT = '退出[前台]-交班'").toString(), "管理员");
