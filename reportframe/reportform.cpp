@@ -473,7 +473,8 @@ QWidget* ReportForm::makeGrid() {
     howToRun_->setAttribute(Qt::WA_TransparentForMouseEvents);
     howToRun_->setEnabled(false);
     howToRun_->setHidden(is_.asksNothing);
-    (new QHBoxLayout(grid_->viewport()))->addWidget(howToRun_, 0, Qt::AlignCenter);
+    (new QHBoxLayout(grid_->viewport()))
+        ->addWidget(howToRun_, 0, is_.firstRows ? Qt::AlignHCenter | Qt::AlignBottom : Qt::AlignCenter);
     return grid_;
 }
 

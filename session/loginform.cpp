@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/login.h"
 #include "core/ui/busy.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "session/accountsetform.h"
 #include "session/banner.h"
@@ -50,6 +51,7 @@ TFormLogin::TFormLogin(const QString& suffix, QWidget* parent) : QDialog(parent)
     showAccountSets(-1);
     showLogins();
     setConnecting(false);
+    EnterAsTab(this, {password_});
 }
 
 void TFormLogin::makeFields() {
@@ -79,7 +81,7 @@ void TFormLogin::makeFields() {
         const int set = set_->findData(logins_.value(index).second);
         if (set >= 0 && !std::exchange(typed_, false)) // who types his name has chosen the account set before
             set_->setCurrentIndex(set);
-        password_->setFocus();
+        focusAgain(password_); // not before the Enter that picked the name has been used up
     });
 }
 

@@ -111,7 +111,9 @@ void fitInto(QWidget* window, const QSize& room) {
     around->setContentsMargins(0, 0, 0, 0);
     around->addWidget(scroller);
     window->setMinimumSize(0, 0);
-    window->resize(wanted.boundedTo(room));
+    const int bar = window->style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+    const QSize bars(needed.height() > room.height() ? bar : 0, needed.width() > room.width() ? bar : 0);
+    window->resize((wanted + bars).boundedTo(room));
     if (focus)
         focus->setFocus();
 }

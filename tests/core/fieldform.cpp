@@ -13,6 +13,8 @@
 #include <QBoxLayout>
 #include <QDialogButtonBox>
 #include <QPlainTextEdit>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QTest>
 #include <QToolButton>
 
@@ -347,6 +349,7 @@ TEST_F(UiProgram, AWindowThatIsTooLargeScrolls) {
     fitInto(&window, {500, 400});
     show(window);
     EXPECT_LE(window.width(), 500);
+    EXPECT_EQ(window.findChild<QScrollArea*>()->verticalScrollBar()->maximum(), 0) << "there is room below";
     EXPECT_EQ(window.focusWidget(), last);
     QTest::keyClick(last, Qt::Key_Backtab);
     QTest::keyClick(wide, Qt::Key_Tab);

@@ -390,6 +390,8 @@ TEST_P(DocumentDialogs, OnlyTheRightPersonSigns) {
     ASSERT_TRUE(signer);
     EXPECT_EQ(signer->code, "0011");
     EXPECT_EQ(said, QStringList("密码错,请重新填写！"));
+    EXPECT_FALSE(SignOff(nullptr, "01", "质管岗"));
+    EXPECT_TRUE(said.last().contains("设置[质管岗]")) << "nobody holds the post yet";
 }
 
 TEST_P(DocumentDialogs, LoansOfADrugAddUpToWhatIsStillOut) {

@@ -100,7 +100,9 @@ TEST_F(Launcher, OnlyAPickedNameBringsItsAccountSet) {
     user.setFocus();
     user.lineEdit()->selectAll();
     QTest::keyClicks(user.lineEdit(), "li");
-    QTest::keyClick(user.lineEdit(), Qt::Key_Tab);
+    QTest::keyClick(user.lineEdit(), Qt::Key_Return);
+    EXPECT_EQ(login.focusWidget()->objectName(), "Edit_MM");
+    EXPECT_EQ(boxes, QStringList()) << "nobody has been logged in without a password";
     EXPECT_EQ(set.currentText(), chosen);
     emit user.activated(user.findText("li"));
     EXPECT_EQ(set.currentText(), "另一家");
