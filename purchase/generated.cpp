@@ -3,6 +3,7 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/numbering.h"
+#include "documents/received.h"
 #include "documents/sources.h"
 
 namespace {
@@ -62,6 +63,7 @@ static void drop(Database& database, const QString& kind, const RowView& made) {
     for (const char* part : {"_MX", "_ZB", "_JS"})
         if (Catalogue::instance().table(kind + part))
             database.execute("delete from " + kind + part + " where ID = ?", {made.text("ID")});
+    forgetReception(database, kind + "_ZB", made.text("ID"));
 }
 
 void bookGeneratedDocuments(const Booking& booking, const RowView& receipt, const Dataset& lines,

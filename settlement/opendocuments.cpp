@@ -216,7 +216,8 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
             !(row.has("WJS") && keyText({row.value("DWBM")}) == keyText({header.value("DWBM")})))
             continue;
         // The balances hold nothing of an unaudited document, so nothing can be given back to it either.
-        if (!row || (!booking.isReceived && !isAudited(booking.database(), row)))
+        const bool mayWait = booking.isReceived && booking.isAudit();
+        if (!row || (!mayWait && !isAudited(booking.database(), row)))
             throw missingDocument(lines.at(i), i, "XJS");
         if (guarded && keyText({row.value("DWBM")}) != keyText({header.value("DWBM")}))
             throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已不属于该往来单位！", "XJS",

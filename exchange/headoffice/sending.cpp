@@ -73,7 +73,7 @@ struct Outcome {
     QList<Reference> references;
     QList<SentRow> sent;                     // what the other side has now, or had already
     QVariantList named = {}, unsettled = {}; // partners of these documents, and of those that differ there
-    QVariantList redeemed = {};              // members who have spent points
+    QVariantList spenders = {};              // members who have paid with points or from their cards
 };
 
 class Sending {
@@ -110,12 +110,12 @@ private:
     Outcome takenBack(const QList<ExchangeTable>& tables);
     bool holds(const Reference& reference);
     void logMissingReferences();
-    void nameMissingPoints();
+    void nameOverdrawn();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
     void keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows);
-    Dataset usedRows(const QString& table);
-    QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& used, Outcome& outcome);
+    Dataset ownRows(const QString& table);
+    QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
     void rememberDrugs(QList<Row> drugs);
     bool isAnotherDrug(const RowView& theirs, const RowView& own);
@@ -129,7 +129,7 @@ private:
     QStringList failures_;
     QList<Reference> references_;
     QList<SentRow> sent_;
-    QVariantList named_, unsettled_, redeemed_;
+    QVariantList named_, unsettled_, spenders_;
     QSet<QString> waiting_;  // partners
     QSet<QString> ownDrugs_; // of the store, whatever the head office has under their codes
 };
@@ -172,7 +172,7 @@ bool Sending::step(const QString& title, const QString& failing, const QStringLi
         sent_ << outcome.sent;
         named_ << outcome.named;
         unsettled_ << outcome.unsettled;
-        redeemed_ << outcome.redeemed;
+        spenders_ << outcome.spenders;
         ++done_;
         return true;
     } catch (const Failure& failure) {
@@ -224,7 +224,7 @@ QStringList Sending::business(const BusinessRequest& request) {
         step("取消的单据", "核对取消的单据", {"JK_FSDJ"},
              [&](Transaction&) { return takenBack(request.tables); });
     logMissingReferences();
-    nameMissingPoints();
+    nameOverdrawn();
     return failures_;
 }
 
@@ -312,8 +312,8 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
     double booked = 0;
     reception.book(copies, [&] { watch_.progress((done_ + ++booked / copies.size()) / steps_); });
     for (const auto& [header, itsLines] : copies) {
-        if (header.number("DXJF") > 0 && table.name != "XTD_ZB")
-            outcome.redeemed << header.value("DWBM");
+        if ((header.number("DXJF") > 0 || header.number("CZJE") > 0) && table.name != "XTD_ZB")
+            outcome.spenders << header.value("DWBM");
         for (const Row& line : itsLines)
             if (line.has("DJID"))
                 outcome.references << Reference{line.has("DJLX") ? line.text("DJLX") : "FSD",
@@ -543,20 +543,23 @@ void Sending::logMissingReferences() try {
     fail("核对所结算的单据失败！原因：" + failure.text());
 }
 
-// Two stores may have let a member spend the same points. At the very end, for returns bring some back; what
-// the store lacks, too, its cashier was told.
-void Sending::nameMissingPoints() try {
-    if (redeemed_.isEmpty() || !from_.has(partners.table))
+// Two stores may have let a member spend the same points or money. At the very end, for returns bring some
+// back; what the store lacks, too, its cashier was told.
+void Sending::nameOverdrawn() try {
+    if (spenders_.isEmpty() || !from_.has(partners.table))
         return;
-    Dataset members = to_.rowsOf(partners.table, redeemed_, {"BM", "MC", "SYJF"}),
-            own = from_.rowsOf(partners.table, redeemed_, {"BM", "SYJF"});
+    const QStringList fields{"BM", "MC", "SYJF", "CARD_YE"};
+    Dataset members = to_.rowsOf(partners.table, spenders_, fields),
+            own = from_.rowsOf(partners.table, spenders_, fields);
     for (const Row& member : allRows(members))
-        if (const double left = member.number("SYJF");
-            left < 0 && left < own.find({{"BM", member.value("BM")}}).number("SYJF"))
-            fail(QString("会员[%1 %2]兑现的积分超过了他在总店的积分，[剩余积分]为%3，请核对！")
-                     .arg(member.text("BM"), member.text("MC"), ShortestNumber(left)));
+        for (const auto& [field, text] : {std::pair("SYJF", "兑现的积分超过了他在总店的积分，[剩余积分]"),
+                                          {"CARD_YE", "用储值卡支付的金额超过了他在总店的余额，[当前余额]"}})
+            if (const double left = member.number(field);
+                left < 0 && left < own.find({{"BM", member.value("BM")}}).number(field))
+                fail(QString("会员[%1 %2]%3为%4，请核对！")
+                         .arg(member.text("BM"), member.text("MC"), text, ShortestNumber(left)));
 } catch (const Failure& failure) {
-    fail("核对剩余积分失败！原因：" + failure.text());
+    fail("核对会员的积分和余额失败！原因：" + failure.text());
 }
 
 // --- base data
@@ -587,12 +590,12 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
         if (!where.sql.isEmpty()) // promotions and bar codes that hold in every department
             where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
-        Dataset rows = from_.rows(table.name, where), used = usedRows(table.name),
+        Dataset rows = from_.rows(table.name, where), own = ownRows(table.name),
                 beside = rowsBesideOwnDrugs(table.name);
         Outcome outcome{.count = rows.count()};
         if (!where.sql.isEmpty())
             keepOtherDepartments(table.name, where, rows);
-        QList<Row> all = withUsed(table, rows, allRows(used), outcome);
+        QList<Row> all = withUsed(table, rows, allRows(own), outcome);
         all.removeIf([&](const Row& row) { return ownDrugs_.contains(keyText({row.value("YPBM")})); });
         all << allRows(beside);
         to_.replace(table.name, all, [&](double done) { watch_.progress((done_ + done) / steps_); });
@@ -624,16 +627,18 @@ void Sending::keepOtherDepartments(const QString& table, const Condition& own, D
     rows.addStored(others);
 }
 
-QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& used,
+QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own,
                              Outcome& outcome) {
     QList<Row> all = allRows(rows);
-    const QHash<QString, Row> known = used.isEmpty() ? QHash<QString, Row>() : rowsByKey(rows, "BM");
+    const QHash<QString, Row> known = own.isEmpty() ? QHash<QString, Row>() : rowsByKey(rows, "BM");
     if (isDrugs(table.name))
         ownDrugs_.clear();
-    for (const Row& row : used) {
+    for (const Row& row : own) {
         const QString code = keyText({row.value("BM")}),
                       text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
         const Row same = known.value(code);
+        if (!same && !isDrugs(table.name) && tableNaming(to_.database, table.name, row).isEmpty())
+            continue;
         if (!same)
             outcome.remarks << text + "在总店不存在，因为本店用过而保留";
         else if (isDrugs(table.name) && isAnotherDrug(same, row))
@@ -649,19 +654,14 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
     return all;
 }
 
-// Without them nobody would see the stock any more, take back what is sold out, or receive what was ordered.
-Dataset Sending::usedRows(const QString& table) {
-    static const QHash<QString, QString> uses = {
-        {"BM_YP", "select YPBM from KC_KCDTB union select YPBM from DHD_MX"},
-        {"BM_CK", "select CKBM from KC_KCDTB"},
-        {"BM_BM", "select BMBM from KC_KCDTB"},
-        {"BM_KM", "select KMBM from JZPZ_MX union select KM1BM from JZPZ_MX union select KM2BM from JZPZ_MX "
-                  "union select KMBM from QCKMD_MX"},
-        {"BM_YPLB", "select LB from BM_YP"},
-        {"BM_DWLB", "select LB from BM_WLDW"},
-        {"BM_HYJB", "select HYJB from BM_WLDW"}};
-    const QString codes = uses.value(table.toUpper());
-    return to_.isFile || codes.isEmpty() ? Dataset() : to_.rows(table, {"BM in (" + codes + ")", {}});
+// Whatever may have to stay. Without its drug nobody would see the stock any more, take back what is sold
+// out, or receive what was ordered.
+Dataset Sending::ownRows(const QString& table) {
+    if (to_.isFile || !Catalogue::instance().column(table, "BM"))
+        return {};
+    return to_.rows(
+        table,
+        {isDrugs(table) ? "BM in (select YPBM from KC_KCDTB union select YPBM from DHD_MX)" : QString(), {}});
 }
 
 // Prices, bar codes and shelves of drugs that are the store's own.

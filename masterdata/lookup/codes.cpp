@@ -92,13 +92,16 @@ QString CodeExists(const QString& table, const QString& code) {
     return RecordExists(table, "BM", code) ? "该编码已存在!" : QString();
 }
 
+// A drug that several stores have entered has a code of each, and its bar code under all of them.
 QString barCodeRefusal(const QString& barCode, const QString& drug, const QString& name) {
     if (barCode.isEmpty())
         return {};
+    const QString storesCode = "%-____";
     const Dataset other = FormDM->MainConnection->select(
         "select BM, MC from BM_YP where BM <> ? and BM in "
-        "(select BM from BM_YP where TM = ? union select YPBM from YP_YPDM where YPTM = ?) limit 1",
-        {drug, barCode, barCode}, "BM_YP");
+        "(select BM from BM_YP where TM = ? union select YPBM from YP_YPDM where YPTM = ?) "
+        "and not (MC = ? and (BM like ? or cast(? as text) like ?)) limit 1",
+        {drug, barCode, barCode, name, storesCode, drug, storesCode}, "BM_YP");
     return other.isEmpty() ? QString()
                            : QString("条码[%1]已被[%2-%3]使用，不能用于[%4-%5]！")
                                  .arg(barCode, other.at(0).text("BM"), other.at(0).text("MC"), drug, name);

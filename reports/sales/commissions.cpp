@@ -2,6 +2,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/received.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
@@ -18,10 +19,15 @@ const QString perUnit = "coalesce(M.SL * Y.TCL_SL, 0)", onAmount = "coalesce(M.J
               onProfit = "coalesce(M.XSML * Y.TCL_LR, 0) / 100.0",
               inAll = perUnit + " + " + onAmount + " + " + onProfit;
 
+// A store numbers its staff by itself: who has the code there may be somebody else.
+QString isNamed(const QString& name) {
+    return QString("(Z.ID_JBD <> '%1' or Z.JBRMC = %2)").arg(otherShift, name);
+}
+
 // The rates are the employee's or the drug's. With the drugs', those without a rate don't count at all.
 QString joinOfRates() {
     return FormDM->MainConnection->value("select TC from GG_XTBL").toInt() == 0
-               ? " join BM_YG Y on Y.BM = Z.JBRBM"
+               ? " join BM_YG Y on Y.BM = Z.JBRBM and " + isNamed("Y.MC")
                : withDrugs + " and (Y.TCL_SL > 0 or Y.TCL_JE > 0 or Y.TCL_LR > 0)";
 }
 
@@ -29,7 +35,7 @@ Condition earning(const ReportRequest& asked) {
     Condition where = auditedIn(asked);
     where += Condition{"M.ZP <> 'T'", {}};
     if (!hasOtherRight("SEE_ALL_TC"))
-        where += Condition{"Z.JBRBM = ?", {FormDM->UserCode}};
+        where += Condition{"Z.JBRBM = ? and " + isNamed("?"), {FormDM->UserCode, FormDM->UserName}};
     return where;
 }
 
@@ -122,9 +128,9 @@ void addLine(Dataset& rows, const Source& source, const RowView& line) {
             row.set(field, source.sign * line.number(field));
 }
 
-Dataset earnedByLine(const ReportRequest& asked, const QString& employee) {
+Dataset earnedByLine(const ReportRequest& asked, const CodeName& employee) {
     Condition where = earning(asked);
-    where += Condition{"Z.JBRBM = ?", {employee}};
+    where += Condition{"Z.JBRBM = ? and Z.JBRMC = ?", {employee.code, employee.name}};
     Dataset rows = noLines();
     for (const Source& source : sources) {
         const Dataset lines = FormDM->MainConnection->selectMany(
@@ -154,7 +160,7 @@ ReportDefinition analysisOf(const CodeName& employee, const ReportRequest& asked
             .caption = "提成分析",
             .asksNothing = true,
             .columns = lineColumns(),
-            .rows = [=](const ReportRequest&) { return earnedByLine(asked, employee.code); },
+            .rows = [=](const ReportRequest&) { return earnedByLine(asked, employee); },
             .firstRows = noLines,
             .frozenColumns = 4,
             .legend = header,

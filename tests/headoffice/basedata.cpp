@@ -82,14 +82,17 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
                  "('01', '0109', 'SOLD', 'B', 0)");
     run->execute("insert into BM_KM (ID, BM, MC, FL) values ('1002,100201', '100201', '工行', '1002')");
     run->execute("insert into JZPZ_MX (ID, XH, KMBM) values ('1', 1, '100201')");
+    run->execute("insert into BM_JSFS (BM, MC) values ('19', '团购券'), ('20', '没有用过的')");
+    run->execute("insert into XSD_JS (ID, XH, BM) values ('1', 1, '19')");
     exportFile();
     for (const auto& receive :
          {std::function<QString()>([&] { return receiveFile(); }), {[&] { return download(); }}}) {
         EXPECT_EQ(receive(), "");
         EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nORDERED\nOWN\nSOLD");
         EXPECT_EQ(
-            here("select MC from BM_CK where BM = '0109' union all select MC from BM_KM where BM = '100201'"),
-            "门店仓库\n工行");
+            here("select MC from BM_CK where BM = '0109' union all select MC from BM_KM where BM = '100201' "
+                 "union all select MC from BM_JSFS where BM in ('19', '20')"),
+            "门店仓库\n工行\n团购券");
         EXPECT_EQ(here("select BMBM, YPBM from YP_Price order by 1"), "01 A1\n02 A1\n03 OWN");
     }
     EXPECT_EQ(office->log.filter("OWN"),

@@ -52,6 +52,7 @@ TEST_P(StoresBusiness, ASaleIsBookedAsAtItsOwnAuditWithoutAnyGuard) {
     add("XSD_ZB", "'ID':'S1','DWBM':'M1','ZHJ':100,'YJS':100,'XJS':30,'CZJE':30,'EJS':100,'WJS':0,'BCJF':10,"
                   "'DXJF':20,'PZH':'转-1','SHR':'管理员'");
     run->execute("update XSD_ZB set BMBM = '0102'");
+    run->execute("update BM_WLDW set CARD_YE = -30 where BM = 'M1'");
     add("XSD_MX",
         "'ID':'S1','XH':1,'YPBM':'A1','SCPH':'B1','CKBM':'0101','SL':3,'XSCB':24,'CB':'A','DJ_ZDJ':99");
     add("XSD_MX", "'ID':'S1','XH':2,'YPBM':'N1','CKBM':'0101','SL':1,'XSCB':3,'CB':'N'");
@@ -191,6 +192,20 @@ TEST_P(StoresBusiness, ACorrectionThatLeavesTheTotalsIsNamedToo) {
     }
 }
 
+TEST_P(StoresBusiness, WhatSettlesAnIncomeIsTakenBackBeforeIt) {
+    add("SRD_ZB", "'ID':'I1','DWBM':'K1','ZJE':90,'WJS':0,'EJS':90");
+    add("SKD_ZB", "'ID':'P1','DWBM':'K1','ZJE':90,'YSE':90");
+    add("SKD_MX", "'ID':'P1','XH':1,'DJLX':'SRD','DJID':'I1','XJS':90");
+    const QString owed = "select YINSYE from BM_WLDW where BM = 'K1'";
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(office->unaudit("SRD_ZB", "I1"), "");
+    EXPECT_EQ(office->unaudit("SKD_ZB", "P1"), "当前行的单据[I1]已不存在或未审核！");
+    EXPECT_EQ(there(owed), "0");
+    office->database->execute("update SRD_ZB set SH = 'T'");
+    EXPECT_EQ(office->unaudit("SKD_ZB", "P1"), "");
+    EXPECT_EQ(there(owed), "90");
+}
+
 TEST_P(StoresBusiness, AFileMakesUpForOneThatNobodyReceived) {
     EXPECT_EQ(office->receiveByFile(request()), "");
     addSale("LATE", "K1");
@@ -262,7 +277,7 @@ TEST_P(StoresBusiness, AFailingTableLeavesNothingOfItselfAndEndsTheSending) {
     EXPECT_EQ(there(state), "1 1 0 0 12");
 }
 
-TEST_P(StoresBusiness, PointsThatAMemberHasSpentTwiceAreNamedAndHoldNothingUp) {
+TEST_P(StoresBusiness, WhatAMemberHasSpentTwiceIsNamedAndHoldsNothingUp) {
     // He spends his 50, gets them back, spends them again, and then what he earns at another till.
     add("XSD_ZB", "'ID':'S1','DWBM':'M1','DXJF':50");
     add("XTD_ZB", "'ID':'T1','DWBM':'M1','DXJF':50");
@@ -278,6 +293,11 @@ TEST_P(StoresBusiness, PointsThatAMemberHasSpentTwiceAreNamedAndHoldNothingUp) {
               "会员[M1 王芳]兑现的积分超过了他在总店的积分，[剩余积分]为-1，请核对！");
     EXPECT_EQ(there(points), "85 86 -1");
     EXPECT_EQ(office->upload(request()), "");
+
+    run->execute("update BM_WLDW set SYJF = -1 where BM = 'M1'"); // so that the store knows
+    add("XSD_ZB", "'ID':'S6','DWBM':'M1','CZJE':20.5");
+    EXPECT_EQ(office->upload(request()),
+              "会员[M1 王芳]用储值卡支付的金额超过了他在总店的余额，[当前余额]为-20.5，请核对！");
 }
 
 TEST_P(StoresBusiness, AShareTakesTheFirstDocumentsAndSaysHowManyItLeft) {

@@ -108,7 +108,7 @@ TEST_P(StoresMonth, CorrectionsOfWhatWasSentArriveOnceTheHeadOfficeDoesWhatItIsT
     SimulatedMonth::prepare();
     HeadOffice office(GetParam());
     const QList<ExchangeTable> tables = allOf(TableGroup::Documents);
-    SimulatedMonth month(12);
+    SimulatedMonth month(GetParam() == Database::Engine::Sqlite ? 12 : 101);
     month.undoesEarlierDays = true;
     for (int i = 0; i < 21; ++i) {
         const QDate day = month.workDay();

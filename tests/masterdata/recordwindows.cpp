@@ -1,6 +1,7 @@
 #include "masterdata/records/recordwindows.h"
 #include "core/rules/login.h"
 #include "core/ui/dialogs.h"
+#include "masterdata/lookup/codes.h"
 #include "masterdata/pickers/importrows.h"
 #include "masterdata/records/masterrecords.h"
 #include "masterdata/records/recordform.h"
@@ -105,6 +106,8 @@ TEST_P(Records, NobodyEntersADrugTwiceByAccident) {
     EXPECT_EQ(refusalOf([&] { drug.save(); }), taken);
     EXPECT_EQ(refusalOf([&] { drug.enterSide("YP_YPDM", drug.appendSide("YP_YPDM"), "YPTM", "6901"); }),
               taken);
+    EXPECT_EQ(barCodeRefusal("6901", "01E001-0001", "地高辛片"), "") << "a store's code for the same drug";
+    EXPECT_NE(barCodeRefusal("6901", "01E001-0001", "奎尼丁"), "");
 
     drug.head().set("TM", "");
     drug.save();

@@ -97,8 +97,10 @@ TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     EXPECT_TRUE(unaudit(receipt).contains(text("select ID from DHD_ZB")));
     run->execute("update DHD_ZB set PZH = ''");
     run->execute("update SHD_ZB set SH = 'T'");
+    run->execute("insert into JK_FSDJ (TableName, DJID, RQ) select 'DHD_ZB', ID, RQ from DHD_ZB");
     ASSERT_EQ(unaudit(receipt), "");
     EXPECT_EQ(generated(), "010") << "the note was audited meanwhile";
+    EXPECT_EQ(text("select RQ from JK_FSDJ"), "") << "the head office still has the order";
     EXPECT_EQ(text("select BZ from YSD_ZB"), "mine");
     ASSERT_EQ(audit(receipt), "");
     EXPECT_EQ(generated(), "111");

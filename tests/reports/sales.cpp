@@ -1,5 +1,6 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/gridprint.h"
+#include "documents/received.h"
 #include "reports/documentreports.h"
 #include "reports/sales/salesreports.h"
 #include "tests/reports/posted.h"
@@ -183,6 +184,13 @@ TEST_P(SalesReports, CommissionGoesByTheEmployeesRatesOrTheDrugs) {
     form.rows().setCurrent(form.rows().at(1));
     press(form, "BitBtn_FX");
     EXPECT_EQ(numbers(form.findChild<ReportForm*>()->rows(), "TCE_HJ"), "9 4.5 6 -1.5");
+
+    post("XSD", "S2", today, {{"A1", 1, 10, 0, 5}});
+    handledBy("S2", "E9", "小张");
+    run->execute("update XSD_ZB set ID_JBD = ? where ID = 'S2'", {otherShift});
+    EXPECT_EQ(column(rowsOf(staffCommissions()), "MC"), "合  计 小李 小王")
+        << "a store's E9 is somebody else";
+    run->execute("delete from XSD_ZB where ID = 'S2'");
 
     run->execute("update GG_XTBL set TC = 1");
     EXPECT_EQ(numbers(rowsOf(staffCommissions()), "JE"), "- 20 -10");
