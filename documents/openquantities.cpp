@@ -21,18 +21,45 @@ QList<Row> linesOf(Dataset& ordered, const QString& drug) {
     return lines;
 }
 
+// How much of a quantity an ordered line has room for, or can give back.
+double roomOf(const Row& line, const Ordered& ordered, bool takesBack) {
+    const double done = line.number(ordered.done);
+    return std::max(0.0, takesBack ? done : line.number("SL") - done);
+}
+
+void move(const Row& line, double quantity, const Ordered& ordered, bool takesBack) {
+    const double now = snapped(line.number(ordered.done) + (takesBack ? -quantity : quantity));
+    line.set(ordered.done, now);
+    line.set(ordered.open, std::max(0.0, snapped(line.number("SL") - now)));
+}
+
 // Lines are filled in their order and the last takes an excess; they are emptied the other way round.
 void deliver(QList<Row> lines, double quantity, const Ordered& ordered, bool takesBack) {
     if (takesBack)
         std::ranges::reverse(lines);
     for (const Row& line : std::as_const(lines)) {
-        const double size = line.number("SL"), done = line.number(ordered.done);
-        const double room = std::max(0.0, takesBack ? done : size - done);
-        const double share = !takesBack && line == lines.constLast() ? quantity : std::min(quantity, room);
-        const double now = snapped(done + (takesBack ? -share : share));
-        line.set(ordered.done, now);
-        line.set(ordered.open, std::max(0.0, snapped(size - now)));
+        const bool takesAll = !takesBack && line == lines.constLast();
+        const double share = takesAll ? quantity : std::min(quantity, roomOf(line, ordered, takesBack));
+        move(line, share, ordered, takesBack);
         quantity = snapped(quantity - share);
+    }
+}
+
+// What was copied from an ordered line belongs to that one first: another may cost less, or nothing.
+void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
+                   const Ordered& ordered, bool takesBack) {
+    for (int i = 0; i < delivered.count(); ++i) {
+        const RowView copy = delivered.at(i);
+        const Row line = copy.text("LYLX") + "_MX" == ordered.lines
+                             ? lines.find({{"ID", copy.value("LYID")}, {"XH", copy.value("LYXH")}})
+                             : Row();
+        if (!line || line.text("YPBM") != copy.text("YPBM"))
+            continue;
+        double& left = quantities[copy.text("YPBM")];
+        const double share =
+            std::max(0.0, std::min({copy.number("SL"), left, roomOf(line, ordered, takesBack)}));
+        move(line, share, ordered, takesBack);
+        left = snapped(left - share);
     }
 }
 
@@ -73,7 +100,9 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
         own.sort("XH");
         lines.addStored(own);
     }
-    for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange())
+    QMap<QString, double> quantities = quantitiesOf(delivered);
+    deliverCopied(lines, delivered, quantities, ordered, !booking.isAudit());
+    for (const auto& [drug, quantity] : quantities.asKeyValueRange())
         deliver(linesOf(lines, drug), std::max(0.0, quantity), ordered, !booking.isAudit());
     lines.apply(booking.transaction);
     return lines;
@@ -119,6 +148,31 @@ void bookReturned(const Booking& booking, const QString& original, const Dataset
     originals.apply(booking.transaction);
 }
 
+// What was forgiven when it was settled is written down, too.
+double Originals::leftOfWriteDown(const RowView& header) const {
+    const QString settling = kind_ == "XSD" ? "SKD" : "FKD";
+    const double forgiven =
+        FormDM->MainConnection
+            ->value(QString("select sum(1.0 * M.XJS * Z.TJE / nullif(coalesce(Z.ZJE, 0) + Z.TJE, 0)) "
+                            "from %1_MX M join %1_ZB Z on Z.ID = M.ID "
+                            "where M.DJLX = ? and M.DJID = ? and Z.SH = 'T'")
+                        .arg(settling),
+                    {kind_, header.value("ID")})
+            .toDouble();
+    return std::max(0.0, RoundMoney(header.number("TJE") + forgiven - sumOfReturns(header, "Z.TJE")));
+}
+
+double Originals::sumOfReturns(const RowView& header, const QString& amount) const {
+    return FormDM->MainConnection
+        ->value(QString("select sum(1.0 * (%1) * M.HJ / nullif(Z.ZHJ, 0)) from GG_DJLY L "
+                        "join %2_ZB Z on Z.ID = L.DJID "
+                        "join %2_MX M on M.ID = Z.ID and M.LYLX = L.LYLX and M.LYID = L.LYID "
+                        "where L.DJLX = '%2' and L.LYLX = ? and L.LYID = ? and Z.SH = 'T'")
+                    .arg(amount, kind_ == "XSD" ? "XTD" : "THD"),
+                {kind_, header.value("ID")})
+        .toDouble();
+}
+
 void Originals::read(const QStringList& numbers) {
     if (numbers_ == numbers)
         return;
@@ -132,6 +186,9 @@ void Originals::read(const QStringList& numbers) {
         lines.addStored(own);
         headers.addStored(keyedRows(database, headers.table(), {{number}}));
     }
+    writeDowns_.clear();
+    for (int i = 0; i < headers.count(); ++i)
+        writeDowns_ << leftOfWriteDown(headers.at(i));
 }
 
 RowView Originals::lineOf(const RowView& returned) const {
@@ -173,31 +230,43 @@ double Originals::share(const RowView& line, const char* amount, const Dataset& 
     return part ? nextShare(line.number(amount), part->before, part->now, 2) : line.number(amount);
 }
 
+Originals::Part Originals::partOf(const RowView& header, const PartOfLine& has,
+                                  const Dataset& returned) const {
+    double all = 0;
+    Part whole;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const std::optional<Part> part =
+            line.value("ID") == header.value("ID") ? partOf(line, returned) : std::nullopt;
+        if (!part)
+            continue;
+        const double its = has(line);
+        all += its;
+        whole.before += its * part->before;
+        whole.now += its * part->now;
+    }
+    return all > 0 ? Part{whole.before / all, whole.now / all} : Part();
+}
+
 double Originals::share(const char* whole, const PartOfLine& has, int decimals,
                         const Dataset& returned) const {
     double sum = 0;
-    for (int i = 0; i < headers.count(); ++i) {
-        if (headers.at(i).number(whole) == 0)
-            continue;
-        double all = 0, before = 0, now = 0;
-        for (int j = 0; j < lines.count(); ++j) {
-            const RowView line = lines.at(j);
-            const std::optional<Part> part =
-                line.value("ID") == headers.at(i).value("ID") ? partOf(line, returned) : std::nullopt;
-            if (!part)
-                continue;
-            const double its = has(line);
-            all += its;
-            before += its * part->before;
-            now += its * part->now;
+    for (int i = 0; i < headers.count(); ++i)
+        if (const double all = headers.at(i).number(whole); all != 0) {
+            const Part part = partOf(headers.at(i), has, returned);
+            sum += nextShare(all, part.before, part.now, decimals);
         }
-        if (all > 0)
-            sum += nextShare(headers.at(i).number(whole), before / all, now / all, decimals);
-    }
     return snapped(sum);
 }
 
 double Originals::writeDown(const Dataset& returned) const {
-    return share(
-        "TJE", [](const RowView& line) { return line.number("HJ"); }, 2, returned);
+    double sum = 0;
+    for (int i = 0; i < headers.count(); ++i)
+        if (writeDowns_[i] != 0) {
+            const Part part = partOf(
+                headers.at(i), [](const RowView& line) { return line.number("HJ"); }, returned);
+            const double kept = snapped(1 - part.before);
+            sum += kept > 0 ? writeDowns_[i] * std::clamp(part.now / kept, 0.0, 1.0) : 0;
+        }
+    return RoundMoney(sum);
 }

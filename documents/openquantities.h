@@ -41,13 +41,18 @@ public:
     double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;
     // What was never paid isn't paid back.
     double writeDown(const Dataset& returned) const;
+    // Of the audited returns of a document, each with the share that its goods have in it.
+    double sumOfReturns(const RowView& header, const QString& amount) const;
 
 private:
-    struct Part { // of a line's quantity
+    struct Part { // of a line's quantity, or of a whole document
         double before = 0, now = 0;
     };
     std::optional<Part> partOf(const RowView& line, const Dataset& returned) const;
+    Part partOf(const RowView& header, const PartOfLine& has, const Dataset& returned) const;
+    double leftOfWriteDown(const RowView& header) const;
 
     const QString kind_;
+    QList<double> writeDowns_; // that no return has taken yet, of each header
     std::optional<QStringList> numbers_;
 };

@@ -13,19 +13,20 @@ static void leaveOutOfPromotions(const Row& line) {
     line.set("KB", "F");
 }
 
-// A slip belongs to one customer, and an order is delivered to whom it is for.
+// A slip belongs to one customer, and an order is delivered to whom it is for, as it was made.
 void Sale::takeCustomerOf(const QString& order, Asker& asker) {
     const Dataset found = keyedRows(*FormDM->MainConnection, "XDD_ZB", {{order}});
     if (found.isEmpty())
         throw Failure("该单已被其他用户删除！");
     const QString customer = found.at(0).text("DWBM");
-    if (customer == head().text("DWBM"))
-        return;
-    for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).isEmpty("YPBM"))
+    if (customer != head().text("DWBM")) {
+        if (hasLines())
             throw Failure("该订货单的客户是[" + found.at(0).text("DWMC") + "]，不能加入其他客户的单据！");
-    if (!enterPartner(customer, false, asker))
-        throw Failure("已取消！");
+        if (!enterPartner(customer, false, asker))
+            throw Failure("已取消！");
+    }
+    if (!hasLines() && mayChange(head().column("LX")))
+        enter("LX", found.at(0).text("LX"), asker);
 }
 
 void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {

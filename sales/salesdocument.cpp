@@ -41,7 +41,8 @@ SalesDocument::SalesDocument(const QString& code, const QString& findings)
            .lines = drugLines(),
            .totals = tradeTotals() + QList<Total>{{"ZCB", "XSCB", "总成本"}, {"ZML", "XSML", "总毛利"}},
            .hasVoucher = true,
-           .settledByOthers = true},
+           .settledByOthers = true,
+           .openWhenAudited = invoicedLater},
           {.quantity = "XS", .codes = code, .findings = findings, .fromStock = code == "XSD"}),
       PaymentLines(*this, {}), insurance(Dataset::ofTable("YB_JSXX")) {
     addPart(insurance, {}, code);

@@ -29,7 +29,7 @@ void SalesReturn::opened() {
 void SalesReturn::readSales() {
     sales_.forget();
     sales_.read(sourcesOf("XSD"));
-    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - sales_.writeDown(lines)) != 0;
+    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - sales_.writeDown(lines)) > 0;
 }
 
 void SalesReturn::fieldChanged(const QString& field) {
@@ -57,28 +57,29 @@ double SalesReturn::points(double paidWithoutPoints) const {
     return RoundDecimals(FormDM->PointsDecimals, points);
 }
 
-// Of the earlier returns of the copied sales.
-double SalesReturn::sumOfEarlier(const QString& amount) const {
-    double sum = 0;
-    for (int i = 0; i < sales_.headers.count(); ++i)
-        sum += FormDM->MainConnection
-                   ->value("select sum(" + amount +
-                               ") from XTD_ZB Z join GG_DJLY L on L.DJLX = 'XTD' and L.DJID = Z.ID "
-                               "where L.LYLX = 'XSD' and L.LYID = ? and Z.SH = 'T'",
-                           {sales_.headers.at(i).value("ID")})
-                   .toDouble();
-    return sum;
-}
-
 double SalesReturn::unpaid() const {
-    const double open = sales_.headers.sum("WJS") - sumOfEarlier("Z.WJS");
-    return std::clamp(snapped(open), 0.0, std::max(0.0, head().number("YJS")));
+    double unpaid = 0;
+    for (int i = 0; i < sales_.headers.count(); ++i) {
+        const RowView sale = sales_.headers.at(i);
+        double back = 0;
+        for (int j = 0; j < lines.count(); ++j)
+            if (lines.at(j).value("LYID") == sale.value("ID"))
+                back += lines.at(j).number("HJ");
+        unpaid +=
+            std::clamp(sale.number("WJS") - sales_.sumOfReturns(sale, "Z.WJS"), 0.0, std::max(0.0, back));
+    }
+    return std::clamp(RoundMoney(unpaid), 0.0, std::max(0.0, head().number("YJS")));
 }
 
 // By receipts, on top of what was paid with the sales themselves.
 double SalesReturn::receivedLater() const {
-    return std::max(0.0, snapped(sales_.headers.sum("EJS") - sales_.headers.sum("XJS") -
-                                 sumOfEarlier("Z.EJS - coalesce(Z.XJS, 0)")));
+    double received = 0;
+    for (int i = 0; i < sales_.headers.count(); ++i) {
+        const RowView sale = sales_.headers.at(i);
+        received +=
+            sale.number("EJS") - sale.number("XJS") - sales_.sumOfReturns(sale, "Z.EJS - coalesce(Z.XJS, 0)");
+    }
+    return std::max(0.0, RoundMoney(received));
 }
 
 void SalesReturn::takePaymentTerm(const RowView&) {
@@ -403,6 +404,8 @@ void SalesReturn::checkHeader() {
     const Row header = head();
     sales_.forget(); // they may have been paid meanwhile
     sales_.read(sourcesOf("XSD"));
+    if (header.isEmpty("ID_JBD"))
+        openAmountChanged();
     if (options.atCounter) {
         header.set("RQ", FormDM->MainConnection->clock());
         header.set("PJLX", "0");

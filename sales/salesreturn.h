@@ -52,7 +52,6 @@ private:
     void completeMoneyOff();
     void takeShares();
     void requirePaid() const;
-    double sumOfEarlier(const QString& amount) const;
     double receivedLater() const;
 
     Originals sales_{"XSD"};

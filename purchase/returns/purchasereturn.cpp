@@ -11,7 +11,8 @@ PurchaseReturn::PurchaseReturn()
                         .lines = drugLines(),
                         .totals = tradeTotals(),
                         .hasVoucher = true,
-                        .settledByOthers = true},
+                        .settledByOthers = true,
+                        .openWhenAudited = invoicedLater},
                        {.codes = "THD", .findings = "FH", .takesUnfit = true, .fromStock = true},
                        {.handler = "退货人", .sources = {{"RKD", "SL"}}, .buys = false}),
       PaymentLines(*this, {0, 1, 9}) {}
@@ -35,7 +36,7 @@ void PurchaseReturn::opened() {
 void PurchaseReturn::readReceipts() {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
-    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - receipts_.writeDown(lines)) != 0;
+    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - receipts_.writeDown(lines)) > 0;
 }
 
 void PurchaseReturn::fieldChanged(const QString& field) {

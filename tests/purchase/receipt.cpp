@@ -88,7 +88,6 @@ TEST_P(Receipt, AuditPutsTheBatchesOnTheShelfAndUnauditTakesThemBack) {
     GoodsReceipt later;
     later.open(receipt.number());
     EXPECT_TRUE(later.isAudited());
-    EXPECT_THROW(later.save(SaveMode::Button), Failure);
     EXPECT_THROW(later.remove(), Failure);
     ASSERT_EQ(unaudit(later), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 1);

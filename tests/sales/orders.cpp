@@ -87,6 +87,26 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
     }
 }
 
+TEST_P(Orders, WhatIsFreeIsAsMuchAsWasPromised) {
+    SalesOrder order;
+    fill(order, {4, 2});
+    order.enter("LX", "批发", asker);
+    type(order, order.lines.at(1), "ZP", "T");
+    ASSERT_EQ(audit(order), "");
+    double paid = 0;
+    for (const char* quantity : {"1", "3"}) {
+        Sale sale;
+        fill(sale, {});
+        sale.copyLines("XDD", order.number(), asker);
+        EXPECT_EQ(sale.head().text("LX"), "批发");
+        type(sale, sale.lines.at(0), "XS", quantity);
+        ASSERT_EQ(audit(sale), "");
+        paid += sale.head().number("ZHJ");
+    }
+    EXPECT_EQ(paid, order.head().number("ZHJ"));
+    EXPECT_EQ(state(order), "0 0: 4 2");
+}
+
 TEST_P(Orders, WhatIsReservedIsSoldToOthersAfterAQuestion) {
     SalesOrder order;
     fill(order, {7});

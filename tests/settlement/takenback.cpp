@@ -105,6 +105,56 @@ TEST_P(TakenBack, ReturnedGoodsArePaidBackAsTheyWerePaidByNow) {
     EXPECT_TRUE(audit(back).contains("还有90元未收款"));
 }
 
+TEST_P(TakenBack, EachSaleIsPaidBackAsFarAsItWasPaid) {
+    Sale paid, open;
+    sell(paid, "120");
+    sell(open);
+    const auto bringBack = [this](const QList<Sale*>& sales, const char* quantity, const QString& now) {
+        SalesReturn back;
+        back.startNew();
+        for (const Sale* sale : sales)
+            back.copySale(sale->number());
+        for (int i = 0; i < back.lines.count(); ++i)
+            type(back, back.lines.at(i), "XS", quantity);
+        back.enter("JSFSBM", "01", asker);
+        back.enter("XJS", now, asker);
+        return audit(back);
+    };
+    EXPECT_TRUE(bringBack({&paid, &open}, "10", "31").contains("还有30元未收款"));
+    EXPECT_EQ(bringBack({&paid, &open}, "10", "30"), "");
+    EXPECT_TRUE(bringBack({&open}, "30", "1").contains("还有90元未收款"));
+    EXPECT_EQ(bringBack({&paid}, "30", "90"), "");
+}
+
+TEST_P(TakenBack, WhatWasForgivenIsntPaidBack) {
+    Sale sale;
+    sell(sale);
+    const auto bringBack = [&](const char* quantity) {
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        type(back, back.lines.at(0), "XS", quantity);
+        EXPECT_EQ(audit(back), "");
+        return back.head().number("YJS");
+    };
+    EXPECT_EQ(bringBack("10"), 30);
+    PaymentDocument payment(receiptKind);
+    payment.startNew();
+    payment.enterPartner("20001", false, asker);
+    payment.enter("JSFSBM", "01", asker);
+    payment.enter("ZJE", "111", asker);
+    payment.enter("TJE", "9", asker);
+    payment.allocate();
+    ASSERT_EQ(audit(payment), "");
+    EXPECT_EQ(bringBack("10"), 27) << "a third of what was left of it";
+    EXPECT_EQ(bringBack("20"), 54);
+
+    sale.open(sale.number());
+    sale.enter("PJHM", "07654321", asker);
+    sale.save(SaveMode::Button);
+    EXPECT_EQ(run->value("select PJHM from XSD_ZB"), "07654321") << "an invoice is written when all is paid";
+}
+
 TEST_P(TakenBack, ASpentTopUpStays) {
     TopUp topUp;
     topUp.startNew();
