@@ -3,6 +3,7 @@
 #include "core/ui/forms.h"
 
 #include <QAbstractItemView>
+#include <QApplication>
 #include <QBoxLayout>
 #include <QKeyEvent>
 #include <QRadioButton>
@@ -53,6 +54,7 @@ QString ChoiceBox::chosen() const {
 }
 
 void ChoiceBox::finishEntry() {
+    sinceTyped_.invalidate();
     const QString now = chosen();
     if (now == value_)
         return;
@@ -66,11 +68,27 @@ void ChoiceBox::keyPressEvent(QKeyEvent* event) {
     const bool enter = isEnter(*event);
     if (enter)
         finishEntry();
+    if (search(*event))
+        return;
     typing_ = true;
     QComboBox::keyPressEvent(event);
     typing_ = false;
     if (enter)
         event->ignore(); // the window moves on to the next box
+}
+
+// Qt goes on from the next entry: "01" typed over 01 would choose 0101.
+bool ChoiceBox::search(const QKeyEvent& event) {
+    const QString text = event.text();
+    if (isEditable() || text.isEmpty() || !text[0].isLetterOrNumber())
+        return false;
+    const bool goesOn =
+        sinceTyped_.isValid() && sinceTyped_.elapsed() < QApplication::keyboardInputInterval();
+    typed_ = goesOn ? typed_ + text : text;
+    sinceTyped_.start();
+    if (const int found = findText(typed_, Qt::MatchStartsWith); found >= 0)
+        setCurrentIndex(found);
+    return true;
 }
 
 void ChoiceBox::focusOutEvent(QFocusEvent* event) {

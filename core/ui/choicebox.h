@@ -2,6 +2,7 @@
 #include "core/ui/entry.h"
 
 #include <QComboBox>
+#include <QElapsedTimer>
 
 // A drop-down list that stores codes and shows names. Typing a code finds it. With setEditable(true) other
 // texts can be typed as well. What is chosen with the keys counts when the box is left, so that passing over
@@ -29,8 +30,12 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    bool search(const QKeyEvent& event);
+
     QString value_, name_;
     bool typing_ = false;
+    QString typed_;
+    QElapsedTimer sinceTyped_;
 };
 
 // A few choices beside or below each other, all of them in view.

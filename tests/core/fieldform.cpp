@@ -233,6 +233,18 @@ TEST_F(Form, ALockedFormTakesNothing) {
     EXPECT_EQ(find<QLineEdit>("DWBM")->text().size(), head.column("DWBM").width);
 }
 
+TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
+    ChoiceBox box;
+    box.setChoices({{"01", "01 总店"}, {"0101", "0101 中医诊室"}, {"02", "02 东湖店"}});
+    show(box);
+    box.setFocus();
+    for (const char* code : {"01", "01", "0101", "0101", "02", "01"}) {
+        QTest::keyClicks(&box, code);
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.value(), code);
+    }
+}
+
 TEST_F(UiProgram, APeriodIsChosenOrTyped) {
     FormDM->BusinessDate = QDate(2026, 12, 26);
     PeriodBar bar;
