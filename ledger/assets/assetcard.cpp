@@ -26,21 +26,25 @@ bool isBookedOtherwise(const RowView& change) {
         booked, [&](const QString& field) { return change.value(field) != change.stored(field); });
 }
 
-// The accountant may have moved the line to the other side.
-void renewLine(Dataset& lines, const RowView& header, const QString& summary, const QString& account,
-               const QString& side, double amount) {
-    Row line = lines.find({{"KMBM", account}});
-    if (line) {
-        const bool isCredit = line.number("DFJE") != 0, isDebit = line.number("JFJE") != 0;
-        return line.set(isCredit ? "DFJE" : isDebit ? "JFJE" : side, amount);
+// Finds it by the account that the asset had so far. The accountant may have moved it to the other side.
+void renewLine(Dataset& lines, const RowView& header, const QString& summary, const RowView& change,
+               const QString& account, const QString& side, double amount) {
+    Row line = lines.find({{"KMBM", change.stored(account)}});
+    if (amount == 0) {
+        if (line)
+            lines.remove(line);
+        return;
     }
-    const int last = lines.isEmpty() ? 0 : lines.at(lines.count() - 1).integer("XH");
-    line = lines.append();
-    line.set("ID", header.value("ID"));
-    line.set("XH", last + 1);
-    line.set("ZY", summary);
-    line.set(side, amount);
-    setAccount(line, requiredAccountOfCode(account));
+    if (!line) {
+        const int last = lines.isEmpty() ? 0 : lines.at(lines.count() - 1).integer("XH");
+        line = lines.append();
+        line.set("ID", header.value("ID"));
+        line.set("XH", last + 1);
+        line.set("ZY", summary);
+    }
+    const bool isCredit = line.number("DFJE") != 0, isDebit = line.number("JFJE") != 0;
+    line.set(isCredit ? "DFJE" : isDebit ? "JFJE" : side, amount);
+    setAccount(line, requiredAccountOfCode(change.text(account)));
 }
 
 } // namespace
@@ -240,10 +244,9 @@ void AssetCard::writeVoucher(Transaction& transaction, const Row& change) const 
     lines.open(transaction.database(), "JZPZ_MX", "ID = ?", {change.text("VoucherNumber")}, "XH");
     const QString summary = "固定资产" + actionText() + ":" + changeMode(),
                   side = isReduction() ? "DFJE" : "JFJE", otherSide = isReduction() ? "JFJE" : "DFJE";
-    renewLine(lines, header.at(0), summary, row().text("FaSubCode"), side, row().number("OrgValue"));
-    if (const double depreciated = change.number(isReduction() ? "AccDepCredit" : "AccDepDedit");
-        depreciated != 0)
-        renewLine(lines, header.at(0), summary, row().text("AccDepSubCode"), otherSide, depreciated);
+    renewLine(lines, header.at(0), summary, change, "FaSubCode", side, row().number("OrgValue"));
+    renewLine(lines, header.at(0), summary, change, "AccDepSubCode", otherSide,
+              change.number(isReduction() ? "AccDepCredit" : "AccDepDedit"));
     header.apply(transaction);
     lines.apply(transaction);
 }

@@ -145,6 +145,10 @@ TEST_P(Assets, ADraftFollowsItsCard) {
     card.enter("OrgValue", 9000);
     card.save();
     EXPECT_EQ(lines(), "1501 9000 - 1502 - 2000");
+    card.enter("FaSubCode", "1301");
+    card.enter("LastDepValue", 0);
+    card.save();
+    EXPECT_EQ(lines(), "1301 9000 -");
 }
 
 TEST_P(Assets, AReductionIsBookedAndTakenBack) {
