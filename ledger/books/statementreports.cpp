@@ -78,37 +78,60 @@ QString pageHeader(const QString& dates) {
     return "编制单位：" + FormDM->CompanyName + "　　" + dates;
 }
 
+QString unlistedText(const QStringList& accounts) {
+    return accounts.isEmpty() ? QString()
+                              : "以下科目有金额，但不在本表的任何行中，请在[定义]的[科目编码]中加入"
+                                "(一行有多个科目时，用逗号分开)：" +
+                                    accounts.join("；");
+}
+
+// Says below the table what its figures lack.
+void explain(ReportDefinition& report, const std::function<QString()>& text) {
+    report.opened = [](ReportForm& form) {
+        auto* explanation = new QLabel;
+        explanation->setObjectName("Label_Gaps");
+        explanation->setWordWrap(true);
+        form.placeAroundGrid(nullptr, explanation);
+    };
+    report.ran = [text](ReportForm& form) { form.findChild<QLabel*>("Label_Gaps")->setText(text()); };
+}
+
 } // namespace
 
 ReportDefinition incomeStatementReport() {
-    return {.name = "TFormZW_LRB",
-            .caption = "利润表",
-            .printCode = "ZW301",
-            .period = "本月",
-            .columns = {{.field = "XM", .caption = "项目", .width = 300},
-                        {.field = "HC", .caption = "行次", .width = 50},
-                        amount("BQ", "本期数"),
-                        amount("LJ", "本年累计数")},
-            .rows = [](const ReportRequest& asked) { return incomeStatement(asked.period); },
-            .firstRows = [] { return statementLines("GG_LRB"); },
-            .commands = {defining("TFormZW_LRB_DY", "GG_LRB", "利润表定义",
-                                  {typed("KMBM", "科目编码", 130, CellButton::Always),
-                                   typed("XM", "项目", 280),
-                                   typed("HC", "行次", 50),
-                                   {.field = "YSF",
-                                    .caption = "运算符",
-                                    .width = 70,
-                                    .editable = true,
-                                    .kind = CellKind::Pick,
-                                    .choices = choicesOf({"+", "-", "="})}})},
-            .header =
-                [](const ReportRequest& asked) {
-                    return pageHeader("日期范围:" + asked.period.from.toString(Qt::ISODate) + "至" +
-                                      asked.period.to.toString(Qt::ISODate));
-                },
-            .footer = "打印日期：",
-            .titleAlign = titleCentred,
-            .variables = company};
+    const auto leftOut = std::make_shared<QStringList>();
+    ReportDefinition report{
+        .name = "TFormZW_LRB",
+        .caption = "利润表",
+        .printCode = "ZW301",
+        .period = "本月",
+        .columns = {{.field = "XM", .caption = "项目", .width = 300},
+                    {.field = "HC", .caption = "行次", .width = 50},
+                    amount("BQ", "本期数"),
+                    amount("LJ", "本年累计数")},
+        .rows =
+            [leftOut](const ReportRequest& asked) { return incomeStatement(asked.period, leftOut.get()); },
+        .firstRows = [] { return statementLines("GG_LRB"); },
+        .commands = {defining("TFormZW_LRB_DY", "GG_LRB", "利润表定义",
+                              {typed("KMBM", "科目编码", 130, CellButton::Always),
+                               typed("XM", "项目", 280),
+                               typed("HC", "行次", 50),
+                               {.field = "YSF",
+                                .caption = "运算符",
+                                .width = 70,
+                                .editable = true,
+                                .kind = CellKind::Pick,
+                                .choices = choicesOf({"+", "-", "="})}})},
+        .header =
+            [](const ReportRequest& asked) {
+                return pageHeader("日期范围:" + asked.period.from.toString(Qt::ISODate) + "至" +
+                                  asked.period.to.toString(Qt::ISODate));
+            },
+        .footer = "打印日期：",
+        .titleAlign = titleCentred,
+        .variables = company};
+    explain(report, [leftOut] { return unlistedText(*leftOut); });
+    return report;
 }
 
 static QString explained(const SheetGaps& gaps) {
@@ -120,27 +143,19 @@ static QString explained(const SheetGaps& gaps) {
     if (gaps.opening != 0)
         texts << QString("期初会计科目余额不平，相差%1。").arg(FormatNumber(2, gaps.opening, true));
     if (!gaps.accounts.isEmpty())
-        texts << "以下科目有余额，但不在本表的任何行中，请在[定义]中加入：" + gaps.accounts.join("；");
+        texts << unlistedText(gaps.accounts);
     return texts.join("\n");
 }
 
 ReportDefinition balanceSheetReport() {
     const auto gaps = std::make_shared<SheetGaps>();
-    return {
+    ReportDefinition report{
         .name = "TFormZW_ZCFZB",
         .caption = "资产负债表",
         .printCode = "ZW302",
         .closingDate = "截止日期：",
-        .opened =
-            [](ReportForm& form) {
-                auto* explanation = new QLabel;
-                explanation->setObjectName("Label_Gaps");
-                explanation->setWordWrap(true);
-                form.placeAroundGrid(nullptr, explanation);
-            },
         .columns = shownHalf("1", "资产") + shownHalf("2", "负债及所有者权益"),
         .rows = [gaps](const ReportRequest& asked) { return balanceSheet(asked.period.to, gaps.get()); },
-        .ran = [gaps](ReportForm& form) { form.findChild<QLabel*>("Label_Gaps")->setText(explained(*gaps)); },
         .firstRows = [] { return statementLines("GG_ZCFZB"); },
         .ownLayout = true,
         .commands = {defining("TFormZW_ZCFZB_DY", "GG_ZCFZB", "资产负债表定义",
@@ -153,4 +168,6 @@ ReportDefinition balanceSheetReport() {
         .landscape = true,
         .titleAlign = titleCentred,
         .variables = company};
+    explain(report, [gaps] { return explained(*gaps); });
+    return report;
 }

@@ -8,6 +8,11 @@
 
 namespace {
 
+QStringList accountCodes(const QString& list) {
+    static const QRegularExpression between("[,，\\s]+");
+    return list.toLower().split(between, Qt::SkipEmptyParts);
+}
+
 struct Figures {
     double start = 0, debit = 0, credit = 0, end = 0;
 
@@ -30,7 +35,7 @@ public:
     bool lists(const QString& code) const { return places_.contains(code); }
 
 private:
-    QStringList codesOf(const RowView& row) const;
+    QStringList codesOf(const RowView& row) const { return accountCodes(row.text("KMBM" + half_)); }
     Figures figuresOf(int position, const Dataset& chart) const;
 
     Dataset& rows_;
@@ -44,11 +49,6 @@ SheetHalf::SheetHalf(Dataset& rows, const QString& half, const QString& classes)
         for (const QString& code : codesOf(rows.at(i)))
             if (classes.contains(code[0]))
                 places_[code] = i;
-}
-
-QStringList SheetHalf::codesOf(const RowView& row) const {
-    static const QRegularExpression between("[,，\\s]+");
-    return row.text("KMBM" + half_).toLower().split(between, Qt::SkipEmptyParts);
 }
 
 void SheetHalf::takeOpening(const Opening& opening) {
@@ -93,6 +93,36 @@ void SheetHalf::fill(const Dataset& chart) {
     }
 }
 
+Dataset chartOf(const QString& which) {
+    return FormDM->MainConnection->select(
+        "select ID, BM, MC, FX from BM_KM where FL <> '*' and " + which + " order by ID", {}, "BM_KM");
+}
+
+QStringList pathOf(const RowView& account) {
+    return account.text("ID").toLower().split(u',');
+}
+
+// The accounts of the chart that no line has, with their balances. One of which only parts are listed is
+// named by the others of its parts.
+QStringList unlisted(const Dataset& chart, const Sums& balances,
+                     const std::function<bool(const QString&)>& isListed) {
+    QSet<QString> split;
+    for (int i = 0; i < chart.count(); ++i)
+        if (const QStringList path = pathOf(chart.at(i)); isListed(path.last()))
+            split.unite(QSet(path.cbegin(), path.cend()));
+
+    QStringList accounts;
+    for (int i = 0; i < chart.count(); ++i) {
+        const RowView account = chart.at(i);
+        const QStringList path = pathOf(account);
+        const bool isWhole = path.size() == 1 || split.contains(path[path.size() - 2]);
+        const double balance = balances.value(path.last()).balance(account.text("FX") == "借");
+        if (isWhole && !split.contains(path.last()) && std::ranges::none_of(path, isListed) && balance != 0)
+            accounts << account.text("BM") + " " + account.text("MC") + " " + FormatNumber(2, balance, true);
+    }
+    return accounts;
+}
+
 } // namespace
 
 Dataset statementLines(const QString& table) {
@@ -119,62 +149,54 @@ QList<int> formulaTerms(const RowView& row, const QString& half) {
     return terms;
 }
 
-Dataset incomeStatement(const Period& period) {
+Dataset incomeStatement(const Period& period, QStringList* leftOut) {
     requireOneYear(period);
     const QDate newYear(period.from.year(), 1, 1);
     const Opening opening = openingDocuments({newYear, newYear.addYears(1).addDays(-1)});
-    const Sums earlier = movements(newYear, period.from, {}, Closing::LeftOut);
+    Sums booked = movements(newYear, period.from, {}, Closing::LeftOut);
     const Sums current = movements(period.from, period.to.addDays(1), {}, Closing::LeftOut);
+    addSums(booked, current);
 
     Dataset rows = statementLines("GG_LRB");
+    QSet<QString> listed;
     double periodTotal = 0, yearTotal = 0;
     for (int i = 0; i < rows.count(); ++i) {
         const Row row = rows.at(i);
-        const QString code = row.text("KMBM").trimmed().toLower();
-        if (!code.isEmpty()) {
-            const bool isExpense = row.text("YSF") != "+";
+        const QStringList codes = accountCodes(row.text("KMBM"));
+        const bool isExpense = row.text("YSF") != "+";
+        double inPeriod = 0, inYear = 0;
+        for (const QString& code : codes) {
             const Sides before = opening.moved.value(code);
-            const double inPeriod = current.value(code).balance(isExpense);
-            const double inYear = opening.yearStart.value(code).balance(isExpense) +
-                                  (isExpense ? before.debit : before.credit) +
-                                  earlier.value(code).balance(isExpense) + inPeriod;
-            periodTotal += isExpense ? -inPeriod : inPeriod;
-            yearTotal += isExpense ? -inYear : inYear;
-            setAmount(row, "BQ", inPeriod);
-            setAmount(row, "LJ", inYear);
-        } else if (row.text("YSF") == "=") {
-            setAmount(row, "BQ", periodTotal);
-            setAmount(row, "LJ", yearTotal);
+            inPeriod += current.value(code).balance(isExpense);
+            inYear += opening.yearStart.value(code).balance(isExpense) +
+                      (isExpense ? before.debit : before.credit) + booked.value(code).balance(isExpense);
+            listed << code;
         }
+        periodTotal += isExpense ? -inPeriod : inPeriod;
+        yearTotal += isExpense ? -inYear : inYear;
+        const bool isTotal = codes.isEmpty() && row.text("YSF") == "=";
+        setAmount(row, "BQ", isTotal ? periodTotal : inPeriod);
+        setAmount(row, "LJ", isTotal ? yearTotal : inYear);
     }
+    if (leftOut)
+        *leftOut = unlisted(chartOf("ID like '5%'"), booked,
+                            [&](const QString& code) { return listed.contains(code); });
     return rows;
 }
 
-// An account of which only parts are listed is named by the others of its parts.
 static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& chart, const Sums& balances) {
-    const auto isListed = [&](const QString& code) { return halves[0].lists(code) || halves[1].lists(code); };
-    const auto pathOf = [&](int position) { return chart.at(position).text("ID").toLower().split(u','); };
-    QSet<QString> split;
-    for (int i = 0; i < chart.count(); ++i)
-        if (const QStringList path = pathOf(i); isListed(path.last()))
-            split.unite(QSet(path.cbegin(), path.cend()));
-
     SheetGaps gaps;
-    for (int i = 0; i < chart.count(); ++i) {
-        const QStringList path = pathOf(i);
-        const Sides sides = balances.value(path.last());
-        const bool isWhole = path.size() == 1 || split.contains(path[path.size() - 2]);
-        if (path.size() == 1) // vouchers balance
-            gaps.opening += sides.balance(true);
-        if (path.first().startsWith(u'5'))
-            gaps.profit += path.size() == 1 ? sides.balance(false) : 0;
-        else if (isWhole && !split.contains(path.last()) && std::ranges::none_of(path, isListed) &&
-                 sides.balance(true) != 0)
-            gaps.accounts << chart.at(i).text("BM") + " " + chart.at(i).text("MC") + " " +
-                                 FormatNumber(2, sides.balance(chart.at(i).text("FX") == "借"), true);
-    }
+    for (int i = 0; i < chart.count(); ++i)
+        if (const QStringList path = pathOf(chart.at(i)); path.size() == 1) {
+            const Sides sides = balances.value(path.first());
+            gaps.opening += sides.balance(true); // vouchers balance
+            gaps.profit += path.first().startsWith(u'5') ? sides.balance(false) : 0;
+        }
     gaps.profit = snapped(gaps.profit);
     gaps.opening = snapped(gaps.opening);
+    gaps.accounts = unlisted(chartOf("ID not like '5%'"), balances, [&](const QString& code) {
+        return halves[0].lists(code) || halves[1].lists(code);
+    });
     return gaps;
 }
 
@@ -182,8 +204,7 @@ Dataset balanceSheet(const QDate& day, SheetGaps* gaps) {
     const QDate newYear(day.year(), 1, 1);
     const Opening opening = openingAt(newYear);
     const QList<PathMovement> moved = pathMovements(newYear, day.addDays(1));
-    const Dataset chart = FormDM->MainConnection->select(
-        "select ID, BM, MC, FL, FX from BM_KM where FL <> '*' order by ID", {}, "BM_KM");
+    const Dataset chart = chartOf("1 = 1");
 
     Dataset rows = statementLines("GG_ZCFZB");
     std::array halves = {SheetHalf(rows, "1", "14"), SheetHalf(rows, "2", "23")};

@@ -7,7 +7,8 @@
 // The lines of "GG_LRB" or "GG_ZCFZB" without amounts.
 Dataset statementLines(const QString& table);
 
-Dataset incomeStatement(const Period& period);
+// Lists the accounts that have moved in the year, but are in no line.
+Dataset incomeStatement(const Period& period, QStringList* leftOut = nullptr);
 // What keeps the two sides of a balance sheet from being equal.
 struct SheetGaps {
     double profit = 0;    // not carried forward yet

@@ -136,6 +136,12 @@ TEST_P(MonthEnd, WhatHasNoPlaceIsNamed) {
     EXPECT_EQ(gaps.accounts, QStringList("1201 押金 9.00"));
     EXPECT_EQ(gaps.profit, 243);
     EXPECT_EQ(gaps.opening, 0);
+    QStringList leftOut;
+    EXPECT_EQ(figure(incomeStatement(december, &leftOut), "BQ", 13), 320);
+    EXPECT_EQ(leftOut, QStringList("5802 杂费 77.00"));
+    run->execute("update GG_LRB set KMBM = '5502, 5802' where HC = 6");
+    EXPECT_EQ(figure(incomeStatement(december, &leftOut), "LJ", 13), 243);
+    EXPECT_EQ(leftOut, QStringList());
     run->execute("insert into QCKMD_ZB (ID, RQ, SH) values ('Q', ?, 'T')", {december.from});
     run->execute("insert into QCKMD_MX (ID, KMID, KMBM, NC_JF) values ('Q', '1001', '1001', 20)");
     balanceSheet(december.to, &gaps);
