@@ -56,7 +56,7 @@ double SimpleStockDocument::costOr(double cost, const QString& drug) const {
 }
 
 DrugSearch SimpleStockDocument::drugSearch() const {
-    return is.leavesStock ? drugsAtHand() : DrugSearch();
+    return is.leavesStock ? drugsAtHand() : DrugSearch{.offer = DrugSearch::Counted};
 }
 
 // Borrowed goods can't be written off, for they aren't ours.

@@ -13,14 +13,6 @@ namespace {
 
 const QStringList accountColumns = {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC"};
 
-double amountOf(const RowView& document, const QString& amount) {
-    const QStringList fields = amount.split(u'-');
-    double result = document.number(fields[0]);
-    for (qsizetype i = 1; i < fields.size(); ++i)
-        result -= document.number(fields[i]);
-    return snapped(result);
-}
-
 // Turns the documents of one kind into vouchers. Everything is read and put together before anything is
 // locked: tills go on selling meanwhile.
 class VoucherMaker {
@@ -38,6 +30,8 @@ private:
     void openDocuments();
     bool uses(PostTo to) const;
     Rows rowsOf(Dataset& rows, const QString& table, const Condition& documents) const;
+    double valueOf(const QString& field) const;
+    double amountOf(const VoucherLine& line) const;
     bool hasAmount(const QList<VoucherLine>& lines) const;
     void addVoucher(const QString& id, const QString& postingNumber, const QList<VoucherLine>& lines);
     void post(const VoucherLine& line);
@@ -73,7 +67,8 @@ void VoucherMaker::openDocuments() {
         settlementOf_ = rowsOf(settlement_, rule_.kind + "_JS", waiting);
         methods_.open(database, "BM_JSFS");
     }
-    if (uses(PostTo::Details) || uses(PostTo::Departments))
+    const auto asksLines = [](const VoucherLine& line) { return line.amount.contains(unstocked); };
+    if (uses(PostTo::Details) || uses(PostTo::Departments) || std::ranges::any_of(rule_.lines, asksLines))
         detailsOf_ = rowsOf(details_, rule_.kind + "_MX", waiting);
 }
 
@@ -107,9 +102,25 @@ void VoucherMaker::make(VoucherNumbers& numbers) {
     }
 }
 
+double VoucherMaker::valueOf(const QString& field) const {
+    if (field != unstocked)
+        return document_.number(field);
+    double sum = 0;
+    for (const RowView& row : detailsOf_.value(document_.text("ID")))
+        sum += row.text("CB") == "N" ? row.number("JE") : 0;
+    return sum;
+}
+
+double VoucherMaker::amountOf(const VoucherLine& line) const {
+    const QStringList fields = line.amount.split(u'-');
+    double amount = valueOf(fields[0]);
+    for (const QString& field : fields.mid(1))
+        amount -= valueOf(field);
+    return snapped(amount);
+}
+
 bool VoucherMaker::hasAmount(const QList<VoucherLine>& lines) const {
-    return std::ranges::any_of(
-        lines, [this](const VoucherLine& line) { return amountOf(document_, line.amount) != 0; });
+    return std::ranges::any_of(lines, [this](const VoucherLine& line) { return amountOf(line) != 0; });
 }
 
 void VoucherMaker::addVoucher(const QString& id, const QString& postingNumber,
@@ -130,7 +141,7 @@ void VoucherMaker::post(const VoucherLine& line) {
         return;
     if (line.to == PostTo::Departments)
         return addByDepartment(line.side, line);
-    double amount = amountOf(document_, line.amount);
+    double amount = amountOf(line);
     if (line.written == Written::WithAmount && amount == 0)
         return;
     Side side = line.side;

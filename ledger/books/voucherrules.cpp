@@ -18,6 +18,9 @@ const QString inputTax = "应交税金 - 增值税 - 进项税额";
 const QString outputTax = "应交税金 - 增值税 - 销项税额";
 const QString pendingLoss = "待处理财产损溢 - 待处理流动资产损溢";
 
+// No sale takes it off the stock again, so it is a cost as soon as it is bought. Within a kit it has a value.
+const QString stocked = "ZJE-" + unstocked, costOfSales = "主营业务成本";
+
 const std::pair<QString, QString> advance{"BJ", "T"}, settling{"BJ", "F"};
 
 const QList<VoucherLine> refund = {{Debit, Account, revenue, "ZJE", Always},
@@ -34,7 +37,8 @@ const QList<VoucherRule> rules = {
      .lines = {{Debit, Methods, {}, {}, Always}, {Credit, Partner, "预收账款", "YJS", Always}}},
     {.kind = "RKD",
      .word = "记帐",
-     .lines = {{Debit, Department, "库存商品", "ZJE"},
+     .lines = {{Debit, Department, "库存商品", stocked},
+               {Debit, Account, costOfSales, unstocked},
                {Debit, Account, inputTax, tax},
                {Credit, Partner, "应付账款", "YJS-XJS"},
                {Credit, Methods, {}, "XJS"},
@@ -44,7 +48,8 @@ const QList<VoucherRule> rules = {
      .lines = {{Debit, Partner, "应收账款", "YJS-XJS"},
                {Debit, Methods, {}, "XJS"},
                {Debit, Account, discount, "TJE"},
-               {Credit, Department, "库存商品", "ZJE"},
+               {Credit, Department, "库存商品", stocked},
+               {Credit, Account, costOfSales, unstocked},
                {Credit, Account, inputTax, tax}}},
     {.kind = "XSD",
      .word = "记帐",
@@ -110,8 +115,10 @@ const QList<VoucherRule> rules = {
                {Credit, Department, "库存商品", "ZJE", Always}}},
     {.kind = "ASS",
      .word = "记帐",
-     .lines = {{Credit, Account, "其它应付款－组装费用", "FY", Always},
-               {Debit, Department, "库存商品", "FY", Always}}},
+     .lines = {{Credit, Account, "其它应付款－组装费用", "FY"},
+               {Debit, Department, "库存商品", "FY"},
+               {Credit, Account, costOfSales, unstocked},
+               {Debit, Department, "库存商品", unstocked}}},
     {.kind = "LLD",
      .word = "记帐",
      .lines = {{Debit, Account, "生产成本", "ZJE", Always}, {Credit, Account, "原材料", "ZJE", Always}},
@@ -187,7 +194,9 @@ QString unbooked(const VoucherRule& rule) {
         if (line.to == Details || line.to == Departments) // amounts that may cancel out in the header
             return conditions.join(" and ");
         for (const QString& field : line.amount.split('-', Qt::SkipEmptyParts))
-            amounts << "coalesce(" + field + ", 0) <> 0";
+            amounts << (field == unstocked
+                            ? "ID in (select ID from " + rule.kind + "_MX where CB = 'N' and JE <> 0)"
+                            : "coalesce(" + field + ", 0) <> 0");
     }
     amounts.removeDuplicates();
     return conditions.join(" and ") + " and (" + amounts.join(" or ") + ")";

@@ -21,6 +21,9 @@ enum class Written {
     Turned, // always; an amount that isn't above zero changes sides
 };
 
+// An amount that the header hasn't: what the lines say of goods that no stock is kept of.
+inline const QString unstocked = "NJE";
+
 struct VoucherLine {
     Side side;
     PostTo to;

@@ -150,7 +150,10 @@ void OpeningAccountBalances::pull(const QString& name) {
     const RowView account = found.at(0);
     const QString path = account.text("ID");
     const bool isStock = name == inventory, isCredit = name == "应付账款" || name == "预收账款";
-    const Dataset amounts = pulledAmounts(name, head().date("RQ").year());
+    const int year = head().date("RQ").year();
+    const Dataset amounts = pulledAmounts(name, year);
+    if (amounts.isEmpty())
+        throw Failure(QString("%1年没有已审核的期初[%2]！").arg(year).arg(name));
     for (int i = 0; i < amounts.count(); ++i) {
         const RowView item = amounts.at(i);
         const QString code = account.text("BM") + item.text("BM");

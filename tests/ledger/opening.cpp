@@ -11,6 +11,7 @@
 #include "stock/counting/costadjustment.h"
 #include "stock/counting/stocktaking.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
 
 namespace {
 
@@ -42,6 +43,7 @@ TEST_P(Beginning, DebtsAndPointsAreFoundBySettlementSalesAndLedgers) {
     accounts.startNew();
     accounts.pull("应收账款");
     accounts.pull("预收账款");
+    EXPECT_NE(refusalOf([&] { accounts.pull("库存商品"); }), "");
     EXPECT_EQ(accounts.trialBalance().difference, 70);
     ASSERT_EQ(audit(accounts), "");
     EXPECT_EQ(openingAt(today).yearStart.value("1131").debit, 120);

@@ -178,6 +178,7 @@ void receiveGoods(Hands& hands) {
     enterCells(receipt, receipt.lines.at(0), {{"DJ", hands.money(4)}});
     const Row pack = enterLine(receipt, supervised, {{"SL", 1}});
     enterBatches(hands, receipt);
+    enterLine(receipt, service, {{"SL", 2}, {"DJ", 1.2}});
     AppendSupervisionCode(receipt.head(), pack, receipt.codes, "RKD",
                           QString("8123456%1").arg(hands.random.generate(), 13, 10, QChar('0')), "1");
     payAtOnce(hands, receipt);
@@ -588,6 +589,9 @@ void openPharmacy(const QDate& day) {
     actAs(AdministratorCode, day.startOfDay(), [] {
         makeDemonstrationBase();
         FormDM->MainConnection->execute("update BM_YP set RT = 13 where BM like '01%'");
+        FormDM->MainConnection->execute("update BM_YP set JJ = 1.2 where BM = ?", {service});
+        FormDM->MainConnection->execute(
+            "insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('030014', ?, 1)", {service});
         // In the year of the first receipt: opening documents hide the years before their own.
         const QDate first =
             FormDM->MainConnection->select("select min(RQ) as RQ from RKD_ZB", {}, "RKD_ZB").at(0).date("RQ");
