@@ -28,10 +28,10 @@ QString generate(Transaction& transaction, const QString& kind, const RowView& r
     header.set("ID", ClaimDocumentNumber(transaction, kind, receipt.text("ID")));
     header.set("ID_RKD", receipt.value("ID"));
     header.set("ZDR", FormDM->UserName);
-    header.set("JBRBM", FormDM->UserCode);
-    header.set("JBRMC", FormDM->UserName);
     header.set("BZ", "由采购入库单(" + receipt.text("ID") + ")生成");
-    if (isOrder) {
+    if (isOrder) { // who took the goods in, and who accepts them, name themselves
+        header.set("JBRBM", FormDM->UserCode);
+        header.set("JBRMC", FormDM->UserName);
         header.set("SH", "T");
         header.set("SHR", FormDM->UserName);
         header.set("JHRQ", receipt.date("RQ"));

@@ -89,7 +89,8 @@ private:
         commands->add("tbHZ", "edit-find", "汇总[&H]", [this] { search(); });
         commands->add("tbDC", "document-export", "导出[&O]", [this] {
             if (!searched_.isEmpty())
-                ExportToExcel(this, *grid_, windowTitle());
+                ExportToExcel(this, *grid_, windowTitle(),
+                              (FormDM->CompanyName + "　" + searched_ + "　" + limit_).trimmed());
         });
         commands->add("tbPrint", "document-print", "打印[&P]", [this] { print(); });
         commands->add("tbBL", "view-file-columns", "表栏[&B]", [this] { EditGridLayout(grid_); });
@@ -118,12 +119,14 @@ private:
         rows_ =
             which_->value() == expired ? certificatesEnding({}, today) : certificatesEnding(today, horizon);
         searched_ = which_->value();
+        limit_ = horizon.isValid() && searched_ == current ? limited_->text() + days_->text() : QString();
     }
 
     void print() {
         if (!searched_.isEmpty())
             PrintDataSet(this, shownTable(*grid_),
                          {.title = FormDM->CompanyName + "(" + searched_ + ")",
+                          .pageHeader = limit_,
                           .pageFooter = "制表日期:" + FormDM->BusinessDate.toString(Qt::ISODate),
                           .paper = 8,
                           .landscape = true,
@@ -131,7 +134,7 @@ private:
     }
 
     Dataset rows_ = noCertificates();
-    QString searched_; // the choice of the last search
+    QString searched_, limit_; // the choices of the last search
     DataGrid* grid_ = nullptr;
     ChoiceRow* which_ = nullptr;
     QCheckBox* limited_ = nullptr;

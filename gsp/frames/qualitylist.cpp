@@ -126,11 +126,12 @@ void QualityList::makeListCommands(CommandBar* commands) {
 
 // --- what is searched
 
+// Of records by all that is shown of them, of documents by what is known of their kind.
 void QualityList::askConditions() {
-    ConditionRequest request{.list = kind_.conditions};
+    ConditionRequest request{.list = kind_.conditions.isEmpty() ? kind_.table : kind_.conditions,
+                             .columns = {{"Z.DWBM", "Z.DWMC"}}}; // nobody knows a partner's code
     Dataset own;
-    if (request.list.isEmpty()) {
-        request.list = kind_.table;
+    if (kind_.edit) {
         const Dataset records = Dataset::ofTable(kind_.table);
         const QString source = kind_.order.contains('.') ? kind_.order.section('.', 0, 0) + "." : QString();
         for (const GridColumn& shown : kind_.columns)
@@ -307,7 +308,7 @@ void QualityList::search() {
         return;
     }
     const QString& refusal = isSwitched() ? kind_.other.partnerRefusal : kind_.partnerRefusal;
-    if (WarnIf(this, !refusal.isEmpty() && asked_.sql.contains("DWBM"), refusal))
+    if (WarnIf(this, !refusal.isEmpty() && asked_.sql.contains("DWMC"), refusal))
         return;
     const WaitCursor wait;
     Dataset rows = read(condition());
@@ -480,9 +481,30 @@ QualityPrint QualityList::printed() const {
 }
 
 QualityPrint QualityList::printed(const DataGrid& grid, const QString& caption, const QString& report) const {
-    const Heading about = searched_ ? *searched_ : heading();
+    Heading about = searched_ ? *searched_ : heading();
+    if (finder_)
+        about.name("过滤", finder_->text());
     return {
         .grid = grid, .caption = caption, .report = report, .pageHeader = about.text, .named = about.named};
+}
+
+void QualityList::Heading::name(const QString& what, const QString& value) {
+    named[what] = value;
+    if (!value.isEmpty())
+        text = (text + "    " + what + ":" + value).trimmed();
+}
+
+// Whose rows are found.
+QString QualityList::departmentNames() const {
+    if (department_->value() != "%")
+        return LookupName("BM_BM", department_->value());
+    const Dataset seen = LoadDepartmentList();
+    if (seen.count() == LoadDepartmentList({.ofUser = false}).count())
+        return "全部";
+    QStringList names;
+    for (int i = 0; i < seen.count(); ++i)
+        names << seen.at(i).text("MZ");
+    return names.join("、");
 }
 
 // What is chosen now. The rows at hand are those of the last search.
@@ -494,17 +516,14 @@ QualityList::Heading QualityList::heading() const {
         about.named = {{"起始日期", from}, {"截止日期", to}};
         about.text = "日期范围:" + from + "至" + to;
     }
-    const auto name = [&](const QString& what, const QString& value) {
-        about.named[what] = value;
-        if (!value.isEmpty())
-            about.text = (about.text + "    " + what + ":" + value).trimmed();
-    };
     if (department_)
-        name("部门", department_->value() == "%" ? "全部" : LookupName("BM_BM", department_->value()));
+        about.name("部门", departmentNames());
+    if (tree_ && !tree_->group().isEmpty())
+        about.name(kind_.allGroups, tree_->currentItem()->text(0));
     for (const Filter& filter : filters_) {
         const auto* list = qobject_cast<QComboBox*>(filter.box);
-        name(plainCaption(filter.is.caption), list ? list->currentText().trimmed() : filter.value());
+        about.name(plainCaption(filter.is.caption), list ? list->currentText().trimmed() : filter.value());
     }
-    name("条件", asked_.text);
+    about.name("条件", asked_.text);
     return about;
 }

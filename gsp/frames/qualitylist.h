@@ -69,7 +69,7 @@ struct QualityListKind {
     QString department = "BMBM"; // column; none: records of all departments
     bool withSections = false;   // offers departments of the kind "科室", too
     QString report = {};         // code of its print formats; none: prints the table
-    QString conditions = {};     // code of what else can be asked for; none: the columns of its records
+    QString conditions = {};     // code of what else can be asked for than the columns of its records
     QString order = "ID";
     QList<QualityFilter> filters = {};
 
@@ -131,6 +131,8 @@ private:
     struct Heading {
         QHash<QString, QVariant> named; // what print formats can ask for
         QString text;
+
+        void name(const QString& what, const QString& value);
     };
 
     void makeRecordCommands(CommandBar* commands);
@@ -163,6 +165,7 @@ private:
     void exportRows();
     void print();
     Heading heading() const;
+    QString departmentNames() const;
     QualityPrint printed() const;
     QualityPrint printed(const DataGrid& grid, const QString& caption, const QString& report) const;
 

@@ -134,11 +134,16 @@ private:
     }
 
     void loadItems() {
+        const Dataset known =
+            database().select("select MC, ZD, LX, QZ from GG_CXXM where BB = ? order by XH",
+                              {request_.list.isEmpty() ? "PUBLIC" : request_.list}, "GG_CXXM");
         if (request_.rows && !request_.list.isEmpty())
             items_ = itemsOf(*request_.rows);
         else
-            items_ = database().select("select MC, ZD, LX, QZ from GG_CXXM where BB = ? order by XH",
-                                       {request_.list.isEmpty() ? "PUBLIC" : request_.list}, "GG_CXXM");
+            items_ = Dataset::ofTable("GG_CXXM");
+        for (int i = 0; i < known.count(); ++i) // what the rows themselves don't say
+            if (!items_.find({{"MC", known.at(i).value("MC")}}))
+                items_.append().copyFrom(known.at(i));
         for (int i = 0; i < items_.count(); ++i) {
             const RowView item = items_.at(i);
             const QString name = item.text("MC");

@@ -1,4 +1,5 @@
 // To whom a drug or one of its batches was sold, and how they can be reached.
+#include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "documents/goods/madefrom.h"
@@ -33,8 +34,14 @@ Dataset buyers(const ReportRequest& asked) {
     where += Condition{own.sql + " or " + made.sql, own.values + made.values};
     const auto rows = [&](const QString& kind, const QString& figures) {
         QString buyer;
-        for (const QString field : {"Z.DWBM", "Z.DWMC", "W.DZ", "W.DH", "W.SJ"})
-            buyer += ofSeenPartner(kind + "_ZB", field) + " as " + field.mid(2) + ", ";
+        for (const QString field : {"Z.DWBM", "Z.DWMC", "W.DZ", "W.DH", "W.SJ"}) {
+            // A patient, or who buys on somebody else's card, has left his own.
+            const QString name = field.mid(2), left = "LX" + name;
+            const bool isLeft = Catalogue::instance().column(kind + "_ZB", left);
+            buyer += ofSeenPartner(kind + "_ZB",
+                                   isLeft ? "coalesce(nullif(Z." + left + ", ''), " + field + ")" : field) +
+                     " as " + name + ", ";
+        }
         return "select Z.ID as ID, date(Z.RQ) as RQ, " + buyer +
                "M.SCPH, M.YXQZ, M.YPBM, M.YPMC, M.SL as ZCSL, " + figures + ", Z.BMMC from " + linesOf(kind) +
                " join BM_WLDW W on W.BM = Z.DWBM where " + where.sql;

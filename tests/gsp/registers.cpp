@@ -9,7 +9,9 @@
 #include "core/ui/messages.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
+#include "gsp/approvals/approvalwindows.h"
 #include "gsp/frames/qualityform.h"
+#include "gsp/maintenance/maintenance.h"
 #include "gsp/registers/library.h"
 #include "gsp/windows.h"
 #include "masterdata/dialogs.h"
@@ -193,23 +195,36 @@ TEST_P(Registers, AListHoldsItsPeriodAndTheUsersDepartments) {
 
 TEST_P(Registers, AListIsAskedForWhatItsColumnsHold) {
     const QDate today = FormDM->BusinessDate;
-    for (const char* teacher : {"赵主任", "钱老师"})
+    run->execute("insert into BM_YP (BM, MC, YSSX) values ('A1', '阿莫西林', '一般药品')");
+    for (const char* which : {"甲", "乙"}) {
         run->execute("insert into GSP_YGPXJL (BMBM, XM, SKR, PXSJ) values ('01', '张三', ?, ?)",
-                     {teacher, today});
-    dialogHook = [](QDialog& dialog) {
-        Dataset& asked = *dialog.findChild<DataGrid*>()->dataset();
-        asked.find({{"MC", "授课人"}}).set("Z1", "钱");
-        click(dialog, "btOK");
+                     {which, today});
+        run->execute("insert into GSP_YHJL (BMBM, YPBM, SCPH, RQ) values ('01', 'A1', ?, ?)", {which, today});
+        run->execute("insert into DHD_ZB (ID, BMBM, DWBM, DWMC, RQ, SH) values (?, '01', 'S1', ?, ?, 'T')",
+                     {which, which, today});
+        run->execute("insert into DHD_MX (ID, XH, YPBM) values (?, 1, 'A1')", {which});
+    }
+    struct Question {
+        const QualityListKind& list;
+        QString item, column;
     };
-    QualityList list(trainings);
-    press(list, "tbTJ");
-    press(list, "tbHZ");
-    ASSERT_EQ(rows(list).count(), 1);
-    EXPECT_EQ(rows(list).at(0).text("SKR"), "钱老师");
+    for (const Question& question : {Question{trainings, "授课人", "SKR"},
+                                     {maintenanceRecords, "产品批号", "SCPH"},
+                                     {drugPurchases, "往来单位", "DWMC"}}) {
+        dialogHook = [&](QDialog& dialog) {
+            Dataset& asked = *dialog.findChild<DataGrid*>()->dataset();
+            asked.find({{"MC", question.item}}).set("Z1", "乙");
+            click(dialog, "btOK");
+        };
+        QualityList list(question.list);
+        press(list, "tbTJ");
+        press(list, "tbHZ");
+        EXPECT_EQ(column(rows(list), question.column), "乙") << qPrintable(question.item);
+    }
 }
 
 TEST_P(Registers, AWorkbookSaysWhatItsRowsWereSearchedBy) {
-    const QString file = FormDM->DataFolder + "/checks.xlsx";
+    QString file;
     QTimer whileItAsks;
     whileItAsks.callOnTimeout([&] {
         if (auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget())) {
@@ -218,11 +233,26 @@ TEST_P(Registers, AWorkbookSaysWhatItsRowsWereSearchedBy) {
         }
     });
     whileItAsks.start(1);
+    const auto headingOf = [&](QualityList& list) {
+        file = FormDM->DataFolder + "/" + list.objectName() + FormDM->UserCode + ".xlsx";
+        press(list, "tbDC");
+        return readExcel(file).at(0).rows.at(1).at(0).toString().section("    ", -1).section("　", -1);
+    };
     QualityList list(healthChecks);
     press(list, "tbHZ");
     list.findChild<ChoiceBox*>("DBLookupComboboxEh_BM")->setValue("01"); // for the next search
-    press(list, "tbDC");
-    EXPECT_TRUE(readExcel(file).at(0).rows.at(1).at(0).toString().endsWith("部门:全部"));
+    EXPECT_EQ(headingOf(list), "部门:全部");
+
+    QualityList approvals(supplierApprovals());
+    type(approvals, "Edit_FilterContent", "惠民");
+    EXPECT_EQ(headingOf(approvals), "过滤:惠民");
+
+    run->execute(
+        "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
+    run->becomeEmployee("0007", {}, {}, "'02'");
+    QualityList ofBranch(healthChecks);
+    press(ofBranch, "tbHZ");
+    EXPECT_EQ(headingOf(ofBranch), "部门:分店");
 }
 
 TEST_P(Registers, RecordsAreEnteredEditedAndDeleted) {

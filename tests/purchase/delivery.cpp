@@ -91,6 +91,8 @@ TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     EXPECT_EQ(text("select YSJL from YSD_MX"), "") << "nobody has inspected";
     Arrival acceptance(acceptanceKind);
     acceptance.open(text("select ID from YSD_ZB where ID_RKD <> ''"));
+    EXPECT_EQ(audit(acceptance), "请先填写[验收人]！");
+    acceptance.enter("JBRBM", FormDM->UserCode, asker);
     EXPECT_EQ(audit(acceptance), "当前行的[验收结论]还没有填写呢！");
 
     run->execute("update DHD_ZB set PZH = '1'");

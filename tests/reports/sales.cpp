@@ -149,10 +149,12 @@ TEST_P(SalesReports, ABatchIsFollowedToItsBuyers) {
     post("XSD", "S2", today, {{"A1", 1, 12, 0, 5}});
     post("XSD", "S3", today, {{"A1", 1, 12, 0, 5}, {"A2", 1, 9, 0, 5}});
     run->execute("update XSD_MX set SCPH = ID");
+    run->execute("update XSD_ZB set LXDH = '139' where ID = 'S2'");
     ReportForm form(salesFlow());
     EXPECT_EQ(form.findChild<ChoiceBox*>("ComboBox2")->count(), 3);
     form.run();
     EXPECT_EQ(column(form.rows(), "ID"), "S3 S2");
+    EXPECT_EQ(form.rows().at(1).text("DH"), "139") << "left for this sale";
     EXPECT_EQ(form.grid()->cellText(0, "RQ"), today.toString(Qt::ISODate));
     EXPECT_EQ(column(rowsOf(salesFlow(), {{"SCPH", "S2"}}), "ID"), "S2");
 
