@@ -59,7 +59,9 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
 
 // A member's money on the card is spent first; nobody else can pay so. What was received stays as it came.
 void Sale::takePartner(const RowView& customer) {
-    const bool isNamed = head().text("DWBM") == FormDM->DefaultCustomerCode && customer.integer("DWLX") == 3;
+    const QString former = head().text("DWBM");
+    const bool isNamed = customer.integer("DWLX") == 3 &&
+                         (former == FormDM->DefaultCustomerCode || former == customer.text("BM"));
     const Dataset told = lines;
     const double discount = head().number("ZDZK");
     SalesDocument::takePartner(customer);
@@ -81,7 +83,7 @@ void Sale::takePartner(const RowView& customer) {
         methodChanged();
 }
 
-// Who turns out to be a member never pays more than he was told, and gets the discount that he was given.
+// Whoever shows his card never pays more than he was told, and gets the discount that he was given.
 void Sale::keepAgreed(const Dataset& told, double discount) {
     if (discount > 0 && discount < discount_) {
         head().set("ZDZK", discount);

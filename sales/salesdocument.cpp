@@ -422,9 +422,9 @@ void SalesDocument::postToCustomer(const Booking& booking, const QString& balanc
     MemberSale mode = booking.isAudit() ? atAudit : atUnaudit;
     QDate day = FormDM->BusinessDate;
     if (booking.isReceived) {
-        mode = mode == MemberSale::Post ? MemberSale::PostUncheckedCard : mode;
+        mode = mode == MemberSale::Post ? MemberSale::PostUnchecked : mode;
         day = std::max(head().date("RQ"), customer().date("ZJXFRQ"));
     }
-    UpdateMemberOnSale(customer_.current(), head(), mode, day, levels, !booking.isReceived);
+    UpdateMemberOnSale(customer_.current(), head(), mode, day, levels);
     customer_.apply(transaction);
 }

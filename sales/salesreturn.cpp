@@ -291,22 +291,43 @@ static double moneyIn(const Dataset& payments) {
     return money;
 }
 
-Dataset SalesReturn::refundAsPaid() const {
+// Less what earlier returns have paid back.
+Dataset SalesReturn::stillPaid() const {
     const QStringList sales = sourcesOf("XSD");
-    Dataset ways = Dataset::ofTable("XTD_JS");
-    if (sales.isEmpty())
-        return ways;
-    Dataset paid = FormDM->MainConnection->select("select * from XSD_JS where JSJE > 0 and ID in " +
-                                                      marksFor(sales.size()) + " order by ID, XH",
-                                                  QVariantList(sales.begin(), sales.end()), "XSD_JS");
+    const QVariantList numbers(sales.begin(), sales.end());
+    const QString marks = marksFor(sales.size());
+    Database& database = *FormDM->MainConnection;
+    Dataset paid = database.select(
+        "select * from XSD_JS where JSJE > 0 and ID in " + marks + " order by ID, XH", numbers, "XSD_JS");
     const RowView cash = methods().find({{"LX", int(PaidBy::Cash)}});
     if (const double later = receivedLater(); cash && later > 0) {
         const Row received = paid.append();
         received.copyFrom(cash);
         received.set("JSJE", later);
     }
-    if (insured != 0)
-        paid.setFilter([](const RowView& payment) { return payment.integer("LX") != PaidBy::InsuranceCard; });
+    Dataset paidBack = database.select(
+        "select J.BM, sum(J.JSJE) as JSJE from XTD_JS J join XTD_ZB Z on Z.ID = J.ID where Z.SH = 'T' and "
+        "J.ID in (select DJID from GG_DJLY where DJLX = 'XTD' and LYLX = 'XSD' and LYID in " +
+            marks + ") group by J.BM",
+        numbers, "XTD_JS");
+    for (int i = 0; i < paid.count(); ++i) {
+        const Row payment = paid.at(i), back = paidBack.find({{"BM", payment.value("BM")}});
+        const double less = back ? std::min(back.number("JSJE"), payment.number("JSJE")) : 0;
+        payment.set("JSJE", payment.number("JSJE") - less);
+        if (back)
+            back.set("JSJE", back.number("JSJE") - less);
+    }
+    paid.setFilter([this](const RowView& payment) {
+        return payment.number("JSJE") > 0 && (insured == 0 || payment.integer("LX") != PaidBy::InsuranceCard);
+    });
+    return paid;
+}
+
+Dataset SalesReturn::refundAsPaid() const {
+    Dataset ways = Dataset::ofTable("XTD_JS");
+    if (sourcesOf("XSD").isEmpty())
+        return ways;
+    const Dataset paid = stillPaid();
     double left = 0;
     for (int i = 0; i < lines.count(); ++i)
         if (!lines.at(i).isEmpty("LYID"))
@@ -461,9 +482,17 @@ bool SalesReturn::ask(Posting posting, Asker& asker) {
                          "元没有退还，您确信要审核吗？");
 }
 
+// Of what was paid with them.
+double SalesReturn::pointsBack() const {
+    const Dataset ways = refundAsPaid();
+    const RowView byPoints = ways.find({{"LX", int(PaidBy::Points)}});
+    return byPoints ? byPoints.number("JSJE") * FormDM->PointsPerCashUnit : 0;
+}
+
 // A member may have spent the points that he gives back.
 bool SalesReturn::askAboutStock(Asker& asker) {
-    const double taken = head().number("BCJF"), left = isMember() ? customer().number("SYJF") - taken : 0;
+    const double taken = head().number("BCJF"),
+                 left = isMember() ? customer().number("SYJF") - taken + pointsBack() : 0;
     return (snapped(left) >= 0 || taken <= 0 ||
             asker.confirm("[" + head().text("DWMC") + "]的[剩余积分]不足，扣回" + ShortestNumber(taken) +
                           "分后为" + ShortestNumber(snapped(left)) + "分，您确信要退货吗？")) &&

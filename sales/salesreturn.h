@@ -53,6 +53,8 @@ private:
     void takeShares();
     void requirePaid() const;
     double receivedLater() const;
+    Dataset stillPaid() const;
+    double pointsBack() const;
 
     Originals sales_{"XSD"};
     bool writeDownTyped_ = false;

@@ -59,7 +59,7 @@ void UpdatePartnerBalance(const Row& partner, const QString& balance, double amo
 }
 
 void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale mode,
-                        const QDate& businessDate, const Dataset& levels, bool checksPoints) {
+                        const QDate& businessDate, const Dataset& levels) {
     if (!partner || partner.integer("DWLX") != 3)
         return;
     const int sign = mode == MemberSale::Reverse ? -1 : 1;
@@ -69,9 +69,8 @@ void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale 
     const double cardValue = partner.number("CARD_YE") - sign * paidByCard;
 
     const QString who = partner.text("MC") + "(" + partner.text("BM") + ")";
-    // What this sale earns can't pay for it.
-    const double left = points - redeemed - std::max(0.0, sign * document.number("BCJF"));
-    if (checksPoints && document.number("DXJF") > 0 && snapped(left) < 0)
+    const double left = partner.number("LJJF") - redeemed; // what this sale earns can't pay for it
+    if (mode == MemberSale::Post && document.number("DXJF") > 0 && snapped(left) < 0)
         throw Failure(who + "没有足够的[剩余积分]兑现！");
     if (mode == MemberSale::Post && paidByCard > 0 && snapped(cardValue) < 0)
         throw Failure(who + "的卡中没有足够的金额支付！");

@@ -6,9 +6,10 @@
 // Adds to one of the balances YINSYE, YUSYE, YINFYE and YUFYE, or takes from it when the amount is negative.
 void UpdatePartnerBalance(const Row& partner, const QString& balance, double amount);
 
-enum class MemberSale { Reverse, Post, PostUncheckedCard };
+// Unchecked is what isn't booked in the order in which things happened.
+enum class MemberSale { Reverse, Post, PostUnchecked };
 // Spending, points, level and stored value of a member after a sale; other partners are left alone. The
 // levels are the rows of BM_HYJB. Without enough points or card value it is a Failure, and the row is as it
-// was. `checksPoints` is off for a document that isn't booked in the order in which things happened.
+// was.
 void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale mode,
-                        const QDate& businessDate, const Dataset& levels, bool checksPoints = true);
+                        const QDate& businessDate, const Dataset& levels);

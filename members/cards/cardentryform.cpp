@@ -41,19 +41,14 @@ TFormInputCard::TFormInputCard(QWidget* owner) : QDialog(owner) {
             if (LacksRight(this, right))
                 return;
             enterCard();
-            const MemberCard card = found_;
-            show(card.member);
-            if (!card.member.isEmpty())
-                findMember(card.member, card.number); // his figures have moved
-            else if (found_.member.isEmpty())
-                card_->setFocus();
+            show(found_.member);
+            findAgain();
         });
     };
     addStep("btFK", "发卡[&F]", "HY_FK", [this](const QString& member) {
         const QString issued = showCardIssue(this, member);
-        if (member.isEmpty() && !card_->isReadOnly())
+        if (!issued.isEmpty() && !card_->isReadOnly())
             card_->setText(issued);
-        enterCard();
     });
     addStep("btCZ", "充值[&C]", "HY_CZ", [this](const QString& member) { topUpMember(this, member); });
     addStep("btDF", "兑分[&D]", "HY_DXJF", [this](const QString& member) { redeemForMember(this, member); });
@@ -193,6 +188,18 @@ void TFormInputCard::findMember(const QString& member, const QString& number) {
                                                                    : row.text(column));
     found_ = {row.text("BM"), number};
     ok_->setFocus();
+}
+
+// His figures have moved, and he may have another card now.
+void TFormInputCard::findAgain() {
+    const MemberCard before = found_;
+    clearMember();
+    if (before.number.isEmpty() && !before.member.isEmpty())
+        findMember(before.member, {});
+    else
+        enterCard();
+    if (found_.member.isEmpty())
+        card_->setFocus();
 }
 
 void TFormInputCard::clearMember() {

@@ -23,6 +23,7 @@ private:
     void readCard(bool isAskedFor);
     void enterCard();
     void findMember(const QString& member, const QString& number);
+    void findAgain();
     void clearMember();
     void changePassword();
     void clearPassword();

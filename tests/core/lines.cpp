@@ -229,6 +229,7 @@ TEST_F(MemberSales, NobodySpendsWhatHeDoesNotHave) {
         << "what the sale earns can't pay for it";
     EXPECT_EQ(refusal("YJS=50 CZJE=0.31", MemberSale::Post), "王芳(8)的卡中没有足够的金额支付！");
     member.expect("LJXF=0 LJJF=90 CARD_YE=0.3", "refused");
-    EXPECT_EQ(refusal("YJS=50 CZJE=0.31", MemberSale::PostUncheckedCard), "");
+    EXPECT_EQ(refusal("YJS=50 CZJE=0.31", MemberSale::PostUnchecked), "");
     member.expect("LJXF=50 CARD_YE=-0.01", "unchecked");
+    EXPECT_EQ(refusal("BCJF=95 DXJF=2", MemberSale::Reverse), "") << "goods can always come back";
 }

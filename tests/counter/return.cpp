@@ -158,8 +158,8 @@ TEST_P(CounterReturn, AVoucherServesAgainOnceItsSaleHasComeBack) {
     run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
     run->execute("insert into DJQ_MX (PH, HM, ZT, ID) values ('V', 'V1', 1, ?), ('V', 'V2', 1, ?)",
                  {sale, sale});
-    run->execute("update XSD_JS set JSJE = 14 where ID = ?", {sale});
-    run->execute("insert into XSD_JS (ID, XH, BM, MC, LX, JSJE, PH) select ?, 2, BM, MC, LX, 10, 'V1,V2' "
+    run->execute("update XSD_JS set JSJE = 14.01 where ID = ?", {sale}); // which has no half
+    run->execute("insert into XSD_JS (ID, XH, BM, MC, LX, JSJE, PH) select ?, 2, BM, MC, LX, 9.99, 'V1,V2' "
                  "from BM_JSFS where LX = 4",
                  {sale});
     const auto accept = [this](InsuranceRefund&) {

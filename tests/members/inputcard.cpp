@@ -1,5 +1,6 @@
 #include "core/device/cardreader.h"
 #include "core/rules/passwords.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
@@ -64,6 +65,26 @@ TEST_F(InputCard, OnlyUsableCardsFindTheirMember) {
     told.clear();
     EXPECT_EQ(enter("999", "btExit"), "");
     EXPECT_EQ(told, "");
+}
+
+TEST_F(InputCard, ANewCardTakesThePlaceOfAWornOne) {
+    run.execute("update BM_WLDW set LB = '301' where BM = '3001'");
+    dialogHook = [&](QDialog& dialog) {
+        if (auto* box = dialog.findChild<QLineEdit*>("Edit_CARD")) {
+            QTest::keyClicks(box, "800001");
+            dialog.findChild<QPushButton*>("btFK")->click();
+            dialog.findChild<QPushButton*>("btOK")->click();
+            return;
+        }
+        dialog.findChild<QAction*>("tbAdd")->trigger();
+        auto* cards = dialog.findChild<DataGrid*>();
+        QTest::keyClicks(cards, "800009");
+        cards->finishEntry();
+        dialog.findChild<QAction*>("tbSave")->trigger();
+        run.execute("update HY_CARD set STATE = '作废' where CARD = '800001'");
+    };
+    const auto card = InputMemberCard(nullptr);
+    EXPECT_EQ(card ? card->number : told, "800009");
 }
 
 TEST_F(InputCard, ACardOnTheReaderIsTakenWithoutTheRightToType) {

@@ -103,6 +103,20 @@ TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
         if (back.isAudited())
             ASSERT_EQ(unaudit(back), "");
     }
+
+    FormDM->PointsPerCashUnit = 10;
+    run->execute("update XSD_JS set JSJE = 11 where ID = ?", {sale.number()});
+    run->execute(
+        "insert into XSD_JS (ID, XH, BM, MC, LX, JSJE) select ?, 2, BM, MC, LX, 1 from BM_JSFS where "
+        "LX = 8",
+        {sale.number()});
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    asker.questions.clear();
+    back.check(SaveMode::BeforeAudit);
+    EXPECT_TRUE(back.askAboutStock(asker));
+    EXPECT_EQ(asker.questions.join(""), "");
 }
 
 TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {

@@ -192,9 +192,11 @@ TEST_P(Sales, WhatWasAgreedStaysWhenTheBuyerShowsHisCard) {
     sale.enter("ZDZK", "90", asker);
     sale.enterScan("6903", asker);
     type(sale, sale.lines.at(1), sale.typedPrice(), "1");
-    sale.enterCard("30001", "", asker);
-    EXPECT_EQ(sale.head().number("YJS"), 0.9 * 10 + 1);
-    EXPECT_EQ(sale.head().number("ZDZK"), 90);
+    for (const char* time : {"first", "again, as after a top-up"}) {
+        sale.enterCard("30001", "", asker);
+        EXPECT_EQ(sale.head().number("YJS"), 0.9 * 10 + 1) << time;
+        EXPECT_EQ(sale.head().number("ZDZK"), 90) << time;
+    }
 }
 
 TEST_P(Sales, ACustomerPaysTheSameWheneverHeIsNamedAndAlsoForWhatHeOrders) {
