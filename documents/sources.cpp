@@ -178,14 +178,17 @@ void forgetOldMark(Database& database, const QString& kind, const Row& header) {
     header.set("YY", "F");
 }
 
-QString referenceRefusal(Database& database, const QString& kind, const QString& number) {
+QString userOf(Database& database, const QString& kind, const QString& number, const QString& receipt) {
     const Dataset found =
-        database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = "
-                        "'T' and DJLX <> '' order by DJLX, DJID limit 1",
-                        {kind, number}, "GG_DJLY");
-    return found.isEmpty() ? QString()
-                           : "该单已被" + nameOf(found.at(0).text("DJLX"), found.at(0).text("DJID")) +
-                                 "引用，不能取消审核！";
+        database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = 'T' and DJLX <> "
+                        "'' and not (DJLX = 'RKD' and DJID = ?) order by DJLX, DJID limit 1",
+                        {kind, number, receipt}, "GG_DJLY");
+    return found.isEmpty() ? QString() : nameOf(found.at(0).text("DJLX"), found.at(0).text("DJID"));
+}
+
+QString referenceRefusal(Database& database, const QString& kind, const QString& number) {
+    const QString user = userOf(database, kind, number);
+    return user.isEmpty() ? QString() : "该单已被" + user + "引用，不能取消审核！";
 }
 
 QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind) {

@@ -37,7 +37,8 @@ void replaceSource(Transaction& transaction, const QString& kind, const QString&
 // For a document that is unaudited: a mark that an earlier version set without saying for whom goes.
 void forgetOldMark(Database& database, const QString& kind, const Row& header);
 
-// "" unless an audited document names this one.
+// The audited document that names this one, other than the receipt that made it; "" when there is none.
+QString userOf(Database& database, const QString& kind, const QString& number, const QString& receipt = {});
 QString referenceRefusal(Database& database, const QString& kind, const QString& number);
 // Those of one kind, also through what the sources were copied from themselves.
 QStringList sourcesBehind(Database& database, const Dataset& sources, const QString& kind);

@@ -2,6 +2,7 @@
 // network.
 #include "core/net/bridge.h"
 #include "core/rules/context.h"
+#include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "documents/sources.h"
@@ -110,10 +111,12 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
                                     : source.quantity != "WDSL" ? original.number(source.quantity)
                                                                 : std::max(0.0, original.number("WDSL"));
             setQuantity(line, quantity);
-            if (quantity == original.number("SL")) // also where the amount was typed
-                line.copyFrom(original, {"JE", "SE", "HJ"});
+            takeShare(line, original);
             if (!source.isPattern)
                 tie(line, source.code, original);
+            for (const PriceChange& change : changedPrices(original)) // typed there, for what is on its way
+                if (terms.buys && !source.isPattern && !original.isEmpty(change.price + "_OLD"))
+                    line.set(change.price, change.after);
             lineCopied(line, source, original);
             completeLine(line, found.at(0));
         }

@@ -60,6 +60,8 @@ QString generate(Transaction& transaction, const QString& kind, const RowView& r
 static void drop(Database& database, const QString& kind, const RowView& made) {
     if (made.has("PZH") && !made.isEmpty("PZH"))
         throw CheckFailure("该单生成的采购订货单(" + made.text("ID") + ")已记帐，不能取消审核！");
+    if (const QString user = userOf(database, kind, made.text("ID"), made.text("ID_RKD")); !user.isEmpty())
+        throw Failure("该单生成的采购订货单(" + made.text("ID") + ")已被" + user + "引用，不能取消审核！");
     for (const char* part : {"_MX", "_ZB", "_JS"})
         if (Catalogue::instance().table(kind + part))
             database.execute("delete from " + kind + part + " where ID = ?", {made.text("ID")});

@@ -11,10 +11,6 @@
 #include "masterdata/lookup/prices.h"
 #include "purchase/generated.h"
 
-static const QList<std::pair<QString, QString>> markups = {
-    {"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"}, {"FD1", "P1"},
-    {"FD2", "P2"},     {"FD3", "P3"},     {"FD4", "P4"},     {"FD5", "P5"}};
-
 GoodsReceipt::GoodsReceipt()
     : PurchaseDocument({.code = "RKD",
                         .lines = drugLines(),
@@ -34,7 +30,7 @@ GoodsReceipt::GoodsReceipt()
 // --- header
 
 void GoodsReceipt::fillNewHeader(const Row& header) {
-    header.set("BMSJ", FormDM->DefaultIni.flag("RKD", "DJ2", false) ? "T" : "F");
+    header.set("BMSJ", !FormDM->JG_AUTO && FormDM->DefaultIni.flag("RKD", "DJ2", false) ? "T" : "F");
     takeUsualInvoiceKind();
     takeUsualMethod();
     PurchaseDocument::fillNewHeader(header);
@@ -90,9 +86,6 @@ void GoodsReceipt::cellChanged(const Row& line, const QString& field) {
 // --- copies
 
 void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowView& original) {
-    if (source.code == "YSD") // where they may have been entered already
-        for (const PriceChange& change : changedPrices(original))
-            line.set(change.price, change.after);
     places_.complete(line);
     if (source.code == "RKD" && line.isEmpty("CKBM") && places_.find(original.text("CKBM")))
         line.copyFrom(original, {"CKBM", "CKMC"});
@@ -157,20 +150,31 @@ void GoodsReceipt::keepPrices(const Booking& booking) {
         lines.at(change.line).set(change.price + "_OLD", change.after);
 }
 
-// A receipt that is audited late, or corrected, says nothing about today's prices.
+// A receipt that is audited late, or corrected, says nothing about today's prices. Of two on one day, that
+// one came last whose price the drug has.
 QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
     const QDate nextDay = head().date("RQ").addDays(1);
-    if (!database.value("select 1 from RKD_ZB where RQ >= ? and SH = 'T' limit 1", {nextDay}).isValid())
+    QDate sameDay = nextDay;
+    QVariantList delivered;
+    for (int i = 0; i < lines.count(); ++i) {
+        delivered << lines.at(i).value("YPBM");
+        if (wasBooked(lines.at(i)))
+            sameDay = head().date("RQ");
+    }
+    if (!database
+             .value("select 1 from RKD_ZB where RQ >= ? and SH = 'T' and ID <> ? limit 1",
+                    {sameDay, number()})
+             .isValid())
         return {};
     QSet<QString> drugs;
-    QVariantList delivered;
-    for (int i = 0; i < lines.count(); ++i)
-        delivered << lines.at(i).value("YPBM");
     for (const QVariantList& group : inGroups(delivered)) {
         const Dataset since = database.select(
-            "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM in " +
-                marksFor(group.size()) + " and M.DJ > 0 and Z.SH = 'T' and Z.RQ >= ?",
-            group + QVariantList{nextDay}, "RKD_MX");
+            "select distinct M.YPBM from RKD_MX M join RKD_ZB Z on Z.ID = M.ID join BM_YP Y on Y.BM = M.YPBM "
+            "where M.YPBM in " +
+                marksFor(group.size()) +
+                " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and (Z.RQ >= ? or (Z.RQ >= ? and "
+                "M.DJ = Y.JJ))",
+            group + QVariantList{number(), nextDay, sameDay}, "RKD_MX");
         for (int i = 0; i < since.count(); ++i)
             drugs << since.at(i).text("YPBM");
     }
@@ -179,24 +183,28 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
 
 void GoodsReceipt::learnPrices(const Booking& booking) const {
     const QSet<QString> since = boughtSince(booking.database());
+    QSet<QString> markedUp; // what is typed for these counts for nothing
     changeDrugs(booking, lines, [&](const Row& drug, const RowView& line) {
         learnShelfLife(booking, drug, line);
-        if (since.contains(drug.text("BM")))
-            return;
-        drug.set("GHSBM", head().text("DWBM"));
-        drug.set("GHSMC", head().text("DWMC"));
-        learnPrice(drug, line);
+        if (!since.contains(drug.text("BM")))
+            learnPrice(drug, line);
+        for (const QString& price : sellingPrices)
+            if (isMarkedUp(drug, price))
+                markedUp << line.text("YPBM") + price;
     });
-    if (FormDM->JG_AUTO)
-        return;
     QList<PriceChange> changes = changedPrices(lines);
-    changes.removeIf([this](const PriceChange& change) { // lines of earlier versions don't know it
-        return lines.at(change.line).isEmpty(change.price + "_OLD");
+    changes.removeIf([&](const PriceChange& change) { // lines of earlier versions don't know it
+        return markedUp.contains(change.drug + change.price) ||
+               lines.at(change.line).isEmpty(change.price + "_OLD");
     });
     changeSellingPrices(booking.transaction, pricedDepartment(), changes);
 }
 
 void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
+    if (line.number("SL") <= 0) // it takes an older one back
+        return;
+    drug.set("GHSBM", head().text("DWBM"));
+    drug.set("GHSMC", head().text("DWMC"));
     const double price = line.number(lineRules().purchasePriceField);
     if (price <= 0) // a gift teaches no price
         return;

@@ -198,14 +198,42 @@ Document::Entry PurchaseDocument::enterCell(const Row& line, const QString& fiel
                                             Asker& asker) {
     if (field == "SCPH")
         return line.text("CB") == "A" ? Entry(text) : Entry();
+    if (FormDM->JG_AUTO && sellingPrices.contains(field)) {
+        const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.value("YPBM")}});
+        if (!drug.isEmpty() && isMarkedUp(drug.at(0), field))
+            throw Failure("该药品的[" + line.column(field).caption + "]由加价率决定，入库审核时自动更新！");
+    }
     return GoodsDocument::enterCell(line, field, text, asker);
+}
+
+// Prices are rounded, those of a gram by much.
+void PurchaseDocument::takeShare(const Row& line, const RowView& original) {
+    const double whole = original.number("SL");
+    const auto isSame = [&](const char* price) { return line.number(price) == original.number(price); };
+    if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS"))
+        return;
+    for (const char* amount : {"JE", "HJ"})
+        line.set(amount, RoundMoney(original.number(amount) * line.number("SL") / whole));
+    line.set("SE", snapped(line.number("HJ") - line.number("JE")));
+}
+
+QString PurchaseDocument::priceQuantity(const Row& line) {
+    const QString refusal = CalcPurchaseLineAmounts("SL", line, lineRules());
+    const QString source = line.has("LYLX") ? line.text("LYLX") : QString();
+    if (source.isEmpty() || isBill(source))
+        return refusal;
+    const Dataset original =
+        keyedRows(*FormDM->MainConnection, source + "_MX", {{line.value("LYID"), line.value("LYXH")}});
+    if (!original.isEmpty())
+        takeShare(line, original.at(0));
+    return refusal;
 }
 
 void PurchaseDocument::setQuantity(const Row& line, double quantity) {
     line.set("SL", quantity);
     CalcLinePackages("SL", line);
     quantityChanged(line);
-    refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
+    refuse(priceQuantity(line));
 }
 
 void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
@@ -219,7 +247,8 @@ void PurchaseDocument::cellChanged(const Row& line, const QString& field) {
     }
     if (!isQuantity && !amounts.contains(field))
         return;
-    const QString refusal = CalcPurchaseLineAmounts(isQuantity ? "SL" : field, line, lineRules());
+    const QString refusal =
+        isQuantity ? priceQuantity(line) : CalcPurchaseLineAmounts(field, line, lineRules());
     recalculateTotals();
     refuse(refusal);
 }

@@ -82,6 +82,9 @@ private:
     Dataset readScope();
     void readSupplier(); // by his code, and nothing else that follows from him
     void priceImported(const Row& line, const RowView& drug);
+    QString priceQuantity(const Row& line);
+    // Part of a copied line costs its part of what that did, unless it has got another price.
+    static void takeShare(const Row& line, const RowView& original);
 
     QString supplierScope_;
 };

@@ -31,8 +31,20 @@ double onShelf(const RowView& stock) {
     return stock.number("KCSL") - stock.number("JCSL") + stock.number("JRSL");
 }
 
+// A loan may have been given back from another batch: what is left of the borrowed one is one's own then.
+static double borrowed(const RowView& stock) {
+    const double here = std::max(0.0, stock.number("JRSL"));
+    if (here == 0)
+        return 0;
+    const double owed = FormDM->MainConnection
+                            ->value("select sum(JRSL) from KC_KCDTB where BMBM = ? and YPBM = ?",
+                                    {stock.value("BMBM"), stock.value("YPBM")})
+                            .toDouble();
+    return std::clamp(snapped(owed), 0.0, here);
+}
+
 double available(const RowView& stock, bool ownOnly) {
-    return stock.number("KYSL") - (ownOnly ? std::max(0.0, stock.number("JRSL")) : 0);
+    return stock.number("KYSL") - (ownOnly ? borrowed(stock) : 0);
 }
 
 double costOf(const RowView& stock) {

@@ -83,7 +83,7 @@ StockMove incomingMove(const QString& department, const RowView& line) {
     StockMove move{department, line.text("CKBM"), line.text("CKMC"), line.text("YPBM"), line.text("SCPH")};
     move.onHand = move.available = line.number("SL");
     move.value = line.number("JE");
-    move.isDelivery = true;
+    move.isDelivery = move.onHand > 0;
     for (const char* field : {"SCRQ", "YXQX", "YXQZ", "HWBH"})
         move.details.emplaceBack(field, line.value(field));
     return move;

@@ -6,6 +6,15 @@
 
 const QStringList sellingPrices = {"PFJ", "LSJ", "HYJ", "P1", "P2", "P3", "P4", "P5"};
 
+const QList<std::pair<QString, QString>> markups = {{"FD_PFJ", "PFJ"}, {"FD_LSJ", "LSJ"}, {"FD_HYJ", "HYJ"},
+                                                    {"FD1", "P1"},     {"FD2", "P2"},     {"FD3", "P3"},
+                                                    {"FD4", "P4"},     {"FD5", "P5"}};
+
+bool isMarkedUp(const RowView& drug, const QString& price) {
+    const auto markup = std::ranges::find(markups, price, &std::pair<QString, QString>::second);
+    return FormDM->JG_AUTO && markup != markups.end() && drug.number(markup->first) != 0;
+}
+
 double priceInForce(const RowView& own, const RowView& drug, const QString& price) {
     return own && own.number(price) != 0 ? own.number(price) : drug.number(price);
 }

@@ -3,6 +3,10 @@
 
 extern const QStringList sellingPrices; // columns of BM_YP and YP_Price
 
+// By option, the audit of a receipt makes selling prices of the purchase price: of a drug's markup the price.
+extern const QList<std::pair<QString, QString>> markups;
+bool isMarkedUp(const RowView& drug, const QString& price);
+
 // Which price a department takes: its own row holds only those that differ from the drug's, the others are 0.
 double priceInForce(const RowView& own, const RowView& drug, const QString& price);
 // The line takes the prices in force in a department, or without one the drug's, each twice: lines hold it

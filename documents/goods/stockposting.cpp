@@ -192,7 +192,7 @@ double averageCost(double value, double quantity) {
 
 StockMove StockMove::unguarded() const {
     StockMove move = *this;
-    move.guarded = move.refusesStopped = false;
+    move.guarded = move.refusesStopped = move.ownOnly = false;
     move.usableOn = {};
     move.loss = Loss::Allowed;
     move.lowestPrice = move.price;

@@ -284,10 +284,9 @@ void Transfer::copyReceipt(const QString& number, Asker& asker) {
         line.copyFrom(from, {"SCPH", "SCRQ", "YXQZ", "HWBH", "DWBM", "DWMC"});
         if (!line.isEmpty("SCPH"))
             keepBatch(line);
-        takeCost(line, from.number("DJ"));
-        takeQuantity(line, from.number("SL"));
-        if (priceColumn() == "CBJJ")
-            line.copyFrom(from, {"DJ", "JE"});
+        const double quantity = from.number("SL");
+        takeCost(line, quantity != 0 ? averageCost(from.number("JE"), quantity) : from.number("DJ"));
+        takeQuantity(line, quantity);
     });
 }
 

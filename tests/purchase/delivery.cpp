@@ -58,6 +58,7 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     EXPECT_EQ(note.lines.at(0).number("QYWD"), 4);
     EXPECT_EQ(audit(note), "当前行的[有效期至]还没有填写呢！");
     type(note, note.lines.at(0), "SCPH", "B1");
+    type(note, note.lines.at(0), "HYJ", "11");
     type(note, note.lines.at(0), "YXQZ", FormDM->BusinessDate.addYears(1).toString(Qt::ISODate));
     ASSERT_EQ(audit(note), "");
 
@@ -72,6 +73,7 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     ASSERT_EQ(audit(receipt), "");
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 18);
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 13);
+    EXPECT_EQ(run->value("select HYJ from BM_YP where BM = 'A1'").toDouble(), 11) << "typed on the note";
 
     begin(receipt);
     EXPECT_NE(refusalOf([&] { receipt.enterScan("6901", asker); }), "") << "the copy opened only that one";
@@ -98,6 +100,17 @@ TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     run->execute("update DHD_ZB set PZH = '1'");
     EXPECT_TRUE(unaudit(receipt).contains(text("select ID from DHD_ZB")));
     run->execute("update DHD_ZB set PZH = ''");
+    GoodsReceipt more;
+    begin(more);
+    more.copyDocument(more.terms.sources[0], text("select ID from DHD_ZB"));
+    type(more, more.lines.at(0), "SL", "2");
+    run->execute("update GG_XTBL set GenerateSHD = 'F', GenerateYSD = 'F'");
+    FormDM->LoadOptions();
+    ASSERT_EQ(audit(more), "");
+    EXPECT_TRUE(unaudit(receipt).contains("已被采购入库单(" + more.number() + ")引用"));
+    ASSERT_EQ(unaudit(more), "");
+    run->execute("update GG_XTBL set GenerateSHD = 'T', GenerateYSD = 'T'");
+    FormDM->LoadOptions();
     run->execute("update SHD_ZB set SH = 'T'");
     run->execute("insert into JK_FSDJ (TableName, DJID, RQ) select 'DHD_ZB', ID, RQ from DHD_ZB");
     ASSERT_EQ(unaudit(receipt), "");

@@ -197,6 +197,13 @@ TEST_P(Receipt, MarkupsMakeSellingPricesButGiftsDoNot) {
     ASSERT_EQ(audit(gift), "");
     EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A1'").toDouble(), 10);
 
+    GoodsReceipt typed;
+    fill(typed, "A2", "B1", 1, 5);
+    type(typed, typed.lines.at(0), "LSJ", "11");
+    EXPECT_THROW(type(typed, addLine(typed, "A1", "B1", 1, 8), "LSJ", "11"), Failure) << "it has a markup";
+    ASSERT_EQ(audit(typed), "");
+    EXPECT_EQ(run->value("select LSJ from BM_YP where BM = 'A2'").toDouble(), 11);
+
     struct Listener : ScriptedAsker {
         void inform(const QString& text) override { heard << text; }
         QStringList heard;
@@ -224,6 +231,17 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     ASSERT_EQ(unaudit(old) + audit(old), "");
     EXPECT_EQ(learnt("JJ"), 16);
     EXPECT_EQ(learnt("LSJ"), 20);
+
+    GoodsReceipt sameDay;
+    fill(sameDay, "A1", "B3", 1, 18);
+    ASSERT_EQ(audit(sameDay), "");
+    ASSERT_EQ(unaudit(latest) + audit(latest), "");
+    EXPECT_EQ(learnt("JJ"), 18) << "the other one came later";
+    GoodsReceipt takenBack;
+    fill(takenBack, "A1", "B1", -1, 8);
+    ASSERT_EQ(audit(takenBack), "");
+    EXPECT_EQ(learnt("JJ"), 18);
+    ASSERT_EQ(unaudit(sameDay) + unaudit(takenBack), "");
 
     FormDM->JG_AUTO = false;
     ASSERT_EQ(unaudit(latest), "");
@@ -341,6 +359,24 @@ TEST_P(Receipt, ACopiedReturnKeepsItsBatch) {
     run->execute("update KC_KCDTB set KCSL = 0, JRSL = 2 where SCPH = 'B2'");
     type(back, line, "SL", "1");
     EXPECT_NE(audit(back), "") << "what is borrowed goes back as a loan";
+}
+
+// A gram costs a fraction of a cent.
+TEST_P(Receipt, APartCostsItsPartOfTheWhole) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 1000, 0.06);
+    type(receipt, receipt.lines.at(0), "HJ", "58");
+    ASSERT_EQ(audit(receipt), "");
+    for (const char* half : {"500", ""}) {
+        PurchaseReturn back;
+        back.startNew();
+        back.copyDocument(back.terms.sources[0], receipt.number());
+        if (*half)
+            type(back, back.lines.at(0), "SL", half);
+        EXPECT_EQ(back.head().number("ZHJ"), 29);
+        ASSERT_EQ(audit(back), "");
+    }
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 
 TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {

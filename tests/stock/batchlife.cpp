@@ -252,6 +252,10 @@ TEST_P(BatchLife, OwnLentAndBorrowedGoodsAreToldApart) {
     loss.enter("CKBM", "0101", asker);
     enterLine(loss, 1, "LIFE", {});
     EXPECT_TRUE(audit(loss).contains("可用库存数量(0)将为负数"));
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, JRSL) values ('01', '0101', 'A1', 'BACK', -5)");
+    EXPECT_EQ(audit(loss), "") << "others were given back for them";
+    ASSERT_EQ(unaudit(loss), "");
 
     ASSERT_EQ(step("sell 01 4"), "");
     EXPECT_EQ(documents.back()->lines.at(0).number("XSCB"), 32) << "at the drug's purchase price";
