@@ -72,7 +72,7 @@ const Page pages[] = {
     {"CXD", false, false, "", "SSSJ1 SSSJ2 TS"},
     {"CLD", false, false, "", "YPMC YPGG SCPH SL"},
     {"ASS", false, false, "", "YPMC YPGG SCPH SL"},
-    {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW?",
+    {"CFD", false, false, "取药人签字", "XM XB NL CFYS TPRY SFYS SFRQ? ZDJG ZTMC=审方状态 PZ? CB? TZ? SL? YYFW?",
      "", 5},
     {"SKD", false, true, "付款人签字", "ZY ZJE TJE", settledColumns},
     {"FKD", false, true, "收款人签字", "ZY ZJE TJE", settledColumns},
