@@ -218,7 +218,7 @@ std::optional<Originals::Part> Originals::partOf(const RowView& line, const Data
     return Part{part.before / all, part.now / all};
 }
 
-static double nextShare(double whole, double before, double now, int decimals) {
+double nextShare(double whole, double before, double now, int decimals) {
     const auto upTo = [&](double part) {
         return RoundDecimals(decimals, whole * std::clamp(part, 0.0, 1.0));
     };

@@ -24,6 +24,9 @@ void requireReturnable(Database& database, const QString& original, const Datase
 void bookReturned(const Booking& booking, const QString& original, const Dataset& returned);
 double leftToReturn(const RowView& original);
 
+// What the next part of something costs, after others: all together cost the whole, to the cent.
+double nextShare(double whole, double before, double now, int decimals = 2);
+
 // The documents that a return was copied from. It takes its share of all that they had; several returns add
 // up to the whole, to the cent.
 class Originals {

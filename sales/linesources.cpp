@@ -25,8 +25,11 @@ void Sale::takeCustomerOf(const QString& order, Asker& asker) {
         if (!enterPartner(customer, false, asker))
             throw Failure("已取消！");
     }
-    if (!hasLines() && mayChange(head().column("LX")))
+    if (!hasLines() && mayChange(head().column("LX"))) {
+        const QString usual = options.type;
         enter("LX", found.at(0).text("LX"), asker);
+        options.type = usual;
+    }
 }
 
 void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {

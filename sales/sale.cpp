@@ -662,11 +662,36 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     return isSpread ? line.value("XS") : text;
 }
 
+// Part of what was ordered costs its part of what was agreed, unless it has got another price.
+QString Sale::priceQuantity(const Row& line) const {
+    const QString refusal = SalesDocument::priceQuantity(line);
+    if (line.text("LYLX") != "XDD")
+        return refusal;
+    const Dataset found =
+        keyedRows(*FormDM->MainConnection, "XDD_MX", {{line.value("LYID"), line.value("LYXH")}});
+    const RowView ordered = found.isEmpty() ? RowView() : found.at(0);
+    const auto isSame = [&](const char* field) { return line.value(field) == ordered.value(field); };
+    const double whole = ordered ? ordered.number("SL") : 0;
+    if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS") || !isSame("ZP"))
+        return refusal;
+    double before = ordered.number("YFSL");
+    for (int i = 0; i < lines.positionOf(line); ++i) // from other batches
+        if (lines.at(i).text("LYLX") == "XDD" && lines.at(i).value("LYID") == line.value("LYID") &&
+            lines.at(i).value("LYXH") == line.value("LYXH"))
+            before += lines.at(i).number("SL");
+    if (snapped(before + line.number("SL") - whole) > 0)
+        return refusal;
+    for (const char* amount : {"JE", "HJ"})
+        line.set(amount, nextShare(ordered.number(amount), before / whole, line.number("SL") / whole));
+    line.set("SE", snapped(line.number("HJ") - line.number("JE")));
+    return refusal;
+}
+
 // Only single doses are split.
 void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batches) {
     if (line.text("CB") == "N" || doses() > 1) {
         line.set("XS", quantity);
-        const QString refusal = CalcSalesLineAmounts("XS", line, lineRules(), doses());
+        const QString refusal = priceQuantity(line);
         CalcSalesLinePackages("XS", line, lineRules(), doses());
         takeStock(line, batches);
         return refuse(refusal);
@@ -683,7 +708,7 @@ void Sale::takeShare(const Row& line, const BatchShare& share) {
     else
         takeStock(line, {});
     line.set("XS", share.quantity);
-    refuse(CalcSalesLineAmounts("XS", line, lineRules()));
+    refuse(priceQuantity(line));
     CalcSalesLinePackages("XS", line, lineRules());
 }
 

@@ -55,6 +55,7 @@ protected:
     bool takeCode(const QString& code, DrugEntry entry, Asker& asker) override;
     Entry enterBatch(const Row& line, const QString& batch) override;
     Entry enterQuantity(const Row& line, const QString& text) override;
+    QString priceQuantity(const Row& line) const override;
     void lineChanged(const Row& line) override;
     void allLinesChanged() override;
     bool isPricedByPromotion(const RowView& line) const override;

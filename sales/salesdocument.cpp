@@ -106,7 +106,7 @@ void SalesDocument::fieldChanged(const QString& field) {
             const Row line = lines.at(i);
             if (line.isEmpty("YPBM") || isPricedByPromotion(line))
                 continue;
-            refuse(CalcSalesLineAmounts("XS", line, lineRules(), doses()));
+            refuse(priceQuantity(line));
             CalcSalesLinePackages("XS", line, lineRules(), doses());
         }
         allLinesChanged();
@@ -218,17 +218,21 @@ Document::Entry SalesDocument::enterCell(const Row& line, const QString& field, 
     return GoodsDocument::enterCell(line, field, text, asker);
 }
 
+QString SalesDocument::priceQuantity(const Row& line) const {
+    return CalcSalesLineAmounts("XS", line, lineRules(), doses());
+}
+
 void SalesDocument::cellChanged(const Row& line, const QString& field) {
     static const QStringList amounts = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "JE", "RT", "SE", "HJ"};
     QString refusal;
     if (field == "SCRQ" || field == "YXQZ")
         return CompleteExpiryDates(line, field);
     if (field == "XS" || field == "ZP") {
-        refusal = CalcSalesLineAmounts("XS", line, lineRules(), doses());
+        refusal = priceQuantity(line);
         CalcSalesLinePackages("XS", line, lineRules(), doses());
     } else if (field == "JS" || field == "SS") {
         CalcSalesLinePackages(field, line, lineRules(), doses());
-        refusal = CalcSalesLineAmounts("XS", line, lineRules(), doses());
+        refusal = priceQuantity(line);
     } else if (amounts.contains(field)) {
         refusal = CalcSalesLineAmounts(field, line, lineRules());
     } else if (field != "JF") {

@@ -64,6 +64,7 @@ protected:
     static double pointsOf(const RowView& line);
     virtual Entry enterBatch(const Row& line, const QString& batch) = 0;
     virtual Entry enterQuantity(const Row&, const QString& text) { return text; }
+    virtual QString priceQuantity(const Row& line) const; // "" or why the line can't cost so much
     // A line's quantity or amounts have changed.
     virtual void lineChanged(const Row&) { recalculateTotals(); }
     // Such a line is left alone when the others get new prices.

@@ -148,6 +148,13 @@ void SalesReturn::takeShares() {
     }
 }
 
+// A typed amount makes a price of its own.
+void SalesReturn::cellChanged(const Row& line, const QString& field) {
+    if (field == "JE" && !line.isEmpty("LYID") && line.number("SL") != 0)
+        line.set("DJ", RoundDecimals(FormDM->PriceDecimals, line.number("JE") / line.number("SL")));
+    SalesDocument::cellChanged(line, field);
+}
+
 void SalesReturn::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
     if (const Row repeated = repeatedLine(drug.text("BM"), entry)) {
         lines.setCurrent(repeated);

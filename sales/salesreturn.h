@@ -9,6 +9,7 @@ public:
     SalesReturn() : SalesDocument("XTD", "YS") {}
 
     void fieldChanged(const QString& field) override;
+    void cellChanged(const Row& line, const QString& field) override;
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse) override;
     void checkBeforePayment() const override;
     void book(const Booking& booking) override;

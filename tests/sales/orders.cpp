@@ -85,6 +85,18 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
         EXPECT_EQ(sale.lines.sum("SL"), 7) << doses;
         EXPECT_EQ(snapped(sale.head().number("ZHJ")), 30) << doses;
     }
+    double paid = 0;
+    for (const char* quantity : {"2", "1", "4"}) {
+        Sale sale;
+        fill(sale, {});
+        sale.copyLines("XDD", order.number(), asker);
+        while (sale.lines.count() > 1) // of another batch
+            sale.removeLine(sale.lines.at(1));
+        type(sale, sale.lines.at(0), "XS", quantity);
+        ASSERT_EQ(audit(sale), "");
+        paid += sale.head().number("ZHJ");
+    }
+    EXPECT_EQ(snapped(paid), 30);
 }
 
 TEST_P(Orders, WhatIsFreeIsAsMuchAsWasPromised) {

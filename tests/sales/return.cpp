@@ -61,6 +61,8 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
     back.enter("XJS", "0", asker);
     EXPECT_EQ(audit(back), "用储值卡、代金券或积分支付的20元应按原方式退还，不能欠款！")
         << "4 were never paid";
+    type(back, back.lines.at(0), "JE", "23");
+    EXPECT_EQ(back.head().number("YJS"), 23) << "less was agreed on";
     type(back, back.lines.at(0), "DJ", "13");
     back.enter("XJS", "22", asker);
     EXPECT_EQ(audit(back), "[阿莫西林胶囊]的退货金额(26)大于销售金额(24)！");
