@@ -115,6 +115,7 @@ private:
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
     void keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows);
     Dataset ownRows(const QString& table);
+    bool isUsed(const QString& table, const Row& own, bool isNameKnown);
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
     void rememberDrugs(QList<Row> drugs);
@@ -630,14 +631,19 @@ void Sending::keepOtherDepartments(const QString& table, const Condition& own, D
 QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own,
                              Outcome& outcome) {
     QList<Row> all = allRows(rows);
-    const QHash<QString, Row> known = own.isEmpty() ? QHash<QString, Row>() : rowsByKey(rows, "BM");
+    QHash<QString, Row> known, names;
+    if (!own.isEmpty()) {
+        known = rowsByKey(rows, "BM");
+        names = rowsByKey(rows, "MC");
+    }
     if (isDrugs(table.name))
         ownDrugs_.clear();
     for (const Row& row : own) {
         const QString code = keyText({row.value("BM")}),
                       text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
         const Row same = known.value(code);
-        if (!same && !isDrugs(table.name) && tableNaming(to_.database, table.name, row).isEmpty())
+        if (!same && !isDrugs(table.name) &&
+            !isUsed(table.name, row, names.contains(keyText({row.text("MC")}))))
             continue;
         if (!same)
             outcome.remarks << text + "在总店不存在，因为本店用过而保留";
@@ -662,6 +668,15 @@ Dataset Sending::ownRows(const QString& table) {
     return to_.rows(
         table,
         {isDrugs(table) ? "BM in (select YPBM from KC_KCDTB union select YPBM from DHD_MX)" : QString(), {}});
+}
+
+// Some are named by their names: those of which the head office has one, too, need no second one.
+bool Sending::isUsed(const QString& table, const Row& own, bool isNameKnown) {
+    Dataset code;
+    code.addColumn(own.column("BM"));
+    code.append().copyFrom(own, {"BM"});
+    code.acceptChanges();
+    return !tableNaming(to_.database, table, isNameKnown ? code.at(0) : own).isEmpty();
 }
 
 // Prices, bar codes and shelves of drugs that are the store's own.

@@ -84,6 +84,9 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
     run->execute("insert into JZPZ_MX (ID, XH, KMBM) values ('1', 1, '100201')");
     run->execute("insert into BM_JSFS (BM, MC) values ('19', '团购券'), ('20', '没有用过的')");
     run->execute("insert into XSD_JS (ID, XH, BM) values ('1', 1, '19')");
+    run->execute("update BM_YP set SCCJ = '甲厂' where BM = 'SOLD'");
+    run->execute("insert into BM_SCCJ (BM, MC) values ('90', '甲厂')");
+    office->database->execute("insert into BM_SCCJ (BM, MC) values ('10', '甲厂')");
     exportFile();
     for (const auto& receive :
          {std::function<QString()>([&] { return receiveFile(); }), {[&] { return download(); }}}) {
@@ -93,6 +96,7 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
             here("select MC from BM_CK where BM = '0109' union all select MC from BM_KM where BM = '100201' "
                  "union all select MC from BM_JSFS where BM in ('19', '20')"),
             "门店仓库\n工行\n团购券");
+        EXPECT_EQ(here("select BM from BM_SCCJ where MC = '甲厂'"), "10");
         EXPECT_EQ(here("select BMBM, YPBM from YP_Price order by 1"), "01 A1\n02 A1\n03 OWN");
     }
     EXPECT_EQ(office->log.filter("OWN"),
