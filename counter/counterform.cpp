@@ -224,6 +224,7 @@ bool CounterForm::mayDropDocument() {
 
 void CounterForm::showDocument(const QString& number) {
     scanBox()->clear();
+    beganHere_ = false;
     SalesForm::showDocument(number);
     if (!sales().isOpen() && numberBox()->isReadOnly())
         startNext();
@@ -243,8 +244,7 @@ void CounterForm::startNext() {
 
 void CounterForm::refresh() {
     SalesForm::refresh();
-    if (sales().isNew())
-        begun_ = sales().number();
+    beganHere_ |= sales().isNew();
     for (const auto& [button, when] : std::as_const(offers_))
         button->setEnabled(when == Offered::Always ||
                            (when == Offered::Unaudited ? canEdit() : sales().isAudited()));
@@ -365,7 +365,7 @@ void CounterForm::keyPressEvent(QKeyEvent* event) {
     if (event->key() != Qt::Key_Escape)
         return SalesForm::keyPressEvent(event);
     // A document whose posting is in doubt may be stored: closing finds out.
-    const bool wasTried = canEdit() && !sales().isNew() && sales().number() == begun_;
+    const bool wasTried = canEdit() && !sales().isNew() && beganHere_;
     if (!sales().lacksOutcome() && (wasTried || sales().hasUnsavedChanges())) {
         if (!Confirm(this, "数据还没有保存，您确信要退出吗？"))
             return;

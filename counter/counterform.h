@@ -59,7 +59,7 @@ private:
     QGridLayout* steps_;
     QList<std::pair<QPushButton*, Offered>> offers_;
     QLabel* date_;
-    QString begun_;               // the latest document that began here
+    bool beganHere_ = false;      // the document, rather than being taken up again
     Rests<DeviceSilent> printer_; // one that is stopped says so at once
     Scanner scanner_{scanBox(), [this](const QString& code) { return takeScan(code); }};
 };

@@ -147,7 +147,26 @@ TEST_P(Counter, WhatTheCustomerDoesntWantAfterAllIsntStored) {
     EXPECT_EQ(stored("SH", number), "");
 }
 
+TEST_P(Counter, AHeldSaleStaysWhenItIsTakenUpAgain) {
+    form->setAttribute(Qt::WA_DeleteOnClose, false);
+    enter("6901");
+    const QString other = text("Edit_ID");
+    press(Qt::Key_F10);
+    enter("6901");
+    const QString held = text("Edit_ID");
+    for (const QString& number : {other, held}) {
+        dialogHook = [&](QDialog& dialog) { answerPicker(dialog, {number}); };
+        command(Qt::Key_F11);
+        EXPECT_EQ(text("Edit_ID"), number);
+    }
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(form->isVisible());
+    EXPECT_EQ(stored("SH", held), "F");
+}
+
 TEST_P(Counter, ASaleWhoseNumberAnotherTillTookShowsItsNewOneAtOnce) {
+    form->setAttribute(Qt::WA_DeleteOnClose, false);
     const QString taken = text("Edit_ID");
     enter("6901");
     run->execute("insert into XSD_ZB (ID) values (?)", {taken});
@@ -168,6 +187,9 @@ TEST_P(Counter, ASaleWhoseNumberAnotherTillTookShowsItsNewOneAtOnce) {
     EXPECT_EQ(stored("SH", number), "F");
     EXPECT_EQ(shown, QStringList(3, number)) << "while he pays, at the refusal and at the notice";
     EXPECT_TRUE(said.last().contains("本单已改用单号[" + number + "]"));
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    press(Qt::Key_Escape);
+    EXPECT_EQ(stored("SH", number), "") << "the customer doesn't want it";
 }
 
 TEST_P(Counter, WhoNumbersSalesHimselfStaysInTheBoxUntilHeHas) {
