@@ -36,8 +36,9 @@ Condition inDepartments(const ReportRequest& request, const QString& column, Dep
 
 Condition inStockOfDepartments(ReportRequest request, const QString& column, Departments which) {
     if (request.isLimited("BMBM")) {
-        request.values["BMBM"] = OwningDeptCode(request.value("BMBM"));
-        return inDepartments(request, column, which);
+        const QString keeper = OwningDeptCode(request.value("BMBM"));
+        return keeper == request.value("BMBM") ? inDepartments(request, column, which)
+                                               : Condition{column + " = ?", {keeper}};
     }
     const QString own = DeptRightCondition("BM", "where");
     return own.isEmpty()

@@ -26,10 +26,14 @@ bool isBookedOtherwise(const RowView& change) {
         booked, [&](const QString& field) { return change.value(field) != change.stored(field); });
 }
 
-// Finds it by the account that the asset had so far. The accountant may have moved it to the other side.
+// Finds it by the account that the asset had so far, or by its amount: the accountant may have chosen another
+// account, or moved it to the other side.
 void renewLine(Dataset& lines, const RowView& header, const QString& summary, const RowView& change,
-               const QString& account, const QString& side, double amount) {
+               const QString& account, const QString& side, const QString& value) {
+    const double amount = change.number(value);
     Row line = lines.find({{"KMBM", change.stored(account)}});
+    if (!line && change.stored(value).toDouble() != 0)
+        line = lines.find({{side, change.stored(value)}});
     if (amount == 0) {
         if (line)
             lines.remove(line);
@@ -244,9 +248,10 @@ void AssetCard::writeVoucher(Transaction& transaction, const Row& change) const 
     lines.open(transaction.database(), "JZPZ_MX", "ID = ?", {change.text("VoucherNumber")}, "XH");
     const QString summary = "固定资产" + actionText() + ":" + changeMode(),
                   side = isReduction() ? "DFJE" : "JFJE", otherSide = isReduction() ? "JFJE" : "DFJE";
-    renewLine(lines, header.at(0), summary, change, "FaSubCode", side, row().number("OrgValue"));
+    renewLine(lines, header.at(0), summary, change, "FaSubCode", side,
+              isReduction() ? "OrgValueCredit" : "OrgValueDedit");
     renewLine(lines, header.at(0), summary, change, "AccDepSubCode", otherSide,
-              change.number(isReduction() ? "AccDepCredit" : "AccDepDedit"));
+              isReduction() ? "AccDepCredit" : "AccDepDedit");
     header.apply(transaction);
     lines.apply(transaction);
 }
@@ -254,14 +259,15 @@ void AssetCard::writeVoucher(Transaction& transaction, const Row& change) const 
 QString AssetCard::voucherHint() const {
     const Dataset change = storedChange(*FormDM->MainConnection);
     const QString number = change.isEmpty() ? QString() : change.at(0).text("VoucherNumber");
+    const QString account = row().text("FaSubCode");
     const QVariant booked = FormDM->MainConnection->value(
-        "select coalesce(M.JFJE, 0) + coalesce(M.DFJE, 0) from JZPZ_ZB Z join JZPZ_MX M on M.ID = Z.ID "
-        "where Z.ID = ? and Z.SH = 'T' and M.KMBM = ? order by M.XH limit 1",
-        {number, row().text("FaSubCode")});
+        "select coalesce(sum(coalesce(M.JFJE, 0) + coalesce(M.DFJE, 0)), 0) from JZPZ_ZB Z "
+        "left join JZPZ_MX M on M.ID = Z.ID and M.KMBM = ? where Z.ID = ? and Z.SH = 'T' group by Z.ID",
+        {account, number});
     if (!booked.isValid() || snapped(booked.toDouble() - row().number("OrgValue")) == 0)
         return {};
-    return QString("\n\n该资产的记账凭证[%1]已审核，金额仍是%2，请更正凭证！")
-        .arg(number, FormatNumber(2, booked.toDouble(), true));
+    return QString("\n\n该资产的记账凭证[%1]已审核，其中科目[%2]的金额是%3，请更正凭证！")
+        .arg(number, account, FormatNumber(2, booked.toDouble(), true));
 }
 
 QString AssetCard::removalQuestion() const {

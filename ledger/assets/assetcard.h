@@ -32,7 +32,7 @@ public:
     void save(); // with the voucher of its change, while that waits for its audit
     // Saves it, and writes or renews the unaudited voucher of its change. Answers the voucher's number.
     QString makeVoucher();
-    // What to tell about an audited voucher whose amounts the card no longer has, else "".
+    // What to tell about an audited voucher whose account or amount the card no longer has, else "".
     QString voucherHint() const;
     // Of the asset, or of its reduction alone. A Failure when it can't be deleted.
     QString removalQuestion() const;

@@ -149,6 +149,15 @@ TEST_P(Assets, ADraftFollowsItsCard) {
     card.enter("LastDepValue", 0);
     card.save();
     EXPECT_EQ(lines(), "1301 9000 -");
+
+    run->execute("update JZPZ_ZB set SH = 'T'");
+    EXPECT_EQ(card.voucherHint(), "");
+    card.enter("FaSubCode", "1501");
+    card.save();
+    EXPECT_TRUE(card.voucherHint().contains("[1501]的金额是0.00"));
+    run->execute("update JZPZ_ZB set SH = 'F'");
+    card.makeVoucher();
+    EXPECT_EQ(lines(), "1501 9000 -");
 }
 
 TEST_P(Assets, AReductionIsBookedAndTakenBack) {

@@ -111,6 +111,10 @@ TEST_P(StockReports, NobodySeesMoreThanHisRights) {
 }
 
 TEST_P(StockReports, ASectionHasItsDepartmentsStock) {
+    run->execute("insert into BM_BM (BM, MC, FL) values ('0102', '分店', '01')");
+    run->execute(
+        "insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, YXQZ, KCSL, KYSL, DWBM) "
+        "select '0102', '010201', YPBM, SCPH, YXQZ, KCSL, KYSL, DWBM from KC_KCDTB where BMBM = '01'");
     run->becomeEmployee("0007", {}, {}, "", "");
     const std::pair<ReportDefinition (*)(), const char*> reports[] = {{stockDetail, "KCSL"},
                                                                       {stockSummary, "KCSL"},
