@@ -8,6 +8,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QBoxLayout>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QScreen>
@@ -94,7 +95,18 @@ bool finishEntry(QWidget* window) {
     return true;
 }
 
+// Long fields give up a third of their room before a window has to scroll. An amount keeps its own.
+static void narrowFields(QWidget* window) {
+    const int amount = window->fontMetrics().horizontalAdvance("-12345678.00") + 10;
+    for (QWidget* field : window->findChildren<QWidget*>())
+        if (const int width = field->minimumWidth(); width > amount && width < field->maximumWidth())
+            if (qobject_cast<QLineEdit*>(field) || qobject_cast<QComboBox*>(field))
+                field->setMinimumWidth(std::max(amount, width * 2 / 3));
+}
+
 void fitInto(QWidget* window, const QSize& room) {
+    if (window->minimumSizeHint().width() > room.width())
+        narrowFields(window);
     const QSize needed = window->minimumSizeHint().expandedTo(window->minimumSize()),
                 wanted = window->testAttribute(Qt::WA_Resized) ? window->size() : window->sizeHint();
     QLayout* layout = window->layout();

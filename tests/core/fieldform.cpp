@@ -358,9 +358,12 @@ TEST_F(UiProgram, AWindowThatIsTooLargeScrolls) {
     last->setFocus();
     fitInto(&window, {1000, 700});
     EXPECT_EQ(window.layout(), column);
-    fitInto(&window, {500, 400});
+    fitInto(&window, {700, 700});
+    EXPECT_EQ(window.layout(), column) << "its fields have become narrower";
+    wide->setMinimumWidth(900);
+    fitInto(&window, {300, 400});
     show(window);
-    EXPECT_LE(window.width(), 500);
+    EXPECT_LE(window.width(), 300);
     EXPECT_EQ(window.findChild<QScrollArea*>()->verticalScrollBar()->maximum(), 0) << "there is room below";
     EXPECT_EQ(window.focusWidget(), last);
     QTest::keyClick(last, Qt::Key_Backtab);
