@@ -86,13 +86,14 @@ DocumentLayout counterLayout(const QList<GridColumn>& columns, const QString& du
                      {{.field = "TJE", .caption = "调减", .name = "DBEdit_TJ"}},
                      {{.field = "YJS", .caption = dueCaption, .name = "DBEdit_YS", .readOnly = true}}};
     layout.balances = {"YUSYE", "YINSYE", "YINFYE", "LJJF", "SYJF"};
+    layout.isArranged = false;
     return layout;
 }
 
 CounterForm::CounterForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout,
                          QWidget* parent, int stepsInRow)
-    : SalesForm(std::move(document), layout, parent, NotArranged()), stepsInRow_(stepsInRow),
-      choices_(new QHBoxLayout), bottom_(new QHBoxLayout), steps_(new QGridLayout), date_(new QLabel) {
+    : SalesForm(std::move(document), layout, parent), stepsInRow_(stepsInRow), choices_(new QHBoxLayout),
+      bottom_(new QHBoxLayout), steps_(new QGridLayout), date_(new QLabel) {
     const IniFile& ini = FormDM->DefaultIni;
     sales().options.atCounter = true;
     sales().options.choosesSalesman = ini.flag("POS", "BX", false);

@@ -86,16 +86,6 @@ QList<FieldBox> authorBoxes() {
 DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
                                QWidget* parent)
     : DocumentForm(std::move(document), layout, parent) {
-    prepare();
-}
-
-DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
-                               QWidget* parent, NotArranged)
-    : DocumentForm(std::move(document), layout, parent, NotArranged()) {
-    prepare();
-}
-
-void DepartmentForm::prepare() {
     balances_ = new WholeLabel(this);
     balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);

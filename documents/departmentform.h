@@ -24,9 +24,6 @@ public:
     void review(const QString& number, const QString& word) override;
 
 protected:
-    DepartmentForm(std::unique_ptr<DepartmentDocument> document, const DocumentLayout& layout,
-                   QWidget* parent, NotArranged);
-
     void refresh() override;
     void headerButton(const QString& field) override;
     virtual void assignPayment(); // to several accounts
@@ -34,7 +31,6 @@ protected:
 private:
     DepartmentDocument& ours() { return static_cast<DepartmentDocument&>(document()); }
     PaymentLines* payment();
-    void prepare();
     void loadDepartmentLists();
     void showBalances();
 

@@ -65,21 +65,6 @@ QHash<int, KeyTarget> usualKeys() {
 }
 
 DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent)
-    : DocumentForm(std::move(document), layout, parent, NotArranged()) {
-    auto* column = new QVBoxLayout(this);
-    column->addLayout(buildCommands());
-    column->addWidget(header_);
-    column->addLayout(lineTools_);
-    if (grid_)
-        column->addWidget(grid_, 1);
-    else
-        column->addStretch();
-    column->addLayout(buildBottom());
-    DocumentForm::refresh();
-}
-
-DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent,
-                           NotArranged)
     : QWidget(parent), document_(std::move(document)), layout_(layout) {
     if (layout_.code.isEmpty())
         layout_.code = document_->kind.code;
@@ -102,6 +87,18 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
     EnterAsTab(this);
     if (layout_.logged)
         WriteLog("进入[" + layout_.caption + "]");
+    if (!layout_.isArranged)
+        return;
+    auto* column = new QVBoxLayout(this);
+    column->addLayout(buildCommands());
+    column->addWidget(header_);
+    column->addLayout(lineTools_);
+    if (grid_)
+        column->addWidget(grid_, 1);
+    else
+        column->addStretch();
+    column->addLayout(buildBottom());
+    DocumentForm::refresh();
 }
 
 DocumentForm::~DocumentForm() {

@@ -47,6 +47,7 @@ struct DocumentLayout {
     bool scans = true;             // goods have a bar-code box
     bool reviewed = false;         // where the quality rules hold, it is audited in the approval centre alone
     bool logged = false;           // opening and closing the window go into the operation log
+    bool isArranged = true;        // else the window places its parts itself, and has buttons of its own
 
     GridColumn& column(const QString& field) {
         return *std::ranges::find(columns, field, &GridColumn::field);
@@ -75,11 +76,6 @@ public:
     virtual void review(const QString& number, const QString& word);
 
 protected:
-    // For windows that arrange their parts otherwise.
-    struct NotArranged {};
-    DocumentForm(std::unique_ptr<Document> document, const DocumentLayout& layout, QWidget* parent,
-                 NotArranged);
-
     // Called after every change of what is shown: another document, an audit, a department.
     virtual void refresh();
     virtual void showCurrentLine() {} // after every change of the lines, too

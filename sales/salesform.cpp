@@ -101,18 +101,6 @@ DocumentLayout salesLayout() {
     return layout;
 }
 
-SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)
-    : GoodsForm(std::move(document), layout, parent) {
-    prepare();
-    lineTools()->addWidget(lastPrices_);
-}
-
-SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
-                     NotArranged)
-    : GoodsForm(std::move(document), layout, parent, NotArranged()) {
-    prepare();
-}
-
 // Opens a package of the current line's drug, whose place the loose units take.
 static void sellLoose(QWidget* owner, SalesDocument& sale, Asker& asker) {
     requireFilled(sale.head(), "BMBM", "部门");
@@ -127,7 +115,8 @@ static void sellLoose(QWidget* owner, SalesDocument& sale, Asker& asker) {
         sale.enter(sale.lines.current(), "SCPH", unpacked->batch, asker);
 }
 
-void SalesForm::prepare() {
+SalesForm::SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent)
+    : GoodsForm(std::move(document), layout, parent) {
     if (hasOtherRight("CanUsePFJ") && FormDM->DefaultIni.text(code(), "LX") == "批发")
         sales().options.type = "批发";
     commands()->add("tbXF", "view-list-details", "消费[&X]", [this] { showConsumption(); });
@@ -148,6 +137,8 @@ void SalesForm::prepare() {
         sales().options.lastPrices = on;
         edit([this] { sales().repriceLines(); });
     });
+    if (layout.isArranged)
+        lineTools()->addWidget(lastPrices_);
 }
 
 QCheckBox* SalesForm::addSwitch(const QString& text, const QString& name, const QString& key, bool preset) {

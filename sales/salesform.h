@@ -21,8 +21,6 @@ DocumentLayout salesLayout();
 class SalesForm : public GoodsForm {
 protected:
     SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent);
-    SalesForm(std::unique_ptr<SalesDocument> document, const DocumentLayout& layout, QWidget* parent,
-              NotArranged);
 
     // Goods that go out are picked from the stock; returns do otherwise.
     QStringList pickDrugs() override;
@@ -43,7 +41,6 @@ protected:
 
 private:
     SalesDocument& sales() { return static_cast<SalesDocument&>(document()); }
-    void prepare();
     void adaptColumns();
     void showConsumption();
     void usePrescription(Sale& sale);

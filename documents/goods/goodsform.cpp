@@ -31,18 +31,8 @@ protected:
 
 } // namespace
 
-GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent)
-    : DepartmentForm(std::move(document), layout, parent) {
-    prepare();
-}
-
-GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent,
-                     NotArranged)
-    : DepartmentForm(std::move(document), layout, parent, NotArranged()) {
-    prepare();
-}
-
-void GoodsForm::prepare() {
+GoodsForm::GoodsForm(std::unique_ptr<GoodsDocument> goods, const DocumentLayout& layout, QWidget* parent)
+    : DepartmentForm(std::move(goods), layout, parent) {
     drugName_ = new QLabel(this);
     drugName_->setObjectName("Label_YPMC");
     drugName_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long name widens no window

@@ -10,9 +10,6 @@ public:
     void review(const QString& number, const QString& word) override;
 
 protected:
-    GoodsForm(std::unique_ptr<GoodsDocument> document, const DocumentLayout& layout, QWidget* parent,
-              NotArranged);
-
     void refresh() override;
     void showCurrentLine() override;
     void focusOn(const CheckFailure& failure) override;
@@ -32,7 +29,6 @@ protected:
     FieldForm* findings_ = nullptr; // about the current line, from whoever looks it over
 
 private:
-    void prepare();
     void buildScanBox();
     void enterScan();
     void enterPickedDrugs(const QStringList& drugs); // into the current line and new ones
