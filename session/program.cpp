@@ -1,8 +1,7 @@
 #include "session/program.h"
 
 #include "core/data/failure.h"
-#include "core/data/hostlookup.h"
-#include "core/data/writing.h"
+#include "core/data/hooks.h"
 #include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/rules/context.h"

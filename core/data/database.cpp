@@ -2,11 +2,9 @@
 
 #include "core/data/catalogue.h"
 #include "core/data/doubt.h"
-#include "core/data/hostlookup.h"
+#include "core/data/hooks.h"
 #include "core/data/origins.h"
-#include "core/data/pulse.h"
 #include "core/data/serverwatch.h"
-#include "core/data/writing.h"
 
 #include <QCache>
 #include <QScopeGuard>

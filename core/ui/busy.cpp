@@ -1,6 +1,6 @@
 #include "core/ui/busy.h"
 
-#include "core/data/pulse.h"
+#include "core/data/hooks.h"
 
 #include <QApplication>
 #include <QDeadlineTimer>

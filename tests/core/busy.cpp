@@ -1,5 +1,5 @@
 #include "core/ui/busy.h"
-#include "core/data/pulse.h"
+#include "core/data/hooks.h"
 #include "core/rules/context.h"
 #include "tests/core/program.h"
 

@@ -1,4 +1,4 @@
-#include "core/data/writing.h"
+#include "core/data/hooks.h"
 #include "core/rules/accountsets.h"
 #include "core/rules/login.h"
 #include "core/rules/numbering.h"

@@ -1,5 +1,4 @@
-#include "core/data/hostlookup.h"
-#include "core/data/pulse.h"
+#include "core/data/hooks.h"
 #include "core/net/addresslookup.h"
 #include "core/rules/accountsets.h"
 #include "core/ui/datagrid.h"
