@@ -105,7 +105,7 @@ int ImportData(QWidget* owner, const QString& definition, const QList<ImportFiel
 // values, or an empty one.
 struct ConditionRequest {
     QString list;                  // offers the fields that GG_CXXM has for it and keeps the user's choice
-    const Dataset* rows = nullptr; // offers their fields instead; without a list the public ones among them
+    const Dataset* rows = nullptr; // offers their fields first; without a list the public ones among them
     QHash<QString, QString> columns = {}; // columns of the caller's query where fields are called otherwise
 };
 struct ChosenCondition : Condition {

@@ -178,7 +178,8 @@ void TFormLogin::setConnecting(bool connecting) {
 }
 
 void TFormLogin::logIn() {
-    if (CheckChosen(this, set_->currentText(), "帐套") || CheckFilled(this, user_->currentText(), "操作员"))
+    if (WarnIf(this, set_->currentText().isEmpty(), "请先选择[帐套]！") ||
+        CheckFilled(this, user_->currentText(), "操作员"))
         return;
     const AccountSet set = sets_.at(set_->currentIndex());
     tried_ = true;

@@ -2,7 +2,16 @@
 
 #include <QDateTime>
 
+#include <algorithm>
 #include <cmath>
+
+int Column::usualCharacters() const {
+    if (isDate())
+        return 10;
+    if (isNumber())
+        return type == FieldType::Decimal ? 9 : 5;
+    return shown > 0 ? shown : std::clamp(width, 4, 12);
+}
 
 double snapped(double value) {
     // The quotient of two whole numbers is the double nearest to the decimal.

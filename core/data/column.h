@@ -20,6 +20,7 @@ struct Column {
     bool isNumber() const {
         return type == FieldType::Int || type == FieldType::Decimal || type == FieldType::Auto;
     }
+    int usualCharacters() const; // that its values mostly take, on the screen and on paper
 };
 
 // Four decimals is what the databases store: everything in memory is snapped to them, so that sums and

@@ -1,6 +1,5 @@
 #include "core/print/linestable.h"
 
-#include "core/data/columnwidths.h"
 #include "core/data/failure.h"
 
 #include <QRegularExpression>
@@ -118,7 +117,7 @@ QString withLinesTables(const QString& html, const PageValues& values) {
 }
 
 int millimetresOf(const Column& column) {
-    return usualCharacters(column) * 3 / 2 + 1;
+    return column.usualCharacters() * 3 / 2 + 1;
 }
 
 QString columnTag(const Column& column, int width, const QString& sums) {

@@ -1,6 +1,5 @@
 #include "core/ui/datagrid.h"
 
-#include "core/data/columnwidths.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
@@ -149,7 +148,7 @@ void DataGrid::resolveColumns() {
 int DataGrid::usualWidth(const Shown& column) const {
     const int characters = column.is.kind == CellKind::Check    ? 3
                            : column.is.kind == CellKind::Moment ? 19
-                                                                : usualCharacters(column.data);
+                                                                : column.data.usualCharacters();
     const QFontMetrics metrics = fontMetrics();
     const int digit = digitWidth();
     const int title = metrics.horizontalAdvance(column.lower) + digit;

@@ -71,10 +71,6 @@ QMessageBox::StandardButton AskOneOfThree(QWidget* owner, const QString& questio
                 {{QMessageBox::Yes, yes}, {QMessageBox::No, no}, {QMessageBox::Cancel, cancel}});
 }
 
-void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason, const QString& caption) {
-    MsgBox(owner, text + "原因：" + reason, caption);
-}
-
 bool Confirm(QWidget* owner, const QString& question, bool presetYes) {
     return MsgBox(owner, question, "提示：", QMessageBox::Question, QMessageBox::Yes | QMessageBox::No,
                   presetYes ? QMessageBox::Yes : QMessageBox::No) == QMessageBox::Yes;
@@ -93,10 +89,7 @@ bool attempt(QWidget* owner, const QString& prefix, const std::function<void()>&
         reason = QString::fromUtf8(error.what());
     }
     // Outside of the handler: what the action held (cursor, transaction) is released before the user reads.
-    if (prefix.isEmpty() || !hasFailed)
-        MsgBox(owner, reason);
-    else
-        MsgBoxReason(owner, prefix, reason);
+    MsgBox(owner, prefix.isEmpty() || !hasFailed ? reason : prefix + "原因：" + reason);
     return false;
 }
 
@@ -117,10 +110,6 @@ bool attemptChecked(QWidget* owner, const QString& prefix, const std::function<v
 
 bool CheckFilled(QWidget* owner, const QString& value, const QString& caption) {
     return WarnIf(owner, value.isEmpty(), "请先填写[" + caption + "]！");
-}
-
-bool CheckChosen(QWidget* owner, const QString& value, const QString& caption) {
-    return WarnIf(owner, value.isEmpty(), "请先选择[" + caption + "]！");
 }
 
 bool WarnIf(QWidget* owner, bool condition, const QString& text) {

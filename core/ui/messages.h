@@ -12,8 +12,6 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
                                    QMessageBox::Icon icon = QMessageBox::Warning,
                                    QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                    QMessageBox::StandardButton preset = QMessageBox::NoButton);
-void MsgBoxReason(QWidget* owner, const QString& text, const QString& reason,
-                  const QString& caption = "提示：");
 // A question with Yes and No; No is preset where data is destroyed.
 bool Confirm(QWidget* owner, const QString& question, bool presetYes = false);
 
@@ -29,7 +27,6 @@ bool attemptChecked(QWidget* owner, const QString& prefix, const std::function<v
 
 // These answer true when the caller must stop, after having said why.
 bool CheckFilled(QWidget* owner, const QString& value, const QString& caption);
-bool CheckChosen(QWidget* owner, const QString& value, const QString& caption);
 bool WarnIf(QWidget* owner, bool condition, const QString& text);
 bool LacksRight(QWidget* owner, const QString& key);
 bool LacksMenuRight(QWidget* owner, const QString& key, const QString& title);

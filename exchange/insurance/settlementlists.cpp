@@ -214,7 +214,7 @@ void showUncertainTrades(QWidget* owner) {
         if (const QStringList refused = settleUncertainTrades(trades); refused.isEmpty())
             MsgBox(&dialog, "不确定交易处理完成！", "提示：", QMessageBox::Information);
         else
-            MsgBoxReason(&dialog, "以下交易没有处理成功！", refused.join('\n'));
+            MsgBox(&dialog, "以下交易没有处理成功！原因：" + refused.join('\n'));
         search();
     });
     commands->add("tbExit", "application-exit", "退出[&E]", [&] { dialog.reject(); });
