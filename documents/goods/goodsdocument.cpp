@@ -211,8 +211,6 @@ Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& a
     return found;
 }
 
-const QStringList GoodsDocument::drugFields = {"YPBM", "YPTM", "YPMC", "YPGG", "JLDW"};
-
 void GoodsDocument::describe(const Row& line, const RowView& drug) const {
     static const QList<std::pair<const char*, const char*>> fields = {
         {"YPBM", "BM"},   {"YPTM", "TM"},    {"YPMC", "MC"},   {"YPGG", "GG"},   {"JXMC", "JXMC"},
@@ -247,34 +245,12 @@ Dataset GoodsDocument::drugsOf(const Dataset& rows) const {
     return keyedRows(*FormDM->MainConnection, "BM_YP", keys);
 }
 
-// Deliveries count packages, too, and their prices are of one.
-void GoodsDocument::readUnit(const Row& line, const RowView& drug) const {
-    const QString unit = line.text("JLDW");
-    if (unit.isEmpty() || unit == drug.text("JLDW"))
-        return;
-    if (!(unit == "件" || unit == "箱") || !line.has("JS") || drug.number("MJSL") <= 0)
-        throw Failure(QString("单位是[%1]，[%2]在药品资料中的单位是[%3]！")
-                          .arg(unit, drug.text("MC"), drug.text("JLDW")));
-    const double packages = line.number(goods.quantity);
-    if (packages == 0)
-        return;
-    line.set("JS", packages);
-    line.set(goods.quantity, {});
-    for (const auto& [price, amount] : {std::pair("DJ", "JE"), {"DJ_HS", "HJ"}}) {
-        if (!line.has(price) || line.isEmpty(price))
-            continue;
-        if (line.number(amount) == 0)
-            line.set(amount, RoundMoney(packages * line.number(price)));
-        line.set(price, {});
-    }
-}
-
 void GoodsDocument::completeImported(const Row& line, Asker& asker) {
     const Dataset found = importedDrug(line);
     const RowView drug = found.at(0);
     if (!admits(drug, asker))
         throw Failure("已取消！");
-    readUnit(line, drug);
+    readImportedUnit(line, drug, goods.quantity);
     // What the workbook says of the goods stays, but the drug is as its record has it; everything else is as
     // on a line that the drug was entered on.
     Dataset made = Dataset::ofTable(lines.table());
@@ -282,7 +258,7 @@ void GoodsDocument::completeImported(const Row& line, Asker& asker) {
     fillNewLine(described);
     describe(described, drug);
     for (const Column& column : made.columns())
-        if (drugFields.contains(column.name) || line.value(column.name) == blank.value(column.name))
+        if (importedDrugFields.contains(column.name) || line.value(column.name) == blank.value(column.name))
             line.set(column.name, described.value(column.name));
     takeImported(line, drug);
     if (line.number(goods.quantity) == 0)

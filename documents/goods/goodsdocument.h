@@ -53,8 +53,6 @@ public:
     // The bar-code box: "+3" is a quantity, "12.5" a price, anything else a drug.
     void enterScan(const QString& text, Asker& asker);
     virtual QString typedPrice() const { return "DJ"; } // its field
-    // What says of a workbook's line which drug it is, and in which unit.
-    static const QStringList drugFields;
     // Gives a line from a workbook what that doesn't say. Refused when it names no drug, or two.
     void completeImported(const Row& line, Asker& asker);
 
@@ -127,7 +125,6 @@ protected:
     LineBatches batches_;
 
 private:
-    void readUnit(const Row& line, const RowView& drug) const;
     bool isCode(const QString& text) const;
     // Nothing while it is out of order, which is told once: the user types the batches then.
     std::optional<BridgeBatch> askPlatform(const QString& code, const QString& dataType);

@@ -6,6 +6,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
 #include "documents/dialogs/dialogs.h"
+#include "masterdata/lookup/importeddrug.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -143,7 +144,7 @@ void GoodsForm::importLines(const QString& typed) {
     edit([&] {
         document().requireHeaderForDrugs();
         QList<ImportField> fields{{"YPTM", "附加条码"}}; // where the row hasn't the drug's own
-        for (const QString& field : GoodsDocument::drugFields + typed.split(' '))
+        for (const QString& field : importedDrugFields + typed.split(' '))
             if (document().lines.has(field))
                 fields << ImportField{field, document().lines.column(field).caption};
         const auto complete = [this](const Row& line) { document().completeImported(line, asker()); };

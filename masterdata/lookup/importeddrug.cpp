@@ -2,6 +2,7 @@
 
 #include "core/data/failure.h"
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 
 namespace {
 
@@ -28,6 +29,8 @@ QString described(const RowView& drug) {
 
 } // namespace
 
+const QStringList importedDrugFields = {"YPBM", "YPTM", "YPMC", "YPGG", "JLDW"};
+
 // A drug's further bar codes go before its own.
 Dataset drugOfBarCode(const QString& barCode) {
     const QString code =
@@ -49,4 +52,26 @@ Dataset importedDrug(const RowView& row) {
                                                           drug.text("GG") + "*" + drug.text("BZGG")})))
         throw Failure(QString("%1，不是[%2 %3]！").arg(described(drug), row.text("YPMC"), row.text("YPGG")));
     return found;
+}
+
+// Deliveries count packages, too, and their prices are of one.
+void readImportedUnit(const Row& line, const RowView& drug, const QString& quantity) {
+    const QString unit = line.text("JLDW");
+    if (unit.isEmpty() || unit == drug.text("JLDW"))
+        return;
+    if (!(unit == "件" || unit == "箱") || !line.has("JS") || drug.number("MJSL") <= 0)
+        throw Failure(QString("单位是[%1]，[%2]在药品资料中的单位是[%3]！")
+                          .arg(unit, drug.text("MC"), drug.text("JLDW")));
+    const double packages = line.number(quantity);
+    if (packages == 0)
+        return;
+    line.set("JS", packages);
+    line.set(quantity, {});
+    for (const auto& [price, amount] : {std::pair("DJ", "JE"), {"DJ_HS", "HJ"}}) {
+        if (!line.has(price) || line.isEmpty(price))
+            continue;
+        if (line.number(amount) == 0)
+            line.set(amount, RoundMoney(packages * line.number(price)));
+        line.set(price, {});
+    }
 }
