@@ -245,6 +245,21 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     }
 }
 
+TEST_F(Form, WhatMayOnlyBePickedIsNeitherTypedNorPickedInALockedForm) {
+    int pressed = 0;
+    FieldForm picked(&head, {{{.field = "DWBM", .button = "btPick", .pickedOnly = true}}});
+    picked.buttonPressed = [&](const QString&) { ++pressed; };
+    show(picked);
+    QTest::keyClicks(picked.box("DWBM"), "1");
+    EXPECT_TRUE(picked.finishEntry());
+    EXPECT_EQ(head.current().text("DWBM"), "");
+    for (const bool editable : {true, false}) {
+        picked.setEditable(editable);
+        picked.findChild<QToolButton*>("btPick")->click();
+    }
+    EXPECT_EQ(pressed, 1);
+}
+
 TEST_F(UiProgram, APeriodIsChosenOrTyped) {
     FormDM->BusinessDate = QDate(2026, 12, 26);
     PeriodBar bar;
