@@ -150,8 +150,11 @@ void SalesReturn::takeShares() {
 
 // A typed amount makes a price of its own.
 void SalesReturn::cellChanged(const Row& line, const QString& field) {
-    if (field == "JE" && !line.isEmpty("LYID") && line.number("SL") != 0)
-        line.set("DJ", RoundDecimals(FormDM->PriceDecimals, line.number("JE") / line.number("SL")));
+    if (const double quantity = line.number("SL"); field == "JE" && !line.isEmpty("LYID") && quantity != 0) {
+        const double net = line.number("JE"), taxed = net + line.number("SE");
+        line.set("DJ", RoundDecimals(FormDM->PriceDecimals, net / quantity));
+        line.set("DJ_HS", RoundDecimals(FormDM->PriceDecimals, taxed / quantity));
+    }
     SalesDocument::cellChanged(line, field);
 }
 

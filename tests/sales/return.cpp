@@ -63,6 +63,9 @@ TEST_P(Returns, ASaleComesBackAsItWentOut) {
         << "4 were never paid";
     type(back, back.lines.at(0), "JE", "23");
     EXPECT_EQ(back.head().number("YJS"), 23) << "less was agreed on";
+    type(back, back.lines.at(0), "XS", "1");
+    EXPECT_EQ(back.head().number("YJS"), 11.5);
+    type(back, back.lines.at(0), "XS", "2");
     type(back, back.lines.at(0), "DJ", "13");
     back.enter("XJS", "22", asker);
     EXPECT_EQ(audit(back), "[阿莫西林胶囊]的退货金额(26)大于销售金额(24)！");
