@@ -45,6 +45,29 @@ void deliver(QList<Row> lines, double quantity, const Ordered& ordered, bool tak
     }
 }
 
+QList<QVariantList> originalKeys(const QString& original, const Dataset& returned) {
+    QList<QVariantList> keys;
+    for (int i = 0; i < returned.count(); ++i)
+        if (const RowView line = returned.at(i); line.text("LYLX") == original)
+            keys << QVariantList{line.value("LYID"), line.value("LYXH")};
+    return keys;
+}
+
+// Goods that were received and accepted on their way name these steps: the lines then name the order's.
+Dataset tracedToOrders(Database& database, Dataset delivered) {
+    for (const QString& step : {"YSD", "SHD"}) {
+        const Dataset before = keyedRows(database, step + "_MX", originalKeys(step, delivered));
+        for (int i = 0; i < delivered.count() && !before.isEmpty(); ++i) {
+            const Row line = delivered.at(i);
+            if (line.text("LYLX") == step)
+                if (const RowView copied =
+                        before.find({{"ID", line.value("LYID")}, {"XH", line.value("LYXH")}}))
+                    line.copyFrom(copied, {"LYLX", "LYID", "LYXH"});
+        }
+    }
+    return delivered;
+}
+
 // What was copied from an ordered line belongs to that one first: another may cost less, or nothing.
 void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
                    const Ordered& ordered, bool takesBack) {
@@ -61,14 +84,6 @@ void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, doubl
         move(line, share, ordered, takesBack);
         left = snapped(left - share);
     }
-}
-
-QList<QVariantList> originalKeys(const QString& original, const Dataset& returned) {
-    QList<QVariantList> keys;
-    for (int i = 0; i < returned.count(); ++i)
-        if (const RowView line = returned.at(i); line.text("LYLX") == original)
-            keys << QVariantList{line.value("LYID"), line.value("LYXH")};
-    return keys;
 }
 
 void moveReturned(Dataset& originals, const Dataset& returned, int sign, bool isGuarded) {
@@ -101,7 +116,8 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
         lines.addStored(own);
     }
     QMap<QString, double> quantities = quantitiesOf(delivered);
-    deliverCopied(lines, delivered, quantities, ordered, !booking.isAudit());
+    deliverCopied(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
+                  !booking.isAudit());
     for (const auto& [drug, quantity] : quantities.asKeyValueRange())
         deliver(linesOf(lines, drug), std::max(0.0, quantity), ordered, !booking.isAudit());
     lines.apply(booking.transaction);

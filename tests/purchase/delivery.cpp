@@ -79,6 +79,31 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     EXPECT_NE(refusalOf([&] { receipt.enterScan("6901", asker); }), "") << "the copy opened only that one";
 }
 
+TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
+    PurchaseOrder order;
+    begin(order);
+    type(order, add(order, "M1", "10"), "DJ", "2");
+    type(order, add(order, "M1", "5"), "DJ", "0"); // free of charge
+    ASSERT_EQ(audit(order), "");
+    Arrival note(receivingNoteKind), acceptance(acceptanceKind);
+    GoodsReceipt receipt;
+    const PurchaseDocument* before = &order;
+    for (PurchaseDocument* document :
+         std::initializer_list<PurchaseDocument*>{&note, &acceptance, &receipt}) {
+        begin(*document);
+        copy(*document, *before);
+        type(*document, document->lines.at(0), "SL", "6");
+        ASSERT_EQ(audit(*document), "");
+        before = document;
+    }
+    const QString open = "select WDSL from DHD_MX order by XH";
+    EXPECT_EQ(run->value(open).toDouble(), 4);
+    EXPECT_EQ(run->value(open + " desc").toDouble(), 0);
+    ASSERT_EQ(unaudit(receipt), "");
+    EXPECT_EQ(run->value(open).toDouble(), 10);
+    EXPECT_EQ(run->value(open + " desc").toDouble(), 5);
+}
+
 TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     run->execute("update GG_XTBL set GenerateDHD = 'T', GenerateSHD = 'T', GenerateYSD = 'T'");
     GoodsReceipt receipt;
