@@ -151,7 +151,7 @@ void GoodsReceipt::keepPrices(const Booking& booking) {
 }
 
 // A receipt that is audited late, or corrected, says nothing about today's prices. Of two on one day, that
-// one came last whose price the drug has.
+// one came last whose price the drug has, and of two at one price the one with the higher number.
 QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
     const QDate nextDay = head().date("RQ").addDays(1);
     QDate sameDay = nextDay;
@@ -173,8 +173,8 @@ QSet<QString> GoodsReceipt::boughtSince(Database& database) const {
             "where M.YPBM in " +
                 marksFor(group.size()) +
                 " and M.DJ > 0 and M.SL > 0 and Z.SH = 'T' and Z.ID <> ? and (Z.RQ >= ? or (Z.RQ >= ? and "
-                "M.DJ = Y.JJ))",
-            group + QVariantList{number(), nextDay, sameDay}, "RKD_MX");
+                "M.DJ = Y.JJ and Z.ID > ?))",
+            group + QVariantList{number(), nextDay, sameDay, number()}, "RKD_MX");
         for (int i = 0; i < since.count(); ++i)
             drugs << since.at(i).text("YPBM");
     }

@@ -93,6 +93,17 @@ void ArrivalForm::addTemperature(const QString& name, const QString& field, cons
     });
 }
 
+// They are no stop on the way to the lines, but lead there.
+bool ArrivalForm::focusNextPrevChild(bool next) {
+    const qsizetype left = temperatures_.indexOf(focusWidget());
+    if (!next || left < 0)
+        return PurchaseForm::focusNextPrevChild(next);
+    QWidget* following =
+        left + 1 < temperatures_.size() ? temperatures_[left + 1] : static_cast<QWidget*>(grid());
+    following->setFocus(Qt::TabFocusReason);
+    return true;
+}
+
 void ArrivalForm::addFindings() {
     const FieldBox second{.field = "YSR2",
                           .caption = "验收人二：",

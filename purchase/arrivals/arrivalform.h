@@ -10,6 +10,7 @@ public:
 protected:
     void refresh() override;
     void showCurrentLine() override;
+    bool focusNextPrevChild(bool next) override;
 
 private:
     Arrival& arrival() { return static_cast<Arrival&>(document()); }

@@ -251,6 +251,14 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     run->execute("update BM_YP set LSJ = 30");
     EXPECT_EQ(unaudit(latest) + audit(latest), "");
     EXPECT_EQ(learnt("LSJ"), 30) << "it has been changed since";
+
+    GoodsReceipt morning, evening;
+    fill(morning, "A1", "B4", 1, 7);
+    fill(evening, "A1", "B4", 1, 7);
+    ASSERT_EQ(audit(morning) + audit(evening) + unaudit(evening), "");
+    type(evening, evening.lines.at(0), "DJ", "9");
+    ASSERT_EQ(audit(evening), "");
+    EXPECT_EQ(learnt("JJ"), 9);
 }
 
 TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {

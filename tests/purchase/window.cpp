@@ -1,5 +1,6 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/windows.h"
+#include "purchase/arrivals/arrivalform.h"
 #include "purchase/goodsreceiptform.h"
 #include "purchase/windows.h"
 #include "tests/support/documents/windowtest.h"
@@ -115,6 +116,20 @@ TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Audit), "T") << "the button is disabled now";
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Unaudit), "F");
     setWindowHost(nullptr);
+}
+
+TEST_P(ReceiptWindow, TemperaturesLeadToTheGoods) {
+    auto* note = new ArrivalForm(receivingNoteKind);
+    show(note);
+    press(Qt::Key_A, Qt::AltModifier);
+    note->document().enterPartner("10002", false, asker);
+    note->findChild<QLineEdit*>("Edit_WD1")->setFocus();
+    for (const char* text : {"4", "6", "AMXL"})
+        enter(text);
+    const RowView line = note->document().lines.at(0);
+    EXPECT_EQ(line.text("YPBM"), "A1");
+    EXPECT_EQ(line.number("QYWD"), 4);
+    EXPECT_EQ(line.number("DHWD"), 6);
 }
 
 TEST_P(ReceiptWindow, FiveHundredLinesAreSavedAuditedAndOpened) {
