@@ -147,7 +147,19 @@ void requireLoans(Database& database, const Dataset& rows, const QList<StockMove
         }
 }
 
-void moveRow(const Row& stock, const StockMove& move, const QString& action) {
+// What the moves after each one still bring to its stock row: a correction takes goods back and in again.
+QList<double> arrivalsAfter(const QList<StockMove>& moves) {
+    QList<double> after(moves.size());
+    QHash<QString, double> arriving;
+    for (qsizetype i = moves.size() - 1; i >= 0; --i) {
+        double& quantity = arriving[keyText(keyOf(moves[i]))];
+        after[i] = quantity;
+        quantity += std::max(0.0, moves[i].available);
+    }
+    return after;
+}
+
+void moveRow(const Row& stock, const StockMove& move, double arriving, const QString& action) {
     takeDetails(stock, move);
     if (move.refusesStopped && stock.integer("ZT") == 1)
         throw LineRefusal("当前行的药品已经停售！", move.line);
@@ -171,7 +183,7 @@ void moveRow(const Row& stock, const StockMove& move, const QString& action) {
         stock.set("CBJJ", cost);
     }
     const double left = available(stock, move.ownOnly);
-    if (move.guarded && !FormDM->AllowNegativeStock && left < 0 && left < before)
+    if (move.guarded && !FormDM->AllowNegativeStock && snapped(left + arriving) < 0 && left < before)
         throw LineRefusal(action + move.refusal + shortest(before) + ")将为负数！", move.line);
 }
 
@@ -222,7 +234,9 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
     StockRows stock(rows, stops);
     QList<StockQuestion> questions;
     QSet<QString> asked;
-    for (const StockMove& move : moves) {
+    const QList<double> arriving = arrivalsAfter(moves);
+    for (qsizetype i = 0; i < moves.size(); ++i) {
+        const StockMove& move = moves[i];
         const QString batch = keyText(keyOf(move)); // may have a line for each piece
         const auto ask = [&](const QString& text) {
             if (!asked.contains(batch + text))
@@ -236,7 +250,7 @@ QList<StockQuestion> planStock(Database& database, const QList<StockMove>& moves
             ask(QString(
                     "当前行药品的批号[%1]已有库存，其有效期至%2，而本单为%3！将以较早的日期为准，您确信吗？")
                     .arg(move.batch, row.date("YXQZ").toString(Qt::ISODate), other.toString(Qt::ISODate)));
-        moveRow(row, move, action);
+        moveRow(row, move, arriving[i], action);
         if (leaving && move.available < 0)
             leaving(move, row);
         const QDate expiry = row.date("YXQZ");
@@ -273,8 +287,10 @@ void postStock(const Booking& booking, const QList<StockMove>& moves, const QStr
             rememberSupplier(booking.database(), row);
     });
     StockRows stock(rows, stops);
+    const QList<double> arriving = arrivalsAfter(moves);
     for (qsizetype i = 0; i < moves.size(); ++i)
-        moveRow(stock.of(moves[i], keys[i]), booking.isReceived ? moves[i].unguarded() : moves[i], action);
+        moveRow(stock.of(moves[i], keys[i]), booking.isReceived ? moves[i].unguarded() : moves[i],
+                arriving[i], action);
     if (!booking.isReceived)
         requireLoans(booking.database(), rows, moves);
     rows.apply(booking.transaction);

@@ -115,6 +115,22 @@ TEST_P(Receipt, WhatWasSoldMeanwhileCannotBeTakenBack) {
     EXPECT_EQ(stock("A1", "B1").number("KYSL"), 1);
 }
 
+TEST_P(Receipt, APriceIsCorrectedThoughSomeWasSold) {
+    GoodsReceipt wrong;
+    fill(wrong, "A1", "B1", 10, 80);
+    ASSERT_EQ(audit(wrong), "");
+    run->execute("update KC_KCDTB set KYSL = 3, KCSL = 3");
+    for (const double first : {10, -10}) {
+        GoodsReceipt correction;
+        fill(correction, "A1", "B1", first, 8);
+        addLine(correction, "A1", "B1", -first, 80);
+        EXPECT_EQ(audit(correction) + unaudit(correction), "");
+        EXPECT_EQ(stock("A1", "B1").number("KYSL"), 3);
+        type(correction, correction.lines.at(0), "SL", QString::number(first - 4));
+        EXPECT_TRUE(audit(correction).contains("将为负数"));
+    }
+}
+
 TEST_P(Receipt, IsRefusedWhenWhatItNamesIsGone) {
     for (const auto& [table, code, refusal] : {std::tuple("BM_YP", "A1", "[药品编码]的值[A1]不存在！"),
                                                std::tuple("BM_CK", "0102", "[仓库编码]的值[0102]不存在！")}) {
