@@ -78,6 +78,7 @@ ReportFilter departmentFilter(bool withSections) {
     const Dataset departments = LoadDepartmentList({.withSections = withSections, .all = true});
     ReportFilter filter = choiceFilter("BMBM", "部门：", choicesOf(departments));
     filter.box.name = "DBLookupComboboxEh_BM";
+    filter.all = ownDepartments();
     return filter;
 }
 

@@ -8,6 +8,7 @@ struct ReportFilter {
     FieldBox box;
     QString preset = {};     // its value in a new window
     bool isGrouping = false; // it leaves nothing out, so that paper needn't name it
+    QString all = {};        // what the user sees of all, if it isn't everything
 
     // A list that depends on another filter; closed while that one asks for all.
     QString follows = {};

@@ -269,6 +269,8 @@ QString ReportForm::nameOf(const ReportFilter& filter) const {
     if (!filter.box.nameField.isEmpty())
         return row.text(filter.box.nameField);
     const QString value = row.text(filter.box.field);
+    if (value == "%" && !filter.all.isEmpty())
+        return filter.all;
     if (const auto* list = qobject_cast<QComboBox*>(boxes_->box(filter.box.field))) {
         const QString text = list->currentText(); // "01 总店"
         return (text.startsWith(value + " ") ? text.mid(value.size()) : text).trimmed();
@@ -294,6 +296,8 @@ ReportRequest ReportForm::request() const {
                 request.values.insert(field, filter.preset);
             else
                 request.names.insert(field, nameOf(filter));
+            if (!filter.all.isEmpty() && request.names.value(field) == filter.all)
+                request.partly << field;
         }
     if (tree_) {
         request.values.insert(is_.tree->field, tree_->place());
@@ -558,9 +562,8 @@ QString ReportForm::title() const {
 QStringList ReportForm::limits() const {
     QStringList texts;
     const auto add = [&](const QString& caption, const QString& field, const ReportRequest& from) {
-        const QString name = from.names.value(field);
-        if (!caption.isEmpty() && from.isLimited(field))
-            texts << named(caption, name.isEmpty() ? from.value(field) : name);
+        if (const QString limit = from.limit(field); !caption.isEmpty() && !limit.isEmpty())
+            texts << named(caption, limit);
     };
     for (const ReportList& list : is_.lists)
         add(list.caption, list.field, asked_);

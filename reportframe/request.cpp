@@ -9,6 +9,13 @@ bool ReportRequest::isLimited(const QString& field) const {
     return !value.isEmpty() && value != "%";
 }
 
+QString ReportRequest::limit(const QString& field) const {
+    if (!isLimited(field) && !partly.contains(field))
+        return {};
+    const QString name = names.value(field);
+    return name.isEmpty() ? value(field) : name;
+}
+
 Condition sameAs(const ReportRequest& request, const QString& field, const QString& column) {
     return request.isLimited(field) ? Condition{column + " = ?", {request.value(field)}} : Condition();
 }

@@ -11,6 +11,7 @@ struct ReportRequest {
     Period period;
     QHash<QString, QString> values = {}; // by the filter's field; "" and "%" ask for all
     QHash<QString, QString> names = {};  // what the boxes show for them
+    QStringList partly = {};             // fields that ask for all, of which the user sees a part
     Condition conditions = {};           // those of "条件"
     QString conditionText = {};          // as they are printed
     // Long work tells how far it has come. A Failure when the user has given up.
@@ -18,6 +19,7 @@ struct ReportRequest {
 
     QString value(const QString& field) const { return values.value(field); }
     bool isLimited(const QString& field) const;
+    QString limit(const QString& field) const; // as paper names it; empty when nothing is left out
 };
 
 // What filters mean for a column, to be joined by "+=". Empty for a filter that asks for all.

@@ -498,13 +498,8 @@ void QualityList::Heading::name(const QString& what, const QString& value) {
 QString QualityList::departmentNames() const {
     if (department_->value() != "%")
         return LookupName("BM_BM", department_->value());
-    const Dataset seen = LoadDepartmentList();
-    if (seen.count() == LoadDepartmentList({.ofUser = false}).count())
-        return "全部";
-    QStringList names;
-    for (int i = 0; i < seen.count(); ++i)
-        names << seen.at(i).text("MZ");
-    return names.join("、");
+    const QString own = ownDepartments();
+    return own.isEmpty() ? "全部" : own;
 }
 
 // What is chosen now. The rows at hand are those of the last search.

@@ -39,6 +39,16 @@ Dataset LoadDepartmentList(const DepartmentList& wanted) {
     return list;
 }
 
+QString ownDepartments() {
+    const Dataset own = LoadDepartmentList();
+    if (own.count() == LoadDepartmentList({.ofUser = false}).count())
+        return {};
+    QStringList names;
+    for (int i = 0; i < own.count(); ++i)
+        names << own.at(i).text("MZ");
+    return names.join("、");
+}
+
 Dataset LoadStorehouseList(const QString& department, bool all) {
     Dataset list = FormDM->MainConnection->select(
         "select BM, MC from BM_CK where BMBM = ? and (QY_FLAG = 'T' or "

@@ -12,6 +12,8 @@ struct DepartmentList {
 // BM, MC indented by level, MZ the plain name, CC, FL, LX, XZ and DBJ of the enabled departments. A user
 // without a department gets the first one.
 Dataset LoadDepartmentList(const DepartmentList& wanted = {});
+// The names of those that the user has rights for; nothing when these are all.
+QString ownDepartments();
 
 // Those in use, or with goods that have yet to leave. A department without any answers the default one that
 // its stock is kept under.

@@ -153,9 +153,10 @@ Dataset earnedByLine(const ReportRequest& asked, const CodeName& employee) {
 
 ReportDefinition analysisOf(const CodeName& employee, const ReportRequest& asked) {
     const PeriodTexts period = periodTexts(asked.period, false);
-    const QString department = asked.isLimited("BMBM") ? "　部门：" + asked.names.value("BMBM") : QString(),
-                  header =
-                      "日期范围:" + period.from + "至" + period.to + department + "　员工：" + employee.name;
+    const QString department = asked.limit("BMBM"),
+                  header = "日期范围:" + period.from + "至" + period.to +
+                           (department.isEmpty() ? QString() : "　部门：" + department) + "　员工：" +
+                           employee.name;
     return {.name = "TFormCX_TCFX",
             .caption = "提成分析",
             .asksNothing = true,

@@ -125,8 +125,8 @@ QList<ReportList> drugsAndBatches() {
 QString pageHeader(const ReportRequest& asked) {
     QString text = "药品编码：" + asked.value("YPBM") + "  药品名称：" + asked.names.value("YPBM");
     for (const auto& [field, name] : {std::pair("SCPH", "生产批号"), {"BMBM", "部门"}, {"CKBM", "仓库"}})
-        if (asked.isLimited(field))
-            text += QString("  %1：%2").arg(name, asked.names.value(field));
+        if (const QString limit = asked.limit(field); !limit.isEmpty())
+            text += QString("  %1：%2").arg(name, limit);
     const auto [from, to] = periodTexts(asked.period, false);
     return text + "  日期范围:" + from + "至" + to;
 }

@@ -102,6 +102,7 @@ TEST_P(StockReports, NobodySeesMoreThanHisRights) {
     EXPECT_EQ(page.text("KCJE", report.lines.at(0)), "");
     EXPECT_EQ(page.text("DWMC", report.lines.at(0)), "");
     EXPECT_EQ(page.text("零售合计"), "60.00");
+    EXPECT_TRUE(page.text("查询条件").value_or("").contains("部门：分店")) << "and paper says so";
     press(form, "tbDelete");
     EXPECT_TRUE(said.value(0).startsWith("对不起，您没有"));
 
