@@ -236,14 +236,15 @@ std::optional<Originals::Part> Originals::partOf(const RowView& line, const Data
 
 double nextShare(double whole, double before, double now, int decimals) {
     const auto upTo = [&](double part) {
-        return RoundDecimals(decimals, whole * std::clamp(part, 0.0, 1.0));
+        return snapped(part) < 1 ? RoundDecimals(decimals, whole * std::max(0.0, part)) : whole;
     };
     return snapped(upTo(before + now) - upTo(before));
 }
 
 double Originals::share(const RowView& line, const char* amount, const Dataset& returned) const {
     const std::optional<Part> part = partOf(line, returned);
-    return part ? nextShare(line.number(amount), part->before, part->now, 2) : line.number(amount);
+    return part ? nextShare(line.number(amount), part->before, part->now, FormDM->AmountDecimals)
+                : line.number(amount);
 }
 
 Originals::Part Originals::partOf(const RowView& header, const PartOfLine& has,

@@ -25,7 +25,7 @@ void bookReturned(const Booking& booking, const QString& original, const Dataset
 double leftToReturn(const RowView& original);
 
 // What the next part of something costs, after others: all together cost the whole, to the cent.
-double nextShare(double whole, double before, double now, int decimals = 2);
+double nextShare(double whole, double before, double now, int decimals);
 
 // The documents that a return was copied from. It takes its share of all that they had; several returns add
 // up to the whole, to the cent.
@@ -38,7 +38,7 @@ public:
     void forget() { numbers_.reset(); }
     void read(const QStringList& numbers);
     RowView lineOf(const RowView& returned) const;
-    double share(const RowView& line, const char* amount, const Dataset& returned) const;
+    double share(const RowView& line, const char* amount, const Dataset& returned) const; // of a sale
     // Of what belongs to whole documents, by what each line had of it.
     using PartOfLine = std::function<double(const RowView& line)>;
     double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;

@@ -682,7 +682,8 @@ QString Sale::priceQuantity(const Row& line) const {
     if (snapped(before + line.number("SL") - whole) > 0)
         return refusal;
     for (const char* amount : {"JE", "HJ"})
-        line.set(amount, nextShare(ordered.number(amount), before / whole, line.number("SL") / whole));
+        line.set(amount, nextShare(ordered.number(amount), before / whole, line.number("SL") / whole,
+                                   FormDM->AmountDecimals));
     line.set("SE", snapped(line.number("HJ") - line.number("JE")));
     return refusal;
 }

@@ -1,3 +1,4 @@
+#include "core/rules/rounding.h"
 #include "documents/sources.h"
 #include "sales/discount/signeddiscount.h"
 #include "sales/orders/salesorder.h"
@@ -73,6 +74,8 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
 }
 
 TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
+    run->execute("update GG_XTBL set JD = 1");
+    FormDM->Renew();
     SalesOrder order;
     fill(order, {7});
     type(order, order.lines.at(0), "HJ", "30");
@@ -94,7 +97,9 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
             sale.removeLine(sale.lines.at(1));
         type(sale, sale.lines.at(0), "XS", quantity);
         ASSERT_EQ(audit(sale), "");
-        paid += sale.head().number("ZHJ");
+        const double its = sale.head().number("ZHJ");
+        EXPECT_EQ(RoundDecimals(1, its), its) << "nobody here has smaller coins";
+        paid += its;
     }
     EXPECT_EQ(snapped(paid), 30);
 }
