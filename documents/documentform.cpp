@@ -375,6 +375,17 @@ void DocumentForm::focusOn(const CheckFailure& failure) {
     }
 }
 
+// What stands beside the lines is no stop on the way to them, but leads there.
+bool DocumentForm::focusNextPrevChild(bool next) {
+    const QWidget* focus = focusWidget();
+    const bool isBeside =
+        focus && focus->focusPolicy() == Qt::ClickFocus && !qobject_cast<FieldForm*>(focus->parentWidget());
+    if (!next || !grid_ || !isBeside)
+        return QWidget::focusNextPrevChild(next);
+    grid_->setFocus(Qt::TabFocusReason);
+    return true;
+}
+
 // --- what is shown
 
 void DocumentForm::refresh() {

@@ -78,6 +78,7 @@ public:
 protected:
     // Called after every change of what is shown: another document, an audit, a department.
     virtual void refresh();
+    bool focusNextPrevChild(bool next) override;
     virtual void showCurrentLine() {} // after every change of the lines, too
     virtual void headerButton(const QString& /*field*/) {}
     virtual void lineButton(const Row&, const QString& /*field*/) {}

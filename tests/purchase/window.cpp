@@ -5,6 +5,7 @@
 #include "purchase/windows.h"
 #include "tests/support/documents/windowtest.h"
 
+#include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
 
@@ -32,6 +33,13 @@ TEST_P(ReceiptWindow, ADeliveryIsTakenInWithTheKeyboardAlone) {
     EXPECT_EQ(lastSaid(), "无符合条件的供货商！");
     enter("HKYY");
     EXPECT_EQ(receipt.head().text("DWMC"), "华康医药") << "in the place of the refused text";
+
+    for (QCheckBox* choice : form->findChildren<QCheckBox*>())
+        if (choice->focusPolicy() == Qt::ClickFocus && choice->isVisible()) {
+            choice->setFocus();
+            press(Qt::Key_Return);
+            EXPECT_TRUE(grid->hasFocus()) << choice->text().toStdString();
+        }
 
     press(Qt::Key_E, Qt::ControlModifier);
     enter("nothing");
