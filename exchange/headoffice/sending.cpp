@@ -623,9 +623,8 @@ void Sending::keepOtherDepartments(const QString& table, const Condition& own, D
         brought << keyOf(row);
     Dataset others = to_.rows(table, {"not (" + own.sql + ")", own.values});
     for (const Row& row : allRows(others))
-        if (brought.contains(keyOf(row)))
-            others.remove(row);
-    rows.addStored(others);
+        if (!brought.contains(keyOf(row)))
+            rows.append().copyFrom(row);
 }
 
 QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own,
@@ -642,19 +641,24 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
         const QString code = keyText({row.value("BM")}),
                       text = QString("%1[%2 %3]").arg(table.title, row.text("BM"), row.text("MC"));
         const Row same = known.value(code);
-        if (!same && !isDrugs(table.name) &&
-            !isUsed(table.name, row, names.contains(keyText({row.text("MC")}))))
+        const bool isDrug = isDrugs(table.name);
+        if (!isDrug && ((same && same.text("MC") == row.text("MC")) ||
+                        !isUsed(table.name, row, names.contains(keyText({row.text("MC")})))))
             continue;
-        if (!same)
+        if (!same) {
             outcome.remarks << text + "在总店不存在，因为本店用过而保留";
-        else if (isDrugs(table.name) && isAnotherDrug(same, row))
+        } else if (!isDrug) {
+            outcome.remarks << QString("%1在总店是[%2]，本店也改为它").arg(text, same.text("MC"));
+            continue;
+        } else if (isAnotherDrug(same, row)) {
             outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
                                     .arg(text, same.text("MC"));
-        else
+        } else {
             continue;
+        }
         all.removeOne(same);
         all << row;
-        if (isDrugs(table.name))
+        if (isDrug)
             ownDrugs_ << code;
     }
     return all;

@@ -6,12 +6,6 @@
 
 namespace {
 
-Dataset drugBy(const QString& column, const QString& value) {
-    return FormDM->MainConnection->select(
-        QString("select * from BM_YP where %1 = ? and %1 <> '' order by BM limit 1").arg(column), {value},
-        "BM_YP");
-}
-
 // 0.25g×24粒/盒 is 0.25g*24粒, and what stands in brackets is a trade name.
 QString plain(const QString& text) {
     static const QRegularExpression times("[×xX✕]"), rest("\\s|\\([^()]*\\)|/\\p{Han}$");
@@ -31,16 +25,22 @@ QString described(const RowView& drug) {
 
 const QStringList importedDrugFields = {"YPBM", "YPTM", "YPMC", "YPGG", "JLDW"};
 
-// A drug's further bar codes go before its own.
-Dataset drugOfBarCode(const QString& barCode) {
-    const QString code =
-        FormDM->MainConnection->value("select YPBM from YP_YPDM where YPTM = ?", {barCode}).toString();
-    return code.isEmpty() ? drugBy("TM", barCode) : drugBy("BM", code);
+// Several stores may have entered the same one: then it is the one that is named, else the one that lies
+// here.
+Dataset drugOfBarCode(const QString& barCode, const QString& named) {
+    return FormDM->MainConnection->select(
+        "select * from BM_YP where BM in (select YPBM from YP_YPDM where YPTM = ? union "
+        "select BM from BM_YP where TM = ? and TM <> '') order by case when BM = ? then 0 else 1 end, "
+        "(select coalesce(max(KCSL), -1) from KC_KCDTB where YPBM = BM_YP.BM) desc, BM limit 1",
+        {barCode, barCode, named}, "BM_YP");
 }
 
 Dataset importedDrug(const RowView& row) {
-    const Dataset scanned = drugOfBarCode(row.text("YPTM"));
-    const Dataset found = row.isEmpty("YPBM") ? scanned : drugBy("BM", row.text("YPBM"));
+    const QString code = row.text("YPBM");
+    const Dataset scanned = drugOfBarCode(row.text("YPTM"), code);
+    const Dataset found =
+        code.isEmpty() ? scanned
+                       : FormDM->MainConnection->select("select * from BM_YP where BM = ?", {code}, "BM_YP");
     if (found.isEmpty())
         throw Failure("[药品资料]中没有该药品！");
     const RowView drug = found.at(0);

@@ -4,7 +4,7 @@
 // What says of a workbook's row which drug it is, and in which unit.
 extern const QStringList importedDrugFields;
 
-Dataset drugOfBarCode(const QString& barCode); // one row or none
+Dataset drugOfBarCode(const QString& barCode, const QString& named = {}); // one row or none
 
 // The drug that a workbook's row names by its code, else by its bar code. The others of these, name and
 // strength confirm it: a row that says otherwise of the drug is a Failure, for suppliers have codes of

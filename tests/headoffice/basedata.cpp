@@ -82,8 +82,10 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
                  "('01', '0109', 'SOLD', 'B', 0)");
     run->execute("insert into BM_KM (ID, BM, MC, FL) values ('1002,100201', '100201', '工行', '1002')");
     run->execute("insert into JZPZ_MX (ID, XH, KMBM) values ('1', 1, '100201')");
-    run->execute("insert into BM_JSFS (BM, MC) values ('19', '团购券'), ('20', '没有用过的')");
-    run->execute("insert into XSD_JS (ID, XH, BM) values ('1', 1, '19')");
+    run->execute("insert into BM_JSFS (BM, MC) values ('19', '团购券'), ('20', '没有用过的'), "
+                 "('21', '代金券')");
+    run->execute("insert into XSD_JS (ID, XH, BM) values ('1', 1, '19'), ('1', 2, '21')");
+    office->database->execute("insert into BM_JSFS (BM, MC) values ('21', '抖音团购')");
     run->execute("update BM_YP set SCCJ = '甲厂' where BM = 'SOLD'");
     run->execute("insert into BM_SCCJ (BM, MC) values ('90', '甲厂')");
     office->database->execute("insert into BM_SCCJ (BM, MC) values ('10', '甲厂')");
@@ -101,6 +103,7 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
     }
     EXPECT_EQ(office->log.filter("OWN"),
               QStringList("药品资料[OWN 门店自己的]在总店不存在，因为本店用过而保留"));
+    EXPECT_EQ(office->log.filter("[21"), QStringList("结算方式[21 代金券]在总店是[抖音团购]，本店也改为它"));
 }
 
 TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {

@@ -128,6 +128,18 @@ TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     EXPECT_EQ(countAgain({}), "还没有填写盘点药品明细呢！") << "what has no quantity isn't counted";
 }
 
+TEST_P(Counting, OfADrugWithCodesOfTwoStoresTheOneThatIsNamedOrLiesHereIsCounted) {
+    stockTwoBatches();
+    run->execute("insert into BM_YP (BM, MC, TM) values ('A0', '阿莫西林胶囊', '6901')");
+    CountSheet sheet("01", "0101");
+    sheet.takeTerminalRows({{"条码"}, {"6901", 5}}, asker);
+    EXPECT_EQ(sheet.rows.at(0).text("YPBM"), "A1");
+    const Row named = sheet.appendRow();
+    named.set("YPBM", "A0");
+    named.set("YPTM", "6901");
+    EXPECT_EQ(refusalOf([&] { sheet.completeImported(named); }), "");
+}
+
 TEST_P(Counting, TwoCountInOneStorehouse) {
     const auto stored = [] {
         return linesOf(*FormDM->MainConnection, "select YPBM, SPSL from PDD_FB order by XH")
