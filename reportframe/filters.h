@@ -6,9 +6,10 @@
 // A filter of a report: its box, and what the box offers. The request has its value under the box's field.
 struct ReportFilter {
     FieldBox box;
-    QString preset = {};     // its value in a new window
-    bool isGrouping = false; // it leaves nothing out, so that paper needn't name it
-    QString all = {};        // what the user sees of all, if it isn't everything
+    QString preset = {};              // its value in a new window
+    FieldType type = FieldType::Text; // a number refuses other texts and what is below zero
+    bool isGrouping = false;          // it leaves nothing out, so that paper needn't name it
+    QString all = {};                 // what the user sees of all, if it isn't everything
 
     // A list that depends on another filter; closed while that one asks for all.
     QString follows = {};

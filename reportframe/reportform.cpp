@@ -181,7 +181,10 @@ QList<QList<FieldBox>> ReportForm::describeFilters() {
             lines << QList<FieldBox>();
         for (const ReportFilter& filter : is_.filters[line]) {
             lines[line] << filter.box;
-            filters_.addColumn({.name = filter.box.field, .defaultValue = filter.preset});
+            filters_.addColumn({.name = filter.box.field,
+                                .type = filter.type,
+                                .defaultValue = filter.preset,
+                                .limits = filter.type == FieldType::Text ? "" : "0.."});
             if (!filter.box.nameField.isEmpty())
                 filters_.addColumn({filter.box.nameField});
         }

@@ -11,6 +11,9 @@ export CCACHE_INODECACHE=1 CCACHE_DEPEND=1
 export CCACHE_PCH_EXTSUM=1
 # Clang keeps instantiated templates in that header, and so builds three times as fast as GCC.
 export CXX=${CXX:-clang++-16}
+# With a copied checkout came a build folder that would go on building the original.
+home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$build/CMakeCache.txt" 2>/dev/null || true)
+[ -z "$home" ] || [ "$home" -ef . ] || { echo "$build/ was made for $home: delete it here." >&2; exit 1; }
 [ -f "$build/build.ninja" ] || cmake -S . -B "$build" -G Ninja >"$build.log" 2>&1 || { cat "$build.log"; exit 1; }
 sha1sum setup/precompiled.h | cut -d' ' -f1 | tee "$build"/CMakeFiles/precompiled.dir/cmake_pch.hxx.{gch,pch}.sum >/dev/null
 if ! cmake --build "$build" --target "${@:-all}" -- -k 10 >"$build.log" 2>&1; then

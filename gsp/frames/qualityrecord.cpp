@@ -325,8 +325,10 @@ void QualityRecord::check() const {
     for (const QString& field : kind.required) {
         if ((field == kind.department || field == kind.parent.link) && head().isEmpty(field))
             throw CheckFailure("请先选择[" + captionOf(field) + "]！", field);
-        const bool isNumber = head().column(field).isNumber();
-        if (isNumber && snapped(head().number(field)) == 0)
+        const Column& column = head().column(field);
+        const Limits& limits = Limits::of(column);
+        const bool isQuantity = limits.least == 0 && std::isinf(limits.most); // a temperature may be 0
+        if (column.isNumber() && isQuantity && snapped(head().number(field)) == 0)
             throw CheckFailure("[" + captionOf(field) + "]不能为零！", field);
         if (head().text(field).trimmed().isEmpty())
             throw CheckFailure("请先填写[" + captionOf(field) + "]！", field);

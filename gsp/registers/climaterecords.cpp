@@ -1,5 +1,4 @@
 #include "core/rules/context.h"
-#include "documents/document.h"
 #include "gsp/registers/registers.h"
 #include "masterdata/lookup/lists.h"
 
@@ -13,16 +12,11 @@ static const QualityRecordKind climateSample = {
               {"RecordTime", timeOf("RecordTime")},
               {"Temperature", "Humid"},
               {"Measure", "Recorder"}},
-    .required = {"HouseCode", "DeviceName", "Measure", "Recorder"},
+    .required = {"HouseCode", "DeviceName", "Measure", "Recorder", "Temperature", "Humid"},
     .offers = {{"DeviceName", storedIn("GSP_WSDCJB", "DeviceName", "HouseCode")},
                {"Measure", always({"无", "通风", "排气", "吸湿", "降温", "升温"})},
                {"Recorder", storekeepers("HouseCode")}},
     .department = "HouseCode",
-    .check =
-        [](const RowView& sample) { // either may be 0
-            requireFilled(sample, "Temperature", "温度");
-            requireFilled(sample, "Humid", "湿度");
-        },
     .complete =
         [](const Row& sample) {
             sample.set("HouseName", LookupName("BM_BM", sample.text("HouseCode")));

@@ -163,7 +163,8 @@ QString levelTitle(const ReportRequest& asked) {
 } // namespace
 
 ReportDefinition expiryAlarm() {
-    const ReportFilter days{.box = {.field = "Days", .caption = "指定近效期(天)：", .name = "Edit_Day"}};
+    const ReportFilter days{.box = {.field = "Days", .caption = "指定近效期(天)：", .name = "Edit_Day"},
+                            .type = FieldType::Int};
     return {
         .name = "TFormKc002",
         .caption = "药品近效期报警表",

@@ -171,7 +171,8 @@ TEST_P(BadRecords, AreNotStored) {
     for (const WindowEntry& entry : windowEntries())
         if (entry.documents.isEmpty() && !entry.till && (entry.create || entry.run))
             trial.visit(entry);
-    EXPECT_EQ(trial.faults.join('\n').toStdString(), "");
+    EXPECT_EQ(trial.faults.join('\n').toStdString(), "")
+        << "Such columns need limits in columns.tsv, as 0.. or soon, or a place in mayHold().";
     EXPECT_GT(trial.typed, 90);
 }
 

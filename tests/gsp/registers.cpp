@@ -332,6 +332,17 @@ TEST_P(Registers, ARecordTakesOverWhatItsDrugSays) {
     press(list, "tbAdd");
 }
 
+TEST_P(Registers, ZeroDegreesAreATemperature) {
+    QualityRecord sample(*climateSamples.record);
+    sample.create();
+    for (const char* field : {"DeviceName", "Measure", "Recorder"})
+        sample.head().set(field, "无");
+    EXPECT_EQ(refusalOf([&] { sample.save(); }), "请先填写[温度]！");
+    sample.head().set("Temperature", 0);
+    sample.head().set("Humid", 0);
+    EXPECT_EQ(refusalOf([&] { sample.save(); }), "");
+}
+
 TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
     run->execute("insert into BM_YG (BM, MC, DLMC, BMBM, GW, MM, QY_FLAG) "
                  "values ('0011', '赵主任', 'zhao', '01', '负责人', ?, 'T')",

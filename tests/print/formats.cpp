@@ -100,7 +100,8 @@ TEST_P(Formats, TheDesignerPutsOnlyPrintableTextsIntoUse) {
     emit fields->itemActivated(fields->currentItem(), 0);
     save->click();
     const auto printed = layOut(GetDocumentPrintFormat("RKD"), report);
-    EXPECT_TRUE(PaintedText::of(*printed, 0).contains("零售价")) << "a field of the lines becomes a column";
+    EXPECT_TRUE(PaintedText::of(*printed, 0).remove(' ').contains("零售价"))
+        << "a field of the lines becomes a column";
 
     text->setPlainText("<p>新的</p>");
     save->click();

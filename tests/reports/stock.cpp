@@ -337,6 +337,17 @@ TEST_P(StockReports, NearExpiryGoesByTheDrugUnlessDaysAreGiven) {
     EXPECT_EQ(form.report().title, "【分店】药品近效期报警表－近效期药品");
 }
 
+TEST_P(StockReports, DaysThatAreNoNumberAreRefused) {
+    ReportForm form(expiryAlarm());
+    auto* days = form.findChild<QLineEdit*>("Edit_Day");
+    for (const auto& [typed, kept] : {std::pair("50", "50"), {"3o", "50"}, {"-1", "50"}, {"", ""}}) {
+        days->setText(typed);
+        QTest::keyClick(days, Qt::Key_Return);
+        EXPECT_EQ(form.request().value("Days"), kept) << typed;
+    }
+    EXPECT_EQ(said.size(), 2);
+}
+
 TEST_P(StockReports, StockIsComparedWithTheLimitsThatHold) {
     ReportForm form(stockAlarm());
     const auto levels = [&](const QString& department, const QString& kind) {
