@@ -88,6 +88,7 @@ Catalogue::Catalogue() {
         tables_ << table;
     }
     QSet<QString> ambiguous;
+    QHash<QString, int> captioned;
     for (const QStringList& line : lines(columns)) {
         if (!byName_.contains(line[0].toLower()))
             refuse(line, "tables.tsv has no such table");
@@ -108,6 +109,9 @@ Catalogue::Catalogue() {
         if (!usual_.contains(name))
             usual_.insert(name, column);
         Column& usual = usual_[name];
+        const int times = ++captioned[name + column.caption];
+        if (times > captioned.value(name + usual.caption)) // what most tables call it
+            usual.caption = column.caption;
         usual.limits.clear(); // each table has its own
         usual.change.clear();
         if (usual.see != column.see) // it means different things: whoever uses it says who may see it

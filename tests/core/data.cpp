@@ -230,6 +230,11 @@ TEST_P(DataLayer, NewRowsGetTheirIdentity) {
     EXPECT_EQ(carriers.at(1).integer("ID"), carriers.at(0).integer("ID") + 1);
 }
 
+TEST(CatalogueOfFields, AFieldIsCalledWhatMostTablesCallIt) {
+    for (const auto& [field, caption] : {std::pair("KCSL", "库存数量"), {"BM", "编码"}, {"JBRMC", "经办人"}})
+        EXPECT_EQ(Catalogue::instance().usual(field)->caption, caption) << field;
+}
+
 TEST_P(DataLayer, AnOlderAccountSetIsUpgraded) {
     const Catalogue& catalogue = Catalogue::instance();
     EXPECT_TRUE(catalogue.isCurrent(*database));
