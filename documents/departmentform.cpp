@@ -4,6 +4,7 @@
 #include "core/rules/lines.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "core/ui/forms.h"
 #include "documents/dialogs/dialogs.h"
 #include "documents/paymentlines.h"
 #include "masterdata/dialogs.h"
@@ -97,7 +98,8 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
         return;
     assign_->setEnabled(false);
     connect(assign_, &QPushButton::clicked, this, [this] {
-        perform({}, [this] { assignPayment(); });
+        if (finishEntry(this))
+            perform({}, [this] { assignPayment(); });
         refresh();
         focusAudit();
     });

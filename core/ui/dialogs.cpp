@@ -35,8 +35,10 @@ QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text
                        const std::function<void()>& run) {
     auto* button = new QPushButton(text);
     button->setObjectName(name);
-    QObject::connect(button, &QPushButton::clicked, button,
-                     [button, run] { attempt(button->window(), {}, run); });
+    QObject::connect(button, &QPushButton::clicked, button, [button, run] {
+        if (finishEntry(button->window())) // pressed by its key, it leaves the focus where it is
+            attempt(button->window(), {}, run);
+    });
     row->addWidget(button);
     return button;
 }

@@ -411,7 +411,7 @@ void FieldForm::pressButton(const QString& field) {
     for (Box& box : boxes_)
         if (box.button && box.button->isEnabled() && box.is.field.compare(field, Qt::CaseInsensitive) == 0) {
             show(box);
-            if (buttonPressed)
+            if (buttonPressed && ::finishEntry(window())) // what is typed elsewhere counts
                 attempt(this, {}, [&] { buttonPressed(box.is.field); });
         }
 }

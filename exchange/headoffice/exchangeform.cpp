@@ -110,16 +110,8 @@ QBoxLayout* ExchangeForm::addRow(QBoxLayout* page) {
     return row;
 }
 
-void ExchangeForm::addCommand(QBoxLayout* row, const QString& name, const QString& text,
-                              const std::function<void()>& run) {
-    addButton(row, name, text, [this, run] {
-        if (finishEntry(this))
-            run();
-    });
-}
-
 void ExchangeForm::addSetupCommand(QBoxLayout* row, const QString& name, const QString& text) {
-    addCommand(row, name, text, [this] {
+    addButton(row, name, text, [this] {
         TFormZT_JK_Database dialog(this);
         runDialog(dialog);
     });
@@ -270,17 +262,17 @@ TFormZT_Up_DownData::TFormZT_Up_DownData(QWidget* parent) : ExchangeForm(parent)
     QBoxLayout* row = addRow(page);
     const QCheckBox* partners = addSwitch(row, "wldw_upload", "同时上传新增往来单位(会员)");
     row->addStretch();
-    addCommand(row, "BitBtn11", "开始上传[&A]", [=, this] { upload(partners, "上传成功！"); });
+    addButton(row, "BitBtn11", "开始上传[&A]", [=, this] { upload(partners, "上传成功！"); });
 
     row = addRow(addPage("2.门店下载基础数据", TableGroup::BaseData, "下载信息："));
     const QCheckBox* prices = addSwitch(row, "tjd_download", "同时下载调价(促销)单");
     row->addStretch();
-    addCommand(row, "BitBtn21", "开始下载[&A]", [=, this] { download(prices, "下载成功！"); });
+    addButton(row, "BitBtn21", "开始下载[&A]", [=, this] { download(prices, "下载成功！"); });
 
     row = addRow(static_cast<QBoxLayout*>(layout()));
     row->addStretch();
     addSetupCommand(row, "btSetup", "数据库配置[&S]");
-    addCommand(row, "btExit", "退出[&E]", [this] { close(); });
+    addButton(row, "btExit", "退出[&E]", [this] { close(); });
     showPage(0);
 }
 

@@ -21,9 +21,6 @@ protected:
     // Answers the place for its controls, above the log.
     QBoxLayout* addPage(const QString& caption, TableGroup group, const QString& logCaption);
     static QBoxLayout* addRow(QBoxLayout* page);
-    // What is being typed is stored first.
-    void addCommand(QBoxLayout* row, const QString& name, const QString& text,
-                    const std::function<void()>& run);
     void addSetupCommand(QBoxLayout* row, const QString& name, const QString& text);
     QCheckBox* addSwitch(QBoxLayout* row, const QString& key, const QString& caption); // of [JK]
     void addPeriod(QBoxLayout* row);

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/ui/datagrid.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "exchange/headoffice/exchangefile.h"
 #include "exchange/headoffice/side.h"
@@ -81,7 +82,7 @@ void TFormZT_JK::addStoresPage() {
     row->addWidget(all);
     const QCheckBox* partners = addSwitch(row, "wldw_import", "同时接收新增往来单位(会员)");
     row->addStretch();
-    addCommand(row, "BitBtn11", "接收[&R]", [=, this] { receiveStores(partners); });
+    addButton(row, "BitBtn11", "接收[&R]", [=, this] { receiveStores(partners); });
 }
 
 DataGrid* TFormZT_JK::makeStoreGrid() {
@@ -114,7 +115,7 @@ void TFormZT_JK::addBaseExportPage() {
     QBoxLayout* row = addRow(page);
     const QCheckBox* prices = addSwitch(row, "tjd_export", "同时导出调价(促销)单");
     row->addStretch();
-    addCommand(row, "BitBtn21", "导出[&O]", [=, this] {
+    addButton(row, "BitBtn21", "导出[&O]", [=, this] {
         if (const std::optional<BaseDataRequest> request = baseDataRequest(prices))
             exportTo(file, [&](const QString& path, const SendingWatch& watch) {
                 QStringList failures;
@@ -134,14 +135,14 @@ void TFormZT_JK::addBusinessExportPage() {
     QBoxLayout* row = addRow(page);
     const QCheckBox* partners = addSwitch(row, "wldw_export", "同时导出或上传新增往来单位(会员)");
     row->addStretch();
-    addCommand(row, "BitBtn31", "导出[&O]", [=, this] {
+    addButton(row, "BitBtn31", "导出[&O]", [=, this] {
         BusinessRequest request = businessRequest(period(), partners);
         request.share = FormDM->DefaultIni.text("JK", "BL", "1").toDouble();
         exportTo(file, [&](const QString& path, const SendingWatch& watch) {
             return exportBusiness(*FormDM->MainConnection, path, request, watch);
         });
     });
-    addCommand(row, "BitBtn32", "自动上传[&A]", [=, this] { upload(partners, "自动上传成功！"); });
+    addButton(row, "BitBtn32", "自动上传[&A]", [=, this] { upload(partners, "自动上传成功！"); });
     addSetupCommand(row, "btSetup3", "总店数据库配置[&S]");
 }
 
@@ -151,8 +152,8 @@ void TFormZT_JK::addBaseReceivePage() {
     QBoxLayout* row = addRow(page);
     const QCheckBox* prices = addSwitch(row, "tjd_import", "同时接收或自动下载调价(促销)单");
     row->addStretch();
-    addCommand(row, "BitBtn41", "接收[&I]", [=, this] { receiveBaseData(file, prices); });
-    addCommand(row, "BitBtn42", "自动下载[&A]", [=, this] { download(prices, "自动下载成功！"); });
+    addButton(row, "BitBtn41", "接收[&I]", [=, this] { receiveBaseData(file, prices); });
+    addButton(row, "BitBtn42", "自动下载[&A]", [=, this] { download(prices, "自动下载成功！"); });
     addSetupCommand(row, "btSetup4", "总店数据库配置[&S]");
 }
 

@@ -202,14 +202,13 @@ void QualityForm::choosePartner() {
 void QualityForm::signInOrder(int step) {
     const Row record = record_.head();
     const SigningStep& is = record_.kind.steps[step - 1];
-    if (!finishEntries() || !isOpenToUser(record, step))
+    if (!isOpenToUser(record, step))
         return;
     if (isSignedByUser(record, step)) {
         if (Confirm(this, "您已签过字了。您是要打算取消签字吗?"))
             signStep(record, step, {});
-    } else if (perform({}, [&] {
-                   checkSigning(record, record_.kind.steps, step, "[" + is.signer + "处理意见]");
-               })) {
+    } else {
+        checkSigning(record, record_.kind.steps, step, "[" + is.signer + "处理意见]");
         if (const auto signer = askSigner(this, record, is.post))
             signStep(record, step, *signer);
     }

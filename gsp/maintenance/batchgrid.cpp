@@ -39,7 +39,7 @@ BatchGrid::BatchGrid(const BatchKind& kind, Dataset& rows, std::function<QString
     buttons->setContentsMargins(0, 0, 0, 0);
     addButton(buttons, "btInsert", "增行(&A)", [this] { addRow(); });
     addButton(buttons, "btDelete", "删行(&L)", [this] {
-        if (finishEntry() && rows_.current())
+        if (rows_.current())
             rows_.remove(rows_.current());
     });
     buttons->addStretch();
@@ -192,8 +192,6 @@ std::optional<int> BatchGrid::daysOf(const Days& days) const {
 }
 
 void BatchGrid::generate() {
-    if (!::finishEntry(window()))
-        return;
     BatchRows batches(rows_, department());
     const BatchFilter filter{.category = category_->chosen() == "%" ? QString() : category_->chosen(),
                              .keyVarieties =
@@ -210,8 +208,6 @@ void BatchGrid::generate() {
 }
 
 void BatchGrid::takePlan() {
-    if (!::finishEntry(window()))
-        return;
     const QString tables = "GSP_" + kind_.plan.code;
     const QString number = ChooseReferenceDocument(
         this,

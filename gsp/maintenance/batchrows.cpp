@@ -8,7 +8,10 @@
 
 namespace {
 
-const QString batchColumns = "K.DWMC as GHQY, K.SCPH, K.SCRQ, K.RKRQ, K.YXQZ, K.KCSL, K.KCSL as SL";
+// More of a batch may have been sold than there was.
+const QString onHand = "case when K.KCSL > 0 then K.KCSL else 0 end";
+const QString batchColumns =
+    "K.DWMC as GHQY, K.SCPH, K.SCRQ, K.RKRQ, K.YXQZ, " + onHand + " as KCSL, " + onHand + " as SL";
 const QString notHidden = "coalesce(Y.BJ,'') <> '*'";
 
 // The registers' columns are narrower than those of the drugs.
@@ -126,13 +129,13 @@ void BatchRows::takeDrug(const Row& row, const RowView& drug) {
 
 void BatchRows::takeBatch(const Row& row, const QString& batch) const {
     const Dataset found = FormDM->MainConnection->select(
-        "select YXQZ, KCSL, DWMC from KC_KCDTB where BMBM = ? and YPBM = ? and SCPH = ? order by CKBM",
+        "select " + batchColumns + " from KC_KCDTB K where BMBM = ? and YPBM = ? and SCPH = ? order by CKBM",
         {department_, row.text("YPBM"), batch}, "KC_KCDTB");
     const bool isKnown = !found.isEmpty();
     row.set("SCPH", batch);
     row.set("YXQZ", isKnown ? found.at(0).value("YXQZ") : QVariant());
     row.set("SL", isKnown ? found.at(0).number("KCSL") : 0.0);
-    row.set("GHQY", isKnown ? found.at(0).text("DWMC") : QString());
+    row.set("GHQY", isKnown ? found.at(0).text("GHQY") : QString());
 }
 
 void saveBatchRecord(Dataset& rows, const QString& department, const QDate& day, const QString& person) {

@@ -1,4 +1,3 @@
-#include "core/rules/context.h"
 #include "core/rules/names.h"
 #include "gsp/registers/registers.h"
 
@@ -104,7 +103,7 @@ static QString lockOfSigner(const RowView& approval) {
 
 // Whoever signs does so for what he sees.
 static void forgetSigner(const Row& approval, const QString& field) {
-    if (field != "FZR" && approval.text("FZR") != FormDM->UserName)
+    if (field != "FZR" && !isOwnName(approval.text("FZR")))
         approval.set("FZR", {});
 }
 

@@ -189,12 +189,7 @@ void TFormGZ_Main::makeMenu() {
 
 void TFormGZ_Main::addStep(QBoxLayout* group, const QString& name, const QString& text,
                            const QList<PayrollMonth::State>& states, const Action& action) {
-    steps_ << std::pair(addButton(group, name, text,
-                                  [this, action] {
-                                      if (grid_->finishEntry())
-                                          action();
-                                  }),
-                        states);
+    steps_ << std::pair(addButton(group, name, text, action), states);
 }
 
 QWidget* TFormGZ_Main::makeSteps() {

@@ -127,15 +127,6 @@ void offerLists(FieldForm* form, const QString& department) {
             form->setChoices(field, choicesOf(choicesFor(field, department)));
 }
 
-// Alt keys leave the focus where it is, and what is being typed there must count.
-QPushButton* addCommand(QWidget* window, QBoxLayout* row, const QString& name, const QString& text,
-                        const std::function<void()>& run) {
-    return addButton(row, name, text, [window, run] {
-        if (finishEntry(window))
-            run();
-    });
-}
-
 void tell(QWidget* owner, const QString& text) {
     MsgBox(owner, text, "提示：", QMessageBox::Information);
 }
@@ -248,7 +239,7 @@ private:
     QLayout* buildTools() {
         auto* row = new QHBoxLayout;
         const auto add = [&](const char* name, const char* text, const std::function<void()>& run) {
-            whileEditable_ << addCommand(this, row, name, text, [this, run] { perform({}, run); });
+            whileEditable_ << addButton(row, name, text, [this, run] { perform({}, run); });
         };
         add("btAddLine", "添加行", [this] { addLine(); });
         add("btDeleteLine", "删除行", [this] { prescription_.removeLine(prescription_.lines.current()); });
@@ -280,8 +271,7 @@ private:
         row->setContentsMargins(4, 4, 4, 4);
         row->setSpacing(2);
         const auto add = [&](const char* name, const char* text, const std::function<void()>& run) {
-            QPushButton* button =
-                addCommand(this, row, name + suffix, text, [this, run] { perform({}, run); });
+            QPushButton* button = addButton(row, name + suffix, text, [this, run] { perform({}, run); });
             button->setMinimumWidth(44);
             return button;
         };
@@ -302,13 +292,13 @@ private:
     QLayout* buildCommands() {
         auto* row = new QHBoxLayout;
         const auto add = [&](const char* name, const char* text, const std::function<void()>& run) {
-            return addCommand(this, row, name, text, [this, run] {
+            return addButton(row, name, text, [this, run] {
                 if (prescription_.isOpen())
                     run();
             });
         };
         add("btDefault", "设为默认", [this] { setDefaultPrescription(prescription_.number()); });
-        addCommand(this, row, "btCancel", "取消默认", [] { setDefaultPrescription({}); });
+        addButton(row, "btCancel", "取消默认", [] { setDefaultPrescription({}); });
         add("btFormat", "打印格式", [this] {
             const Report shown = report();
             DesignPrintFormat(this, "DJ", "CFD", &shown);
@@ -536,7 +526,7 @@ public:
         auto* buttons = new QHBoxLayout;
         column->addLayout(buttons);
         buttons->addStretch();
-        addCommand(this, buttons, "btSave", "保存[&S]", [this] { save(); });
+        addButton(buttons, "btSave", "保存[&S]", [this] { save(); });
         addButton(buttons, "btExit", "退出[&E]", [this] { close(); });
         EnterAsTab(this);
     }

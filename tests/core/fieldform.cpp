@@ -3,6 +3,7 @@
 #include "core/ui/choicebox.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
+#include "core/ui/dialogs.h"
 #include "core/ui/entry.h"
 #include "core/ui/forms.h"
 #include "core/ui/hotkeys.h"
@@ -184,6 +185,24 @@ TEST_F(Form, WhatIsPickedTakesThePlaceOfWhatIsTyped) {
     head.current().set("DWMC", "其它");
     EXPECT_EQ(find<QLineEdit>("XJS")->text(), "8") << "another field's change leaves it alone";
     EXPECT_EQ(find<QLineEdit>("DWMC")->text(), "其它");
+}
+
+TEST_F(Form, ButtonsKnowWhatIsBeingTyped) {
+    double known = 0;
+    const auto look = [&] { known = head.current().number("XJS"); };
+    form->buttonPressed = [&](const QString&) { look(); };
+    auto* row = new QHBoxLayout;
+    static_cast<QGridLayout*>(form->layout())->addLayout(row, 9, 0);
+    QPushButton* command = addButton(row, "btSave", "保存(&S)", look);
+    form->focusBox("XJS");
+    for (const auto& [typed, press] :
+         {std::pair<const char*, std::function<void()>>("8", [&] { find<QToolButton>("btTS")->click(); }),
+          {"9", [&] { command->click(); }}}) {
+        find<QLineEdit>("XJS")->selectAll();
+        QTest::keyClicks(find<QLineEdit>("XJS"), typed);
+        press(); // which takes no focus, like a button's key
+        EXPECT_EQ(known, QString(typed).toDouble());
+    }
 }
 
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {

@@ -52,9 +52,11 @@ TEST_P(Maintenance, ARecordTakesEachStockRowOfAPlanOnce) {
     Dataset rows = Dataset::ofTable("GSP_JCJL");
     rows.append();
     EXPECT_THROW(saveBatchRecord(rows, "01", FormDM->BusinessDate, "JCR"), CheckFailure);
+    run->execute("update KC_KCDTB set KCSL = -2 where SCPH = '0'");
     BatchRows(rows, "01").addPlan("GSP_JCJH_MX", plan.head().text("ID"));
     saveBatchRecord(rows, "01", FormDM->BusinessDate, "JCR");
     EXPECT_EQ(column(rows, "SCPH"), "0 30 30");
+    EXPECT_EQ(column(rows, "KCSL"), "0 5 5") << "more was sold than there was";
     EXPECT_EQ(count("GSP_JCJL where coalesce(HJWS,'') = ''"), 3);
 }
 

@@ -360,6 +360,9 @@ TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
         type(dialog, "BSZS", "300");
         dialog.findChild<FieldForm*>()->finishEntry();
         EXPECT_EQ(signer(), "") << "he signed for 3";
+        auto* reason = dialog.findChild<QPlainTextEdit*>("BSYY");
+        reason->setFocus();
+        reason->setPlainText("破损");
         dialog.findChild<QToolButton*>("btSign")->click();
         click(dialog, "btSave");
         EXPECT_FALSE(dialog.findChild<QPushButton*>("btSave")->isEnabled());
