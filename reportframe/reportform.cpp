@@ -757,7 +757,8 @@ Dataset emptyRows(const QList<GridColumn>& columns, const QHash<QString, FieldTy
     Dataset rows;
     for (const GridColumn& is : columns) {
         const Column* known = Catalogue::instance().usual(is.field);
-        Column column = known ? *known : Column{.name = is.field, .type = FieldType::Decimal};
+        const FieldType type = is.field.endsWith("RQ") ? FieldType::Date : FieldType::Decimal;
+        Column column = known ? *known : Column{.name = is.field, .type = type};
         if (types.contains(is.field))
             column = {.name = is.field, .type = types[is.field]};
         if (is.field == rankField)

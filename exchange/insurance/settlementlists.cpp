@@ -132,7 +132,8 @@ ReportDefinition insuranceSummary() {
             .caption = "医保结算汇总表",
             .period = "今天",
             .columns = shown(summaryColumns),
-            .rows = summaryRows};
+            .rows = summaryRows,
+            .firstRows = [] { return Dataset(summaryColumns); }};
 }
 
 ReportDefinition insuranceDetail() {
@@ -141,7 +142,8 @@ ReportDefinition insuranceDetail() {
             .period = "今天",
             .filters = {{{.box = {.field = "GRBH", .caption = "个人编号：", .width = 160}}}},
             .columns = shown(detailColumns),
-            .rows = detailRows};
+            .rows = detailRows,
+            .firstRows = [] { return Dataset(detailColumns); }};
 }
 
 bool findSettlement(const RowView& sale, const Row& settlement) {
