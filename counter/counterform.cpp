@@ -259,12 +259,14 @@ void CounterForm::beginEntry() {
 // --- the scanner
 
 // Wherever the cursor is, except in a dialog's text: the number of a card or a voucher may be scanned there.
+// It is never an amount.
 bool CounterForm::takeScan(const QString& code) {
     if (QWidget* list = QApplication::activePopupWidget())
         list->close();
     QWidget* dialog = QApplication::activeModalWidget();
     const QWidget* focus = QApplication::focusWidget();
-    const bool takesText = focus && focus->inputMethodQuery(Qt::ImEnabled).toBool();
+    const bool takesText = focus && focus->inputMethodQuery(Qt::ImEnabled).toBool() &&
+                           !focus->inputMethodHints().testFlag(Qt::ImhFormattedNumbersOnly);
     const bool isElsewhere = dialog && dialog != this;
     if (isElsewhere ? takesText && !dialog->property("takesMoney").toBool() : !sales().isOpen())
         return false;

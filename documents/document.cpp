@@ -631,30 +631,43 @@ void Document::write(Posting posting) {
     posted(posting);
 }
 
-// Fields of an audited document that others move.
-static void takeSettled(Dataset& shown, const Dataset& stored, const QStringList& openWhenAudited) {
-    static const QStringList settled = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
-                                        "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY"};
+static void takeFields(Dataset& shown, const Dataset& stored, const QStringList& fields) {
     for (int i = 0; i < shown.count() && shown.count() == stored.count(); ++i)
-        for (const QString& field : settled + openWhenAudited)
+        for (const QString& field : fields)
             if (shown.has(field))
                 shown.at(i).set(field, stored.at(i).value(field));
     shown.acceptChanges();
 }
 
+static void takeNames(Dataset& shown, const Dataset& stored) {
+    QStringList names;
+    for (const Column& column : shown.columns())
+        if (column.names.contains(u'.'))
+            names << column.name;
+    takeFields(shown, stored, names);
+}
+
 // What is posted must be what is stored: another window may have saved this document since. An unaudit takes
 // back what others have left of it.
 void Document::requireStored(Transaction& transaction) {
+    static const QStringList settled = {"EJS", "WJS", "YDSL", "WDSL",   "YFSL",   "WFSL", "YTSL",
+                                        "ETX", "WTX", "PZH",  "ID_JBD", "ID_CFD", "NR",   "YY"};
     const Dataset stored = lockedHeader(transaction), rows = storedLines(transaction.database());
     if (isAudited()) {
-        takeSettled(header, stored, kind.openWhenAudited.header);
-        takeSettled(lines, rows, kind.openWhenAudited.lines);
+        takeFields(header, stored, settled + kind.openWhenAudited.header);
+        takeFields(lines, rows, settled + kind.openWhenAudited.lines);
         for (const Part& part : std::as_const(parts_))
             if (part.rows != &lines)
                 part.rows->open(transaction.database(), part.rows->table(), part.where(),
                                 part.values(number()), part.order);
     }
-    if (!lines.sameRows(rows) || !header.sameRows(stored))
+    const auto isSame = [&] { return lines.sameRows(rows) && header.sameRows(stored); };
+    if (isSame())
+        return;
+    FormDM->Renew(); // somebody may have got another name while a customer paid
+    takeNames(header, stored);
+    takeNames(lines, rows);
+    if (!isSame())
         throw changedElsewhere();
 }
 

@@ -89,6 +89,18 @@ void CustomerDocument::repriceLines() {
 }
 
 void CustomerDocument::priceLine(const Row& line) {
+    takePrice(line, priceColumn_, discount_);
+}
+
+double CustomerDocument::usualAmount(const RowView& line) const {
+    Dataset copy = Dataset::ofTable(lines.table());
+    const Row usual = copy.append();
+    usual.copyFrom(line);
+    takePrice(usual, "LSJ", usualDiscount());
+    return usual.number("HJ");
+}
+
+void CustomerDocument::takePrice(const Row& line, const QString& column, double discount) const {
     const SellingPrices prices(stockDepartment(), line.text("YPBM"), priceDay());
     using Price = SellingPrices::Price;
     const bool isDiscounted = prices.allows("DZ_FLAG");
@@ -98,8 +110,8 @@ void CustomerDocument::priceLine(const Row& line) {
     const auto paid = [&](const Price& price, double percent) {
         return price.amount * (lineRules().salesPriceField.startsWith("YJ") ? percent : 100);
     };
-    Price price = prices.of(priceColumn_);
-    double percent = percentOf(price, discount_);
+    Price price = prices.of(column);
+    double percent = percentOf(price, discount);
     if (isMember()) { // never more than others pay
         const Price usual = prices.of("LSJ");
         const double usualPercent = percentOf(usual, usualDiscount());

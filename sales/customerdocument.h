@@ -28,6 +28,7 @@ protected:
 
     // The line costs what this customer pays for its drug.
     virtual void priceLine(const Row& line);
+    double usualAmount(const RowView& line) const; // that anybody pays for it
     virtual QDate priceDay() const { return head().date("RQ"); }
     virtual double usualDiscount() const { return 100; } // percent that anybody pays
     virtual double markup() const { return 0; }          // percent that comes on top
@@ -48,5 +49,6 @@ protected:
     double discount_ = 100; // percent that lines cost which allow a discount
 
 private:
+    void takePrice(const Row& line, const QString& column, double discount) const;
     void forPricedLines(const std::function<void(const Row& line)>& step);
 };

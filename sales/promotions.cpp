@@ -53,39 +53,58 @@ void Sale::allLinesChanged() {
     recalculateTotals();
 }
 
+// Off an amount. Lower prices may miss what others get; whoever has them still pays no more than they do.
+double Sale::takenOff(const QList<RowView>& bought, const std::function<double(double)>& off) const {
+    double spent = 0, usual = 0;
+    for (const RowView& line : bought) {
+        const double amount = line.number("HJ");
+        spent += amount;
+        usual += isMember() && followsCustomer(line) ? std::max(amount, usualAmount(line)) : amount;
+    }
+    return std::max(off(spent), snapped(spent - usual + off(usual)));
+}
+
 void Sale::applyGift(const QString& drug) {
     double quantity = 0, amount = 0;
-    RowView sold;
+    QList<RowView> bought;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         if (line.text("YPBM") != drug || line.flag("ZP") || !line.isEmpty("SSYP"))
             continue;
-        sold = line;
+        bought << line;
         quantity += line.number("SL");
         amount += line.number("HJ");
     }
+    const RowView sold = bought.isEmpty() ? RowView() : bought.last();
     const RowView scheme =
         sold && !sold.isEmpty("ZPCX") ? schemes_.find({{"BM", sold.text("ZPCX")}, {"LX", "0"}}) : RowView();
-    const double wantedQuantity = scheme ? scheme.number("MZSL") : 0;
-    const double wantedAmount = scheme ? scheme.number("MZJE") : 0;
-    double times = 0, discounted = amount;
+    if (!scheme)
+        return removeGifts(drug);
+    const double wantedQuantity = scheme.number("MZSL"), wantedAmount = scheme.number("MZJE");
+    const auto offFor = [&](double times, double wanted, double spent) {
+        if (times == 0 || scheme.number("ZSSL") > 0)
+            return 0.0;
+        const double discounted = scheme.flag("YQFB") ? wanted * times : spent;
+        return std::min(spent, scheme.number("ZSZK") > 0 ? scheme.number("ZSZK") * discounted
+                                                         : scheme.number("ZSJE") * times);
+    };
+    double times = 0, off = 0;
     if (wantedQuantity > 0 && quantity >= wantedQuantity) {
         times = RoundDecimals(0, quantity / wantedQuantity);
-        if (scheme.flag("YQFB"))
-            discounted = sold.number("DJ_HS") * wantedQuantity * times;
-    } else if (wantedAmount > 0 && amount >= wantedAmount) {
+        off = offFor(times, sold.number("DJ_HS") * wantedQuantity, amount);
+    } else if (wantedAmount > 0) {
         times = RoundDecimals(0, amount / wantedAmount);
-        if (scheme.flag("YQFB"))
-            discounted = wantedAmount * times;
+        off = takenOff(bought, [&](double spent) {
+            return offFor(RoundDecimals(0, spent / wantedAmount), wantedAmount, spent);
+        });
     }
-    if (times == 0)
-        return removeGifts(drug);
-    const double off =
-        scheme.number("ZSZK") > 0 ? scheme.number("ZSZK") * discounted : scheme.number("ZSJE") * times;
-    if (scheme.number("ZSSL") > 0 || off > 0)
-        giveSameDrug(sold, scheme.number("ZSSL") * times, std::min(off, amount));
-    else
+    const double pieces = scheme.number("ZSSL") * times;
+    if (pieces > 0 || off > 0)
+        giveSameDrug(sold, pieces, off);
+    else if (times * scheme.number("ZPSL") > 0)
         giveOtherDrug(drug, scheme, times);
+    else
+        removeGifts(drug);
 }
 
 void Sale::removeGifts(const QString& drug) {
@@ -183,6 +202,13 @@ void Sale::applySpendTiers() {
     tiersOff_ = off;
 }
 
+static double tierOff(const RowView& scheme, double spent) {
+    for (const char* tier : {"3", "2", "1"})
+        if (const double from = scheme.number(QString("JE") + tier); from > 0 && snapped(spent) >= from)
+            return std::min(spent, scheme.number(QString("ZS") + tier));
+    return 0;
+}
+
 // The more is spent on the drugs of a scheme, the more is taken off the whole sale.
 double Sale::spendTiersOff() const {
     double off = 0;
@@ -190,17 +216,11 @@ double Sale::spendTiersOff() const {
         const RowView scheme = schemes_.at(i);
         if (scheme.text("LX") != "1")
             continue;
-        double spent = 0;
+        QList<RowView> bought;
         for (int j = 0; j < lines.count(); ++j)
             if (lines.at(j).text("ZPCX") == scheme.text("BM"))
-                spent += lines.at(j).number("HJ");
-        for (const char* tier : {"3", "2", "1"}) {
-            const double from = scheme.number(QString("JE") + tier);
-            if (from <= 0 || snapped(spent) < from)
-                continue;
-            off += std::min(spent, scheme.number(QString("ZS") + tier));
-            break;
-        }
+                bought << lines.at(j);
+        off += takenOff(bought, [&](double spent) { return tierOff(scheme, spent); });
     }
     return off;
 }

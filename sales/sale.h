@@ -124,6 +124,7 @@ private:
     void renewPromotions();
     QString givenWith(const RowView& line) const;
     void applyPromotions();
+    double takenOff(const QList<RowView>& bought, const std::function<double(double)>& off) const;
     void applyGift(const QString& drug);
     void giveSameDrug(const RowView& sold, double pieces, double off);
     void giveOtherDrug(const QString& drug, const RowView& scheme, double times);

@@ -188,6 +188,7 @@ QWidget* FieldForm::makeControl(Box& box) {
         edit->setMaxLength(5);
     } else if (box.data.isNumber()) {
         edit->setAlignment(Qt::AlignRight);
+        edit->setInputMethodHints(Qt::ImhFormattedNumbersOnly);
         edit->setMaxLength(14);
         characters = 10;
     } else if (box.data.width > 0) {

@@ -46,9 +46,9 @@ void CardIssue::openCards() {
         cards.close();
     else
         cards.open(*FormDM->MainConnection, "HY_CARD", "KHBM = ?", {member().text("BM")}, "CARD");
-    proposedNumber_ = member().text("BM");
-    if (cards.isEmpty())
-        addCard().set("CARD", proposedNumber_);
+    proposedNumber_.clear();
+    if (cards.isEmpty()) // a card may have been scanned where the code belongs
+        addCard().set("CARD", member().text("BM"));
 }
 
 // A number that somebody entered stays.

@@ -58,6 +58,20 @@ TEST_P(Checkout, ASaleIsStoredBeforeItIsPaidFor) {
     EXPECT_EQ(stored("select JSJE from XSD_JS where ID = ?").toDouble(), 2);
 }
 
+TEST_P(Checkout, ACashierMayGetAnotherNameMeanwhile) {
+    run->becomeEmployee("0007", {}, "'XSD1''XSD2''XSD6'", "'01'");
+    sale->startNew();
+    sale->enterScan("6903", asker);
+    EXPECT_EQ(sell(PaidBy::Cash, 2,
+                   [&] {
+                       run->execute("update BM_YG set MC = '李四' where BM = '0007'");
+                       run->execute("update XSD_ZB set ZDR = '李四'");
+                   }),
+              "");
+    EXPECT_TRUE(posted);
+    EXPECT_EQ(stored("select ZDR || SHR || SKR from XSD_ZB where ID = ?"), "李四李四李四");
+}
+
 TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
     sale->enterScan("6903", asker);
     EXPECT_EQ(sell(PaidBy::Cash, 2, [&] { run->execute("update KC_KCDTB set KYSL = 0 where YPBM = 'M1'"); }),

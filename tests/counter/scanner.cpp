@@ -3,6 +3,7 @@
 #include "core/ui/fieldform.h"
 #include "counter/counterreturnform.h"
 #include "counter/countersaleform.h"
+#include "members/value/valueforms.h"
 #include "tests/support/documents/windowtest.h"
 
 namespace {
@@ -125,7 +126,7 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
     scan(codes[0]);
     int dialogs = 0;
     dialogHook = nullptr;
-    const auto whilePaying = [&](const std::function<void(QWidget*)>& act) {
+    const auto whileOpen = [&](const std::function<void()>& open, const std::function<void(QWidget*)>& act) {
         QTimer::singleShot(50, form, [&, act] {
             QWidget* dialog = QApplication::activeModalWidget();
             ASSERT_TRUE(dialog);
@@ -133,9 +134,10 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
             act(dialog);
             QTest::keyClick(dialog, Qt::Key_Escape);
         });
-        QTest::keyClick(form, Qt::Key_F12);
+        open();
     };
-    whilePaying([&](QWidget* dialog) {
+    const auto pay = [] { QTest::keyClick(form, Qt::Key_F12); };
+    whileOpen(pay, [&](QWidget* dialog) {
         for (const char* place : {"SK", "PH"}) {
             dialog->findChild<DataGrid*>()->focusCell(place);
             scan(codes[1]);
@@ -146,7 +148,14 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
         EXPECT_EQ(dialog->findChild<DataGrid*>()->dataset()->sum("SK"), 0);
         EXPECT_TRUE(dialog->findChild<QLabel*>("Label_NotTaken")->text().contains(codes[0]));
     });
-    EXPECT_EQ(dialogs, 1);
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30001', '张三', 3)");
+    const auto topUp = [] { topUpMember(form, "30001"); };
+    whileOpen(topUp, [&](QWidget* dialog) {
+        ASSERT_EQ(dialog->focusWidget(), dialog->findChild<FieldForm*>()->box("JE"));
+        scan(codes[0]);
+        EXPECT_EQ(dialog->findChild<QLineEdit*>("JE")->text(), "0.00");
+    });
+    EXPECT_EQ(dialogs, 2);
     EXPECT_TRUE(isReady());
     scan(codes[2]);
     EXPECT_EQ(lines().sum("XS"), 2);

@@ -181,20 +181,20 @@ TEST_P(Members, ACardNumberBelongsToOneMember) {
 }
 
 TEST_P(Members, ACardIsNumberedLikeItsMemberUntilItHasANumber) {
-    CardIssue first, second, third;
-    for (CardIssue* issue : {&first, &second, &third}) { // at three tills
-        issue->open({});
+    CardIssue first, second, third, fourth;
+    for (CardIssue* issue : {&first, &second, &third, &fourth}) { // at four tills
+        issue->open(issue == &fourth ? "991" : "");               // scanned where the cursor begins
         if (issue == &third)
             issue->cards.at(0).set("CARD", "990");
         issue->member().set("LB", "309");
         issue->changed("LB");
         issue->member().set("MC", "李四");
     }
-    for (CardIssue* issue : {&first, &second, &third})
+    for (CardIssue* issue : {&first, &second, &third, &fourth})
         issue->save();
     EXPECT_EQ(linesOf(*FormDM->MainConnection,
                       "select KHBM, CARD from HY_CARD where KHBM > '3090001' and KHBM < '4' order by KHBM"),
-              "3090002 3090002\n3090003 3090003\n3090004 990");
+              "3090002 3090002\n3090003 3090003\n3090004 990\n3090005 991");
     EXPECT_EQ(second.issued, "3090003");
 }
 

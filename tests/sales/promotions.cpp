@@ -58,6 +58,7 @@ TEST_P(Promotions, TakeOffWhatTheyPromiseAndNeverMoreThanTheGoodsCost) {
         {"MZSL=1 ZSJE=3", "+5", 10},
         {"LX=1 JE1=10 ZS1=3", "+5", 3},
         {"LX=1 JE1=1 ZS1=30", "+5", 10},
+        {"MZSL=2 ZPBM=A1 ZPSL=0", "+5", 0},
     };
     for (const auto& is : cases) {
         promote("M1", is.terms);
@@ -65,6 +66,22 @@ TEST_P(Promotions, TakeOffWhatTheyPromiseAndNeverMoreThanTheGoodsCost) {
         sale.startNew();
         scan(sale, {"6903", is.quantity});
         EXPECT_DOUBLE_EQ(sale.head().number("YJS"), 10 - is.off) << is.terms.toStdString();
+        EXPECT_FALSE(sale.lines.find({{"YPBM", "A1"}}));
+    }
+}
+
+TEST_P(Promotions, AMembersPriceMissesNoneThatOthersGet) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, SYJG) values ('30001', '张三', 3, '会员价')");
+    run->execute("update BM_YP set HYJ = 1.9 where BM = 'M1'");
+    for (const char* terms : {"LX=1 JE1=10 ZS1=3", "MZJE=10 ZSJE=3", "MZJE=5 ZSZK=0.3 YQFB=T"}) {
+        promote("M1", terms);
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"6903", "+5"});
+        ASSERT_DOUBLE_EQ(sale.head().number("YJS"), 7) << terms;
+        sale.enterPartner("30001", false, asker);
+        EXPECT_DOUBLE_EQ(sale.lines.at(0).number("HJ"), 9.5);
+        EXPECT_DOUBLE_EQ(sale.head().number("YJS"), 7) << terms;
     }
 }
 
