@@ -9,11 +9,35 @@
 #include <QRadioButton>
 #include <QStylePainter>
 
+namespace {
+
+class KeyFilter : public QObject {
+public:
+    KeyFilter(QObject* parent, std::function<bool(const QKeyEvent&)> takes)
+        : QObject(parent), takes_(std::move(takes)) {}
+    bool eventFilter(QObject*, QEvent* event) override {
+        return event->type() == QEvent::KeyPress && takes_(static_cast<const QKeyEvent&>(*event));
+    }
+
+private:
+    const std::function<bool(const QKeyEvent&)> takes_;
+};
+
+} // namespace
+
 ChoiceBox::ChoiceBox(QWidget* parent) : QComboBox(parent) {
     setInsertPolicy(NoInsert);
     setMaxVisibleItems(20);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     setMinimumContentsLength(4);
+    view()->installEventFilter(new KeyFilter(this, [this](const QKeyEvent& event) {
+        const int shown = currentIndex();
+        if (!search(event))
+            return false;
+        view()->setCurrentIndex(model()->index(currentIndex(), modelColumn()));
+        setCurrentIndex(shown); // until the user takes what he has found
+        return true;
+    }));
     connect(this, &QComboBox::activated, this, [this] {
         if (!typing_)
             finishEntry();

@@ -131,8 +131,12 @@ static const QualityRecordKind transport = {
     .begin = beginTransport,
     .changed =
         [](const Row& note, const QString& field) {
-            if (field == "DWID")
-                note.set("CYDW", note.text("DWMC"));
+            if (field != "DWID")
+                return;
+            note.set("CYDW", note.text("DWMC"));
+            for (const FieldOffer& offer : transport.offers) // driver and vehicle of another carrier
+                if (!offer.texts(note).contains(note.text(offer.field)))
+                    note.set(offer.field, {});
         },
 };
 

@@ -262,6 +262,11 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
         QTest::keyClick(&box, Qt::Key_Return);
         EXPECT_EQ(box.value(), code);
     }
+    box.setValue("02");
+    box.showPopup();
+    QTest::keyClicks(box.view(), "01");
+    EXPECT_EQ(box.view()->currentIndex().row(), 0) << "also in the opened list";
+    EXPECT_EQ(box.currentIndex(), 2) << "until it is taken";
 }
 
 TEST_F(Form, WhatMayOnlyBePickedIsNeitherTypedNorPickedInALockedForm) {

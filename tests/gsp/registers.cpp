@@ -384,6 +384,22 @@ TEST_P(Registers, OnlyTheSignerChangesWhatHeSigned) {
     EXPECT_TRUE(canSave());
 }
 
+TEST_P(Registers, AnotherCarrierHasOtherDrivers) {
+    run->execute("insert into GSP_CYDW (DWMC) values ('一号物流'), ('二号物流')");
+    run->execute("insert into GSP_SJXX (DWID, XM) select ID, '张三' from GSP_CYDW where DWMC = '一号物流'");
+    QualityRecord note(*transports.record);
+    note.create();
+    const auto choose = [&](const char* carrier) {
+        note.head().set("DWID", run->value("select ID from GSP_CYDW where DWMC = ?", {carrier}));
+        note.changed("DWID");
+    };
+    choose("一号物流");
+    note.head().set("JSY", "张三");
+    note.head().set("CPH", "江A0001");
+    choose("二号物流");
+    EXPECT_EQ(note.head().text("JSY") + note.head().text("CPH"), "");
+}
+
 TEST_P(Registers, ARepairBelongsToAMachineAndItsDepartment) {
     run->execute(
         "insert into BM_BM (BM, MC, FL, CC, QY_FLAG, LX) values ('02', '分店', '*', 0, 'T', '门店')");
