@@ -568,7 +568,7 @@ void Sale::cellChanged(const Row& line, const QString& field) {
                   {{stockDepartment(), line.text("CKBM"), line.text("YPBM"), line.text("SCPH")}});
     if (stock.isEmpty())
         return;
-    takeCost(line, costOf(stock.at(0)), FormDM->AllowNegativeStock);
+    takeCost(line, stock.at(0), FormDM->AllowNegativeStock);
     recalculateTotals();
 }
 
@@ -610,17 +610,17 @@ void Sale::takeStock(const Row& line, const Dataset& batches) {
     if (stock)
         return takeBatch(line, stock, FormDM->AllowNegativeStock);
     places_.complete(line);
-    takeCost(line, 0, FormDM->AllowNegativeStock);
+    takeCost(line, {}, FormDM->AllowNegativeStock);
 }
 
-void Sale::takeCost(const Row& line, double cost, bool orDrugCost) {
-    line.set("CBJJ", cost == 0 && orDrugCost ? GetDrugPrice("JJ", line.text("YPBM")) : cost);
+void Sale::takeCost(const Row& line, const RowView& stock, bool orDrugCost) {
+    line.set("CBJJ", costOf(stock, line.text("YPBM"), orDrugCost));
 }
 
 void Sale::takeBatch(const Row& line, const RowView& stock, bool orDrugCost) {
     line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     places_.complete(line);
-    takeCost(line, costOf(stock), orDrugCost);
+    takeCost(line, stock, orDrugCost);
 }
 
 void Sale::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
@@ -639,7 +639,7 @@ Document::Entry Sale::enterBatch(const Row& line, const QString& batch) {
     if (found.isEmpty()) {
         line.set("SCRQ", QVariant());
         line.set("YXQZ", QVariant());
-        takeCost(line, 0, orDrugCost);
+        takeCost(line, {}, orDrugCost);
         keepBatch(line);
         lineChanged(line);
         return batch;

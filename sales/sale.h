@@ -99,7 +99,7 @@ private:
     void followingStock(const std::function<void()>& step);
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
-    static void takeCost(const Row& line, double cost, bool orDrugCost);
+    static void takeCost(const Row& line, const RowView& stock, bool orDrugCost);
     void receivedChanged();
     void keepPaid(double due);
     void keepAgreed(const Dataset& told, double discount);

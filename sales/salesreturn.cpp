@@ -192,8 +192,7 @@ bool SalesReturn::takeCode(const QString& code, DrugEntry entry, Asker& asker) {
 void SalesReturn::takeBatch(const Row& line, const RowView& stock) {
     line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     places_.complete(line);
-    line.set("CBJJ",
-             stock.number("CBJJ") != 0 ? stock.number("CBJJ") : GetDrugPrice("JJ", line.text("YPBM")));
+    line.set("CBJJ", costOf(stock, line.text("YPBM"), true));
     recalculateTotals();
 }
 

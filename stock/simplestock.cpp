@@ -50,9 +50,8 @@ void SimpleStockDocument::fieldChanged(const QString& field) {
 
 // --- lines
 
-// Found goods always have a price; goods that leave need one of their own only when they may lack stock.
-double SimpleStockDocument::costOr(double cost, const QString& drug) const {
-    return cost == 0 && (!is.leavesStock || FormDM->AllowNegativeStock) ? GetDrugPrice("JJ", drug) : cost;
+bool SimpleStockDocument::guessesCost() const {
+    return !is.leavesStock || StorehouseDocument::guessesCost();
 }
 
 DrugSearch SimpleStockDocument::drugSearch() const {
@@ -91,7 +90,7 @@ void SimpleStockDocument::placeDrug(const RowView& drug, DrugEntry entry, const 
     if (line.has("HWBH") && line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), head().text("CKBM"), drug.text("BM")));
     line.set("SL", 1);
-    line.set("DJ", costOr(batch ? costOf(batch) : 0, drug.text("BM")));
+    line.set("DJ", costOf(batch, drug.text("BM"), guessesCost()));
     cellChanged(line, "DJ");
 }
 
@@ -168,8 +167,6 @@ void SimpleStockDocument::addExpiredBatches(Asker& asker) {
         takeBatch(line, expired.at(i));
         line.set("YXQX", expired.at(i).value("YXQX"));
         line.set("SL", quantity);
-        if (line.number("DJ") <= 0)
-            line.set("DJ", drug.value("JJ"));
         calculateAmount(line);
         line.set("BSYY", "过期");
         lastReason_ = "过期";

@@ -44,7 +44,7 @@ private:
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
     LineBatches::Choice batchesAtHand() const;
-    double costOr(double cost, const QString& drug) const override;
+    bool guessesCost() const override;
 
     // New lines and documents begin with what the user chose last.
     QString lastReason_;

@@ -55,8 +55,8 @@ DrugSearch StorehouseDocument::drugsAtHand(DrugSearch::Offer offer) const {
     return {.department = stockDepartment(), .storehouse = storehouse(), .offer = offer, .disabled = true};
 }
 
-double StorehouseDocument::costOr(double cost, const QString& drug) const {
-    return cost == 0 && FormDM->AllowNegativeStock ? GetDrugPrice("JJ", drug) : cost;
+bool StorehouseDocument::guessesCost() const {
+    return FormDM->AllowNegativeStock;
 }
 
 void StorehouseDocument::takeBatch(const Row& line, const RowView& stock) {
@@ -64,22 +64,20 @@ void StorehouseDocument::takeBatch(const Row& line, const RowView& stock) {
         line.set(field, stock ? stock.value(field) : QVariant());
     if (line.has("HWBH") && stock && !stock.isEmpty("HWBH"))
         line.set("HWBH", stock.value("HWBH"));
-    takeCost(line, stock ? costOf(stock) : 0);
+    takeCost(line, costOf(stock, line.text("YPBM"), guessesCost()));
 }
 
 Document::Entry StorehouseDocument::enterBatch(const Row& line, const QString& text) {
     requireDrug(line);
     if (line.text("CB") != "A")
         return {};
-    const QString drug = line.text("YPBM");
-    const Dataset found =
-        keyedRows(*FormDM->MainConnection, "KC_KCDTB", {{stockDepartment(), storehouse(), drug, text}});
+    const Dataset found = keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                                    {{stockDepartment(), storehouse(), line.text("YPBM"), text}});
     const RowView stock = found.isEmpty() ? RowView() : found.at(0);
     takeBatch(line, stock);
     if (!stock)
         line.set("SCPH", text);
     keepBatch(line);
-    takeCost(line, costOr(stock ? costOf(stock) : 0, drug));
     cellChanged(line, "DJ");
     return line.value("SCPH");
 }

@@ -24,7 +24,7 @@ protected:
     // With its dates, cost and shelf; none leaves the line without a batch.
     virtual void takeBatch(const Row& line, const RowView& stock);
     virtual void takeCost(const Row& line, double cost) { line.set("DJ", cost); }
-    virtual double costOr(double cost, const QString& drug) const; // what stands in for a cost of 0
+    virtual bool guessesCost() const; // of goods that aren't there yet
     Entry enterBatch(const Row& line, const QString& text);
 
     // Answers "" or the refusal to show for an amount that got too large; it is 0 then.

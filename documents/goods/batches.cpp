@@ -52,6 +52,12 @@ double costOf(const RowView& stock) {
     return isOfLoan ? GetDrugPrice("JJ", stock.text("YPBM")) : stock.number("CBJJ");
 }
 
+double costOf(const RowView& stock, const QString& drug, bool orPrice) {
+    const double cost = stock ? costOf(stock) : 0;
+    const bool isKnown = cost != 0 || (stock && stock.number("KCSL") > 0);
+    return isKnown || !orPrice ? cost : GetDrugPrice("JJ", drug);
+}
+
 bool offerBatches(Dataset& batches, Asker& asker) {
     if (batches.count() <= 1 || !FormDM->DefaultIni.flag("Public", "PH_Auto", false))
         return false;

@@ -16,8 +16,10 @@ bool isExpired(const RowView& stock);
 // shelf, without what is lent and with what is borrowed; and what of that may leave, less what is reserved.
 double onShelf(const RowView& stock);
 double available(const RowView& stock, bool ownOnly = false);
-// What a piece costs that leaves. Borrowed goods have no cost: they take the drug's purchase price.
+// What a piece costs that leaves: nothing, if its batch came free of charge. Borrowed goods have no cost:
+// they take the drug's purchase price. So do goods that aren't there yet, if wanted.
 double costOf(const RowView& stock);
+double costOf(const RowView& stock, const QString& drug, bool orPrice);
 
 // The stock row that a line names, among some of its drug.
 RowView batchOfLine(const Dataset& batches, const RowView& line);

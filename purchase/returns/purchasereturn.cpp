@@ -95,9 +95,20 @@ void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
         return;
     LineRules net = lineRules();
     net.purchasePriceField.remove("_HS");
-    const double cost = stock ? costOf(stock) : 0;
-    line.set(net.purchasePriceField, cost != 0 ? cost : GetDrugPrice("JJ", line.text("YPBM")));
+    line.set(net.purchasePriceField, costOf(stock, line.text("YPBM"), true));
     refuse(CalcLineFromTrackedPrice("JJ", line, net));
+}
+
+// A new line has the drug's price. Unless somebody has typed another, it gives way to what the batch cost.
+void PurchaseReturn::leaveUsualPrice(const Row& line) {
+    Database& database = *FormDM->MainConnection;
+    const Dataset drug = keyedRows(database, "BM_YP", {{line.value("YPBM")}}),
+                  stock = keyedRows(
+                      database, "KC_KCDTB",
+                      {{stockDepartment(), line.value("CKBM"), line.value("YPBM"), line.value("SCPH")}});
+    if (!lastSupplierPrices && !drug.isEmpty() && !stock.isEmpty() &&
+        line.number(lineRules().purchasePriceField) == expectedPrice(drug.at(0)))
+        priceAtCost(line, stock.at(0));
 }
 
 void PurchaseReturn::chooseBatch(const Row& line, const QString& batch, const QString& storehouse) {
@@ -125,9 +136,11 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
         priceAtCost(target, share.batch);
         setQuantity(target, share.quantity);
     };
-    return field == "SL" && batches_.enterQuantity(line, text.toDouble(), {.ownOnly = true}, take)
-               ? line.value("SL")
-               : PurchaseDocument::enterCell(line, field, text, asker);
+    if (field == "SL" && batches_.enterQuantity(line, text.toDouble(), {.ownOnly = true}, take))
+        return line.value("SL");
+    if (field == "SL" && text.toDouble() > 0)
+        leaveUsualPrice(line);
+    return PurchaseDocument::enterCell(line, field, text, asker);
 }
 
 // The batch that was received goes back, and lies where it was put.

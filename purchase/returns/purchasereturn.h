@@ -40,6 +40,7 @@ private:
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
     void priceAtCost(const Row& line, const RowView& stock);
+    void leaveUsualPrice(const Row& line);
 
     Originals receipts_{"RKD"};
     bool writeDownTyped_ = false;

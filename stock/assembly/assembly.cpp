@@ -121,7 +121,6 @@ void Assembly::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     describe(line, drug);
     const Dataset batches = batchesByNumber(line);
     takeBatch(line, batches.isEmpty() ? RowView() : batches.at(0));
-    line.set("DJ", costOr(line.number("DJ"), drug.text("BM")));
     line.set("SL", 1);
     cellChanged(line, "SL");
 }
@@ -137,7 +136,6 @@ Document::Entry Assembly::enterCell(const Row& line, const QString& field, const
         return {};
     const auto take = [this](const Row& target, const BatchShare& share) {
         takeBatch(target, share.batch);
-        target.set("DJ", costOr(target.number("DJ"), target.text("YPBM")));
         target.set("SL", share.quantity);
         calculateAmount(target);
     };

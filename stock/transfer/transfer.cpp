@@ -119,7 +119,10 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
         return;
     const QString of = " in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))";
     const QString here = stockDepartment(), there = targetDepartment();
-    QHash<QString, double> fromThere; // below zero: what went there from here
+    struct Goods {
+        double left = 0, cost = 0; // below zero: what went there from here
+    };
+    QHash<QString, Goods> fromThere;
     for (const QVariantList& group : inGroups(drugs)) {
         const Dataset moved = FormDM->MainConnection->select(
             "select M.YPBM, M.SCPH, M.CBJJ, M.SL, case when Z.DRBMBM" + of +
@@ -133,10 +136,15 @@ void Transfer::readReturnCosts(const QVariantList& drugs) {
             const RowView line = moved.at(i);
             const QString key = keyText({line.text("YPBM"), line.text("SCPH")});
             const bool came = line.text("YS") == "T";
-            double& left = fromThere[key] += (came ? 1 : -1) * line.number("SL");
-            if (came)
-                returnCosts_[key] = line.number("CBJJ");
-            if (snapped(left) <= 0)
+            Goods& goods = fromThere[key];
+            const double before = std::max(0.0, goods.left);
+            goods.left = snapped(goods.left + (came ? 1 : -1) * line.number("SL"));
+            if (came && goods.left > 0)
+                goods.cost = averageCost(before * goods.cost + (goods.left - before) * line.number("CBJJ"),
+                                         goods.left);
+            if (goods.left > 0)
+                returnCosts_[key] = goods.cost;
+            else
                 returnCosts_.remove(key);
         }
     }
@@ -203,7 +211,7 @@ void Transfer::takeBatch(const Row& line, const RowView& stock) {
 }
 
 void Transfer::takeCost(const Row& line, double cost) {
-    line.set("CBJJ", costOr(cost, line.text("YPBM")));
+    line.set("CBJJ", cost);
     if (priceColumn() == "CBJJ" || !returnCosts_.isEmpty()) // else a typed price stays
         line.set("DJ", priceOf(line));
 }

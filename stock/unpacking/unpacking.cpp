@@ -80,7 +80,6 @@ void Unpacking::takeDrug(const RowView& drug, DrugEntry, Asker&) {
     if (batches.isEmpty())
         throw CheckFailure("该药品可用库存数量为零！", "YPBM");
     takePackages(batches.at(0));
-    head().set("DJ", costOr(head().number("DJ"), drug.text("BM")));
     generateLines();
 }
 
@@ -110,11 +109,11 @@ bool Unpacking::enterPackageBatch(const QString& batch, const QString& storehous
     Dataset rows;
     rows.open(*FormDM->MainConnection, "KC_KCDTB", "BMBM = ? and YPBM = ? and SCPH = ?",
               {stockDepartment(), drug, batch}, "KYSL desc");
-    takePackages(storehouse.isEmpty() ? rows.current() : rows.find({{"CKBM", storehouse}}));
-    if (head().isEmpty("SCPH"))
+    const RowView stock = storehouse.isEmpty() ? rows.current() : rows.find({{"CKBM", storehouse}});
+    takePackages(stock);
+    if (!stock)
         head().set("SCPH", batch);
-    if (head().number("DJ") == 0)
-        head().set("DJ", GetDrugPrice("JJ", drug));
+    head().set("DJ", costOf(stock, drug, true));
     generateLines();
     return true;
 }

@@ -171,6 +171,11 @@ TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
 
     back.enterScan("+3", asker);
     EXPECT_EQ(back.lines.count(), 3) << "only a quantity typed into the cell splits";
+    const Row line = begin(back, "A1", "2");
+    EXPECT_EQ(line.number("DJ"), 7) << "its batch's, whatever the drug costs today";
+    type(back, line, "DJ", "4");
+    type(back, line, "SL", "1");
+    EXPECT_EQ(line.number("DJ"), 4) << "as he pays";
     begin(back, "A1", "20");
     EXPECT_TRUE(audit(back).startsWith("[阿莫西林胶囊]的库存不够，还缺")) << audit(back).toStdString();
 }

@@ -140,6 +140,26 @@ TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
     EXPECT_EQ(again.lines.at(0).number("DJ"), 13) << "they aren't the branch's";
 }
 
+TEST_P(Moves, FreeBoxesMakeNoOthersFree) {
+    FormDM->TransferNeedsReceipt = false;
+    run->execute("insert into RKD_ZB (ID, RQ, SH) values ('R', ?, 'T')", {FormDM->BusinessDate});
+    run->execute("insert into RKD_MX (ID, XH, YPBM, SCPH, YXQZ, SL, DJ, JE) values "
+                 "('R', 1, 'A1', 'B1', ?, 3, 3, 10), ('R', 2, 'A1', 'B1', ?, 1, 0, 0)",
+                 {FormDM->BusinessDate.addDays(400), FormDM->BusinessDate.addDays(400)});
+    Transfer transfer, back;
+    transfer.startNew();
+    transfer.enter("DRBMBM", "02", asker);
+    transfer.copyReceipt("R", asker);
+    ASSERT_EQ(audit(transfer), "");
+    back.startNew();
+    back.enter("DCBMBM", "02", asker);
+    back.enter("JBRBM", FormDM->UserCode, asker);
+    back.enter("DRBMBM", "01", asker);
+    back.enterScan("6901", asker);
+    back.enterScan("+4", asker);
+    EXPECT_EQ(back.head().number("ZJE"), 10) << "all together cost what was paid";
+}
+
 TEST_P(Moves, AWholeStorehouseIsTransferred) {
     Transfer transfer;
     transfer.startNew();

@@ -87,7 +87,21 @@ TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     ASSERT_EQ(loss.lines.count(), 1);
     EXPECT_EQ(loss.lines.at(0).text("SCPH"), "OLD");
     EXPECT_EQ(loss.lines.at(0).text("BSYY"), "过期");
-    EXPECT_EQ(loss.lines.at(0).number("JE"), 15) << "without a cost, the purchase price";
+    EXPECT_EQ(loss.lines.at(0).number("JE"), 0) << "it came free of charge";
+}
+
+TEST_P(SimpleStock, OnlyWhatIsntThereYetCostsThePurchasePrice) {
+    addStock("A2", "FREE", 3, 0);
+    FormDM->AllowNegativeStock = true;
+    SimpleStockDocument loss(lossKind);
+    open(loss);
+    loss.enterScan("6902", asker);
+    const Row line = loss.lines.current();
+    EXPECT_EQ(line.number("DJ"), 0);
+    type(loss, line, "SCPH", "NEXT");
+    EXPECT_EQ(line.number("DJ"), 5);
+    type(loss, line, "SCPH", "FREE");
+    EXPECT_EQ(line.number("DJ"), 0);
 }
 
 TEST_P(SimpleStock, AnOverageBringsItsBatchAlong) {
