@@ -45,6 +45,19 @@ void deliver(QList<Row> lines, double quantity, const Ordered& ordered, bool tak
     }
 }
 
+// What one line got beyond its quantity, others of its order don't lack.
+void spreadExcess(const QList<Row>& lines, const Ordered& ordered) {
+    for (const Row& from : lines)
+        for (const Row& to : lines) {
+            const double excess = from.number(ordered.done) - from.number("SL");
+            const double share = snapped(std::min(excess, roomOf(to, ordered, false)));
+            if (share <= 0 || from.value("ID") != to.value("ID"))
+                continue;
+            move(from, share, ordered, true);
+            move(to, share, ordered, false);
+        }
+}
+
 QList<QVariantList> originalKeys(const QString& original, const Dataset& returned) {
     QList<QVariantList> keys;
     for (int i = 0; i < returned.count(); ++i)
@@ -118,8 +131,11 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
     QMap<QString, double> quantities = quantitiesOf(delivered);
     deliverCopied(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
                   !booking.isAudit());
-    for (const auto& [drug, quantity] : quantities.asKeyValueRange())
-        deliver(linesOf(lines, drug), std::max(0.0, quantity), ordered, !booking.isAudit());
+    for (const auto& [drug, quantity] : quantities.asKeyValueRange()) {
+        const QList<Row> own = linesOf(lines, drug);
+        deliver(own, std::max(0.0, quantity), ordered, !booking.isAudit());
+        spreadExcess(own, ordered);
+    }
     lines.apply(booking.transaction);
     return lines;
 }

@@ -113,6 +113,16 @@ void keepSources(Transaction& transaction, const Dataset& sources) {
         }).apply(transaction);
 }
 
+void leaveOutCopied(Dataset& originals, const Dataset& lines, const QString& sourceKind) {
+    const int before = originals.count();
+    for (int i = before - 1; i >= 0; --i)
+        if (const RowView original = originals.at(i); lines.find(
+                {{"LYLX", sourceKind}, {"LYID", original.value("ID")}, {"LYXH", original.value("XH")}}))
+            originals.remove(original);
+    if (before > 0 && originals.isEmpty())
+        throw Failure("该" + documentKind(sourceKind).title + "已引用！");
+}
+
 void requireSource(Database& database, const QString& kind, const QString& sourceKind,
                    const QString& source) {
     Dataset wanted = Dataset::ofTable("GG_DJLY");

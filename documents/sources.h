@@ -19,6 +19,9 @@ void markSources(const Row& header, const QString& kind, const Dataset& sources)
 void takeSources(Dataset& sources, const QString& kind, const DocumentCopy& copy);
 void keepSources(Transaction& transaction, const Dataset& sources);
 
+// Leaves the lines of a source that no line of the document was copied from yet: chosen again, it brings what
+// was taken off. Refused when there are none.
+void leaveOutCopied(Dataset& originals, const Dataset& lines, const QString& sourceKind);
 // Before a document takes lines from a source: refuses one that an audit would refuse, and an order that was
 // ended. What was taken before the end is still posted, for it may have arrived.
 void requireSource(Database& database, const QString& kind, const QString& sourceKind, const QString& source);

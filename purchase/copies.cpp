@@ -56,6 +56,18 @@ Dataset firstOf(const QString& table, const QString& column, const QString& valu
         table);
 }
 
+// An adjustment since then is the later word.
+bool wasAdjusted(const PriceChange& typed, double now, const QDate& since) {
+    return now != typed.before &&
+           FormDM->MainConnection
+               ->value(QString("select 1 from TJD_MX M join TJD_ZB Z on Z.ID = M.ID where M.YPBM = ? and "
+                               "abs(M.%1 - cast(? as numeric)) > 0.00005 and M.%1 <> M.%1_OLD and "
+                               "Z.SH = 'T' and Z.RQ >= ? limit 1")
+                           .arg(typed.price),
+                       {typed.drug, typed.before, since})
+               .isValid();
+}
+
 } // namespace
 
 void PurchaseDocument::addAll(const std::function<void()>& add) {
@@ -95,6 +107,7 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
     if (source.once &&
         originals.sum(source.quantity) > 0) // else without what has arrived already, or wasn't accepted
         originals.setFilter([&](const RowView& line) { return line.number(source.quantity) > 0; });
+    leaveOutCopied(originals, lines, source.code);
     const Dataset drugs = drugsOf(originals);
     addAll([&] {
         for (int i = 0; i < originals.count(); ++i) {
@@ -115,7 +128,8 @@ void PurchaseDocument::copyDocument(const Source& source, const QString& number)
             if (!source.isPattern)
                 tie(line, source.code, original);
             for (const PriceChange& change : changedPrices(original)) // typed there, for what is on its way
-                if (terms.buys && !source.isPattern && !original.isEmpty(change.price + "_OLD"))
+                if (terms.buys && !source.isPattern && !original.isEmpty(change.price + "_OLD") &&
+                    !wasAdjusted(change, line.number(change.price), found.at(0).date("RQ")))
                     line.set(change.price, change.after);
             lineCopied(line, source, original);
             completeLine(line, found.at(0));

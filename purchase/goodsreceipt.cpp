@@ -1,6 +1,7 @@
 #include "purchase/goodsreceipt.h"
 
 #include "core/rules/context.h"
+#include "core/rules/documentkinds.h"
 #include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/goods/sellingprices.h"
@@ -243,11 +244,32 @@ QStringList GoodsReceipt::drugsWithOwnPrices() const {
 // What was rejected lies there, too, and is easily typed in again.
 static const Ordered accepted{"YSD_MX", "", "HGSL", "验收合格数量"};
 
+// A batch that is corrected here was written down wrongly before, too.
+bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
+    QStringList others;
+    for (const QString kind : {"SHD", "YSD"}) {
+        Dataset before = Dataset::ofTable(kind + "_MX");
+        for (const QString& number : sourcesOf(kind)) {
+            Dataset own;
+            own.open(*FormDM->MainConnection, before.table(), "ID = ? and SCPH <> ''", {number}, "XH");
+            before.addStored(own);
+        }
+        for (int i = 0; i < lines.count(); ++i) {
+            const RowView line = lines.at(i), known = before.find({{"YPBM", line.value("YPBM")}});
+            if (known && !before.find({{"YPBM", line.value("YPBM")}, {"SCPH", line.value("SCPH")}}))
+                others << QString("[%1]的批号[%2]在%3(%4)中是[%5]")
+                              .arg(line.text("YPMC"), line.text("SCPH"), documentKind(kind).title,
+                                   known.text("ID"), known.text("SCPH"));
+        }
+    }
+    return others.isEmpty() || asker.confirm(others.join("\n") + "\n应先取消其审核并更正，您确信要继续吗？");
+}
+
 bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     Database& database = *FormDM->MainConnection;
     if (posting == Posting::Unaudit)
         return PurchaseDocument::ask(posting, asker);
-    if (!acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
+    if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
         !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))
         return false;

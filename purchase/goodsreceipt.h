@@ -32,4 +32,5 @@ private:
     QSet<QString> boughtSince(Database& database) const;
     void learnPrice(const Row& drug, const RowView& line) const;
     QStringList drugsWithOwnPrices() const;
+    bool acceptsOtherBatches(Asker& asker) const;
 };

@@ -5,6 +5,7 @@
 #include "core/rules/rounding.h"
 #include "documents/goods/sellingprices.h"
 #include "documents/lockedrows.h"
+#include "documents/openquantities.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
@@ -206,14 +207,18 @@ Document::Entry PurchaseDocument::enterCell(const Row& line, const QString& fiel
     return GoodsDocument::enterCell(line, field, text, asker);
 }
 
-// Prices are rounded, those of a gram by much.
+// Prices are rounded, those of a gram by much. What was received or returned before counts, so that all parts
+// cost the whole.
 void PurchaseDocument::takeShare(const Row& line, const RowView& original) {
     const double whole = original.number("SL");
     const auto isSame = [&](const char* price) { return line.number(price) == original.number(price); };
     if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS"))
         return;
+    const double before = (original.number("YDSL") + original.number("YTSL")) / whole;
+    const double now = line.number("SL") / whole;
     for (const char* amount : {"JE", "HJ"})
-        line.set(amount, RoundMoney(original.number(amount) * line.number("SL") / whole));
+        line.set(amount, snapped(before + now) > 1 ? RoundMoney(original.number(amount) * now)
+                                                   : nextShare(original.number(amount), before, now, 2));
     line.set("SE", snapped(line.number("HJ") - line.number("JE")));
 }
 
@@ -280,18 +285,22 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
     priceImported(line, drug);
 }
 
-// All prices follow from the one that the workbook has, else from its total, else from the drug's.
+// All prices follow from the one that the workbook has, else from its total, else from the drug's. A price of
+// 0 is one, too: suppliers give boxes away.
 void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     const double amount = line.number("JE"), tax = line.number("SE"), total = line.number("HJ");
     QString known = lineRules().purchasePriceField;
-    for (const char* other : {"DJ", "DJ_HS", "JE", "HJ"})
+    bool isPriced = false;
+    for (const char* other : {"DJ", "DJ_HS", "JE", "HJ"}) {
+        isPriced |= !line.isEmpty(other);
         if (line.number(known) == 0 && line.number(other) != 0)
             known = other;
+    }
     if (known == "JE" && line.number("SL") != 0) {
         known = "DJ";
         line.set(known, amount / line.number("SL"));
     }
-    if (line.number(known) == 0)
+    if (!isPriced)
         line.set(known, expectedPrice(drug));
     line.set("ZK", discount());
     if (line.isEmpty("RT"))

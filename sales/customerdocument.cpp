@@ -1,6 +1,7 @@
 #include "sales/customerdocument.h"
 
 #include "core/rules/context.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/gates.h"
 #include "masterdata/lookup/prices.h"
 
@@ -153,6 +154,7 @@ void CustomerDocument::copyEachLine(const QString& code, const QString& number, 
                                     const QString& quantity) {
     Dataset originals;
     originals.open(*FormDM->MainConnection, code + "_MX", "ID = ? and " + quantity + " > 0", {number}, "XH");
+    leaveOutCopied(originals, lines, code);
     const Dataset drugs = drugsOf(originals);
     QStringList refusals;
     for (int i = 0; i < originals.count(); ++i) {

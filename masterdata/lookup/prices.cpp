@@ -6,12 +6,13 @@
 
 namespace {
 
+// Gifts say nothing about it, nor does what was taken back.
 double lastPrice(const QString& kind, const QString& trackedField, const RowView& document, const Row& line) {
     static const QStringList prices = {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"};
     const Dataset last = FormDM->MainConnection->select(
         QString("select M.%1 from %2_MX M, %2_ZB Z where Z.ID = M.ID and M.YPBM = ? and Z.DWBM = ? "
-                "order by Z.RQ desc, Z.ID desc, M.XH desc limit 1")
-            .arg(prices.join(", M."), kind),
+                "and M.SL > 0 and M.%3 > 0 order by Z.RQ desc, Z.ID desc, M.XH desc limit 1")
+            .arg(prices.join(", M."), kind, trackedField),
         {line.text("YPBM"), document.text("DWBM")}, kind + "_MX");
     if (last.isEmpty())
         return 0;

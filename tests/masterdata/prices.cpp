@@ -10,9 +10,10 @@ INSTANTIATE_ON_BOTH(Prices);
 TEST_P(Prices, ALineTakesTheLastPriceOfItsPartner) {
     run->execute("insert into RKD_ZB (ID, RQ, DWBM) values ('1', '2026-03-01 09:00:00', 'S1'), "
                  "('2', '2026-05-01 09:00:00', 'S1'), ('3', '2026-06-01 09:00:00', 'S2')");
-    run->execute("insert into RKD_MX (ID, XH, YPBM, YJ, YJ_HS, ZK, DJ, DJ_HS, RT) values "
-                 "('1', 1, 'A', 1, 1.13, 100, 1, 1.13, 13), ('2', 1, 'A', 10, 11.3, 90, 9, 10.17, 13), "
-                 "('3', 1, 'A', 2, 2.26, 100, 2, 2.26, 13)");
+    run->execute("insert into RKD_MX (ID, XH, YPBM, SL, YJ, YJ_HS, ZK, DJ, DJ_HS, RT) values "
+                 "('1', 1, 'A', 5, 1, 1.13, 100, 1, 1.13, 13), ('2', 1, 'A', 5, 10, 11.3, 90, 9, 10.17, 13), "
+                 "('2', 2, 'A', 1, 0, 0, 100, 0, 0, 13), ('2', 3, 'A', -1, 8, 9.04, 100, 8, 9.04, 13), "
+                 "('3', 1, 'A', 5, 2, 2.26, 100, 2, 2.26, 13)");
     Dataset header = Dataset::ofTable("DHD_ZB"), lines = Dataset::ofTable("DHD_MX");
     const Row document = header.append(), line = lines.append();
     document.set("DWBM", "S1");
@@ -22,7 +23,7 @@ TEST_P(Prices, ALineTakesTheLastPriceOfItsPartner) {
     EXPECT_EQ(line.number("DJ"), 5);
     line.set("YPBM", "A");
     FormDM->PurchasePriceField = "YJ_HS";
-    EXPECT_EQ(LastPurchasePrice(document, line), 11.3);
+    EXPECT_EQ(LastPurchasePrice(document, line), 11.3) << "neither a gift nor what went back has a price";
     EXPECT_EQ(line.number("DJ"), 9);
     EXPECT_EQ(line.number("ZK"), 90);
     EXPECT_EQ(LastSalePrice(document, line), 0) << "sales have prices of their own";

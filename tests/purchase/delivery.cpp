@@ -104,6 +104,89 @@ TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
     EXPECT_EQ(run->value(open + " desc").toDouble(), 5);
 }
 
+TEST_P(Delivery, NothingIsOpenOfADrugThatCameInExcess) {
+    PurchaseOrder order;
+    begin(order);
+    add(order, "M1", "10");
+    add(order, "M1", "5");
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt first, second;
+    begin(first);
+    copy(first, order);
+    EXPECT_EQ(refusalOf([&] { copy(first, order); }), "该采购订货单已引用！");
+    first.removeLine(first.lines.at(1));
+    copy(first, order);
+    ASSERT_EQ(first.lines.count(), 2) << "chosen again, it brings what was taken off";
+    first.removeLine(first.lines.at(1));
+    ASSERT_EQ(audit(first), "");
+    begin(second);
+    copy(second, order);
+    type(second, second.lines.at(0), "SL", "12");
+    ASSERT_EQ(audit(second), "");
+    const QString open = "select sum(WDSL) from DHD_MX";
+    EXPECT_EQ(run->value(open).toDouble(), 0);
+    ASSERT_EQ(unaudit(first), "");
+    EXPECT_EQ(run->value(open).toDouble(), 3);
+    type(first, first.lines.at(0), "SL", "3");
+    ASSERT_EQ(audit(first), "");
+    EXPECT_EQ(run->value(open).toDouble(), 0);
+    ASSERT_EQ(unaudit(first) + unaudit(second), "");
+    EXPECT_EQ(run->value(open).toDouble(), 15);
+}
+
+TEST_P(Delivery, AnAdjustmentSinceThenOutlastsAPriceTypedOnTheNote) {
+    const QString price = "select LSJ from BM_YP where BM = ?", expiry = "2030-01-01";
+    run->execute("insert into TJD_ZB (ID, RQ, SH) values ('T', ?, 'T')", {FormDM->BusinessDate});
+    run->execute("insert into TJD_MX (ID, XH, YPBM, LSJ_OLD, LSJ) values ('T', 1, 'A1', 12, 14)");
+    for (const auto& [drug, expected] : {std::pair("A1", 14), {"A2", 13}}) {
+        Arrival note(receivingNoteKind), acceptance(acceptanceKind);
+        GoodsReceipt receipt;
+        begin(note);
+        const Row line = add(note, drug, "1");
+        type(note, line, "SCPH", "B1");
+        type(note, line, "YXQZ", expiry);
+        type(note, line, "LSJ", "13");
+        ASSERT_EQ(audit(note), "");
+        run->execute("update BM_YP set LSJ = 14 where BM = ?", {drug}); // by another note, if not adjusted
+        begin(acceptance);
+        copy(acceptance, note);
+        ASSERT_EQ(audit(acceptance), "");
+        begin(receipt);
+        copy(receipt, acceptance);
+        ASSERT_EQ(audit(receipt), "");
+        EXPECT_EQ(run->value(price, {drug}).toDouble(), expected) << drug;
+    }
+}
+
+TEST_P(Delivery, ABatchThatIsCorrectedWasAcceptedWrongly) {
+    run->execute("update GG_XTBL set GenerateYSD = 'T'");
+    GoodsReceipt receipt;
+    begin(receipt);
+    const Row line = add(receipt, "A2", "5");
+    type(receipt, line, "SCPH", "B1");
+    ASSERT_EQ(audit(receipt), "");
+    const auto accept = [&] {
+        Arrival acceptance(acceptanceKind);
+        acceptance.open(text("select ID from YSD_ZB"));
+        acceptance.enter("JBRBM", FormDM->UserCode, asker);
+        type(acceptance, acceptance.lines.at(0), "SCPH", line.text("SCPH"));
+        type(acceptance, acceptance.lines.at(0), "HGSL", "5");
+        type(acceptance, acceptance.lines.at(0), "YSJL", "合格");
+        return audit(acceptance);
+    };
+    ASSERT_EQ(accept(), "");
+    ASSERT_EQ(unaudit(receipt), "");
+    type(receipt, line, "SCPH", "B2");
+    asker.yes = false;
+    EXPECT_FALSE(receipt.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("中是[B1]"));
+    Arrival acceptance(acceptanceKind);
+    acceptance.open(text("select ID from YSD_ZB"));
+    ASSERT_EQ(unaudit(acceptance), "");
+    ASSERT_EQ(accept(), "");
+    EXPECT_TRUE(receipt.ask(Posting::Audit, asker));
+}
+
 TEST_P(Delivery, GeneratedDocumentsComeOnceAndTouchNobodysOwn) {
     run->execute("update GG_XTBL set GenerateDHD = 'T', GenerateSHD = 'T', GenerateYSD = 'T'");
     GoodsReceipt receipt;

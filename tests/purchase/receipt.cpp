@@ -1,6 +1,7 @@
 #include "documents/sources.h"
 #include "masterdata/pickers/importrows.h"
 #include "purchase/goodsreceipt.h"
+#include "purchase/orders/purchaseorder.h"
 #include "purchase/returns/purchasereturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -403,6 +404,28 @@ TEST_P(Receipt, APartCostsItsPartOfTheWhole) {
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 
+TEST_P(Receipt, PartsAddUpToTheWhole) {
+    PurchaseOrder order;
+    order.startNew();
+    order.enterPartner("10002", false, asker);
+    order.enter("JSFSBM", "01", asker);
+    order.enterDrug("M1", DrugEntry::Scanned, asker);
+    type(order, order.lines.at(0), "SL", "3");
+    type(order, order.lines.at(0), "HJ", "100");
+    ASSERT_EQ(audit(order), "");
+    double owed = 0;
+    for (int i = 0; i < 3; ++i) {
+        GoodsReceipt receipt;
+        receipt.startNew();
+        receipt.enter("JSFSBM", "01", asker);
+        receipt.copyDocument(receipt.terms.sources[0], order.number());
+        type(receipt, receipt.lines.at(0), "SL", "1");
+        ASSERT_EQ(audit(receipt), "");
+        owed += receipt.head().number("ZHJ");
+    }
+    EXPECT_EQ(snapped(owed), 100);
+}
+
 TEST_P(Receipt, GoodsGoBackToWhoBroughtThem) {
     GoodsReceipt receipt, others;
     fill(receipt, "A1", "B1", 3, 2);
@@ -549,6 +572,7 @@ TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
         {"A2", "6901", "", "", "", "B4", 10, 8},
         {"A1", "", "", "", "瓶", "B4", 10, 8},
         {"A1", "", "", "", "", "B4", 0, 8},
+        {"A1", "", "", "", "", "B3", 1, 0},
     };
     const auto complete = [&](const Row& line) { receipt.completeImported(line, asker); };
     const auto result =
@@ -559,7 +583,8 @@ TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
     EXPECT_EQ(refused, QList<int>({5, 6, 7, 8, 9}));
     EXPECT_TRUE(result->refused.value(0).second.contains("在药品资料中是[阿莫西林胶囊"));
     EXPECT_EQ(result->known.values(), QList<int>{4}) << "that line was there";
-    ASSERT_EQ(receipt.lines.count(), 5);
+    ASSERT_EQ(receipt.lines.count(), 6);
+    EXPECT_EQ(receipt.lines.at(5).number("JE"), 0) << "a gift";
     EXPECT_EQ(receipt.lines.at(2).text("YPMC"), "阿莫西林胶囊") << "as the record has it";
     const Row packages = receipt.lines.at(3);
     EXPECT_EQ(packages.number("SL"), 20);

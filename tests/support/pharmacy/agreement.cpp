@@ -174,6 +174,13 @@ void compareOrders(Comparison& books) {
         const QString left =
             QString("case when M.SL > coalesce(%1, 0) then M.SL - coalesce(%1, 0) end").arg(done);
         books.expect("undelivered of " + order, ordered(open), {ordered(left)});
+        books.expect("open beside an excess in " + order,
+                     {{"M.ID", "M.YPBM"},
+                      "1",
+                      QString("%1_MX M join %1_MX N on N.ID = M.ID and N.YPBM = M.YPBM where %2 > 0 and "
+                              "N.%3 > N.SL")
+                          .arg(order, open, done.sliced(2))},
+                     {});
     }
 }
 
