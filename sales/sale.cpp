@@ -209,10 +209,12 @@ void Sale::openAmountChanged() {
     receivedChanged();
 }
 
-// A sale that was paid once is corrected: its money stays, and what is too much goes back as it came, cash
-// first.
+// A sale that was paid once is corrected: its money stays, also when it is saved in between, and what is too
+// much goes back as it came, cash first.
 void Sale::keepPaid(double due) {
-    const auto paid = [](const RowView& line) { return line.stored("JSJE").toDouble(); };
+    const auto paid = [](const RowView& line) {
+        return (line.isEmpty("YJSJE") ? line.stored("JSJE") : line.value("YJSJE")).toDouble();
+    };
     double over = -due;
     for (int i = 0; i < settlement.count(); ++i)
         over += paid(settlement.at(i));
@@ -224,7 +226,7 @@ void Sale::keepPaid(double due) {
             const double back = std::clamp(over, 0.0, std::max(0.0, paid(line)));
             over -= back;
             line.set("JSJE", paid(line) - back);
-            line.set("SK", line.stored("SK").toDouble() - back);
+            line.set("SK", line.number("JSJE") + line.number("ZL"));
             line.set("DXJF", back > 0 ? QVariant() : line.stored("DXJF")); // the posting counts them anew
         }
     for (const char* sum : {"SK", "ZL"})
@@ -266,7 +268,7 @@ void Sale::receivedChanged() {
     header.set("EJS", paid);
     header.set("WJS", due - paid);
     for (int i = 0; i < settlement.count(); ++i)
-        for (const char* field : {"PH", "SK", "ZL", "JSJE", "DXJF"})
+        for (const char* field : {"PH", "SK", "ZL", "JSJE", "YJSJE", "DXJF"})
             settlement.at(i).set(field, QVariant());
     if (settlement.isEmpty())
         return;
@@ -878,6 +880,8 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
 void Sale::book(const Booking& booking) {
     if (booking.isAudit() && head().number("QQJE") != 0)
         throw Failure("顾客可能已用手机或医保付款，请先在[前台销售]中提单核对！");
+    for (int i = 0; !booking.isAudit() && i < settlement.count(); ++i)
+        settlement.at(i).set("YJSJE", settlement.at(i).value("JSJE"));
     keepHandedOver(booking);
     SalesDocument::book(booking);
     deliverSalesOrders(booking, sourcesOf("XDD"), lines);

@@ -398,6 +398,8 @@ TEST_P(Sales, ACorrectionGivesBackAsItWasPaid) {
             return sale.settlement.sum("JSJE");
         };
         EXPECT_EQ(paidFor("1"), 2);
+        sale.save(SaveMode::Button);
+        sale.open(sale.number());
         EXPECT_EQ(paidFor("5"), 8) << "what was paid stays, also after a slip of the finger";
         EXPECT_EQ(paidFor("3"), 6);
         ASSERT_EQ(audit(sale), "");
