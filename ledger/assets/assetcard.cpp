@@ -18,22 +18,33 @@ Dataset storedCard(Database& database, const QString& code) {
     return card;
 }
 
+// What the voucher of a change books, by the fields of the change.
+struct BookedLine {
+    QString account, side, amount;
+};
+QList<BookedLine> bookedLines(bool isReduction) {
+    if (isReduction)
+        return {{"FaSubCode", "DFJE", "OrgValueCredit"}, {"AccDepSubCode", "JFJE", "AccDepCredit"}};
+    return {{"FaSubCode", "JFJE", "OrgValueDedit"}, {"AccDepSubCode", "DFJE", "AccDepDedit"}};
+}
+
 // Whether its voucher has to change, too. Else a draft stays as the accountant has completed it.
-bool isBookedOtherwise(const RowView& change) {
-    static const QStringList booked = {"ChangeDate",   "OrgValueDedit", "OrgValueCredit", "AccDepDedit",
-                                       "AccDepCredit", "FaSubCode",     "AccDepSubCode"};
-    return std::ranges::any_of(
-        booked, [&](const QString& field) { return change.value(field) != change.stored(field); });
+bool isBookedOtherwise(const RowView& change, bool isReduction) {
+    const auto isChanged = [&](const QString& field) { return change.value(field) != change.stored(field); };
+    return isChanged("ChangeDate") ||
+           std::ranges::any_of(bookedLines(isReduction), [&](const BookedLine& line) {
+               return isChanged(line.account) || isChanged(line.amount);
+           });
 }
 
 // Finds it by the account that the asset had so far, or by its amount: the accountant may have chosen another
 // account, or moved it to the other side.
 void renewLine(Dataset& lines, const RowView& header, const QString& summary, const RowView& change,
-               const QString& account, const QString& side, const QString& value) {
-    const double amount = change.number(value);
-    Row line = lines.find({{"KMBM", change.stored(account)}});
-    if (!line && change.stored(value).toDouble() != 0)
-        line = lines.find({{side, change.stored(value)}});
+               const BookedLine& booked) {
+    const double amount = change.number(booked.amount);
+    Row line = lines.find({{"KMBM", change.stored(booked.account)}});
+    if (!line && change.stored(booked.amount).toDouble() != 0)
+        line = lines.find({{booked.side, change.stored(booked.amount)}});
     if (amount == 0) {
         if (line)
             lines.remove(line);
@@ -47,8 +58,8 @@ void renewLine(Dataset& lines, const RowView& header, const QString& summary, co
         line.set("ZY", summary);
     }
     const bool isCredit = line.number("DFJE") != 0, isDebit = line.number("JFJE") != 0;
-    line.set(isCredit ? "DFJE" : isDebit ? "JFJE" : side, amount);
-    setAccount(line, requiredAccountOfCode(change.text(account)));
+    line.set(isCredit ? "DFJE" : isDebit ? "JFJE" : booked.side, amount);
+    setAccount(line, requiredAccountOfCode(change.text(booked.account)));
 }
 
 } // namespace
@@ -217,7 +228,8 @@ void AssetCard::store(const std::function<void(Transaction&, const Row&)>& more)
 
 void AssetCard::save() {
     store([this](Transaction& transaction, const Row& change) {
-        if (isBookedOtherwise(change) && !lockedVoucher(transaction, change.text("VoucherNumber")).isEmpty())
+        if (isBookedOtherwise(change, isReduction()) &&
+            !lockedVoucher(transaction, change.text("VoucherNumber")).isEmpty())
             writeVoucher(transaction, change);
     });
 }
@@ -246,28 +258,33 @@ void AssetCard::writeVoucher(Transaction& transaction, const Row& change) const 
     header.at(0).set("RQ", change.value("ChangeDate"));
     Dataset lines;
     lines.open(transaction.database(), "JZPZ_MX", "ID = ?", {change.text("VoucherNumber")}, "XH");
-    const QString summary = "固定资产" + actionText() + ":" + changeMode(),
-                  side = isReduction() ? "DFJE" : "JFJE", otherSide = isReduction() ? "JFJE" : "DFJE";
-    renewLine(lines, header.at(0), summary, change, "FaSubCode", side,
-              isReduction() ? "OrgValueCredit" : "OrgValueDedit");
-    renewLine(lines, header.at(0), summary, change, "AccDepSubCode", otherSide,
-              isReduction() ? "AccDepCredit" : "AccDepDedit");
+    const QString summary = "固定资产" + actionText() + ":" + changeMode();
+    for (const BookedLine& booked : bookedLines(isReduction()))
+        renewLine(lines, header.at(0), summary, change, booked);
     header.apply(transaction);
     lines.apply(transaction);
 }
 
 QString AssetCard::voucherHint() const {
-    const Dataset change = storedChange(*FormDM->MainConnection);
+    Database& database = *FormDM->MainConnection;
+    const Dataset change = storedChange(database);
     const QString number = change.isEmpty() ? QString() : change.at(0).text("VoucherNumber");
-    const QString account = row().text("FaSubCode");
-    const QVariant booked = FormDM->MainConnection->value(
-        "select coalesce(sum(coalesce(M.JFJE, 0) + coalesce(M.DFJE, 0)), 0) from JZPZ_ZB Z "
-        "left join JZPZ_MX M on M.ID = Z.ID and M.KMBM = ? where Z.ID = ? and Z.SH = 'T' group by Z.ID",
-        {account, number});
-    if (!booked.isValid() || snapped(booked.toDouble() - row().number("OrgValue")) == 0)
+    if (!database.value("select 1 from JZPZ_ZB where ID = ? and SH = 'T'", {number}).isValid())
         return {};
-    return QString("\n\n该资产的记账凭证[%1]已审核，其中科目[%2]的金额是%3，请更正凭证！")
-        .arg(number, account, FormatNumber(2, booked.toDouble(), true));
+    QStringList differences;
+    for (const BookedLine& line : bookedLines(isReduction())) {
+        const QString account = change.at(0).text(line.account);
+        const double booked = database
+                                  .value("select sum(coalesce(JFJE, 0) + coalesce(DFJE, 0)) from JZPZ_MX "
+                                         "where ID = ? and KMBM = ?",
+                                         {number, account})
+                                  .toDouble();
+        if (snapped(booked - change.at(0).number(line.amount)) != 0)
+            differences << QString("科目[%1]的金额是%2").arg(account, FormatNumber(2, booked, true));
+    }
+    return differences.isEmpty() ? QString()
+                                 : QString("\n\n该资产的记账凭证[%1]已审核，其中%2，请更正凭证！")
+                                       .arg(number, differences.join("，"));
 }
 
 QString AssetCard::removalQuestion() const {

@@ -122,6 +122,13 @@ QStringList Depreciation::leftOut() const {
     return assets;
 }
 
+bool Depreciation::isMissingInBooks() const {
+    const Dataset rows = stored();
+    return rows.isEmpty() ? !depreciatedCards().isEmpty()
+                          : rows.sum("CurDepValue") != 0 &&
+                                !RecordExists("JZPZ_ZB", "ID", rows.at(0).text("VoucherNumber"));
+}
+
 void Depreciation::removeAll() const {
     perform(RemoveAll, [&](Transaction& transaction) {
         transaction.database().execute("delete from FA_Depreciation where Period = ?", {period_});

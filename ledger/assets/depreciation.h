@@ -15,6 +15,7 @@ public:
     void generate() const;
     // Assets that the month doesn't depreciate: entered after its rows, or without any work.
     QStringList leftOut() const;
+    bool isMissingInBooks() const;
     void removeAll() const;
     void removeRow(const QString& asset) const;
     void audit() const { post(Audit); }

@@ -2,7 +2,10 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "ledger/assets/depreciation.h"
+#include "ledger/books/vouchergenerator.h"
 #include "ledger/books/vouchers.h"
+#include "ledger/payroll/payrollmonth.h"
 
 namespace {
 
@@ -30,15 +33,18 @@ void enterMonth(Database& database, const QDate& month) {
     database.execute("update GG_XTBL set QYND = ?, DQYF = ?", {month.year(), month.month()});
 }
 
+// What tells the lines of a ledger apart, also when it is asked for one department or partner.
+const QStringList placeColumns = {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "DWBM", "BMBM", "YGBM"};
+
 // YE is debit less credit.
 Dataset monthBalances(Database& database, const Period& month) {
+    const QString places = "M." + placeColumns.join(", M.");
     return database.selectMany(
-        "select K.FL, K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC, "
-        "sum(coalesce(M.JFJE, 0)) - sum(coalesce(M.DFJE, 0)) as YE from JZPZ_ZB Z, JZPZ_MX M, BM_KM K "
-        "where Z.ID = M.ID and K.BM = M.KM1BM and K.CC = 0 and Z.SH = 'T' and Z.DJLX <> 'JZ' and Z.RQ >= ? "
-        "and Z.RQ < ? "
-        "group by K.FL, K.LX, M.KM1BM, M.KM2BM, M.KM3BM, M.KMBM, M.KMQC order by M.KM1BM, M.KM2BM, M.KM3BM, "
-        "M.KMQC",
+        QString("select K.FL, K.LX, %1, sum(coalesce(M.JFJE, 0)) - sum(coalesce(M.DFJE, 0)) as YE "
+                "from JZPZ_ZB Z, JZPZ_MX M, BM_KM K where Z.ID = M.ID and K.BM = M.KM1BM and K.CC = 0 "
+                "and Z.SH = 'T' and Z.DJLX <> 'JZ' and Z.RQ >= ? and Z.RQ < ? "
+                "group by K.FL, K.LX, %1 order by %1")
+            .arg(places),
         {month.from, month.to.addDays(1)}, "JZPZ_MX");
 }
 
@@ -62,7 +68,7 @@ void closeAccounts(NewVouchers& vouchers, const Dataset& balances, bool isIncome
     const int sign = isIncome ? -1 : 1;
     for (int i = 0; i < balances.count(); ++i) {
         const Row line = vouchers.addLine(summary);
-        line.copyFrom(balances.at(i), {"KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC"});
+        line.copyFrom(balances.at(i), placeColumns);
         line.set(isIncome ? "JFJE" : "DFJE", sign * balances.at(i).number("YE"));
     }
     const Row profit = vouchers.addLine(summary);
@@ -71,6 +77,16 @@ void closeAccounts(NewVouchers& vouchers, const Dataset& balances, bool isIncome
 }
 
 } // namespace
+
+QStringList missingFromMonth(const Period& month) {
+    QStringList missing = missingFromBooks(month.to);
+    const PayrollMonth wages(month.from);
+    if (!wages.lines.isEmpty() && wages.state() < PayrollMonth::Accrued)
+        missing << "工资";
+    if (Depreciation(month.from).isMissingInBooks())
+        missing << "固定资产折旧";
+    return missing;
+}
 
 bool isClosed(const QDate& month) {
     const Condition closing = closingVouchers(month);

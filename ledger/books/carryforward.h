@@ -3,6 +3,8 @@
 
 // Both are given the current month as the user sees it, and fail when the account set is in another one.
 
+// What the books of the month still lack, for whoever is about to close it: "3张采购入库单", "工资".
+QStringList missingFromMonth(const Period& month);
 // Closes the month's profit and loss into 本年利润, one voucher for each type of accounts, and goes on to the
 // next month.
 void carryForward(const Period& month, const QString& word, const QString& summary);

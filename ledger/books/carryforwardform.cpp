@@ -1,5 +1,6 @@
 #include "ledger/books/carryforwardform.h"
 
+#include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
 #include "core/ui/busy.h"
 #include "core/ui/dialogs.h"
@@ -7,7 +8,6 @@
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "ledger/books/carryforward.h"
-#include "ledger/books/vouchergenerator.h"
 
 #include <QBoxLayout>
 #include <QGroupBox>
@@ -78,7 +78,7 @@ void TFormZW_JZ::carry() {
     if (FormDM->BusinessDate < month.to)
         question +=
             QString("\n\n%1还没有结束，以后的单据将记入下一会计期间！").arg(month.to.toString("yyyy年M月"));
-    if (const QStringList missing = missingFromBooks(month.to); !missing.isEmpty())
+    if (const QStringList missing = missingFromMonth(month); !missing.isEmpty())
         question += "\n\n还没有记帐：" + missing.join("、") + "。";
     if (!Confirm(this, question))
         return;

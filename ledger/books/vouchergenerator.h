@@ -10,7 +10,7 @@ Dataset voucherKinds();
 // them or, when one of them can't be booked, of none.
 void makeVouchers(const VoucherRule& rule, const QString& title, const QDate& day, VoucherNumbers& numbers);
 
-// What of the time up to that day the books still lack, for whoever is about to close it: "3张采购入库单".
+// The documents and vouchers up to that day that the books still lack: "3张采购入库单".
 QStringList missingFromBooks(const QDate& day);
 
 // The latest day with generated vouchers, whoever made them; invalid without any. When a month was opened

@@ -155,6 +155,12 @@ TEST_P(Assets, ADraftFollowsItsCard) {
     card.enter("FaSubCode", "1501");
     card.save();
     EXPECT_TRUE(card.voucherHint().contains("[1501]的金额是0.00"));
+    EXPECT_FALSE(card.voucherHint().contains("[1502]"));
+    card.enter("LastDepValue", 500);
+    card.save();
+    EXPECT_TRUE(card.voucherHint().contains("[1502]的金额是0.00"));
+    card.enter("LastDepValue", 0);
+    card.save();
     run->execute("update JZPZ_ZB set SH = 'F'");
     card.makeVoucher();
     EXPECT_EQ(lines(), "1501 9000 -");

@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "ledger/assets/depreciation.h"
+#include "ledger/books/balances.h"
 #include "ledger/books/carryforward.h"
 #include "ledger/books/statements.h"
 #include "ledger/books/voucher.h"
@@ -53,6 +54,7 @@ INSTANTIATE_ON_BOTH(MonthEnd);
 TEST_P(MonthEnd, TheProfitIsCarriedForwardAndTakenBack) {
     bookDecember();
     run->execute("update BM_KM set QY_FLAG = 'F' where BM = '5502'");
+    run->execute("update JZPZ_MX set BMBM = '01' where KMBM = '5502'");
     carryForward(december, "转", "结转");
     EXPECT_EQ(lines("DJLX = 'JZ' and SSNY = '202512'"),
               QStringList({"5101001 1000/", "3131 /1000", "5301 -30/", "3131 /-30", "5401 /600", "3131 600/",
@@ -66,6 +68,8 @@ TEST_P(MonthEnd, TheProfitIsCarriedForwardAndTakenBack) {
         EXPECT_EQ(figure(sheet, field, 12, "1"), 5320);
         EXPECT_EQ(figure(sheet, field, 31, "2"), 5320);
     }
+    EXPECT_EQ(accountLedger({"5502", "BM", {"01"}}, january, LedgerDetail::Lines).at(0).number("YE"), 0)
+        << "for each department, too";
     undoCarryForward(january);
     EXPECT_EQ(lines("DJLX = 'JZ'"), QStringList());
     EXPECT_EQ(accountingPeriod(), december);
@@ -94,8 +98,11 @@ TEST_P(MonthEnd, AClosedMonthKeepsItsIncomeAndExpenses) {
                  "('2025', '12', 'T', 700, 700)");
     run->execute("insert into FA_Depreciation (Period, FaCode, CurDepValue) values ('202512', 'A', 5)");
     run->execute("insert into TXD_ZB (ID, RQ, SH) values ('T1', '2025-12-31', 'T')");
+    run->execute("insert into GZ_MX (ND, YF, BM) values ('2025', '12', '1')");
     PayrollMonth wages(december.from), earlier(QDate(2025, 11, 1));
+    EXPECT_EQ(missingFromMonth(december), QStringList({"1张待摊费用摊销单", "工资", "固定资产折旧"}));
     wages.accrue();
+    EXPECT_EQ(missingFromMonth(december), QStringList({"1张待摊费用摊销单", "固定资产折旧"}));
     carryForward(december, "转", "结转");
 
     ScriptedAsker asker;
