@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "ledger/books/vouchergenerator.h"
 #include "masterdata/lookup/codes.h"
 #include "stock/opening/opening.h"
 
@@ -134,8 +135,16 @@ OpeningAccountBalances::Trial OpeningAccountBalances::trialBalance() const {
 }
 
 bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
-    return posting == Posting::Unaudit || trialBalance().difference == 0 ||
-           asker.confirm("期初余额不平,您确信要审核通过吗?");
+    if (posting == Posting::Unaudit)
+        return true;
+    if (trialBalance().difference != 0 && !asker.confirm("期初余额不平,您确信要审核通过吗?"))
+        return false;
+    const QDate day = head().date("RQ");
+    const QStringList earlier = missingFromBooks(day.addDays(-1));
+    return earlier.isEmpty() ||
+           asker.confirm(QString("%1以前还没有记帐：%2。\n\n编制记帐凭证时，它们的金额会加到期初余额上，"
+                                 "期初余额不能包含它们。您确信要审核通过吗?")
+                             .arg(day.toString(Qt::ISODate), earlier.join("、")));
 }
 
 bool OpeningAccountBalances::canPull(const QString& name) {

@@ -50,6 +50,18 @@ TEST_P(Beginning, DebtsAndPointsAreFoundBySettlementSalesAndLedgers) {
     EXPECT_EQ(openingAt(today, {"1131", "DW", {"Q9"}}).yearStart.value("1131").debit, 120);
 }
 
+TEST_P(Beginning, EarlierDocumentsWithoutAVoucherAreNamed) {
+    const QDate today = FormDM->BusinessDate;
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    for (const auto& [day, expected] : {std::pair(today, 0), {today.addDays(-1), 1}}) {
+        run->execute("insert into SRD_ZB (ID, RQ, SH, ZJE) values (?, ?, 'T', 5)", {expected, day});
+        asker.questions.clear();
+        EXPECT_TRUE(accounts.ask(Posting::Audit, asker));
+        EXPECT_EQ(asker.questions.join("").contains("1张收入单"), expected);
+    }
+}
+
 TEST_P(Beginning, TheInventoryAccountFollowsOpeningCountAndAdjustment) {
     OpeningStock opening;
     opening.startNew();

@@ -87,6 +87,10 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     click("btJG");
     EXPECT_EQ(vouchers(), 0) << "no kind is chosen";
     click("BitBtn1");
+    day->setFocus();
+    day->setText("2026-02-31");
+    click("btJG");
+    EXPECT_EQ(vouchers(), 0) << "there is no such day";
     click("btJG");
     EXPECT_EQ(vouchers(), 1);
     EXPECT_EQ(form.findChild<DateBox*>("DateTimePicker_rq2")->date(), QDate(2026, 3, 31));
@@ -100,10 +104,10 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     answer = QMessageBox::Yes;
     click("btFJG");
     EXPECT_EQ(vouchers(), 0);
-    EXPECT_EQ(said.size(), 4);
+    EXPECT_EQ(said.size(), 5);
     run->execute("update GG_XTBL set QYBJ = 'F'");
     click("btFJG");
-    EXPECT_EQ(said.size(), 4) << "nothing is left to withdraw";
+    EXPECT_EQ(said.size(), 5) << "nothing is left to withdraw";
 }
 
 TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
