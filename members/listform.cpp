@@ -44,9 +44,9 @@ void ListForm::addNavigator() {
     commands->addSeparator();
 }
 
-void ListForm::addCommand(const QString& name, const QString& icon, const QString& text, const QString& right,
-                          const std::function<void()>& run) {
-    commands->add(name, icon, text, [this, right, run] {
+QAction* ListForm::addCommand(const QString& name, const QString& icon, const QString& text,
+                              const QString& right, const std::function<void()>& run) {
+    return commands->add(name, icon, text, [this, right, run] {
         if (right.isEmpty() || !LacksRight(this, right))
             run();
     });
@@ -54,10 +54,10 @@ void ListForm::addCommand(const QString& name, const QString& icon, const QStrin
 
 void ListForm::addExportAndPrint(const QString& title, const QString& right) {
     addCommand("tbExcel", "document-export", "导出[&O]", right, [this, title] {
-        withAllRows(true, [&](const DataGrid& all) { ExportToExcel(this, all, title); });
+        withAllRows(true, [&](const DataGrid& all) { ExportToExcel(this, all, title, limits); });
     });
     addCommand("tbPrint", "document-print", "打印[&P]", right, [this, title] {
-        withAllRows(false, [&](const DataGrid& all) { PrintGrid(this, all, title); });
+        withAllRows(false, [&](const DataGrid& all) { PrintGrid(this, all, title, limits); });
     });
 }
 

@@ -13,8 +13,8 @@ protected:
     void showRows(Dataset& rows, const QList<GridColumn>& columns);
     void addNavigator();
     // These need the right, if one is given.
-    void addCommand(const QString& name, const QString& icon, const QString& text, const QString& right,
-                    const std::function<void()>& run);
+    QAction* addCommand(const QString& name, const QString& icon, const QString& text, const QString& right,
+                        const std::function<void()>& run);
     void addExportAndPrint(const QString& title, const QString& right = {});
     void addColumnsCommand();
     void addExit();
@@ -28,6 +28,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
     Pager* pages = nullptr; // of a list that is read page by page
+    QString limits;         // of the rows, for paper
     CommandBar* const commands;
     DataGrid* const grid;
     QVBoxLayout* const column; // begins with the commands

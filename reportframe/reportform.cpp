@@ -19,6 +19,7 @@
 #include "core/ui/newday.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
+#include "masterdata/pickers/conditions.h"
 #include "reportframe/chart.h"
 #include "reportframe/placetree.h"
 
@@ -150,10 +151,8 @@ void ReportForm::makeCommands() {
 
 void ReportForm::setConditions(const ChosenCondition& conditions) {
     conditions_ = conditions;
-    if (conditionCommand_) {
-        conditionCommand_->setText(conditions.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
-        conditionCommand_->setToolTip(conditions.text);
-    }
+    if (conditionCommand_)
+        showOn(conditionCommand_, conditions);
 }
 
 // --- filters
@@ -398,7 +397,7 @@ void ReportForm::readListsFrom(qsizetype first) {
 }
 
 QWidget* ReportForm::makeSearch() {
-    if (is_.searchFields.isEmpty() && is_.legend.isEmpty())
+    if (is_.searchFields.isEmpty() && is_.legend.isEmpty() && is_.lists.isEmpty())
         return nullptr;
     auto* line = new QWidget;
     auto* row = new QHBoxLayout(line);
@@ -417,6 +416,7 @@ QWidget* ReportForm::makeSearch() {
         row->addWidget(searchField_);
         row->addWidget(searchText_, 1);
     }
+    row->addWidget(subject_ = new QLabel);
     row->addStretch();
     row->addWidget(new QLabel(is_.legend));
     return line;
@@ -488,6 +488,8 @@ QWidget* ReportForm::makeGrid() {
 void ReportForm::setRun(bool wasRun) {
     wasRun_ = wasRun;
     howToRun_->setHidden(wasRun || is_.asksNothing);
+    if (subject_)
+        subject_->setText(wasRun ? listed().join("　") : QString());
 }
 
 void ReportForm::run() {
@@ -561,15 +563,22 @@ QString ReportForm::title() const {
     return is_.title ? is_.title(asked_) : is_.caption;
 }
 
+// Whose rows these are: in the lists the user may have gone on to another record.
+QStringList ReportForm::listed() const {
+    QStringList texts;
+    for (const ReportList& list : is_.lists)
+        if (!list.caption.isEmpty() && asked_.isLimited(list.field))
+            texts << named(list.caption, asked_.limit(list.field));
+    return texts;
+}
+
 // What the user has narrowed the report to, as "部门：总店".
 QStringList ReportForm::limits() const {
-    QStringList texts;
+    QStringList texts = listed();
     const auto add = [&](const QString& caption, const QString& field, const ReportRequest& from) {
         if (const QString limit = from.limit(field); !caption.isEmpty() && !limit.isEmpty())
             texts << named(caption, limit);
     };
-    for (const ReportList& list : is_.lists)
-        add(list.caption, list.field, asked_);
     if (is_.tree)
         add(is_.tree->caption, is_.tree->field, asked_);
     const ReportRequest now = request();

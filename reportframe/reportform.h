@@ -172,6 +172,7 @@ private:
     QString withCompany(const QString& text) const;
     QString pageHeader() const;
     QString pageFooter() const;
+    QStringList listed() const;
     QStringList limits() const;
     QString nameOf(const ReportFilter& filter) const;
     void exportRows();
@@ -196,7 +197,8 @@ private:
     QList<SideList*> lists_;
     class QComboBox* searchField_ = nullptr;
     class QLineEdit* searchText_ = nullptr;
-    class QLabel* howToRun_ = nullptr; // stands in the empty grid
+    class QLabel* subject_ = nullptr;
+    QLabel* howToRun_ = nullptr; // stands in the empty grid
     DataGrid* grid_;
 };
 

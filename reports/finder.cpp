@@ -5,6 +5,7 @@
 #include "core/rules/rights.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
+#include "masterdata/lookup/lists.h"
 
 #include <QAction>
 #include <QApplication>
@@ -279,6 +280,8 @@ ReportDefinition documentFinder() {
     const auto department = [](const QString& field, const QString& caption) {
         return choiceFilter(field, caption, departmentFilter().box.choices);
     };
+    ReportFilter own = department("BMBM", "部    门：");
+    own.all = ownDepartments();
     ReportFilter partner = partnerFilter({});
     partner.pick = [](QWidget* owner) {
         const QString caption = kindOf(static_cast<ReportForm*>(owner)->request()).partner;
@@ -292,8 +295,7 @@ ReportDefinition documentFinder() {
             .period = "今天",
             .filters = {{state},
                         {drugFilter("药品名称："), partner, drugCategoryFilter()},
-                        {department("BMBM", "部    门："), department("DCBMBM", "调出部门："),
-                         department("DRBMBM", "调入部门：")}},
+                        {own, department("DCBMBM", "调出部门："), department("DRBMBM", "调入部门：")}},
             .tree = ReportTree{.field = "Table",
                                .name = "DBGridEh0",
                                .places = listedKinds,

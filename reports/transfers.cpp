@@ -41,9 +41,12 @@ ReportDefinition transferReport(const QString& ownSide, const QString& number, c
                           .kind = FieldKind::Combo,
                           .choices = storehouse.box.choices};
         storehouse.follows = side.value + "BMBM";
-        places << choiceFilter(storehouse.follows, side.text + "部门：",
-                               choicesOf(LoadDepartmentList({.ofUser = side.value == ownSide, .all = true})))
-               << storehouse;
+        const bool isOwn = side.value == ownSide;
+        ReportFilter department = choiceFilter(storehouse.follows, side.text + "部门：",
+                                               choicesOf(LoadDepartmentList({.ofUser = isOwn, .all = true})));
+        if (isOwn)
+            department.all = ownDepartments();
+        places << department << storehouse;
     }
     return {.name = "TFormKc" + number,
             .caption = caption,

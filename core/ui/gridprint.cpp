@@ -61,6 +61,6 @@ Dataset tableWithFooter(const DataGrid& grid) {
     return table;
 }
 
-void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title) {
-    PrintDataSet(owner, shownTable(grid), {.title = title, .landscape = true});
+void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title, const QString& subject) {
+    PrintDataSet(owner, shownTable(grid), {.title = title, .pageHeader = subject, .landscape = true});
 }

@@ -10,4 +10,4 @@ Dataset shownTable(const DataGrid& grid);
 Dataset tableWithFooter(const DataGrid& grid); // the footer is a last row
 
 // A preview of what the grid shows, as a table that can be printed from there.
-void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title);
+void PrintGrid(QWidget* owner, const DataGrid& grid, const QString& title, const QString& subject = {});

@@ -14,9 +14,9 @@
 #include "gsp/frames/noticeform.h"
 #include "gsp/frames/qualitydetails.h"
 #include "gsp/frames/qualityprint.h"
-#include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/pickers/conditions.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -145,7 +145,7 @@ void QualityList::askConditions() {
     }
     if (const auto asked = ChooseConditions(this, request))
         asked_ = *asked;
-    conditions_->setText(asked_.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
+    showOn(conditions_, asked_);
 }
 
 // What waits for somebody is shown however old it is.

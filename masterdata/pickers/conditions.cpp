@@ -1,12 +1,14 @@
+#include "masterdata/pickers/conditions.h"
+
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/texts.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
-#include "masterdata/dialogs.h"
 #include "masterdata/lookup/patterns.h"
 
+#include <QAction>
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QDialog>
@@ -301,4 +303,9 @@ private:
 std::optional<ChosenCondition> ChooseConditions(QWidget* owner, const ConditionRequest& request) {
     TFormCX_TJ dialog(owner, request);
     return runDialog(dialog) ? std::optional(dialog.condition) : std::nullopt;
+}
+
+void showOn(QAction* command, const ChosenCondition& conditions) {
+    command->setText(conditions.sql.isEmpty() ? "条件[&T]" : "条件(已设)[&T]");
+    command->setToolTip(conditions.text);
 }

@@ -1,5 +1,7 @@
 #include "masterdata/pickers/grouptree.h"
 
+#include "core/ui/searchrow.h"
+
 #include <QSplitter>
 
 GroupTree::GroupTree(std::function<QList<RecordGroup>()> groups, const QString& all)
@@ -57,4 +59,14 @@ QWidget* besideTree(GroupTree* tree, QWidget* list) {
     halves->setStretchFactor(1, 1);
     halves->setSizes({200, 1000});
     return halves;
+}
+
+QString limitsOf(const GroupTree* tree, const SearchRow& search, const QStringList& others) {
+    QStringList texts = others;
+    if (!search.text().isEmpty())
+        texts.prepend("查找：" + search.field() + " " + search.text());
+    if (tree && !tree->condition().sql.isEmpty())
+        texts.prepend(tree->currentItem()->text(0));
+    texts.removeAll(QString());
+    return texts.join("　");
 }

@@ -5,6 +5,8 @@
 
 #include <functional>
 
+class SearchRow;
+
 // One place of the tree beside a list, with the rows it stands for.
 struct RecordGroup {
     QString key;        // handed to a new record
@@ -35,3 +37,5 @@ private:
 
 // Records beside their tree.
 QWidget* besideTree(GroupTree* tree, QWidget* list);
+// What a list is narrowed to, as paper names it: its place, the text that is looked for, and others.
+QString limitsOf(const GroupTree* tree, const SearchRow& search, const QStringList& others = {});

@@ -93,11 +93,11 @@ void RecordList::makeListCommands() {
     commands_->add("tbExport", "document-export", "导出[&O]", [this] {
         const QList<GridColumn> columns = exportedColumns();
         withAllRows(query(columns), columns,
-                    [this](const DataGrid& grid) { ExportToExcel(this, grid, kind_.caption); });
+                    [this](const DataGrid& grid) { ExportToExcel(this, grid, kind_.caption, limits_); });
     });
     commands_->add("tbPrint", "document-print", "打印[&P]", [this] {
         withAllRows(pager_->query(), grid_->columns(),
-                    [this](const DataGrid& grid) { PrintGrid(this, grid, kind_.caption); });
+                    [this](const DataGrid& grid) { PrintGrid(this, grid, kind_.caption, limits_); });
     });
     commands_->add("tbExit", "application-exit", "退出[&E]", [this] { closeWindow(this); });
 }
@@ -178,6 +178,7 @@ void RecordList::goToPage(int page) {
     else if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
     rows_ = rows;
+    limits_ = limitsOf(tree_, *search_);
 }
 
 void RecordList::search(const QString& text) {

@@ -73,6 +73,7 @@ private:
 
     const RecordListKind kind_;
     Dataset rows_;
+    QString limits_; // of these rows
 
     CommandBar* commands_;
     GroupTree* tree_ = nullptr;

@@ -5,6 +5,7 @@
 #include "core/ui/formdialog.h"
 #include "core/ui/searchrow.h"
 #include "masterdata/lookup/search.h"
+#include "masterdata/pickers/grouptree.h"
 #include "members/cards/cards.h"
 #include "members/listform.h"
 
@@ -76,6 +77,7 @@ private:
         rows_ = pager_->OpenPagedQuery(cardQuery(where), page);
         removed_.clear();
         search_->searched();
+        limits = limitsOf(nullptr, *search_);
     }
 
     const Condition members_;

@@ -9,10 +9,10 @@
 #include "core/ui/pager.h"
 #include "core/ui/searchrow.h"
 #include "documents/lockedrows.h"
-#include "masterdata/dialogs.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/search.h"
+#include "masterdata/pickers/conditions.h"
 #include "masterdata/pickers/grouptree.h"
 #include "masterdata/records/codewindows.h"
 #include "masterdata/records/recordform.h"
@@ -114,9 +114,9 @@ private:
         addCommand("tbImport", "document-import", "导入[&I]", {}, [this] { import(); });
         addExportAndPrint("会员清单", "HY_DY_DC");
         addColumnsCommand();
-        addCommand("tbTJ", "view-filter", "条件[&T]", {}, [this] {
+        ask_ = addCommand("tbTJ", "view-filter", "条件[&T]", {}, [this] {
             if (const auto chosen = ChooseConditions(this, {.list = "HYGL"}))
-                conditions_ = *chosen;
+                showOn(ask_, conditions_ = *chosen);
         });
         addCommand("tbHZ", "view-refresh", "汇总[&H]", {}, [this] { load(pager_->page()); });
         addExit();
@@ -224,6 +224,9 @@ private:
         where += conditions_;
         members_.show(pager_->OpenPagedQuery({.table = "BM_WLDW", .where = where}, page));
         search_->searched();
+        limits = limitsOf(tree_, *search_,
+                          {birthday_->isChecked() ? birthday_->text() + days_->text() + "天)" : QString(),
+                           conditions_.text});
         if (sums_->isChecked())
             grid->setFooter("MC",
                             {"LJJF", "DXJF", "SYJF", "CARD_CZ", "CARD_XF", "CARD_YE", "YUSYE", "YINSYE"});
@@ -266,7 +269,8 @@ private:
     }
 
     MemberRows members_;
-    Condition conditions_;
+    QAction* ask_;
+    ChosenCondition conditions_;
     QString category_; // whose members are shown
     GroupTree* tree_;
     Pager* pager_;

@@ -1,6 +1,5 @@
 // The drugs in stock that sold no more than a quantity. Returns don't count, nor do stock rows below zero.
 #include "core/rules/context.h"
-#include "core/rules/texts.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
@@ -48,16 +47,13 @@ ReportDefinition slowMovers() {
     supplier.box.span = 2;
     ReportFilter relation = radioFilter("Relation", "销量：", choicesOf(QStringList{"=", "<", "<="}));
     relation.preset = "<=";
-    const ReportFilter limit{.box = {.field = "XL", .caption = "数量：", .name = "Edit_XL"}, .preset = "0"};
+    const ReportFilter limit{.box = {.field = "XL", .caption = "数量：", .name = "Edit_XL"},
+                             .preset = "0",
+                             .type = FieldType::Decimal};
     return {.name = "TFormXS105",
             .caption = "滞销药品明细表",
             .period = "近一个月", // on a single day nearly everything is slow
             .filters = {{departmentFilter(), drugCategoryFilter()}, {supplier, relation, limit}},
-            .changed =
-                [](ReportForm& form, const QString& field) {
-                    if (field == "XL" && !IsNumber(form.request().value(field)))
-                        form.ask(field, "0");
-                },
             .columns = columns(),
             .rows = slowDrugs,
             .sortable = true,

@@ -170,6 +170,11 @@ ReportDefinition expiryAlarm() {
         .caption = "药品近效期报警表",
         .filters = {{departmentFilter(false), storehouseFilter(), alternatives({near, expired}), days}},
         .tree = drugCategoryTree(),
+        .changed =
+            [](ReportForm& form, const QString& field) {
+                if (field == "Kind")
+                    form.enableFilter("Days", form.request().value(field) == near);
+            },
         .columns = {{.field = "BM", .caption = "药品编码", .width = 90},
                     {.field = "MC", .caption = "药品名称", .width = 170},
                     {.field = "GG"},

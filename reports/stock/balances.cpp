@@ -173,17 +173,26 @@ void add(const Row& row, const QString& side, const Holding& more) {
     add(row, side + "JE", more.amount);
 }
 
-void addPresentStock(DrugSheet& sheet, const ReportRequest& asked) {
+using Quantities = QHash<QString, double>; // by the drugs' codes
+
+Quantities presentStock(const ReportRequest& asked) {
     Condition where{"KCSL <> 0", {}};
-    where += inDepartments(asked, "BMBM");
+    where += inStockOfDepartments(asked, "BMBM");
     where += sameAs(asked, "CKBM", "CKBM");
     const Dataset held =
         FormDM->MainConnection->selectMany("select YPBM, sum(KCSL) as KCSL from KC_KCDTB where " + where.sql +
                                                " group by YPBM having round(sum(KCSL), 4) <> 0",
                                            where.values, "KC_KCDTB");
+    Quantities quantities;
     for (int i = 0; i < held.count(); ++i)
-        if (const Row row = sheet.rowOf(held.at(i).text("YPBM"), {"YPBM"})) {
-            row.set("KCSL", held.at(i).number("KCSL"));
+        quantities.insert(held.at(i).text("YPBM").toUpper(), held.at(i).number("KCSL"));
+    return quantities;
+}
+
+void addPresentStock(DrugSheet& sheet, const Quantities& held) {
+    for (const auto& [drug, quantity] : held.asKeyValueRange())
+        if (const Row row = sheet.rowOf(drug, {"YPBM"})) {
+            row.set("KCSL", quantity);
             if (row.isEmpty("JCSL"))
                 row.set("BZ", "该编码在业务单据中不存在！");
         }
@@ -191,6 +200,8 @@ void addPresentStock(DrugSheet& sheet, const ReportRequest& asked) {
 
 Dataset analysedStock(const ReportRequest& asked) {
     DrugSheet sheet(analysisColumns(), asked);
+    const bool endsToday = asked.period.to == FormDM->BusinessDate;
+    const Quantities before = endsToday ? presentStock(asked) : Quantities();
     for (const MovementSum& sum : movementSums(asked))
         if (const Row row = sheet.rowOf(sum.drug)) {
             add(row,
@@ -200,9 +211,8 @@ Dataset analysedStock(const ReportRequest& asked) {
                 sum.isOpening ? sum.change() : sum.moved);
             add(row, "JC", sum.change());
         }
-    const bool endsToday = asked.period.to == FormDM->BusinessDate;
-    if (endsToday)
-        addPresentStock(sheet, asked);
+    const Quantities held = endsToday ? presentStock(asked) : Quantities();
+    addPresentStock(sheet, held);
     for (int i = 1; i < sheet.rows.count(); ++i) {
         const Row row = sheet.rows.at(i);
         const Holding left{row.number("JCSL"), row.number("JCJE")};
@@ -210,7 +220,9 @@ Dataset analysedStock(const ReportRequest& asked) {
             row.set("CBJJ", *cost);
         const double difference =
             RoundDecimals(FormDM->QtyDecimals, snapped(row.number("KCSL") - left.quantity));
-        if (endsToday && difference != 0)
+        // What was sold while the documents were read would seem to be missing.
+        const QString drug = row.text("YPBM").toUpper();
+        if (endsToday && difference != 0 && before.value(drug) == held.value(drug))
             row.set("KCCY", difference);
     }
     return sheet.finished(summed);

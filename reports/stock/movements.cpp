@@ -83,10 +83,11 @@ bool movesUnmanaged(const MovementKind& kind) {
 
 // A section's documents move the stock of its department.
 Condition inStockOf(const ReportRequest& asked, const QString& department) {
-    const QString owned = DeptRightCondition(owningDepartment, "where");
-    if (asked.isLimited("BMBM") || owned.isEmpty())
-        return inDepartments(asked, department);
-    return {department + " in (select BM from BM_BM" + owned + ")", {}};
+    const Condition keepers = inStockOfDepartments(asked, owningDepartment);
+    return keepers.sql.isEmpty()
+               ? keepers
+               : Condition{department + " in (select BM from BM_BM where " + keepers.sql + ")",
+                           keepers.values};
 }
 
 Condition placeOf(const MovementKind& kind, const ReportRequest& asked) {

@@ -274,12 +274,27 @@ TEST_P(DrugLedger, ATransferArrivesOnTheDayOfItsAcceptance) {
 TEST_P(DrugLedger, ADepartmentsSectionsMoveItsStock) {
     Sale sale;
     post(sale, trade("20001", "0101"), {{"A2", {{"SL", 5}, {"DJ", 9}}}});
-    run->becomeEmployee("0007", {}, {}, "'01'", "");
-    const Dataset analysed = stockAnalysis().rows({{today, today}, {{"BMBM", "%"}}});
-    EXPECT_EQ(analysed.at(0).text("CKSL"), "5");
-    EXPECT_EQ(column(analysed, "KCCY").trimmed(), "");
+    run->becomeEmployee("0007", {}, {}, "", "");
+    for (const char* right : {"'01'", "'0101'"}) {
+        FormDM->DeptRights = right;
+        const Dataset analysed = stockAnalysis().rows({{today, today}, {{"BMBM", "%"}}});
+        EXPECT_EQ(analysed.at(0).text("CKSL"), "5") << right;
+        EXPECT_EQ(column(analysed, "KCCY").trimmed(), "") << right;
+    }
     run->becomeEmployee("0008", {}, {}, "'02'", "");
     EXPECT_EQ(stockAnalysis().rows({{today, today}, {{"BMBM", "%"}}}).count(), 1);
+}
+
+TEST_P(DrugLedger, WhatIsSoldWhileItIsAddedUpIsNoDifference) {
+    Sale sale;
+    const auto sellAtLast = [&](qsizetype done, qsizetype of) {
+        if (done == of - 1)
+            sell(sale, "A2", 5);
+    };
+    const Dataset analysed =
+        stockAnalysis().rows({.period = {today, today}, .values = {{"BMBM", "%"}}, .progress = sellAtLast});
+    EXPECT_FALSE(sale.number().isEmpty());
+    EXPECT_EQ(column(analysed, "KCCY").trimmed(), "");
 }
 
 TEST_P(DrugLedger, AnOpeningStockOfALaterYearLeavesOutNothing) {
