@@ -11,10 +11,12 @@
 #include <QCheckBox>
 
 Dataset heldSales(const HeldSalesFilter& filter) {
-    Condition wanted{"SH = 'F'" + DeptRightCondition("BMBM", "and"), {}};
+    Condition wanted{"SH = 'F'", {}};
     if (filter.ofUser)
         wanted += {"ZDR = ?", {FormDM->UserName}};
-    if (!filter.department.isEmpty())
+    if (filter.department.isEmpty())
+        wanted.sql += DeptRightCondition("BMBM", "and");
+    else
         wanted += {"BMBM = ?", {filter.department}};
     return FormDM->MainConnection->select("select RQ, ID, ZY, " + ofSeenPartner("XSD_ZB") +
                                               " as DWMC, ZSL, ZJE, ZSE, ZHJ, XJS, QQJE, ZZK, BMMC, JBRMC, "

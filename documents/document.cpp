@@ -68,13 +68,15 @@ void copyChanged(const RowView& row, const QStringList& fields, const Row& store
             stored.set(field, row.value(field));
 }
 
-// As in lists: a transfer is everybody's who has one of its two departments.
+// As in lists: a transfer is everybody's who has one of its two departments. Nobody needs the right to his
+// own department for what he has made there.
 void requireDepartment(const RowView& header) {
     QStringList departments;
     for (const char* field : {"BMBM", "DCBMBM", "DRBMBM"})
         if (header.has(field) && !header.isEmpty(field))
             departments << header.text(field);
-    if (!departments.isEmpty() && std::ranges::none_of(departments, hasDepartment))
+    if (!departments.isEmpty() && std::ranges::none_of(departments, hasDepartment) &&
+        !(departments.contains(FormDM->UserDeptCode) && isOwnName(header.text("ZDR"))))
         throw Failure("对不起，您没有该单据所属部门的权限！\n\n请在[系统维护->权限设置->部门]中设置！");
 }
 

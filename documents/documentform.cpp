@@ -243,16 +243,12 @@ void DocumentForm::placeBelowLines(QWidget* panel, int stretch) {
 }
 
 QLayout* DocumentForm::buildBottom() {
-    audit_ = new QPushButton("审核通过(&T)", this);
-    audit_->setObjectName("btOK");
+    auditButtons_ = new QGridLayout;
+    auditButtons_->setVerticalSpacing(3);
+    audit_ = placeAuditButton("审核通过(&T)", "btOK");
     connect(audit_, &QPushButton::clicked, this, [this] { post(Posting::Audit); });
-    unaudit_ = new QPushButton("取消审核(&Q)", this);
-    unaudit_->setObjectName("btNotOK");
+    unaudit_ = placeAuditButton("取消审核(&Q)", "btNotOK");
     connect(unaudit_, &QPushButton::clicked, this, [this] { post(Posting::Unaudit); });
-
-    auditButtons_ = new QHBoxLayout;
-    auditButtons_->addWidget(audit_);
-    auditButtons_->addWidget(unaudit_);
     whenAudited_ << unaudit_;
     if (document_->kind.settledByOthers)
         addAuditButton("结算历程(&H)", "btJSLC",
@@ -266,11 +262,18 @@ QLayout* DocumentForm::buildBottom() {
     return bottom;
 }
 
-QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
-                                          const std::function<void()>& run) {
+// In as many rows as the boxes beside them: small screens are narrow.
+QPushButton* DocumentForm::placeAuditButton(const QString& text, const QString& name) {
     auto* button = new QPushButton(text, this);
     button->setObjectName(name);
-    auditButtons_->addWidget(button);
+    const int rows = std::clamp<int>(layout_.footer.size(), 1, 2), place = auditButtons_->count();
+    auditButtons_->addWidget(button, place % rows, place / rows);
+    return button;
+}
+
+QPushButton* DocumentForm::addAuditButton(const QString& text, const QString& name,
+                                          const std::function<void()>& run) {
+    QPushButton* button = placeAuditButton(text, name);
     whenAudited_ << button;
     connect(button, &QPushButton::clicked, this, [this, run] { perform({}, run); });
     return button;

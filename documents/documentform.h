@@ -6,6 +6,7 @@
 #include "core/ui/windows.h"
 #include "documents/document.h"
 
+class QGridLayout;
 class QHBoxLayout;
 class QLineEdit;
 class QMenu;
@@ -138,6 +139,7 @@ private:
     void buildGrid();
     QLayout* buildCommands();
     QLayout* buildBottom();
+    QPushButton* placeAuditButton(const QString& text, const QString& name);
     void follow(FieldForm* form);
     void followGrid();
     void numberEdited();
@@ -167,7 +169,7 @@ private:
     QList<QPushButton*> whenEditable_, whenAudited_;
     QList<QAction*> menus_; // likewise
     DataGrid* grid_ = nullptr;
-    QHBoxLayout* auditButtons_ = nullptr; // only in the usual arrangement, as the next three
+    QGridLayout* auditButtons_ = nullptr; // only in the usual arrangement, as the next three
     QPushButton* audit_ = nullptr;
     QPushButton* unaudit_ = nullptr;
     QPushButton* voucher_ = nullptr;

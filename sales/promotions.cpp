@@ -142,14 +142,14 @@ void Sale::setGivenQuantity(const Row& line, double quantity) {
 }
 
 // Answers the line of a drug that comes with another one, made anew when there is none. No line when the
-// customer doesn't want it.
+// customer doesn't want it or it is out of use.
 Row Sale::lineBesides(const QString& owner, const QString& drug) {
     if (const Row line = lines.find({{"YPBM", drug}, {"SSYP", owner}}))
         return line;
     if (declined_.contains({owner, drug}))
         return {};
     const Dataset found = keyedRows(*FormDM->MainConnection, "BM_YP", {{drug}});
-    if (found.isEmpty())
+    if (found.isEmpty() || !found.at(0).flag("QY_FLAG"))
         return {};
     const Row line = appendLine();
     beginLine(line, found.at(0));

@@ -218,7 +218,7 @@ void TFormLogin::enter(const AccountSet& set) {
         password_->setFocus();
         return;
     }
-    attempt(this, {}, [&] { rememberLogin(user_->currentText(), set.id); });
+    attempt(this, {}, [&] { rememberLogin(FormDM->UserLoginName, set.id); });
     accept();
 }
 

@@ -100,13 +100,20 @@ QString sellingPriceQuestion(const QString& trackedPrice, double usualTaxRate) {
     return {};
 }
 
-void convertPurchasePrices(Database& database, const QString& from, const QString& to, double usualTaxRate) {
-    const bool withTax = to.endsWith("_HS");
-    if (withTax != from.endsWith("_HS"))
-        database.execute(
-            QString("update BM_YP set GZJ = round(GZJ %1 (1 + case when coalesce(RT, 0) = 0 then "
-                    "%2 else RT end / 100.0), %3) where GZJ <> 0")
-                .arg(withTax ? "*" : "/")
-                .arg(usualTaxRate)
-                .arg(FormDM->PriceDecimals));
+static QString taxedBy(const PaidPrice& price) {
+    return price.field.endsWith("_HS")
+               ? QString("1")
+               : QString("(1 + case when coalesce(RT, 0) = 0 then %1 else RT end / 100.0)")
+                     .arg(price.usualTaxRate);
+}
+
+void convertPurchasePrices(Database& database, const PaidPrice& from, const PaidPrice& to) {
+    const QString before = taxedBy(from), now = taxedBy(to);
+    if (before == now)
+        return;
+    const bool isOnlyRate = before != "1" && now != "1";
+    database.execute(QString("update BM_YP set GZJ = round(GZJ * %1 / %2, %3) where GZJ <> 0%4")
+                         .arg(before, now)
+                         .arg(FormDM->PriceDecimals)
+                         .arg(isOnlyRate ? " and coalesce(RT, 0) = 0" : ""));
 }

@@ -15,5 +15,11 @@ QString amountDecimalsQuestion(int decimals);
 // The same before tax is added to prices that had it, or the reverse: what a customer would pay.
 QString sellingPriceQuestion(const QString& trackedPrice, double usualTaxRate);
 
-// Drugs are offered at what was last paid for them, whether that is tracked with tax or without.
-void convertPurchasePrices(Database& database, const QString& from, const QString& to, double usualTaxRate);
+// How the price that was last paid for a drug is kept: in which field, and with which rate if the drug has
+// none.
+struct PaidPrice {
+    QString field;
+    double usualTaxRate;
+};
+// Drugs are offered at what was last paid for them, however that is kept from now on.
+void convertPurchasePrices(Database& database, const PaidPrice& from, const PaidPrice& to);

@@ -69,6 +69,10 @@ QString refusalOf(const Option& option, const QString& value) {
     }
 }
 
+PaidPrice paidPrice(const QHash<QString, QString>& options) {
+    return {options["GG_XTBL JJ_GZFS"], options["GG_XTBL RT"].toDouble()};
+}
+
 } // namespace
 
 Options::Options() {
@@ -146,6 +150,7 @@ void Options::save() {
         for (const Option& option : allOptions())
             if (isChanged(option) && !option.isLocal())
                 write(transaction, option);
+        convertPurchasePrices(transaction.database(), paidPrice(read_), paidPrice(values_));
         shared_.apply(transaction);
     });
     IniFile& settings = FormDM->DefaultIni;
@@ -163,9 +168,6 @@ void Options::write(Transaction& transaction, const Option& option) {
     if (option.place() == "GG_XTBL") {
         const bool isNumber = option.kind == Integer || option.kind == Decimal;
         shared_.at(0).set(option.name(), isNumber && entered.isEmpty() ? QVariant() : QVariant(entered));
-        if (option.name() == "JJ_GZFS")
-            convertPurchasePrices(transaction.database(), read_[option.key], entered,
-                                  value("GG_XTBL RT").toDouble());
     } else if (option.place() == "GG_KM") {
         transaction.database().execute("insert into GG_KM (KMMC, KMBM) values (?, ?) "
                                        "on conflict (KMMC) do update set KMBM = excluded.KMBM",

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/passwords.h"
+#include "core/rules/texts.h"
 
 bool VerifyEmployeePassword(const QString& employeeCode, const QString& password) {
     const QVariant hash =
@@ -54,15 +55,17 @@ void requireEnabledUser(const Database& connection) {
         throw Failure("操作员[" + FormDM->UserName + "]已被停用，不能继续操作！");
 }
 
-void logIn(const QString& loginName, const QString& password) {
+void logIn(const QString& typed, const QString& password) {
+    const QString loginName = withoutFullWidth(typed);
     // The administrator doesn't depend on his row: staff received from elsewhere may lack him.
-    const QString code =
-        loginName.isEmpty() ? QString()
-        : isAdministratorLogin(loginName)
-            ? AdministratorCode
-            : FormDM->MainConnection
-                  ->value("select BM from BM_YG where DLMC = ? and QY_FLAG = 'T'", {loginName})
-                  .toString();
+    const QString code = loginName.isEmpty() ? QString()
+                         : isAdministratorLogin(loginName)
+                             ? AdministratorCode
+                             : FormDM->MainConnection
+                                   ->value("select BM from BM_YG where DLMC in (?, ?) and QY_FLAG = 'T' "
+                                           "order by case when DLMC = ? then 0 else 1 end limit 1",
+                                           {typed, loginName, typed})
+                                   .toString();
     if (code.isEmpty() || !VerifyEmployeePassword(code, password))
         throw Failure("用户名或密码错误，请重新输入！");
     becomeUser(code);

@@ -183,7 +183,7 @@ QWidget* FieldForm::makeControl(Box& box) {
         return date;
     }
     auto* edit = new QLineEdit;
-    int characters = std::clamp(box.data.width, 6, 24);
+    int characters = std::clamp(box.data.shown > 0 ? box.data.shown : box.data.width, 6, 24);
     if (is.kind == FieldKind::Time) {
         edit->setMaxLength(5);
     } else if (box.data.isNumber()) {

@@ -98,10 +98,12 @@ bool finishEntry(QWidget* window) {
 // Long fields give up a third of their room before a window has to scroll. An amount keeps its own.
 static void narrowFields(QWidget* window) {
     const int amount = window->fontMetrics().horizontalAdvance("-12345678.00") + 10;
-    for (QWidget* field : window->findChildren<QWidget*>())
-        if (const int width = field->minimumWidth(); width > amount && width < field->maximumWidth())
-            if (qobject_cast<QLineEdit*>(field) || qobject_cast<QComboBox*>(field))
-                field->setMinimumWidth(std::max(amount, width * 2 / 3));
+    for (QWidget* field : window->findChildren<QWidget*>()) {
+        const bool isChoice = qobject_cast<QComboBox*>(field); // its list is as wide as it needs
+        const int width = field->minimumWidth(), least = isChoice ? amount * 2 / 3 : amount;
+        if (width > least && width < field->maximumWidth() && (isChoice || qobject_cast<QLineEdit*>(field)))
+            field->setMinimumWidth(std::max(least, width * 2 / 3));
+    }
 }
 
 void fitInto(QWidget* window, const QSize& room) {

@@ -159,7 +159,9 @@ void QualityList::beginWithOldest() {
 }
 
 QLayout* QualityList::makeFilters() {
+    auto* rows = new QVBoxLayout;
     auto* row = new QHBoxLayout;
+    rows->addLayout(row);
     for (const QualityFilter& filter : kind_.filters)
         if (filter.required) // comes first, as nothing is searched without it
             addFilter(row, filter);
@@ -182,6 +184,11 @@ QLayout* QualityList::makeFilters() {
         row->addWidget(new QLabel("部门："));
         row->addWidget(department_);
     }
+    if (kind_.filters.size() > 3) { // more than a small screen has room for beside the period
+        row->addStretch();
+        row = new QHBoxLayout;
+        rows->addLayout(row);
+    }
     for (const QualityFilter& filter : kind_.filters)
         if (!filter.required)
             addFilter(row, filter);
@@ -190,7 +197,7 @@ QLayout* QualityList::makeFilters() {
     if (!kind_.other.select.isEmpty())
         addSwitch(row);
     row->addStretch();
-    return row;
+    return rows;
 }
 
 void QualityList::addSwitch(QHBoxLayout* row) {

@@ -32,6 +32,12 @@ QString balancesOf(const QString& partner) {
     return left.join("、");
 }
 
+// What his last shift left in the drawer.
+QString changeOf(const QString& employee) {
+    const double change = value("select CSJE from BM_YG where BM = ?", employee).toDouble();
+    return change == 0 ? QString() : "初始现金" + ShortestNumber(change) + "元";
+}
+
 } // namespace
 
 QString whatIsLeft(const QString& table, const QString& code) {
@@ -41,5 +47,7 @@ QString whatIsLeft(const QString& table, const QString& code) {
         return batchesIn("CKBM", code);
     if (table == "BM_BM")
         return batchesIn("BMBM", code);
+    if (table == "BM_YG")
+        return changeOf(code);
     return table == "BM_WLDW" ? balancesOf(code) : QString();
 }

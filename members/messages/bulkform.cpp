@@ -204,7 +204,7 @@ private:
                                 })}),
              rowOf({later_, time_}), namedButton("btSend", "发送短信[&S]", [this] { send(); })},
             recipients_);
-        panel->setFixedWidth(280);
+        panel->setFixedWidth(254);
         return panel;
     }
 

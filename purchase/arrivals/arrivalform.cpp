@@ -107,6 +107,7 @@ bool ArrivalForm::focusNextPrevChild(bool next) {
 void ArrivalForm::addFindings() {
     const FieldBox second{.field = "YSR2",
                           .caption = "验收人二：",
+                          .span = 2,
                           .button = "btSign",
                           .buttonText = "签字",
                           .pickedOnly = true};

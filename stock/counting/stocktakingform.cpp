@@ -142,6 +142,8 @@ private:
         const auto addWay = [row](const char* title, const QList<QWidget*>& parts) {
             auto* group = new QGroupBox(title);
             auto* inside = new QHBoxLayout(group);
+            inside->setContentsMargins(5, 5, 5, 5);
+            inside->setSpacing(4);
             for (QWidget* part : parts)
                 inside->addWidget(part);
             row->addWidget(group);

@@ -87,6 +87,17 @@ TEST_P(Checkout, WhatIsPaidStaysWithASaleThatCannotBePosted) {
     EXPECT_TRUE(checkOut(again, asker, [] { return true; }));
 }
 
+TEST_P(Checkout, WhoeverWorksInAnotherShopNowTakesUpWhatHeHolds) {
+    run->becomeEmployee("0042", {}, "'XSD1''XSD2'", "'02'"); // his department is 01
+    sale->startNew();
+    sale->enterScan("6903", asker);
+    sale->save(SaveMode::Button);
+    EXPECT_EQ(heldSales({.department = "01"}).count(), 1);
+    Sale again;
+    again.open(sale->number());
+    EXPECT_EQ(again.lines.at(0).text("YPBM"), "M1");
+}
+
 TEST_P(Checkout, WhoBuysLessAfterAFailureBeginsToPayAnew) {
     run->execute("insert into DJQ_ZB (PH, MZ) values ('V', 5)");
     run->execute("insert into DJQ_MX (PH, HM, ZT) values ('V', 'V1', 0)");

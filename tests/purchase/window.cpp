@@ -1,3 +1,4 @@
+#include "core/rules/login.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/windows.h"
 #include "purchase/arrivals/arrivalform.h"
@@ -111,14 +112,9 @@ TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
         OpenDocumentByKind(form, key, receipt.number(), action);
         return run->value("select SH from RKD_ZB where ID = ?", {receipt.number()}).toString();
     };
-    const QString author = std::exchange(FormDM->UserName, "somebody else");
-    FormDM->UserLoginName = "somebody";
-    FormDM->MenuRights = "'CG_RKD'";
-    FormDM->DocumentRights = "'RKD1''RKD2''RKD6''RKD7'";
-    FormDM->OtherRights.clear();
+    run->becomeEmployee("0042", "'CG_RKD'", "'RKD1''RKD2''RKD6''RKD7'");
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "F") << "he may not see it";
-    FormDM->UserName = author;
-    FormDM->UserLoginName = "admin";
+    logInAsAdministrator();
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Open), "F");
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "T");
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Audit), "T") << "the button is disabled now";

@@ -118,4 +118,16 @@ TEST_P(Promotions, ACustomerMayLeaveAGift) {
     EXPECT_EQ(linesOf(sale), (QStringList{"M1 2 4", "N1 1 3"}));
 }
 
+TEST_P(Promotions, NothingComesWithADrugThatIsOutOfUse) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    for (const auto& [inUse, lines] : {std::pair("T", QStringList{"M1 1 2", "A1 1 12"}), {"F", {"M1 1 2"}}}) {
+        run->execute("update BM_YP set QY_FLAG = ? where BM = 'A1'", {inUse});
+        Sale sale;
+        sale.startNew();
+        scan(sale, {"6903"});
+        EXPECT_EQ(linesOf(sale), lines);
+    }
+}
+
 } // namespace

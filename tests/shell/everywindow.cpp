@@ -1,6 +1,7 @@
 // Every entry of the table of windows, opened from the main window in the demonstration pharmacy.
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
+#include "core/ui/look.h"
 #include "core/ui/periodbar.h"
 #include "core/ui/windows.h"
 #include "demonstration/demonstration.h"
@@ -17,6 +18,8 @@
 #include <QAbstractButton>
 #include <QMdiArea>
 #include <QMenu>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QToolButton>
 #include <QTreeWidget>
 
@@ -230,7 +233,9 @@ INSTANTIATE_ON_BOTH(EveryWindow);
 TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
     makeDemonstration();
     connectInsurance();
+    applyLook(*qApp); // with its font and spacing
     TFormMain main;
+    main.resize(1024, 768);
     main.show();
     for (const QMenu* menu : main.findChildren<QMenu*>())
         expectDistinctLetters(*menu);
@@ -247,6 +252,9 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
             else
                 search(window, yearUpTo(FormDM->BusinessDate));
             expectDistinctAltKeys(window);
+            const auto* scroller = window.findChild<QScrollArea*>({}, Qt::FindDirectChildrenOnly);
+            EXPECT_FALSE(!window.isWindow() && scroller && scroller->horizontalScrollBar()->maximum() > 0)
+                << "wider than a small screen";
         }));
         EXPECT_EQ(std::exchange(complaints, {}).join('\n'), "");
     }

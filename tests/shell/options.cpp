@@ -70,13 +70,17 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
     EXPECT_TRUE(untaxed.questions().value(0).startsWith("1g[甘草]现在收款10元"));
 }
 
-TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWithOrWithoutItsTax) {
+TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
     run->execute("update GG_XTBL set RT = 3");
     run->execute("insert into BM_YP (BM, MC, GZJ, RT) values ('A', '甘草', 3.1, 13), ('B', '菊花', 10, 0)");
-    for (const auto& [tracked, offered] :
-         {std::pair("DJ_HS", "3.5\n10.3"), {"YJ_HS", "3.5\n10.3"}, {"YJ", "3.1\n10"}, {"DJ", "3.1\n10"}}) {
+    for (const auto& [tracked, rate, offered] : {std::tuple("DJ_HS", "3", "3.5\n10.3"),
+                                                 {"YJ_HS", "3", "3.5\n10.3"},
+                                                 {"YJ", "3", "3.1\n10"},
+                                                 {"DJ", "13", "3.1\n9.12"},
+                                                 {"DJ_HS", "0", "3.5\n10.31"}}) {
         Options options;
         options.enter("GG_XTBL JJ_GZFS", tracked);
+        options.enter("GG_XTBL RT", rate);
         options.save();
         EXPECT_EQ(linesOf(*FormDM->MainConnection, "select GZJ from BM_YP order by BM"), offered) << tracked;
     }

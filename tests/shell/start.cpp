@@ -53,7 +53,7 @@ TEST_F(Start, TheTillLogsInOpensItsLauncherAndLeaves) {
                 logIn(login, "li", "wrong");
                 EXPECT_EQ(boxes, QStringList("用户名或密码错误，请重新输入！"));
                 EXPECT_TRUE(login.isVisible());
-                logIn(login, "li", "secret");
+                logIn(login, " ｌｉ", "secret"); // as the input method writes it
             }),
             in<TFormPosMain>(close),
         });
