@@ -1,5 +1,6 @@
 #include "core/ui/dialogs.h"
 
+#include "core/rules/texts.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
@@ -63,6 +64,8 @@ std::optional<QString> InputValue(QWidget* owner, const QString& caption, const 
     auto* box = new QLineEdit(value);
     box->setMinimumWidth(260);
     box->selectAll();
+    if (IsNumber(value))
+        box->setInputMethodHints(Qt::ImhFormattedNumbersOnly);
     if (mode == InputMode::Masked)
         box->setEchoMode(QLineEdit::Password);
     auto* buttons = okAndCancel(&dialog, [&dialog] { dialog.accept(); });

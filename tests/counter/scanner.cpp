@@ -148,6 +148,11 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
         EXPECT_EQ(dialog->findChild<DataGrid*>()->dataset()->sum("SK"), 0);
         EXPECT_TRUE(dialog->findChild<QLabel*>("Label_NotTaken")->text().contains(codes[0]));
     });
+    const auto askDoses = [] { QTest::keyClick(form, Qt::Key_F8); };
+    whileOpen(askDoses, [&](QWidget* dialog) {
+        scan(codes[0]);
+        EXPECT_EQ(dialog->findChild<QLineEdit*>()->text(), "1");
+    });
     run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('30001', '张三', 3)");
     const auto topUp = [] { topUpMember(form, "30001"); };
     whileOpen(topUp, [&](QWidget* dialog) {
@@ -155,7 +160,7 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
         scan(codes[0]);
         EXPECT_EQ(dialog->findChild<QLineEdit*>("JE")->text(), "0.00");
     });
-    EXPECT_EQ(dialogs, 2);
+    EXPECT_EQ(dialogs, 3);
     EXPECT_TRUE(isReady());
     scan(codes[2]);
     EXPECT_EQ(lines().sum("XS"), 2);
