@@ -176,7 +176,7 @@ QLayout* TFormXS_JBD::makeButtons() {
     addButton(second, "btSCGD", "删除挂单(&X)", [this] { deleteHeld(); });
     addButton(second, "btGS", "格式(&G)", [this] { design(); });
     second->addStretch();
-    addButton(second, "btTC", "退出(&E)", [this] { close(); });
+    addExitButton(second, "btTC", "退出(&E)", [this] { close(); });
 
     auto* buttons = new QVBoxLayout;
     buttons->addLayout(first);

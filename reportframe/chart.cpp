@@ -53,7 +53,7 @@ public:
         side->addWidget(inFrame("图表类型", kind_));
         side->addWidget(inFrame("数据类型", amount_));
         side->addStretch();
-        addButton(side, "btExit", "退出[&E]", [this] { reject(); });
+        addExitButton(side, "btExit", "退出[&E]", [this] { reject(); });
         auto* layout = new QHBoxLayout(this);
         layout->addWidget(view_, 1);
         layout->addLayout(side);

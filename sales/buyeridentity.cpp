@@ -40,7 +40,7 @@ public:
         read_ = addButton(buttons, "btReadSFZ", "阅读身份证(&R)", [this] { readCard(); });
         buttons->addStretch();
         addButton(buttons, "btSave", "确定(&O)", [this] { finish(); });
-        cancel_ = addButton(buttons, "btCancel", "取消(&C)", [this] { reject(); });
+        cancel_ = addExitButton(buttons, "btCancel", "取消(&C)", [this] { reject(); });
         form->addRow(buttons);
         setTabOrder(cancel_, read_); // behind the boxes comes "确定"
         EnterAsTab(this);

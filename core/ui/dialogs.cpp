@@ -32,15 +32,29 @@ bool runDialog(QDialog& dialog) {
 
 std::function<std::optional<QString>(const QString&, const QString&)> inputValueHook;
 
-QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,
-                       const std::function<void()>& run) {
+static QPushButton* newButton(QBoxLayout* row, const QString& name, const QString& text) {
     auto* button = new QPushButton(text);
     button->setObjectName(name);
+    row->addWidget(button);
+    return button;
+}
+
+QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,
+                       const std::function<void()>& run) {
+    QPushButton* button = newButton(row, name, text);
     QObject::connect(button, &QPushButton::clicked, button, [button, run] {
         if (finishEntry(button->window())) // pressed by its key, it leaves the focus where it is
             attempt(button->window(), {}, run);
     });
-    row->addWidget(button);
+    return button;
+}
+
+QPushButton* addExitButton(QBoxLayout* row, const QString& name, const QString& text,
+                           const std::function<void()>& leave) {
+    QPushButton* button = newButton(row, name, text);
+    button->setFocusPolicy(Qt::TabFocus); // a click takes no box its focus, either
+    QObject::connect(button, &QPushButton::clicked, button,
+                     [button, leave] { attempt(button->window(), {}, leave); });
     return button;
 }
 

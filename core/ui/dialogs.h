@@ -28,5 +28,8 @@ extern std::function<std::optional<QString>(const QString& caption, const QStrin
 // One more button at the end of a row. A refusal of what it runs is shown over its window.
 QPushButton* addButton(QBoxLayout* row, const QString& name, const QString& text,
                        const std::function<void()>& run);
+// One that leaves the window: what is being typed there no longer counts.
+QPushButton* addExitButton(QBoxLayout* row, const QString& name, const QString& text,
+                           const std::function<void()>& leave);
 // The buttons "确定" and "取消" that end a dialog.
 QWidget* okAndCancel(QDialog* dialog, const std::function<void()>& ok);

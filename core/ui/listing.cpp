@@ -60,7 +60,7 @@ private:
             addButton(row, "tbDC", "导出[&O]", [this] { ExportToExcel(this, *grid_, list_.title); });
             addButton(row, "tbPrint", "打印[&P]", [this] { PrintGrid(this, *grid_, list_.title); });
         }
-        addButton(row, "btClose", "关闭[&C]", [this] { reject(); });
+        addExitButton(row, "btClose", "关闭[&C]", [this] { reject(); });
         return row;
     }
 

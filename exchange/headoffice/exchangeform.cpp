@@ -272,7 +272,7 @@ TFormZT_Up_DownData::TFormZT_Up_DownData(QWidget* parent) : ExchangeForm(parent)
     row = addRow(static_cast<QBoxLayout*>(layout()));
     row->addStretch();
     addSetupCommand(row, "btSetup", "数据库配置[&S]");
-    addButton(row, "btExit", "退出[&E]", [this] { close(); });
+    addExitButton(row, "btExit", "退出[&E]", [this] { close(); });
     showPage(0);
 }
 

@@ -45,7 +45,7 @@ TFormZT_JK_Database::TFormZT_JK_Database(QWidget* parent) : QDialog(parent) {
             .write();
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
     })->setAutoDefault(false);
-    addButton(buttons, "btExit", "退出[&E]", [this] { reject(); })->setAutoDefault(false);
+    addExitButton(buttons, "btExit", "退出[&E]", [this] { reject(); })->setAutoDefault(false);
 
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(14, 14, 14, 10);

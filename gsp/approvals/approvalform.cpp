@@ -215,7 +215,7 @@ QLayout* ApprovalForm::makeButtons() {
         approve_->hide();
         withdraw_->hide();
     }
-    addButton(row, "btExit", "退出[&E]", [this] { reject(); });
+    addExitButton(row, "btExit", "退出[&E]", [this] { reject(); });
     return row;
 }
 

@@ -123,7 +123,7 @@ QLayout* QualityForm::makeButtons() {
             browses->setFocusPolicy(Qt::NoFocus); // Enter leads from the last box to 保存
     }
     save_ = addButton(row, "btSave", "保存(&S)", [this] { save(); });
-    addButton(row, "btExit", "退出(&E)", [this] { reject(); });
+    addExitButton(row, "btExit", "退出(&E)", [this] { reject(); });
     return row;
 }
 

@@ -58,7 +58,7 @@ BatchRecordForm::BatchRecordForm(QWidget* owner, const BatchKind& kind, Dataset*
             browses->setFocusPolicy(Qt::NoFocus);
     }
     addButton(buttons, "btSave", "保存(&S)", [this] { save(); });
-    addButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
+    addExitButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(boxes_);
     layout->addWidget(grid_, 1);

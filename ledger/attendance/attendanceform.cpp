@@ -75,7 +75,7 @@ QLayout* TFormKQ_Main::makeButtons() {
     addButton(row, "BitBtn1", "考勤记录", [this] { showReport(this, attendanceRecords()); });
     addButton(row, "BitBtn2", "考勤汇总", [this] { showReport(this, attendanceSummary()); });
     addButton(row, "BitBtn3", "班次设置", [this] { editShifts(); });
-    addButton(row, "BitBtn4", "退    出", [this] { reject(); });
+    addExitButton(row, "BitBtn4", "退    出", [this] { reject(); });
     return row;
 }
 

@@ -41,7 +41,7 @@ QLayout* TFormZW_MakeJzpz::makeCommands() {
     row->addStretch();
     addButton(row, "BitBtn1", "全选", [this] { setAllChosen(true); });
     addButton(row, "BitBtn2", "全撤", [this] { setAllChosen(false); });
-    addButton(row, "btExit", "退出[&E]", [this] { reject(); });
+    addExitButton(row, "btExit", "退出[&E]", [this] { reject(); });
     return row;
 }
 

@@ -131,7 +131,7 @@ public:
         take_ = addButton(bottom, "btCapture", "拍照(&C)",
                           [this] { photo_->setPicture(camera_->grab(live_->picture())); });
         save_ = addButton(bottom, "btSave", "保存(&S)", [this] { accept(); });
-        addButton(bottom, "btExit", "退出(&E)", [this] { reject(); });
+        addExitButton(bottom, "btExit", "退出(&E)", [this] { reject(); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(pages, 1);
         layout->addLayout(settings_ = new QFormLayout);

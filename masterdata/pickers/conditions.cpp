@@ -111,7 +111,7 @@ public:
         bottom->addWidget(keep_);
         bottom->addStretch();
         addButton(bottom, "btOK", "确定(&O)", [this] { finish(); })->setDefault(true);
-        addButton(bottom, "btCancel", "取消(&C)", [this] { reject(); });
+        addExitButton(bottom, "btCancel", "取消(&C)", [this] { reject(); });
         grid_->pastEnd = [this] { findChild<QPushButton*>("btOK")->setFocus(); };
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid_, 1);

@@ -127,7 +127,7 @@ private:
         keep_ = addButton(row, "btKeep", "另存没有导入的行[&S]",
                           [this] { attempt(this, "导出失败！", [this] { keepRefused(); }); });
         keep_->hide();
-        close_ = addButton(row, "btClose", "取消[&C]", [this] { close(); });
+        close_ = addExitButton(row, "btClose", "取消[&C]", [this] { close(); });
         return row;
     }
 

@@ -119,7 +119,7 @@ QLayout* Picker::makeButtons() {
     row->addWidget(count_);
     row->addStretch();
     addButton(row, "btOK", list_.okText, [this] { accept(); })->setDefault(true);
-    addButton(row, "btCancel", "取消[&C]", [this] { reject(); });
+    addExitButton(row, "btCancel", "取消[&C]", [this] { reject(); });
     return row;
 }
 

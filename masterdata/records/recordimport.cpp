@@ -29,7 +29,7 @@ public:
         addButton(buttons, "btSave", "保存(&S)", [this] {
             save();
         })->setIcon(QIcon::fromTheme("document-save"));
-        addButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
+        addExitButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid);
         layout->addLayout(buttons);

@@ -57,8 +57,7 @@ TFormInputCard::TFormInputCard(QWidget* owner) : QDialog(owner) {
         enterCard();
         accept();
     });
-    // Clicking it leaves no box, so that nobody who gives up is told about the number he typed.
-    addButton(buttons, "btExit", "退出(&E)", [this] { reject(); })->setFocusPolicy(Qt::TabFocus);
+    addExitButton(buttons, "btExit", "退出(&E)", [this] { reject(); });
     layout->addLayout(buttons);
 
     EnterAsTab(this);

@@ -29,7 +29,7 @@ public:
         auto* buttons = new QHBoxLayout;
         buttons->addWidget(formula, 1);
         addButton(buttons, "BitBtn1", "保存(&S)", [this] { save(); });
-        addButton(buttons, "BitBtn2", "退出(&E)", [this] { reject(); });
+        addExitButton(buttons, "BitBtn2", "退出(&E)", [this] { reject(); });
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(boxes_);
         layout->addLayout(buttons);

@@ -78,7 +78,7 @@ void askForSignedDiscount(QWidget* owner, Sale& sale) {
         });
     buttons->addStretch();
     QPushButton* signButton = addButton(buttons, "BitBtn1", "签单[&Q]", sign);
-    addButton(buttons, "BitBtn2", "退出[&E]", [&] { dialog.reject(); });
+    addExitButton(buttons, "BitBtn2", "退出[&E]", [&] { dialog.reject(); });
     QObject::connect(new QShortcut(QKeySequence(Qt::Key_F1), &dialog), &QShortcut::activated, signButton,
                      &QPushButton::click);
     auto* column = new QVBoxLayout(&dialog);

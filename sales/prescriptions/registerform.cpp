@@ -315,7 +315,7 @@ private:
         else
             submit_ = add("btSubmit", "提交[&T]", [this] { submit(); });
         add("btPrint", "打印[&P]", [this] { print(); });
-        addButton(row, "btExit", "退出[&E]", [this] { close(); });
+        addExitButton(row, "btExit", "退出[&E]", [this] { close(); });
         return row;
     }
 
@@ -527,7 +527,7 @@ public:
         column->addLayout(buttons);
         buttons->addStretch();
         addButton(buttons, "btSave", "保存[&S]", [this] { save(); });
-        addButton(buttons, "btExit", "退出[&E]", [this] { close(); });
+        addExitButton(buttons, "btExit", "退出[&E]", [this] { close(); });
         EnterAsTab(this);
     }
 

@@ -50,7 +50,7 @@ public:
         buttons->addStretch();
         form->addRow(buttons);
         addButton(buttons, "btSure", "确定(&O)", [this] { finish(); })->setAutoDefault(false);
-        addButton(buttons, "btExit", "取消(&C)", [this] { reject(); })->setAutoDefault(false);
+        addExitButton(buttons, "btExit", "取消(&C)", [this] { reject(); })->setAutoDefault(false);
         EnterAsTab(this);
     }
 

@@ -203,6 +203,14 @@ TEST_F(Form, ButtonsKnowWhatIsBeingTyped) {
         press(); // which takes no focus, like a button's key
         EXPECT_EQ(known, QString(typed).toDouble());
     }
+
+    bool left = false;
+    form->focusBox("RQ");
+    QTest::keyClicks(find<DateBox>("RQ"), "20261131");
+    addExitButton(row, "btExit", "退出(&E)", [&] { left = true; })->click();
+    EXPECT_TRUE(left);
+    EXPECT_EQ(boxes, QStringList()) << "who leaves hears nothing of what he was typing";
+    find<DateBox>("RQ")->setDate({});
 }
 
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
