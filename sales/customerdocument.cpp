@@ -3,7 +3,6 @@
 #include "core/rules/context.h"
 #include "documents/sources.h"
 #include "masterdata/lookup/gates.h"
-#include "masterdata/lookup/prices.h"
 
 CustomerDocument::CustomerDocument(Kind kind, Goods goods)
     : GoodsDocument(std::move(kind), std::move(goods)) {}
@@ -14,6 +13,7 @@ bool CustomerDocument::isMember() const {
 
 void CustomerDocument::opened() {
     GoodsDocument::opened();
+    usualPrices_.clear();
     discount_ = 100;
     showCustomer(head().text("DWBM"));
     if (const double typed = head().number("ZDZK"); typed != 0 && typed != 100)
@@ -90,19 +90,23 @@ void CustomerDocument::repriceLines() {
 }
 
 void CustomerDocument::priceLine(const Row& line) {
-    takePrice(line, priceColumn_, discount_);
+    takePrice(line, {stockDepartment(), line.text("YPBM"), priceDay()}, priceColumn_, discount_);
 }
 
 double CustomerDocument::usualAmount(const RowView& line) const {
+    const QString drug = line.text("YPBM"), key = stockDepartment() + ' ' + drug;
+    auto prices = usualPrices_.constFind(key);
+    if (prices == usualPrices_.cend())
+        prices = usualPrices_.insert(key, {stockDepartment(), drug, priceDay()});
     Dataset copy = Dataset::ofTable(lines.table());
     const Row usual = copy.append();
     usual.copyFrom(line);
-    takePrice(usual, "LSJ", usualDiscount());
+    takePrice(usual, *prices, "LSJ", usualDiscount());
     return usual.number("HJ");
 }
 
-void CustomerDocument::takePrice(const Row& line, const QString& column, double discount) const {
-    const SellingPrices prices(stockDepartment(), line.text("YPBM"), priceDay());
+void CustomerDocument::takePrice(const Row& line, const SellingPrices& prices, const QString& column,
+                                 double discount) const {
     using Price = SellingPrices::Price;
     const bool isDiscounted = prices.allows("DZ_FLAG");
     const auto percentOf = [&](const Price& price, double discount) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "core/rules/lines.h"
 #include "documents/goods/goodsdocument.h"
+#include "masterdata/lookup/prices.h"
 
 // Drugs for a customer at his prices, whether he orders them, buys them or brings them back.
 class CustomerDocument : public GoodsDocument {
@@ -49,6 +50,9 @@ protected:
     double discount_ = 100; // percent that lines cost which allow a discount
 
 private:
-    void takePrice(const Row& line, const QString& column, double discount) const;
+    void takePrice(const Row& line, const SellingPrices& prices, const QString& column,
+                   double discount) const;
     void forPricedLines(const std::function<void(const Row& line)>& step);
+
+    mutable QHash<QString, SellingPrices> usualPrices_; // promotions ask at every change
 };
