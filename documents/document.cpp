@@ -457,8 +457,25 @@ void Document::storeOpenFields() {
         saved.apply(transaction);
         if (kind.lines)
             rows.apply(transaction);
+        markChanged(transaction.database(), header.table(), number());
     });
     load(saved);
+}
+
+bool Document::bookNews(const Booking& booking, const RowView& copy) {
+    QStringList entered = kind.openWhenAudited.header;
+    entered.removeIf([&](const QString& field) {
+        return copy.isEmpty(field) || copy.text(field) == header.column(field).defaultValue;
+    });
+    if (entered.isEmpty())
+        return false;
+    Dataset stored = lockedRows(booking.transaction, header.table(), {{copy.value("ID")}});
+    const Row row = stored.at(0);
+    entered.removeIf([&](const QString& field) { return copy.text(field) == row.text(field); });
+    for (const QString& field : std::as_const(entered))
+        row.set(field, copy.value(field));
+    stored.apply(booking.transaction);
+    return !entered.isEmpty();
 }
 
 void Document::store() {

@@ -141,8 +141,9 @@ public:
     virtual void rewind(const DocumentCopy& copy) const;
     // Holds it for book() alone, which will run on this database.
     virtual void takeCopy(Database& database, const DocumentCopy& copy);
-    // Books what has happened to a document since an earlier copy of it came. False when nothing has.
-    virtual bool bookNews(const Booking&, const RowView& /*header*/) { return false; }
+    // Books what has happened to a document since an earlier copy of it came: what could still be entered, or
+    // more. False when nothing has.
+    virtual bool bookNews(const Booking& booking, const RowView& copy);
 
     // --- for what a kind is put together of, such as its payment lines
 

@@ -148,8 +148,12 @@ bool isReceived(Database& database, const QString& headerTable, const QString& n
         .isValid();
 }
 
-bool forgetReception(Database& database, const QString& headerTable, const QString& number) {
+void markChanged(Database& database, const QString& headerTable, const QString& number) {
     database.execute("update JK_FSDJ set RQ = null where TableName = ? and DJID = ?", {headerTable, number});
+}
+
+bool forgetReception(Database& database, const QString& headerTable, const QString& number) {
+    markChanged(database, headerTable, number);
     return database.execute("delete from JK_JSDJ where TableName = ? and DJID = ?", {headerTable, number}) >
            0;
 }

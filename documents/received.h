@@ -45,6 +45,8 @@ private:
 // Whether another account set has audited it.
 bool isReceived(Database& database, const QString& headerTable, const QString& number);
 
-// At an unaudit: whether the audit was another account set's. The next one is this one's own. What had gone
-// to the head office has changed since.
+// What had gone to the head office has changed since.
+void markChanged(Database& database, const QString& headerTable, const QString& number);
+
+// At an unaudit: whether the audit was another account set's. The next one is this one's own.
 bool forgetReception(Database& database, const QString& headerTable, const QString& number);

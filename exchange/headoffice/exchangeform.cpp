@@ -68,9 +68,10 @@ QWidget* ExchangeForm::makeTableList() {
 
 void ExchangeForm::showTables() {
     title_->setText("<<" + pages_->tabText(pages_->currentIndex()) + ">>功能相关表：");
-    all_->setChecked(true);
     tables_.close(); // should they fail to be read, those of the page before must not stay
     tables_ = exchangeTables(shown_[pages_->currentIndex()].group);
+    const QList<Row> tables = allRows(tables_);
+    all_->setChecked(std::ranges::all_of(tables, [](const Row& table) { return table.flag("IsExecute"); }));
 }
 
 void ExchangeForm::tick(const QList<Row>& tables, bool ticked) {

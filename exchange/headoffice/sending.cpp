@@ -326,9 +326,7 @@ void Sending::book(Reception& reception, const ExchangeTable& table, const QList
 // Takes out the documents that the other side has.
 void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers,
                         Outcome& outcome) {
-    const ReceivedKind* kind = receivedKind(table.name);
-    const QString news = kind ? kind->newsDay : QString();
-    Dataset present = to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", news});
+    Dataset present = to_.rowsOf(table.name, valuesOf(headers, "ID"), {"ID", "SH", "DWBM", "YS"});
     if (present.isEmpty())
         return;
     const auto known = groupedBy(present, "ID");
@@ -338,7 +336,9 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
         if (!known.contains(key))
             return false;
         const RowView there = known.value(key).first();
-        if (others.contains(key) || (!news.isEmpty() && !there.isEmpty(news) && copy.isEmpty(news))) {
+        // A transfer may be the head office's own to accept: then the store never has.
+        const bool isTakenBack = there.flag("YS") && !copy.flag("YS") && !copy.isEmpty("YSRQ");
+        if (others.contains(key) || isTakenBack) {
             outcome.failures
                 << QString("%1没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
                            "再发送一次%2的单据；若是别处的，请更换本店员工的[单据号码标识]")

@@ -2,6 +2,7 @@
 #include "counter/shift.h"
 #include "documents/received.h"
 #include "sales/sale.h"
+#include "stock/transfer/arrival.h"
 #include "tests/headoffice/chain.h"
 #include "tests/support/areas.h"
 #include "tests/support/documents/documenttest.h"
@@ -190,6 +191,33 @@ TEST_P(StoresBusiness, ACorrectionThatLeavesTheTotalsIsNamedToo) {
         run->execute(QString("update ") + back);
         EXPECT_EQ(office->upload(request()), "");
     }
+}
+
+TEST_P(StoresBusiness, AnInvoiceWrittenLaterFollowsItsSale) {
+    bothWays([&](const Sender& sendDay) {
+        addSale("S1", "K1");
+        EXPECT_EQ(sendDay(8), "");
+        Sale sale;
+        sale.open("S1");
+        sale.enter("PJHM", "07654321", asker);
+        sale.save(SaveMode::Button);
+        EXPECT_EQ(sendDay(9), "");
+        EXPECT_EQ(there("select PJHM, WJS from XSD_ZB"), "07654321 12");
+        EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "12");
+    });
+}
+
+TEST_P(StoresBusiness, WhatTheHeadOfficeAcceptsItselfStaysTheStoresDocument) {
+    run->execute("insert into DBD_ZB (ID, RQ, SH, DCBMBM, DCCKBM, DRBMBM, DRCKBM, QR, YS) values "
+                 "('T1', '2026-09-08 00:00:00', 'T', '02', '0201', '01', '0101', 'F', 'F')");
+    EXPECT_EQ(office->upload(request()), "");
+    office->work([] {
+        for (const ArrivalStep* step : {&receiptStep, &acceptanceStep})
+            takeArrivalStep(*step, true, "T1");
+    });
+    EXPECT_EQ(office->upload(request()), "");
+    run->execute("update DBD_ZB set YSRQ = '2026-09-08'"); // as whoever takes his acceptance back
+    EXPECT_TRUE(office->upload(request()).contains("总店的同号单据与它不同"));
 }
 
 TEST_P(StoresBusiness, WhatSettlesAnIncomeIsTakenBackBeforeIt) {
