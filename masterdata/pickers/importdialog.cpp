@@ -208,7 +208,7 @@ private:
                 throw Failure(
                     QString("请先选择[%1]的外部列%2！").arg(fields_[i].caption, fields_[i].otherwise));
             if (cell >= 0)
-                columns << ImportColumn{fields_[i], cell};
+                columns << ImportColumn{fields_[i], cell, columns_[cell]};
         }
         if (columns.isEmpty())
             throw Failure("请先选择[外部列]！");

@@ -67,8 +67,20 @@ private:
     QMultiHash<QString, QString> names_;
 };
 
+// Of 13% many write 0.13, of 95% 0.95 or 9.5.
+double percentage(double number, bool isDiscount) {
+    if (std::abs(number) < 1 || (isDiscount && number == 1))
+        return 100 * number;
+    return isDiscount && number <= 10 ? 10 * number : number;
+}
+
+QString unitIn(const QString& title) {
+    static const QRegularExpression unit("(天|个?月|年)数?\\)?$");
+    return unit.match(title).captured(1);
+}
+
 // Other programs write amounts as "¥1,200.00", and quantities with their unit.
-QString plainNumber(const QString& text, const Column& column, const Row& row) {
+QString plainNumber(const QString& text, const Column& column, const QString& title, const Row& row) {
     static const QRegularExpression form(
         R"(^[¥￥]?(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)(%|元|天|个月|\p{Han})?$)",
         QRegularExpression::UseUnicodePropertiesOption);
@@ -76,36 +88,43 @@ QString plainNumber(const QString& text, const Column& column, const Row& row) {
         form.match(text.normalized(QString::NormalizationForm_KC).remove(' '));
     if (!match.hasMatch())
         return text;
-    const QString unit = match.captured(2);
-    if (column.type == FieldType::Int &&
-        (unit.endsWith("月") || unit == "年")) // shelf lives are kept in days
-        return QString::number(qRound(match.captured(1).toDouble() * 365 / (unit == "年" ? 1 : 12)));
+    const double number = match.captured(1).remove(',').toDouble();
+    const bool isInteger = column.type == FieldType::Int;
+    const QString own = match.captured(2), unit = own.isEmpty() && isInteger ? unitIn(title) : own;
+    if (isInteger && (unit.endsWith("月") || unit == "年")) // shelf lives are kept in days
+        return QString::number(qRound(number * 365 / (unit == "年" ? 1 : 12)));
+    if (column.name == "YXQX" && unit.isEmpty() && number > 0 && number <= 60)
+        throw Failure(QString("不知是%1天还是%1个月，请在标题中注明，例如[保质期(月)]").arg(number));
     if (!unit.isEmpty() && !QStringList{"%", "元", "天"}.contains(unit)) {
         if (column.type != FieldType::Decimal || !row.has("JLDW") ||
             (!row.isEmpty("JLDW") && row.text("JLDW") != unit))
             return text;
         row.set("JLDW", unit);
     }
-    return match.captured(1).remove(',');
+    static const QRegularExpression rates("税率|折扣|加价率"); // a commission may well be 0.5%
+    const bool mayBeFraction = column.caption.contains(rates) && unit != "%" && !title.contains('%');
+    return ShortestNumber(mayBeFraction ? percentage(number, column.caption.contains("折扣")) : number);
 }
 
 // A cell as a user would type it. A Failure when the sheet has lost what it said.
-QString entryOf(const QVariant& cell, const ImportField& field, const Row& row) {
+QString entryOf(const QVariant& cell, const ImportColumn& from, const Row& row) {
     static const QRegularExpression exponent(R"(^\d(\.\d+)?E\+\d+$)"), lineBreak("\\s*[\\r\\n]+\\s*");
     if (cell.metaType() == QMetaType::fromType<CellFault>())
         throw Failure(cell.value<CellFault>().text);
-    const Column& column = row.column(field.field);
-    QString text = cellText(cell);
+    const Column& column = row.column(from.field.field);
+    const QString text = cellText(cell);
     if (column.isNumber())
-        return plainNumber(text, column, row);
+        return plainNumber(text, column, from.title.normalized(QString::NormalizationForm_KC), row);
+    if (column.isDate() && cell.typeId() == QMetaType::Double && text.size() == 6 && text.endsWith(".1"))
+        throw Failure(QString("Excel把%10和%1都记成%1，请把该列设为文本后重新填写").replace("%1", text));
     if (!column.isText() || column.type == FieldType::Memo)
         return text;
     if ((cell.typeId() == QMetaType::Double && std::abs(cell.toDouble()) >= 1e15) ||
         exponent.match(text).hasMatch())
         throw Failure("Excel只记住数字的前15位，请把该列设为文本后重新填写");
-    if (field.choices.isEmpty() && (column.defaultValue == "T" || column.defaultValue == "F"))
+    if (from.field.choices.isEmpty() && (column.defaultValue == "T" || column.defaultValue == "F"))
         return QStringList{"✓", "√", "是", "T", "1"}.contains(text) ? "T" : text.isEmpty() ? text : "F";
-    return text.remove(lineBreak);
+    return QString(text).remove(lineBreak);
 }
 
 bool isSum(const QVariantList& cells) {
@@ -122,15 +141,41 @@ QString keyOf(const RowView& row, const QStringList& key) {
     return values.join('\n');
 }
 
+// Receipts propose a drug's purchase price as they track prices: without tax, unless that was chosen.
+void takeOutTax(const Row& drug, const QList<ImportColumn>& columns) {
+    const auto isTaxed = [](const ImportColumn& column) {
+        static const QRegularExpression taxed("(?<![不未])含税");
+        return column.field.field == "JJ" && column.title.contains(taxed);
+    };
+    if (!std::ranges::any_of(columns, isTaxed) || drug.isEmpty("JJ") ||
+        FormDM->PurchasePriceField.endsWith("_HS"))
+        return;
+    const double rate = drug.isEmpty("RT") ? FormDM->DefaultTaxRate : drug.number("RT");
+    drug.set("JJ", FormatNumber(FormDM->DecimalsOf("JJ"), drug.number("JJ") / (1 + rate / 100), true));
+}
+
+// A workbook computes with more decimals than a cell here takes, and a price per gram needs more.
+QString shortened(const QString& exact, const ImportField& field, QMap<QString, QString>& coarse) {
+    const double before = exact.toDouble();
+    const QString after = FormatNumber(FormDM->DecimalsOf(field.field), before, true);
+    if (FormDM->fieldDecimals.contains(field.field) &&
+        std::abs(after.toDouble() - before) > std::abs(before) / 100)
+        coarse[field.field] = QString("[%1]的值[%2]会变成%3，请先在[帐套选项]中增加小数位数！")
+                                  .arg(field.caption, exact, after);
+    return after;
+}
+
 // Takes what the cells say into a row.
 void fill(const Row& row, const QVariantList& cells, int line, const QList<ImportColumn>& columns,
           const QList<Codes>& codes) {
+    QMap<QString, QString> coarse; // refusals, by field
     for (int i = 0; i < columns.size(); ++i) {
-        const auto& [field, cell] = columns[i];
+        const ImportField& field = columns[i].field;
+        const int cell = columns[i].cell;
         const Column& column = row.column(field.field);
         QString value;
         try {
-            value = entryOf(cells.value(cell), field, row);
+            value = entryOf(cells.value(cell), columns[i], row);
         } catch (const Failure& failure) {
             throw Failure(QString("[%1]单元格%2%3：%4")
                               .arg(field.caption, columnLetter(cell), QString::number(line), failure.text()));
@@ -140,11 +185,14 @@ void fill(const Row& row, const QVariantList& cells, int line, const QList<Impor
             throw Failure(QString("[%1]没有填写！").arg(field.caption));
         if (value.isEmpty())
             continue;
-        // A workbook computes with more decimals than a cell here takes.
-        if (column.type == FieldType::Decimal)
-            value = FormatNumber(FormDM->DecimalsOf(field.field), value.toDouble(), true);
-        row.set(field.field, value);
+        row.set(field.field, column.type == FieldType::Decimal ? shortened(value, field, coarse) : value);
     }
+    const auto says = [&](const char* amount) { return row.has(amount) && !row.isEmpty(amount); };
+    if (says("JE") || says("HJ"))
+        coarse.removeIf([](const auto& refusal) { return refusal.key().startsWith("DJ"); });
+    if (!coarse.isEmpty())
+        throw Failure(coarse.first());
+    takeOutTax(row, columns);
 }
 
 } // namespace

@@ -5,7 +5,8 @@ QString cellText(const QVariant& cell); // as the sheet shows it
 
 struct ImportColumn {
     ImportField field;
-    int cell; // of each row of the sheet, from 0
+    int cell;           // of each row of the sheet, from 0
+    QString title = {}; // may say what its numbers count: "保质期(月)", "含税进价"
 };
 struct ImportResult {
     int added = 0;

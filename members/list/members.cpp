@@ -73,10 +73,14 @@ void requireRemovable(const Dataset& stored) {
 } // namespace
 
 QString knownElsewhere(const RowView& member) {
+    // Nobody has null: an empty text would be compared with all who have none.
+    const auto filled = [&](const char* field) {
+        return member.isEmpty(field) ? QVariant() : QVariant(member.text(field));
+    };
     const Dataset known = FormDM->MainConnection->select(
         "select BM, MC from BM_WLDW where DWLX = 3 and BM <> ? and BM in (select BM from BM_WLDW where "
-        "SJ <> '' and SJ = ? and MC = ? union select BM from BM_WLDW where SFZ <> '' and SFZ = ?) limit 1",
-        {member.text("BM"), member.text("SJ"), member.text("MC"), member.text("SFZ")}, "BM_WLDW");
+        "SJ = ? and MC = ? union select BM from BM_WLDW where SFZ = ?) limit 1",
+        {member.text("BM"), filled("SJ"), member.text("MC"), filled("SFZ")}, "BM_WLDW");
     return known.isEmpty() ? QString()
                            : "已有会员[" + known.at(0).text("BM") + "-" + known.at(0).text("MC") +
                                  "]使用相同的手机或身份证号！";

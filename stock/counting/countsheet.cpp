@@ -21,6 +21,15 @@ QString barCodeIn(const QVariant& cell) {
                                               : cell.toString().trimmed();
 }
 
+// A terminal that only scans has none.
+double countIn(const QVariant& cell, const Column& column) {
+    const double quantity = cell.toDouble();
+    if (quantity == 0 || !std::isfinite(quantity))
+        return 1;
+    readEntry(column, FormDM->QtyDecimals, "数量", cell.toString());
+    return quantity;
+}
+
 } // namespace
 
 CountSheet::CountSheet(const QString& department, const QString& storehouse)
@@ -88,9 +97,9 @@ void CountSheet::takeTerminalRows(const QList<QVariantList>& file, Asker& asker)
     if (hasCounts && !asker.confirm("盘点准备表中已有的药品将被盘点机数据替换，您确信要继续吗？"))
         return;
     rows.removeAll();
-    QStringList unknown;
-    for (const QVariantList& cells : file.mid(1)) {
-        const QString barCode = barCodeIn(cells.value(0));
+    QStringList unknown, refused;
+    for (int i = 1; i < file.size(); ++i) {
+        const QString barCode = barCodeIn(file[i].value(0));
         if (barCode.isEmpty())
             continue;
         const Dataset found = drugOfBarCode(barCode);
@@ -98,13 +107,18 @@ void CountSheet::takeTerminalRows(const QList<QVariantList>& file, Asker& asker)
             unknown << barCode;
             continue;
         }
-        const double quantity = cells.value(1).toDouble();
-        if (quantity != 0 && std::isfinite(quantity))
-            readEntry(rows.column("SPSL"), FormDM->QtyDecimals, "数量", cells.value(1).toString());
-        add(found.at(0), quantity != 0 && std::isfinite(quantity) ? quantity : 1);
+        try {
+            add(found.at(0), countIn(file[i].value(1), rows.column("SPSL")));
+        } catch (const DatabaseFailure&) {
+            throw;
+        } catch (const Failure& failure) {
+            refused << QString("第%1行[%2]：%3").arg(i + 1).arg(found.at(0).text("MC"), failure.text());
+        }
     }
     if (!unknown.isEmpty())
-        throw Failure("其余已导入，该条码(" + unknown.join("、") + ")无符合条件的药品与之对应！");
+        refused.prepend("该条码(" + unknown.join("、") + ")无符合条件的药品与之对应！");
+    if (!refused.isEmpty())
+        throw Failure("其余已导入，" + refused.join('\n'));
 }
 
 bool CountSheet::hasUnsavedChanges() const {

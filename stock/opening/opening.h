@@ -41,6 +41,9 @@ protected:
     void checkLine(const RowView& line, SaveMode mode) override;
     void completeHeader() override;
     QList<StockMove> stockMoves(const RowView& line) const override;
+
+private:
+    void requireNowhereElse(const RowView& line) const;
 };
 
 // What partners owe and are owed at the start, and what members have saved up.
@@ -63,6 +66,9 @@ protected:
     void completeHeader() override;
     void beforeRemoval(Database& database) const override;
     void storeMore(Transaction& transaction) override;
+
+private:
+    QStringList countedAlready() const;
 };
 
 // The figures that the ledgers begin with. They are typed on the lowest accounts and summed up the chart.

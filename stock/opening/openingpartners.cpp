@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "core/rules/partners.h"
+#include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/rowsbykey.h"
 #include "masterdata/lookup/lists.h"
@@ -173,7 +174,24 @@ void OpeningPartnerBalances::storeMore(Transaction& transaction) {
     lines.apply(transaction);
 }
 
-bool OpeningPartnerBalances::ask(Posting posting, Asker&) {
+// A workbook of members brings their money and points, too.
+QStringList OpeningPartnerBalances::countedAlready() const {
+    QList<QVariantList> keys;
+    for (int i = 0; i < lines.count(); ++i)
+        keys << QVariantList{lines.at(i).text("DWBM")};
+    const Dataset partners = keyedRows(*FormDM->MainConnection, "BM_WLDW", keys);
+    QStringList found;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i), partner = partners.find({{"BM", line.value("DWBM")}});
+        const auto is = std::ranges::find(balanceKinds, line.text("KXLX"), &BalanceKind::name);
+        if (partner && is != balanceKinds.end() && !is->counters.isEmpty() && line.number("WJS") != 0 &&
+            partner.number(is->counters.last().first) == line.number("WJS"))
+            found << line.text("DWMC") + line.text("KXLX") + ShortestNumber(line.number("WJS"));
+    }
+    return found;
+}
+
+bool OpeningPartnerBalances::ask(Posting posting, Asker& asker) {
     const auto keyOf = [](const RowView& line) { return keyText({line.text("DWBM"), line.text("KXLX")}); };
     QHash<QString, int> counts;
     for (int i = 0; i < lines.count() && posting == Posting::Audit; ++i)
@@ -185,7 +203,11 @@ bool OpeningPartnerBalances::ask(Posting posting, Asker&) {
                         "期初往来余额单]分别填写。")
                     .arg(line.text("DWMC"), line.text("KXLX"), QString::number(counts[keyOf(line)])),
                 "DWBM", i);
-    return true;
+    const QStringList counted = posting == Posting::Audit ? countedAlready() : QStringList();
+    return counted.isEmpty() ||
+           asker.confirm(QString("会员资料中已经有[%1]%2，审核后将加倍！\n\n您确信要审核通过吗？")
+                             .arg(counted.first(),
+                                  counted.size() > 1 ? QString("等%1项").arg(counted.size()) : QString()));
 }
 
 void OpeningPartnerBalances::book(const Booking& booking) {

@@ -45,6 +45,20 @@ void OpeningStock::takeImported(const Row& line, const RowView& drug) {
     if (line.isEmpty("JE"))
         line.set("JE", RoundMoney(line.number("SL") * line.number("DJ")));
     refuse(rangeRefusal("金额", line.number("JE")));
+    using enum LinePart; // or thousands of lines couldn't be saved for one
+    requireParts(lines, line, {Expiry, Batch, Storehouse});
+    requireNowhereElse(line);
+}
+
+// Whoever imports a corrected workbook would double what came right the first time.
+void OpeningStock::requireNowhereElse(const RowView& line) const {
+    const QString other =
+        FormDM->MainConnection
+            ->value("select ID from QCKCD_MX where YPBM = ? and SCPH = ? and CKBM = ? and ID <> ? limit 1",
+                    {line.text("YPBM"), line.text("SCPH"), line.text("CKBM"), number()})
+            .toString();
+    if (!other.isEmpty())
+        throw Failure("已在期初药品库存单[" + other + "]中，请在那里修改！");
 }
 
 Document::Entry OpeningStock::enterCell(const Row& line, const QString& field, const QString& text,

@@ -236,12 +236,24 @@ TEST_P(DocumentDialogs, AWorkbookSaysTheSameAsItsSheetShows) {
         QVariant cell;
         const char* field;
         const char* read; // or a word of the refusal
+        const char* title = "";
     };
     const QList<Case> cases = {
         {"13%", "RT", "13"},
         {"¥1,200.50", "DJ", "1200.5"},
         {"3盒", "SL", "3"},
         {"24个月", "YXQX", "730"},
+        {36, "YXQX", "1095", "保质期(月)"},
+        {36, "YXQX", "36天还是36个月", "有效期"},
+        {30, "YXQX", "30", "有效期限(天)"},
+        {0.1, "RT", "10"},
+        {0.1, "RT", "0.1", "税率(%)"},
+        {0.9, "ZK", "90"},
+        {9.5, "ZK", "95"},
+        {1, "ZK", "100"},
+        {"8.333333", "DJ", "8.33"},
+        {0.0456, "LSJ", "[零售价]的值[0.0456]会变成0.05"},
+        {2029.1, "YXQZ", "2029.10和2029.1"},
         {"3盒左右", "SL", "不是合法的数字"},
         {"2028-05-31 00:00", "YXQZ", "2028-05-31"},
         {"棉签\n(大)", "YPMC", "棉签(大)"},
@@ -250,15 +262,15 @@ TEST_P(DocumentDialogs, AWorkbookSaysTheSameAsItsSheetShows) {
         {6901234567892.0, "YPTM", "6901234567892"},
         {QVariant::fromValue(CellFault{"#REF!"}), "YPGG", "[规格]单元格A2：#REF!"},
     };
-    const auto import = [](Dataset& rows, const char* field, const QVariant& cell) {
-        const ImportColumn column = {{field, rows.column(field).caption}, 0};
+    const auto import = [](Dataset& rows, const char* field, const QVariant& cell, const char* title = "") {
+        const ImportColumn column = {{field, rows.column(field).caption}, 0, title};
         const auto result =
             importRows({{"标题"}, {cell}, {"合计"}}, 1, {column}, rows, {}, [] { return true; });
         return result->refused.isEmpty() ? rows.at(0).text(field) : result->refused.first().second;
     };
     for (const Case& wanted : cases) {
         Dataset rows = Dataset::ofTable("RKD_MX");
-        const QString read = import(rows, wanted.field, wanted.cell);
+        const QString read = import(rows, wanted.field, wanted.cell, wanted.title);
         EXPECT_TRUE(read.contains(wanted.read)) << wanted.read << ": " << read.toStdString();
         EXPECT_LE(rows.count(), 1) << "a sum is no row";
     }

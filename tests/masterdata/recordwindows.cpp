@@ -130,7 +130,8 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
                            const QString& chosen = {}) {
         QList<ImportColumn> columns;
         for (const QString& field : fields) {
-            columns.append({{.field = field, .caption = field}, int(columns.size())});
+            columns.append(
+                {{.field = field, .caption = field}, int(columns.size()), field == "JJ" ? "含税进价" : ""});
         }
         Dataset rows = Dataset::ofTable(record.kind.table);
         importRows(sheet, 0, columns, rows, record.completion(fields, chosen), [] { return true; });
@@ -138,15 +139,19 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     };
     FormDM->DefaultTaxRate = 13;
     DrugRecord drug;
-    Dataset drugs = import(drug, {"MC", "LB", "JLDW", "RT"},
-                           {{"阿莫西林", "01", "盒"}, {"布洛芬", "西药", "盒", 9}, {"缺单位", "02"}});
+    Dataset drugs =
+        import(drug, {"MC", "LB", "JLDW", "JJ", "RT"},
+               {{"阿莫西林", "01", "盒", 11.3}, {"布洛芬", "西药", "盒", 10.9, 9}, {"缺单位", "02"}});
     drug.saveAll(drugs);
-    const Dataset stored = FormDM->MainConnection->select("select BM, JP, RT, YXQX from BM_YP order by BM");
+    const Dataset stored =
+        FormDM->MainConnection->select("select BM, JP, RT, JJ, YXQX from BM_YP order by BM");
     ASSERT_EQ(stored.count(), 2);
     EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
     EXPECT_EQ(stored.at(1).text("BM"), "010002") << "a category may be named";
     EXPECT_GT(stored.at(0).integer("YXQX"), 0) << "or receipts would drop its expiry dates";
     EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
+    EXPECT_EQ(stored.at(0).number("JJ"), 10) << "it is kept without tax";
+    EXPECT_EQ(stored.at(1).number("JJ"), 10);
 
     PartnerRecord partner;
     EXPECT_EQ(import(partner, {"MC", "LB"}, {{"青禾诊所", "201"}}).at(0).integer("DWLX"), 2);

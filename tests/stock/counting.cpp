@@ -104,9 +104,12 @@ TEST_P(Counting, FoundGoodsNeedTheirExpiryDate) {
 TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     stockTwoBatches();
     CountSheet sheet("01", "0101"), other("01", "0101");
-    EXPECT_THROW(
-        sheet.takeTerminalRows({{"条码"}, {6901.0, 13}, {"6901", "x"}, {"unknown"}, {"6901"}}, asker),
-        Failure);
+    const QString left = refusalOf([&] {
+        sheet.takeTerminalRows(
+            {{"条码"}, {6901.0, 13}, {"6902", 6901234567892.0}, {"6901", "x"}, {"unknown"}, {"6901"}}, asker);
+    });
+    EXPECT_TRUE(left.startsWith("其余已导入，该条码(unknown)")) << left.toStdString();
+    EXPECT_TRUE(left.contains("第3行[")) << "a bar code scanned into the quantity";
     sheet.save();
     Stocktaking count;
     count.startNew();
@@ -196,22 +199,32 @@ TEST_P(Counting, OpeningStockIsImportedAsItWouldBeTyped) {
     QList<ImportColumn> columns;
     for (const char* field : {"YPTM", "SCPH", "SCRQ", "YXQZ", "SL", "DJ", "JE", "CKBM"})
         columns << ImportColumn{{field, field}, int(columns.size())};
-    const auto result = importRows(
-        {{6901.0, "B1", "2026-01-01", "2027-01-01", 10, 2.5},
-         {6901.0, "B2", "2026-01-01", "", 1, 2.5, 0},
-         {6902.0, "B3", "2026-01-01", "2027-01-01", 1, 1},
-         {6902.0, "B4", "2026-01-01", "2027-01-01", 2},
-         {"unknown", "B1", "", "", 1},
-         {6901.0, "B1", "", "", 1, 1, 1, "0201"}},
-        0, columns, opening.lines, [&](const Row& line) { opening.completeImported(line, asker); },
-        [] { return true; });
-    EXPECT_EQ(result->refused.size(), 2);
+    const auto refused = [&](OpeningStock& document) {
+        return importRows(
+                   {{6901.0, "B1", "2026-01-01", "2027-01-01", 10, 2.5},
+                    {6901.0, "B2", "2026-01-01", "", 1, 2.5, 0},
+                    {6902.0, "B3", "2026-01-01", "2027-01-01", 1, 1},
+                    {6902.0, "B4", "2026-01-01", "2027-01-01", 2},
+                    {"unknown", "B1", "", "", 1},
+                    {6901.0, "B1", "", "", 1, 1, 1, "0201"},
+                    {6901.0, "", "2026-01-01", "", 1, 1}},
+                   0, columns, document.lines,
+                   [&](const Row& line) { document.completeImported(line, asker); }, [] { return true; })
+            ->refused;
+    };
+    EXPECT_EQ(refused(opening).size(), 3);
     ASSERT_EQ(audit(opening), "");
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 25);
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 0) << "a gift";
     EXPECT_EQ(stock("A2", "B4").number("KCJE"), 10) << "at the drug's purchase price";
     EXPECT_EQ(run->value("select YXQX from BM_YP where BM = 'A1'").toInt(), 365) << "the first line decides";
     EXPECT_EQ(run->value("select YXQX from BM_YP where BM = 'A2'").toInt(), 0) << "it doesn't expire";
+
+    OpeningStock again;
+    again.startNew();
+    const auto twice = refused(again);
+    EXPECT_EQ(twice.size(), 7) << "the corrected workbook brings the good rows, too";
+    EXPECT_TRUE(twice.first().second.contains(opening.number())) << twice.first().second.toStdString();
 }
 
 TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
@@ -225,6 +238,18 @@ TEST_P(Counting, OpeningDebtsReachPartnerAndAccountsAndStayOnceSettled) {
     debts.lines.at(0).set("JBRMC", "张三");
     ASSERT_EQ(audit(debts), "");
     EXPECT_EQ(owed(), 100);
+
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_CZ, CARD_YE) values ('Q8', '会员', 3, 20, 20)");
+    OpeningPartnerBalances card;
+    card.startNew();
+    for (const auto& [field, text] :
+         {std::pair("DWBM", "Q8"), {"KXLX", "会员充值"}, {"YJS", "20"}, {"BMBM", "01"}})
+        type(card, card.lines.at(0), field, text);
+    card.lines.at(0).set("JBRMC", "张三");
+    asker.yes = false;
+    EXPECT_FALSE(card.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("审核后将加倍")) << "it came with the members' workbook";
+    asker.yes = true;
 
     OpeningAccountBalances accounts;
     accounts.startNew();
