@@ -31,10 +31,7 @@ protected:
         form.findChild<QAbstractButton*>(button)->click();
         return std::exchange(said_, {}).join('|');
     }
-    void tickAll(QWidget& form) {
-        press(form, "CheckBox1"); // it is shown ticked
-        press(form, "CheckBox1");
-    }
+    void tickAll(QWidget& form) { press(form, "CheckBox1"); }
     void addDocuments() {
         for (const char* table : {"XSD_ZB", "BSD_ZB"})
             run.execute(QString("insert into %1 (ID, RQ, SH) values ('1', ?, 'T')").arg(table),
