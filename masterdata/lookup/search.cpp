@@ -116,6 +116,12 @@ Dataset FindDrugs(const QString& text, const DrugSearch& how) {
               "(select 1 from GG_PWJJ where YPBM = Y.BM or JPBM = Y.BM limit 1) as Clashes"
             : "";
     const Dataset found = findDrugs(exact, how, further);
+    // Workbooks keep bar codes as numbers, without the zeros that some begin with.
+    static const QRegularExpression zeros("^0+(?=\\d{7})");
+    if (found.isEmpty() && how.by == DrugSearch::BarCode && text.contains(zeros))
+        if (const Dataset shorter = findDrugs({"TM = ?", {QString(text).remove(zeros)}}, how, further);
+            !shorter.isEmpty())
+            return shorter;
     const bool typed = how.by != DrugSearch::Code && how.by != DrugSearch::SupervisionCode;
     if (!found.isEmpty() || !typed || text.isEmpty() || how.byCodeOnly ||
         FormDM->MainConnection

@@ -37,11 +37,17 @@ TEST_P(DrugsFound, ByWhatAUserTypesOrScans) {
         DrugSearch::By by;
         const char* found;
     } cases[] = {
-        {"amxl", DrugSearch::Text, "2,1"},    {"6900012345678", DrugSearch::Text, "1"},
-        {"h20069003", DrugSearch::Text, "3"}, {"%", DrugSearch::Text, "3"},
-        {"777", DrugSearch::Text, ""},        {"777", DrugSearch::BarCode, "3"},
-        {"690002", DrugSearch::BarCode, "2"}, {"2", DrugSearch::Code, "2"},
-        {"5", DrugSearch::Code, ""},          {"81234567000000000000", DrugSearch::SupervisionCode, "1"},
+        {"amxl", DrugSearch::Text, "2,1"},
+        {"6900012345678", DrugSearch::Text, "1"},
+        {"h20069003", DrugSearch::Text, "3"},
+        {"%", DrugSearch::Text, "3"},
+        {"777", DrugSearch::Text, ""},
+        {"777", DrugSearch::BarCode, "3"},
+        {"690002", DrugSearch::BarCode, "2"},
+        {"2", DrugSearch::Code, "2"},
+        {"5", DrugSearch::Code, ""},
+        {"81234567000000000000", DrugSearch::SupervisionCode, "1"},
+        {"06900012345678", DrugSearch::BarCode, "1"},
     };
     for (const auto& [text, by, found] : cases)
         EXPECT_EQ(codes(FindDrugs(text, {by})), found) << text << " " << by;
