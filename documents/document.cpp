@@ -454,6 +454,7 @@ void Document::storeOpenFields() {
         saved = stored;
         saved.setCurrent(saved.at(0));
         copyChanged(head(), kind.openWhenAudited.header, saved.current());
+        openFieldsChanged(transaction, saved.current(), rows);
         saved.apply(transaction);
         if (kind.lines)
             rows.apply(transaction);

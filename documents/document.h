@@ -179,6 +179,8 @@ protected:
     virtual void beforeRemoval(Database&) const {} // in its transaction: refuses it, or deletes more
     virtual void storeMore(Transaction&) {}        // behind its rows: what they leave out, such as pictures
     virtual void posted(Posting) {}                // once everything is stored
+    // What follows from fields that were entered after the audit, in the transaction that stores them.
+    virtual void openFieldsChanged(Transaction&, const Row& /*header*/, Dataset& /*lines*/) const {}
 
     // Fills in the kind's totals. Answers "" or the refusal to show for one that got too large; it is 0 then.
     [[nodiscard]] QString sumLines();

@@ -154,7 +154,7 @@ bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& order
         const QList<Row> own = linesOf(lines, drug);
         double open = 0;
         for (const Row& line : own)
-            open += line.number(ordered.open);
+            open += roomOf(line, ordered, false);
         if (!own.isEmpty() && quantity > snapped(open))
             excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) + ")大于" +
                             ordered.caption + "(" + ShortestNumber(open) + ")";

@@ -55,7 +55,7 @@ const QList<Kind>& kinds() {
         {"YSD", "供货商", "BMMC " + totals + "JBRMC=验收人", AtCost},
         {"RKD", "供货商", trade("FKQZ"), AtCost},
         {"THD", "供货商", trade("SKQZ"), AtCost},
-        {"XDD", "客户", "BMMC ZSL ZJE " + advance("预收款") + "JBRMC"},
+        {"XDD", "客户", "ZZMC BMMC ZSL ZJE " + advance("预收款") + "JBRMC"},
         {"XSD", "客户", "BMMC SFZH " + amounts + "ZCB ZML JSFSMC JBRMC QDR PZH ZDZK SKQZ PJLXMC PJHM JQH"},
         {"XTD", "客户", trade("FKQZ") + " JQH"},
         {"BHD", "", "BMMC ZSL ZJE JBRMC ID_XDD=销售订货单号", AtCost | NoBulk},

@@ -4,6 +4,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/availablestock.h"
 #include "sales/prescriptions/states.h"
 #include "sales/sale.h"
@@ -15,9 +16,9 @@ static void leaveOutOfPromotions(const Row& line) {
 
 // A slip belongs to one customer, and an order is delivered to whom it is for, as it was made.
 void Sale::takeCustomerOf(const QString& order, Asker& asker) {
-    const Dataset found = keyedRows(*FormDM->MainConnection, "XDD_ZB", {{order}});
-    if (found.isEmpty())
-        throw Failure("该单已被其他用户删除！");
+    Database& database = *FormDM->MainConnection;
+    requireSource(database, kind.code, "XDD", order);
+    const Dataset found = keyedRows(database, "XDD_ZB", {{order}});
     const QString customer = found.at(0).text("DWBM");
     if (customer != head().text("DWBM")) {
         if (hasLines())
@@ -54,6 +55,17 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
     };
     copyEachLine(code, number, asker, fill, quantity);
     enforceLimits();
+}
+
+// What was delivered once can be corrected, also when the rest has been given up.
+void Sale::requireOpenOrders() const {
+    QStringList orders;
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i); line.text("LYLX") == "XDD" && !wasBooked(line))
+            orders << line.text("LYID");
+    orders.removeDuplicates();
+    for (const QString& order : std::as_const(orders))
+        requireSource(*FormDM->MainConnection, kind.code, "XDD", order);
 }
 
 void Sale::takeImported(const Row& line, const RowView& drug) {

@@ -770,6 +770,8 @@ void Sale::check(SaveMode mode) {
     if (lacksAny)
         followStock(); // some may have arrived since
     SalesDocument::check(mode);
+    if (mode == SaveMode::BeforeAudit)
+        requireOpenOrders();
 }
 
 void Sale::checkHeader() {

@@ -107,6 +107,7 @@ private:
     bool isPaidElsewhere() const;
 
     void takeCustomerOf(const QString& order, Asker& asker);
+    void requireOpenOrders() const;
     bool acceptArrears(Asker& asker) const;
 
     // --- prescriptions

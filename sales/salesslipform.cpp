@@ -51,7 +51,8 @@ void TFormXS_XSD::copyFrom(const QString& code, const QString& title) {
                                                           .title = title,
                                                           .department = sale().stockDepartment(),
                                                           .partner = sale().head().text("DWBM"),
-                                                          .columns = referenceColumns()});
+                                                          .columns = referenceColumns(),
+                                                          .toDeliver = true});
     if (!number.isEmpty())
         sale().copyLines(code, number, asker());
 }

@@ -13,12 +13,13 @@ class QWidget;
 
 // The number of an audited document to copy from.
 struct ReferenceRequest {
-    QString table;       // header table, "DHD_ZB"
-    QString title;       // "采购订货单"
-    QString department;  // its documents; empty: those the user may see
-    QString partner;     // empty: no box to hold the list to him
-    QStringList columns; // shown of each document
-    int mode = 0;        // 4 can leave out documents that others were copied from
+    QString table;          // header table, "DHD_ZB"
+    QString title;          // "采购订货单"
+    QString department;     // its documents; empty: those the user may see
+    QString partner;        // empty: no box to hold the list to him
+    QStringList columns;    // shown of each document
+    int mode = 0;           // 4 can leave out documents that others were copied from
+    bool toDeliver = false; // orders that haven't been ended
 };
 QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request); // TFormCX_CKDJ
 

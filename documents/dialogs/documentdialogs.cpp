@@ -34,7 +34,7 @@ class ReferenceFilters : public QWidget {
 public:
     ReferenceFilters(const ReferenceRequest& request, const TableInfo& table)
         : partner_(request.partner), departmentColumn_(documentKindIn(table.name).department),
-          table_(table.name), leavesOutEnded_(request.mode == 4 && table.column("ZZ")),
+          table_(table.name), leavesOutEnded_((request.mode == 4 || request.toDeliver) && table.column("ZZ")),
           period_(new PeriodBar), department_(new ChoiceBox), held_(new QCheckBox("限制往来单位")),
           unused_(new QCheckBox("仅显示未引用单据")) {
         const bool offersUnused = request.mode == 4, hasPartner = !partner_.isEmpty();

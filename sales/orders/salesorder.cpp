@@ -20,8 +20,54 @@ SalesOrder::SalesOrder()
              .totals = orderTotals(),
              .hasVoucher = true,
              .settledByOthers = true,
-             .openWhenAudited = {{"BZ"}, {}}},
+             .openWhenAudited = {{"BZ", "ZZ"}, {}}},
             Goods{.fromStock = true}) {}
+
+// --- what is open
+
+static void openLines(Dataset& lines, const RowView& order) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (const Row line = lines.at(i); line.value("ID") == order.value("ID"))
+            line.set("WFSL",
+                     order.flag("ZZ") ? 0 : std::max(0.0, snapped(line.number("SL") - line.number("YFSL"))));
+}
+
+static QList<QVariantList> reservations(Database& database, const RowView& order, const Dataset& drugs) {
+    const QString department = OwningDeptCode(database, order.text("BMBM"));
+    QList<QVariantList> keys;
+    for (int i = 0; i < drugs.count(); ++i)
+        keys << QVariantList{department, "", drugs.at(i).value("YPBM"), order.value("ID")};
+    return keys;
+}
+
+// What is open is reserved.
+static void reserve(Transaction& transaction, Dataset& reserved, const Dataset& ordered) {
+    for (int i = 0; i < reserved.count(); ++i) {
+        const Row stock = reserved.at(i);
+        double open = 0;
+        for (int j = 0; j < ordered.count(); ++j)
+            if (ordered.at(j).text("ID") == stock.text("SCPH") &&
+                ordered.at(j).text("YPBM") == stock.text("YPBM"))
+                open += ordered.at(j).number("WFSL");
+        stock.set("YDSL", open);
+        stock.set("KYSL", 0 - open);
+    }
+    reserved.apply(transaction);
+}
+
+void SalesOrder::completeHeader() {
+    openLines(lines, head());
+    Order::completeHeader();
+}
+
+void SalesOrder::openFieldsChanged(Transaction& transaction, const Row& order, Dataset& stored) const {
+    if (order.value("ZZ") == order.stored("ZZ"))
+        return;
+    Dataset reserved =
+        lockedRows(transaction, "KC_KCDTB", reservations(transaction.database(), order, stored));
+    openLines(stored, order);
+    reserve(transaction, reserved, stored);
+}
 
 // --- header
 
@@ -137,7 +183,7 @@ void SalesOrder::checkHeader() {
 
 QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
     StockMove move{stockDepartment(), "", "预定", line.text("YPBM"), number()};
-    move.reserved = line.number("SL");
+    move.reserved = line.number("WFSL");
     move.available = -move.reserved;
     move.guarded = false; // more can be ordered than there is
     return {move};
@@ -147,15 +193,16 @@ void SalesOrder::rewind(const DocumentCopy& copy) const {
     Order::rewind(copy);
     for (const Row& line : copy.lines) {
         line.set("YFSL", 0);
-        line.set("WFSL", line.number("SL"));
+        line.set("WFSL", copy.header.flag("ZZ") ? 0 : line.number("SL"));
     }
 }
 
 // A store's till sends its sales, but no orders: those come later, from the back office.
 static void countEarlierDeliveries(const Booking& booking, const QString& order) {
-    const Dataset sold = booking.database().select(
-        "select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from XSD_ZB Z join XSD_MX M on M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'",
-        {order}, "XSD_MX");
+    const Dataset sold =
+        booking.database().select("select M.YPBM, M.SL, M.LYLX, M.LYID, M.LYXH from XSD_ZB Z join XSD_MX M "
+                                  "on M.ID = Z.ID where Z.ID_DHD = ? and Z.SH = 'T'",
+                                  {order}, "XSD_MX");
     if (!sold.isEmpty())
         deliverSalesOrders(booking, {order}, sold);
 }
@@ -199,33 +246,24 @@ bool acceptReserved(Asker& asker, const QString& department, const QStringList& 
     return shortages.isEmpty() || asker.confirm(shortages.join("\n") + "，您确信要销售吗？");
 }
 
-// What is reserved is what is open.
 void deliverSalesOrders(const Booking& booking, const QStringList& orders, const Dataset& sold) {
-    Database& database = booking.database();
-    QStringList audited;
+    Dataset audited = Dataset::ofTable("XDD_ZB");
+    QStringList numbers;
     QList<QVariantList> keys;
     for (const QString& order : orders) {
         const Dataset header = lockedRows(booking.transaction, "XDD_ZB", {{order}});
         if (header.isEmpty() || !header.at(0).flag("SH"))
             continue;
-        audited << order;
-        const QString department = OwningDeptCode(database, header.at(0).text("BMBM"));
-        for (int i = 0; i < sold.count(); ++i)
-            keys << QVariantList{department, "", sold.at(i).value("YPBM"), order};
+        audited.addStored(header);
+        numbers << order;
+        keys += reservations(booking.database(), header.at(0), sold);
     }
     if (audited.isEmpty())
         return;
     Dataset reserved = lockedRows(booking.transaction, "KC_KCDTB", keys);
-    const Dataset ordered = deliverOrdered(booking, salesOrdered, audited, sold);
-    for (int i = 0; i < reserved.count(); ++i) {
-        const Row stock = reserved.at(i);
-        double open = 0;
-        for (int j = 0; j < ordered.count(); ++j)
-            if (ordered.at(j).text("ID") == stock.text("SCPH") &&
-                ordered.at(j).text("YPBM") == stock.text("YPBM"))
-                open += ordered.at(j).number("WFSL");
-        stock.set("YDSL", open);
-        stock.set("KYSL", 0 - open);
-    }
-    reserved.apply(booking.transaction);
+    Dataset ordered = deliverOrdered(booking, salesOrdered, numbers, sold);
+    for (int i = 0; i < audited.count(); ++i)
+        openLines(ordered, audited.at(i));
+    ordered.apply(booking.transaction);
+    reserve(booking.transaction, reserved, ordered);
 }

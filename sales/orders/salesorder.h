@@ -3,7 +3,8 @@
 #include "sales/customerdocument.h"
 
 // What a customer has ordered, perhaps with an advance (YJS). Its audit reserves the goods, in a stock row of
-// its own for each drug; sales slips deliver them.
+// its own for each drug; sales slips deliver them. What he doesn't want any more is given up by ending it
+// (ZZ).
 class SalesOrder : public Order<CustomerDocument> {
 public:
     SalesOrder();
@@ -30,6 +31,8 @@ protected:
     void takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) override;
     Entry enterCell(const Row& line, const QString& field, const QString& text, Asker& asker) override;
     void checkHeader() override;
+    void completeHeader() override;
+    void openFieldsChanged(Transaction& transaction, const Row& order, Dataset& lines) const override;
     QList<StockMove> stockMoves(const RowView& line) const override;
 
 private:

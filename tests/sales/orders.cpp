@@ -5,6 +5,7 @@
 #include "sales/replenishment/replenishment.h"
 #include "sales/sale.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
 
 namespace {
 
@@ -71,6 +72,45 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     EXPECT_EQ(advance(), 0);
 
     EXPECT_EQ(audit(second), "销售订货单(" + order.number() + ")已不存在或未审核！");
+}
+
+TEST_P(Orders, WhatIsGivenUpIsOpenNoMore) {
+    SalesOrder order;
+    fill(order, {3, 4});
+    ASSERT_EQ(audit(order), "");
+    const auto end = [&](const char* ended) {
+        order.open(QString(order.number()));
+        order.enter("ZZ", ended, asker);
+        order.save(SaveMode::Button);
+    };
+    Sale delivered, waiting, late;
+    for (Sale* sale : {&delivered, &waiting}) {
+        fill(*sale, {});
+        sale->copyLines("XDD", order.number(), asker);
+        type(*sale, sale->lines.at(0), "XS", "2");
+    }
+    waiting.save(SaveMode::Button);
+    ASSERT_EQ(audit(delivered), "");
+    EXPECT_EQ(state(order), "1 -1: 2 4");
+
+    end("T");
+    EXPECT_EQ(state(order), "0 0: 2 4");
+    EXPECT_EQ(order.lines.sum("WFSL"), 0);
+    fill(late, {});
+    EXPECT_TRUE(refusalOf([&] { late.copyLines("XDD", order.number(), asker); }).contains("已整单终止"));
+    EXPECT_TRUE(audit(waiting).contains("已整单终止"));
+
+    ASSERT_EQ(unaudit(delivered), "") << "what was delivered is corrected";
+    type(delivered, delivered.lines.at(0), "XS", "1");
+    ASSERT_EQ(audit(delivered), "");
+    EXPECT_EQ(state(order), "0 0: 1 4");
+
+    end("F");
+    EXPECT_EQ(state(order), "2 -2: 1 4");
+    ASSERT_EQ(unaudit(delivered), "");
+    end("T");
+    ASSERT_EQ(unaudit(order), "");
+    EXPECT_EQ(state(order), "0 0: 0 0");
 }
 
 TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {

@@ -171,8 +171,8 @@ void compareOrders(Comparison& books) {
             delivered << Term{
                 {"Z.ID", "M.YPBM"}, "M.SL", auditedLines(order, "M.CB <> 'N' and Z.ID_RKD <> ''")};
         books.expect("delivered of " + order, ordered(done), delivered);
-        const QString left =
-            QString("case when M.SL > coalesce(%1, 0) then M.SL - coalesce(%1, 0) end").arg(done);
+        const QString left = QString("case when M.SL > coalesce(%1, 0)%2 then M.SL - coalesce(%1, 0) end")
+                                 .arg(done, order == "XDD" ? " and Z.ZZ <> 'T'" : "");
         books.expect("undelivered of " + order, ordered(open), {ordered(left)});
         books.expect("open beside an excess in " + order,
                      {{"M.ID", "M.YPBM"},
