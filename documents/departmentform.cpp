@@ -11,6 +11,7 @@
 #include "masterdata/lookup/lists.h"
 
 #include <QBoxLayout>
+#include <QEvent>
 #include <QLabel>
 #include <QPushButton>
 
@@ -145,7 +146,18 @@ void DepartmentForm::loadDepartmentLists() {
         headerForm()->setChoices("CKBM", choicesOf(LoadStorehouseList(ours().stockDepartment())));
 }
 
-// Read again for another partner and after a posting.
+// The partner may have paid in another window.
+bool DepartmentForm::event(QEvent* event) {
+    if (event->type() == QEvent::WindowActivate)
+        try {
+            balancesOf_.clear();
+            balancesRead_.ask([this] { showBalances(); });
+        } catch (const Failure&) { // the next step of the user says so
+        }
+    return DocumentForm::event(event);
+}
+
+// Read again for another partner, after a posting and when the user comes back.
 void DepartmentForm::showBalances() {
     static const QHash<QString, QString> captions = {{"YUFYE", "预付余额"},  {"YINSYE", "应收余额"},
                                                      {"YINFYE", "应付余额"}, {"YUSYE", "预收余额"},

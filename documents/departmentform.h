@@ -1,4 +1,5 @@
 #pragma once
+#include "core/data/rest.h"
 #include "documents/departmentdocument.h"
 #include "documents/documentform.h"
 
@@ -24,6 +25,7 @@ public:
     void review(const QString& number, const QString& word) override;
 
 protected:
+    bool event(QEvent* event) override;
     void refresh() override;
     void headerButton(const QString& field) override;
     virtual void assignPayment(); // to several accounts
@@ -37,5 +39,6 @@ private:
     QLabel* balances_;
     QPushButton* assign_ = nullptr;
     QString balancesOf_;
+    Rests<> balancesRead_;
     QString listsOf_; // the department whose staff and storehouses are offered
 };

@@ -180,18 +180,49 @@ void bookReturned(const Booking& booking, const QString& original, const Dataset
     originals.apply(booking.transaction);
 }
 
-// What was forgiven when it was settled is written down, too.
-double Originals::leftOfWriteDown(const RowView& header) const {
+// With the document itself, or when it was settled.
+double Originals::writtenDown(const RowView& header) const {
     const QString settling = kind_ == "XSD" ? "SKD" : "FKD";
-    const double forgiven =
-        FormDM->MainConnection
-            ->value(QString("select sum(1.0 * M.XJS * Z.TJE / nullif(coalesce(Z.ZJE, 0) + Z.TJE, 0)) "
-                            "from %1_MX M join %1_ZB Z on Z.ID = M.ID "
-                            "where M.DJLX = ? and M.DJID = ? and Z.SH = 'T'")
-                        .arg(settling),
-                    {kind_, header.value("ID")})
-            .toDouble();
-    return std::max(0.0, RoundMoney(header.number("TJE") + forgiven - sumOfReturns(header, "Z.TJE")));
+    return header.number("TJE") +
+           FormDM->MainConnection
+               ->value(QString("select sum(1.0 * M.XJS * Z.TJE / nullif(coalesce(Z.ZJE, 0) + Z.TJE, 0)) "
+                               "from %1_MX M join %1_ZB Z on Z.ID = M.ID "
+                               "where M.DJLX = ? and M.DJID = ? and Z.SH = 'T'")
+                           .arg(settling),
+                       {kind_, header.value("ID")})
+               .toDouble();
+}
+
+// A return of several documents took of each what its goods had of that.
+double Originals::leftOfWriteDown(const RowView& header) const {
+    const double whole = writtenDown(header);
+    if (whole == 0)
+        return 0;
+    const Dataset parts = FormDM->MainConnection->select(
+        QString("select Z.ID, Z.TJE, M.LYID, sum(M.HJ) as HJ from GG_DJLY L join %1_ZB Z on Z.ID = L.DJID "
+                "join %1_MX M on M.ID = Z.ID and M.LYLX = L.LYLX where L.DJLX = '%1' and L.LYLX = ? and "
+                "L.LYID = ? and Z.SH = 'T' and Z.TJE <> 0 group by Z.ID, Z.TJE, M.LYID")
+            .arg(kind_ == "XSD" ? "XTD" : "THD"),
+        {kind_, header.value("ID")}, kind_ == "XSD" ? "XTD_MX" : "THD_MX");
+    struct Taken {
+        double amount = 0, all = 0, ofThis = 0;
+    };
+    QMap<QString, Taken> returns;
+    for (int i = 0; i < parts.count(); ++i) {
+        const RowView part = parts.at(i);
+        const Dataset found = keyedRows(*FormDM->MainConnection, kind_ + "_ZB", {{part.value("LYID")}});
+        const double total = found.isEmpty() ? 0 : found.at(0).number("ZHJ");
+        const double its = total != 0 ? part.number("HJ") * writtenDown(found.at(0)) / total : 0;
+        Taken& taken = returns[part.text("ID")];
+        taken.amount = part.number("TJE");
+        taken.all += its;
+        if (part.value("LYID") == header.value("ID"))
+            taken.ofThis = its;
+    }
+    double left = whole;
+    for (const Taken& taken : std::as_const(returns))
+        left -= taken.all != 0 ? taken.amount * taken.ofThis / taken.all : 0;
+    return std::max(0.0, RoundMoney(left));
 }
 
 double Originals::sumOfReturns(const RowView& header, const QString& amount) const {

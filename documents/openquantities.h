@@ -53,6 +53,7 @@ private:
     };
     std::optional<Part> partOf(const RowView& line, const Dataset& returned) const;
     Part partOf(const RowView& header, const PartOfLine& has, const Dataset& returned) const;
+    double writtenDown(const RowView& header) const;
     double leftOfWriteDown(const RowView& header) const;
 
     const QString kind_;

@@ -184,6 +184,8 @@ void Sale::fieldChanged(const QString& field) {
         receivedChanged();
     else if (field == "FS")
         enforceLimits();
+    else if (field == "ZDZK" && !sourcesOf("XDD").isEmpty())
+        discountOrdered();
 }
 
 void Sale::methodChanged() {
@@ -664,13 +666,33 @@ Document::Entry Sale::enterQuantity(const Row& line, const QString& text) {
     return isSpread ? line.value("XS") : text;
 }
 
+// The line of an order that this one was copied from.
+static Dataset orderedLine(const RowView& line) {
+    return line.text("LYLX") == "XDD"
+               ? keyedRows(*FormDM->MainConnection, "XDD_MX", {{line.value("LYID"), line.value("LYXH")}})
+               : Dataset();
+}
+
+// A discount on the whole slip lowers what was agreed, and never raises it.
+void Sale::discountOrdered() {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const Dataset ordered = orderedLine(line);
+        if (ordered.isEmpty())
+            continue;
+        line.copyFrom(ordered.at(0), {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS"});
+        const bool isLower = line.flag("DZ") && discount_ < line.number("ZK");
+        if (isLower)
+            line.set("ZK", discount_);
+        refuse(isLower ? CalcLineFromTrackedPrice("ZK_XS", line, lineRules()) : priceQuantity(line));
+    }
+    allLinesChanged();
+}
+
 // Part of what was ordered costs its part of what was agreed, unless it has got another price.
 QString Sale::priceQuantity(const Row& line) const {
     const QString refusal = SalesDocument::priceQuantity(line);
-    if (line.text("LYLX") != "XDD")
-        return refusal;
-    const Dataset found =
-        keyedRows(*FormDM->MainConnection, "XDD_MX", {{line.value("LYID"), line.value("LYXH")}});
+    const Dataset found = orderedLine(line);
     const RowView ordered = found.isEmpty() ? RowView() : found.at(0);
     const auto isSame = [&](const char* field) { return line.value(field) == ordered.value(field); };
     const double whole = ordered ? ordered.number("SL") : 0;
@@ -690,16 +712,32 @@ QString Sale::priceQuantity(const Row& line) const {
     return refusal;
 }
 
-// Only single doses are split.
+// What each batch has for every one of so many doses.
+static Dataset sharedOut(Dataset batches, double doses) {
+    const double parts = std::pow(10, FormDM->QtyDecimals);
+    for (int i = batches.count() - 1; i >= 0 && doses > 1; --i) {
+        const Row batch = batches.at(i);
+        batch.set("KYSL", std::floor(snapped(batch.number("KYSL") / doses * parts)) / parts);
+        if (batch.number("KYSL") <= 0)
+            batches.remove(batch);
+    }
+    return batches;
+}
+
+// Several doses stay together as long as a batch has enough for all.
 void Sale::placeQuantity(const Row& line, double quantity, const Dataset& batches) {
-    if (line.text("CB") == "N" || doses() > 1) {
+    const Dataset shares = sharedOut(batches, doses());
+    bool fitsOne = shares.isEmpty();
+    for (int i = 0; i < shares.count(); ++i)
+        fitsOne |= shares.at(i).number("KYSL") >= quantity;
+    if (line.text("CB") == "N" || (doses() > 1 && fitsOne)) {
         line.set("XS", quantity);
         const QString refusal = priceQuantity(line);
         CalcSalesLinePackages("XS", line, lineRules(), doses());
         takeStock(line, batches);
         return refuse(refusal);
     }
-    batches_.spread(line, quantity, batches,
+    batches_.spread(line, quantity, shares,
                     [this](const Row& target, const BatchShare& share) { takeShare(target, share); });
 }
 
@@ -712,7 +750,7 @@ void Sale::takeShare(const Row& line, const BatchShare& share) {
         takeStock(line, {});
     line.set("XS", share.quantity);
     refuse(priceQuantity(line));
-    CalcSalesLinePackages("XS", line, lineRules());
+    CalcSalesLinePackages("XS", line, lineRules(), doses());
 }
 
 bool Sale::followStock() {
@@ -731,7 +769,7 @@ bool Sale::followStock(const Row& line) {
         return false;
     const Dataset batches = batches_.of(line, {.saleable = true, .mayLack = true});
     const auto hasEnough = [&](const RowView& batch) { return batch && batch.number("KYSL") >= quantity; };
-    bool canServe = doses() == 1 && batches.sum("KYSL") >= quantity;
+    bool canServe = sharedOut(batches, doses()).sum("KYSL") >= line.number("XS");
     for (int i = 0; i < batches.count(); ++i)
         canServe |= hasEnough(batches.at(i));
     if (!canServe || hasEnough(batchOfLine(batches, line)))

@@ -108,6 +108,7 @@ private:
 
     void takeCustomerOf(const QString& order, Asker& asker);
     void requireOpenOrders() const;
+    void discountOrdered();
     bool acceptArrears(Asker& asker) const;
 
     // --- prescriptions

@@ -167,9 +167,15 @@ void SalesDocument::beginLine(const Row& line, const RowView& drug) const {
     CalcSalesLinePackages("XS", line, lineRules(), doses());
 }
 
-// Of a customer who is known by name, for whoever may change prices.
+// Each passer-by is somebody else.
+static bool isPasserBy(const RowView& customer) {
+    const QString usual = FormDM->DefaultCustomerCode;
+    return customer.integer("DWLX") == 4 && (usual.isEmpty() || customer.text("BM") == usual);
+}
+
+// For whoever may change prices.
 bool SalesDocument::takesLastPrice(const Row& line) const {
-    return options.lastPrices && hasOtherRight("SJTZ") && customer() && customer().integer("DWLX") != 4 &&
+    return options.lastPrices && hasOtherRight("SJTZ") && customer() && !isPasserBy(customer()) &&
            LastSalePrice(head(), line) > 0;
 }
 

@@ -142,9 +142,17 @@ void WriteOff::check(SaveMode mode) {
     DepartmentDocument::check(mode);
 }
 
+// What was paid back settles what was received, with nothing on the other side.
+bool WriteOff::cancelsOut() const {
+    bool hasAmount = false;
+    for (int i = 0; i < lines.count(); ++i)
+        hasAmount |= lines.at(i).number("XJS") != 0;
+    return hasAmount && total(1) == 0 && total(2) == 0;
+}
+
 void WriteOff::requireBalanced() const {
     for (const int which : {1, 2})
-        if (total(which) == 0)
+        if (total(which) == 0 && !cancelsOut())
             throw CheckFailure("还没有填写[本次核销金额]呢！", "XJS",
                                lines.positionOf(lines.find({{"POS", which}})));
     if (RoundMoney(type().isWithinOne() ? total(1) + total(2) : total(1) - total(2)) != 0)

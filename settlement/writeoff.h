@@ -45,6 +45,7 @@ protected:
 private:
     void allocate(Dataset part, double money, int sign = 1);
     void allocateWithinOne();
+    bool cancelsOut() const;
     void requireBalanced() const;
 
     QString lastType_ = "0"; // new documents begin with what the user chose last

@@ -144,6 +144,22 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
     EXPECT_EQ(snapped(paid), 30);
 }
 
+TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {
+    run->execute("update BM_YP set DZ_FLAG = 'T'");
+    FormDM->SalesPriceField = "YJ";
+    SalesOrder order;
+    fill(order, {4});
+    type(order, order.lines.at(0), "DJ", "8.1");
+    ASSERT_EQ(audit(order), "");
+    Sale sale;
+    fill(sale, {});
+    sale.copyLines("XDD", order.number(), asker);
+    for (const auto& [discount, due] : {std::pair("95", 32.4), {"50", 18}, {"100", 32.4}}) {
+        sale.enter("ZDZK", discount, asker);
+        EXPECT_EQ(snapped(sale.head().number("ZHJ")), due) << discount;
+    }
+}
+
 TEST_P(Orders, WhatIsFreeIsAsMuchAsWasPromised) {
     SalesOrder order;
     fill(order, {4, 2});

@@ -82,6 +82,25 @@ TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
               0);
 }
 
+TEST_P(Sales, SeveralDosesAreSharedOutWhereNoBatchHasEnough) {
+    for (const bool dosesLast : {false, true})
+        for (const auto& [quantity, batches] :
+             {std::pair("2", QStringList{"A1 B2 4"}), {"3", {"A1 B1 3", "A1 B2 3"}}}) {
+            Sale sale;
+            sale.startNew();
+            if (!dosesLast)
+                sale.enter("FS", "2", asker);
+            sale.enterScan("6901", asker);
+            type(sale, sale.lines.at(0), "XS", quantity);
+            if (dosesLast)
+                sale.enter("FS", "2", asker);
+            ASSERT_EQ(audit(sale), "");
+            EXPECT_EQ(linesOf(sale), batches);
+            EXPECT_EQ(sale.head().number("ZHJ"), 24 * QString(quantity).toInt());
+            ASSERT_EQ(unaudit(sale), "");
+        }
+}
+
 TEST_P(Sales, TheStockSaysHowLongABatchMayBeSold) {
     Sale sale;
     sale.startNew();
@@ -241,6 +260,23 @@ TEST_P(Sales, WhatOthersPayIsForThemUnlessSomebodyMayChangePrices) {
         copy.startNew();
         copy.copyLines("XSD", cheap.number(), asker);
         EXPECT_EQ(copy.head().number("ZHJ"), mayChange ? 5 : 12);
+    }
+}
+
+TEST_P(Sales, WhatWasAgreedIsRememberedOfWhoeverIsKnown) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('40002', '第三小学', 4)");
+    for (const auto& [customer, next] : {std::pair("40001", 3), {"40002", 2}}) {
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner(customer, false, asker);
+        sale.enterDrug("N1", DrugEntry::Picked, asker);
+        type(sale, sale.lines.at(0), "DJ", "2");
+        ASSERT_EQ(audit(sale), "");
+        sale.startNew();
+        sale.options.lastPrices = true;
+        sale.enterPartner(customer, false, asker);
+        sale.enterDrug("N1", DrugEntry::Picked, asker);
+        EXPECT_EQ(sale.head().number("ZHJ"), next) << customer;
     }
 }
 
@@ -453,6 +489,11 @@ TEST_P(Sales, AnImportedPriceIsWhatTheCustomerPays) {
             line.set(given, 10);
             sale.completeImported(line, asker);
         }
+        const Row free = sale.lines.append();
+        free.set("YPBM", "N1");
+        free.set("XS", 1);
+        free.set(sale.typedPrice(), 0);
+        sale.completeImported(free, asker);
         EXPECT_EQ(sale.lines.sum("HJ"), tracked == "YJ" ? 22.6 : 20);
     }
 }

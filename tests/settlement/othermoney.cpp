@@ -141,6 +141,19 @@ TEST_P(OtherMoney, AnAdvanceIsSetAgainstSalesOnce) {
     EXPECT_EQ(audit(second), "");
 }
 
+TEST_P(OtherMoney, AnAdvanceThatWasPaidBackIsOpenNoMore) {
+    for (const char* money : {"500", "-500"}) {
+        advance(money);
+    }
+    WriteOff writeOff;
+    begin(writeOff, 0);
+    writeOff.AutoAllocateWriteOff(1);
+    ASSERT_EQ(audit(writeOff), "");
+    EXPECT_EQ(number("select count(*) from SKD_ZB where WJS <> 0"), 0);
+    ASSERT_EQ(unaudit(writeOff), "");
+    EXPECT_EQ(number("select min(WJS) from SKD_ZB"), -500);
+}
+
 TEST_P(OtherMoney, NegativeDocumentsAreSetAgainstPositiveOnes) {
     sales({60, -100, 10});
     WriteOff writeOff;

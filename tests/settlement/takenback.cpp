@@ -126,6 +126,25 @@ TEST_P(TakenBack, EachSaleIsPaidBackAsFarAsItWasPaid) {
     EXPECT_EQ(bringBack({&paid}, "30", "90"), "");
 }
 
+TEST_P(TakenBack, AReturnOfTwoSalesTakesEachOnesOwnWriteDown) {
+    Sale written, whole;
+    sell(written);
+    ASSERT_EQ(unaudit(written), "");
+    written.enter("TJE", "8", asker);
+    ASSERT_EQ(audit(written), "");
+    sell(whole);
+    for (const auto& [sales, due] : {std::pair(QList{&written, &whole}, 116), {QList{&written}, 56}}) {
+        SalesReturn back;
+        back.startNew();
+        for (const Sale* sale : sales)
+            back.copySale(sale->number());
+        for (int i = 0; i < back.lines.count(); ++i)
+            type(back, back.lines.at(i), "XS", "20");
+        EXPECT_EQ(audit(back), "");
+        EXPECT_EQ(back.head().number("YJS"), due);
+    }
+}
+
 TEST_P(TakenBack, WhatWasForgivenIsntPaidBack) {
     Sale sale;
     sell(sale);
