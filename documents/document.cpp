@@ -475,6 +475,11 @@ bool Document::bookNews(const Booking& booking, const RowView& copy) {
     entered.removeIf([&](const QString& field) { return copy.text(field) == row.text(field); });
     for (const QString& field : std::as_const(entered))
         row.set(field, copy.value(field));
+    if (kind.lines && !entered.isEmpty()) {
+        Dataset rows = lockedLines(booking.transaction, lines.table(), row.text("ID"));
+        openFieldsChanged(booking.transaction, row, rows);
+        rows.apply(booking.transaction);
+    }
     stored.apply(booking.transaction);
     return !entered.isEmpty();
 }

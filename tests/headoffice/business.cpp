@@ -1,6 +1,7 @@
 #include "core/data/catalogue.h"
 #include "counter/shift.h"
 #include "documents/received.h"
+#include "sales/orders/salesorder.h"
 #include "sales/sale.h"
 #include "stock/transfer/arrival.h"
 #include "tests/headoffice/chain.h"
@@ -116,7 +117,7 @@ TEST_P(StoresBusiness, NewPartnersFollowTheirDocumentsAndWhoIsUnknownOrSomebodyE
 void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
     for (const auto way : {&HeadOffice::upload, &HeadOffice::receiveByFile}) {
         SCOPED_TRACE(way == &HeadOffice::upload ? "upload" : "file");
-        for (const char* table : {"JK_FSDJ", "XSD_ZB", "XSD_MX", "CZD_ZB"})
+        for (const char* table : {"JK_FSDJ", "XSD_ZB", "XSD_MX", "XDD_ZB", "XDD_MX", "CZD_ZB"})
             run->execute(QString("delete from ") + table);
         office.emplace(GetParam());
         chain([&](int firstDay) {
@@ -204,6 +205,21 @@ TEST_P(StoresBusiness, AnInvoiceWrittenLaterFollowsItsSale) {
         EXPECT_EQ(sendDay(9), "");
         EXPECT_EQ(there("select PJHM, WJS from XSD_ZB"), "07654321 12");
         EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "12");
+    });
+}
+
+TEST_P(StoresBusiness, AnOrderEndedLaterReservesNothingThereEither) {
+    bothWays([&](const Sender& sendDay) {
+        add("XDD_ZB", "'ID':'O1','DWBM':'K1'");
+        add("XDD_MX", "'ID':'O1','XH':1,'YPBM':'A1','SL':5,'WFSL':5,'CB':'A'");
+        EXPECT_EQ(sendDay(8), "");
+        EXPECT_EQ(there("select YDSL, KYSL from KC_KCDTB where SCPH = 'O1'"), "5 -5");
+        SalesOrder order;
+        order.open("O1");
+        order.enter("ZZ", "T", asker);
+        order.save(SaveMode::Button);
+        EXPECT_EQ(sendDay(9), "");
+        EXPECT_EQ(there("select YDSL, KYSL from KC_KCDTB where SCPH = 'O1'"), "0 0");
     });
 }
 
