@@ -649,7 +649,7 @@ Report ReportForm::report() const {
         values.insert(is_.variables(*this));
     report.names = values.keys();
     report.value = [values, decimals = ownDecimals(*grid_)](const QString& name, const RowView& line) {
-        if (line && decimals.contains(name) && !line.isEmpty(name))
+        if (line && decimals.contains(name) && !line.isEmpty(name) && line.column(name).isNumber())
             return std::optional<QVariant>(FormatNumber(decimals[name], line.number(name), true));
         return values.contains(name) ? std::optional(values[name]) : std::nullopt;
     };

@@ -8,22 +8,26 @@
 namespace {
 
 struct Grouping {
-    QString name, code, label = {};
+    QString name;
+    SumKey key;
     QString join = {};
     QString right = {}; // to see those that it names
+
+    bool isNamed() const { return !key.nameColumn.isEmpty(); }
 };
+const SumKey byCategory{"BM", "L.BM", "MC", "L.MC"};
 const QString categories = " join BM_YPLB L on L.BM = Y.LB";
 const QList<Grouping> groupings = {
-    {"部门", "Z.BMBM", "Z.BMMC"},
-    {"仓库", "M.CKBM", "M.CKMC"},
-    {"日期", dayOfDocument},
-    {"年月", monthOfDocument},
-    {"供货商", "Z.DWBM", "Z.DWMC", {}, "SEE_GHS"},
-    {"客户", "Z.DWBM", "Z.DWMC", {}, "HY_SEE"},
-    {"经办人", "Z.JBRBM", "Z.JBRMC"},
-    {"类别", "L.BM", "L.MC", categories},
-    {"药品类别", "L.BM", "L.MC", categories},
-    {"单位类别", "D.BM", "D.MC", " join BM_DWLB D on D.BM = W.LB"},
+    {"部门", byDepartment},
+    {"仓库", {"BM", "M.CKBM", "MC", "M.CKMC", "BM_CK"}},
+    {"日期", byDay},
+    {"年月", byMonth},
+    {"供货商", byPartner, {}, "SEE_GHS"},
+    {"客户", byPartner, {}, "HY_SEE"},
+    {"经办人", byHandler},
+    {"类别", byCategory, categories},
+    {"药品类别", byCategory, categories},
+    {"单位类别", {"BM", "D.BM", "MC", "D.MC"}, " join BM_DWLB D on D.BM = W.LB"},
 };
 
 const QString usualGrouping = "日期";
@@ -75,8 +79,8 @@ DocumentSums sumsOf(const IssuesAndReturns& is, const ReportRequest& asked) {
         const Grouping& grouping = groupingOf(asked);
         if (grouping.name == "仓库" && !asked.isLimited("BMBM"))
             throw Failure("请选择[部门]！");
-        sums.key = {"BM", grouping.code, "MC", grouping.label};
-        sums.totalField = grouping.label.isEmpty() ? "BM" : "MC";
+        sums.key = grouping.key;
+        sums.totalField = grouping.isNamed() ? "MC" : "BM";
         sums.totalName = "合计";
     }
     return sums;
@@ -109,12 +113,12 @@ QStringList offered(QStringList names) {
 // The titles say what the rows are grouped by.
 void showGrouping(DataGrid& grid, const ReportRequest& asked) {
     const Grouping& grouping = groupingOf(asked);
-    const bool named = !grouping.label.isEmpty();
-    grid.changeColumn("BM",
-                      [&](GridColumn& column) { column.caption = grouping.name + (named ? "编码" : ""); });
+    grid.changeColumn("BM", [&](GridColumn& column) {
+        column.caption = grouping.name + (grouping.isNamed() ? "编码" : "");
+    });
     grid.changeColumn("MC", [&](GridColumn& column) {
         column.caption = grouping.name + "名称";
-        column.visible = named;
+        column.visible = grouping.isNamed();
     });
 }
 

@@ -80,8 +80,11 @@ void SumSheet::add(const SumPass& pass, const Condition& drugs) {
 }
 
 Row SumSheet::rowFor(const SumPass& pass, const RowView& found) {
-    const QString code = found.text("SUMKEY");
-    const QString name = key_.nameColumn.isEmpty() ? code : found.text("SUMNAME"); // days have only one
+    QString code = found.text("SUMKEY"), name;
+    if (key_.nameColumn.isEmpty())
+        name = code = names_.of(code);
+    else
+        name = names_.of(found.text("SUMNAME"), code);
     const QString key = keyText({code, name});
     if (byKey_.contains(key) || !pass.addsRows)
         return byKey_.value(key);

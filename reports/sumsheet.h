@@ -1,4 +1,5 @@
 #pragma once
+#include "core/rules/names.h"
 #include "reportframe/reportform.h"
 
 using Sums = QList<std::pair<QString, QString>>; // field, what is summed
@@ -22,9 +23,11 @@ struct SumPass {
 };
 
 // What tells the rows apart: the code with the name, for many are sold to under the code of passers-by.
+// Without a column for it, the code is the name.
 struct SumKey {
     QString field, column;
     QString nameField = {}, nameColumn = {};
+    QString records = {}; // the table of those that documents name so
 };
 // Of the lines M. Its rows get the drugs' descriptions.
 inline const SumKey byDrug{"YPBM", "M.YPBM"};
@@ -32,7 +35,8 @@ inline const SumKey byDrug{"YPBM", "M.YPBM"};
 // Rows that several passes fill: one for each value of a key.
 class SumSheet {
 public:
-    explicit SumSheet(Dataset& rows, const SumKey& key = byDrug) : rows_(rows), key_(key) {}
+    explicit SumSheet(Dataset& rows, const SumKey& key = byDrug)
+        : rows_(rows), key_(key), names_(key.records) {}
 
     // The condition is one on the record Y of a drug, for rows by drug.
     void add(const SumPass& pass, const Condition& drugs = {});
@@ -44,6 +48,7 @@ private:
 
     Dataset& rows_;
     const SumKey key_;
+    const PresentNames names_;
     QHash<QString, Row> byKey_;
     QStringList summed_;
 };
@@ -71,6 +76,12 @@ QString linesOf(const QString& kind);        // headers Z with their lines M
 inline const QString withDrugs = " join BM_YP Y on Y.BM = M.YPBM";
 inline const QString dayOfDocument = "substr(cast(Z.RQ as text), 1, 10)";
 inline const QString monthOfDocument = "substr(cast(Z.RQ as text), 1, 7)";
+// Those of headers Z.
+inline const SumKey byDay{"BM", dayOfDocument, "MC"}, byMonth{"BM", monthOfDocument, "MC"},
+    byDepartment{"BM", "Z.BMBM", "MC", "Z.BMMC", "BM_BM"},
+    byPartner{"BM", "Z.DWBM", "MC", "Z.DWMC", "BM_WLDW"},
+    byHandler{"BM", "Z.JBRBM", "MC", "Z.JBRMC", "BM_YG"}, byMaker{"BM", "Z.ZDR", "MC", {}, "BM_YG"},
+    byAuditor{"BM", "Z.SHR", "MC", {}, "BM_YG"};
 // The audited headers Z of the period and the department.
 Condition auditedIn(const ReportRequest& asked);
 // The drugs Y that the user may see, of the category and the supplier that he asks for.

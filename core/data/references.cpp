@@ -231,6 +231,13 @@ void forget(Database& database, const TableInfo& table, const RowView& record) {
                          {table.name, record.stored("BM")});
 }
 
+// Documents go on naming the record as it was called.
+void rememberName(Database& database, const TableInfo& table, const RowView& record) {
+    if (table.column("BM"))
+        database.execute("insert into GG_SCBM (TableName, BM) values (?, ?) on conflict do nothing",
+                         {table.name + "." + record.text("BM"), record.stored("MC")});
+}
+
 } // namespace
 
 QString tableNaming(Database& database, const QString& table, const RowView& record,
@@ -350,8 +357,10 @@ void keepReferences(Transaction& transaction, const TableInfo& table, const QLis
         if (isCoded)
             requireUnnamed(database, table, row, "修改编码");
         requireUnposted(database, table, row);
-        if (row.has("MC") && row.value("MC") != row.stored("MC"))
+        if (row.has("MC") && row.value("MC") != row.stored("MC")) {
             requireFree(table, row, "修改名称");
+            rememberName(database, table, row);
+        }
         followNames(database, table, row);
     }
     named.hold(transaction);

@@ -19,6 +19,25 @@ Condition isNameOf(const QString& column, const QString& employee) {
     return {column + " in " + marksFor(names.size()), QVariantList(names.begin(), names.end())};
 }
 
+static QString keyOf(const QString& name, const QString& code) {
+    return (code + '\t' + name).toLower();
+}
+
+PresentNames::PresentNames(const QString& table) {
+    if (table.isEmpty())
+        return;
+    const Dataset renamed = FormDM->MainConnection->select(
+        QString("select R.BM, R.MC, F.BM as FORMER from GG_SCBM F join %1 R on F.TableName = '%1.' || R.BM")
+            .arg(table));
+    for (int i = 0; i < renamed.count(); ++i)
+        for (const QString& code : {renamed.at(i).text("BM"), QString()})
+            names_.insert(keyOf(renamed.at(i).text("FORMER"), code), renamed.at(i).text("MC"));
+}
+
+QString PresentNames::of(const QString& name, const QString& code) const {
+    return names_.isEmpty() ? name : names_.value(keyOf(name, code), name);
+}
+
 bool isOwnName(const QString& name) {
     return name == FormDM->UserName || (!name.isEmpty() && namesOf(FormDM->UserCode).contains(name));
 }

@@ -1,6 +1,19 @@
 #pragma once
 #include "core/rules/periods.h"
 
+#include <QHash>
+
 // Documents and records name people as they were called then; a name stays with whoever had it.
 Condition isNameOf(const QString& column, const QString& employee);
 bool isOwnName(const QString& name);
+
+// What the records of a table are called today, for sums over documents of different times. A name that the
+// record never had stays: many are sold to under the code of passers-by.
+class PresentNames {
+public:
+    explicit PresentNames(const QString& table); // without a table every name stays
+    QString of(const QString& name, const QString& code = {}) const;
+
+private:
+    QHash<QString, QString> names_;
+};

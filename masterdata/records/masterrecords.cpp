@@ -286,7 +286,6 @@ void StaffRecord::fillNew(const QString& department) {
 
 void StaffRecord::opened() {
     password_.reset();
-    name_ = head().isNew() ? QString() : head().text("MC");
     if (head().text("BM") == AdministratorCode && !FormDM->IsAdministrator())
         throw Failure("只有管理员才能修改管理员的资料！");
 }
@@ -364,10 +363,6 @@ void StaffRecord::checkRemoval() const {
 }
 
 void StaffRecord::store(Transaction& transaction) {
-    if (!name_.isEmpty() && name_ != head().text("MC")) // it stays his
-        transaction.database().execute(
-            "insert into GG_SCBM (TableName, BM) values (?, ?) on conflict do nothing",
-            {"BM_YG." + head().text("BM"), name_});
     // An empty text would open every menu.
     transaction.database().execute("update BM_YG set QX_CD = ? where BM = ? and QX_CD = ''",
                                    {"'-'", head().text("BM")});

@@ -60,7 +60,6 @@ protected:
 
 private:
     std::optional<QString> password_;
-    QString name_; // as it was opened
 };
 
 class DepartmentRecord : public Record {

@@ -19,7 +19,7 @@ struct Source {
 
     QString title() const { return documentKind(kind).title; }
     QString field() const { return (isReceipt ? "SK_" : "FK_") + kind; }
-    QString tables() const { return QString(" from %1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind); }
+    QString tables() const { return QString("%1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind); }
 };
 const Source ReceiptPaymentSources[] = {{"XDD", true, 0},  {"XSD", true, 1},  {"THD", true, 2},
                                         {"SKD", true, 3},  {"SRD", true, 4},  {"CZD", true, 5},
@@ -52,14 +52,11 @@ QList<ReportFilter> people() {
 // --- sums
 
 struct Grouping {
-    QString caption, key, name;
+    QString caption;
+    SumKey key;
 };
-const QList<Grouping> groupings = {{"部门", "Z.BMBM", "Z.BMMC"},
-                                   {"日期", dayOfDocument, dayOfDocument},
-                                   {"年月", monthOfDocument, monthOfDocument},
-                                   {"经办人", "Z.JBRBM", "Z.JBRMC"},
-                                   {"制单人", "Z.ZDR", "Z.ZDR"},
-                                   {"审核人", "Z.SHR", "Z.SHR"}};
+const QList<Grouping> groupings = {{"部门", byDepartment}, {"日期", byDay},     {"年月", byMonth},
+                                   {"经办人", byHandler},  {"制单人", byMaker}, {"审核人", byAuditor}};
 
 QList<GridColumn> amountColumns() {
     QList<GridColumn> columns;
@@ -79,27 +76,13 @@ QList<GridColumn> amountColumns() {
 Dataset sumBy(const Grouping& by, const ReportRequest& asked) {
     Dataset rows = emptyMoneyRows(QList<GridColumn>{{.field = "BM"}, {.field = "MC", .caption = by.caption}} +
                                   amountColumns());
-    QHash<QString, Row> rowOf;
-    const Condition where = settled(asked);
+    SumSheet sheet(rows, by.key);
     for (const Source& source : ReceiptPaymentSources) {
-        const Dataset found = FormDM->MainConnection->selectMany(
-            "select " + by.key + " as BM, " + by.name + " as MC, sum(J.JSJE) as JSJE" + source.tables() +
-                " where " + where.sql + " group by 1, 2",
-            where.values);
-        for (int i = 0; i < found.count(); ++i) {
-            Row& row = rowOf[keyText({found.at(i).value("BM"), found.at(i).value("MC")})];
-            if (!row) {
-                row = rows.append();
-                row.copyFrom(found.at(i));
-            }
-            const double amount = found.at(i).number("JSJE");
-            const auto add = [&](const QString& field, double value) {
-                row.set(field, row.number(field) + value);
-            };
-            add(source.field(), amount);
-            add(source.isReceipt ? "SK_HJ" : "FK_HJ", amount);
-            add("SFKJE", source.isReceipt ? amount : -amount);
-        }
+        const QString paid = "J.JSJE";
+        SumPass pass{source.tables(), settled(asked), {{source.field(), paid}}};
+        pass.sums.emplaceBack(source.isReceipt ? "SK_HJ" : "FK_HJ", paid);
+        (source.isReceipt ? pass.sums : pass.takenOff).emplaceBack("SFKJE", paid);
+        sheet.add(pass);
     }
     QStringList sums;
     for (const GridColumn& column : amountColumns())
@@ -138,7 +121,7 @@ Dataset settlingDocuments(const QList<GridColumn>& columns, const ReportRequest&
         addDocuments(rows, source.rank, source.title(),
                      "select " + header +
                          (hasPartner ? ", " + ofSeenPartner(source.kind + "_ZB") + " as DWMC" : "") +
-                         ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") + source.tables(),
+                         ", sum(J.JSJE) as " + (source.isReceipt ? "ZJ" : "JS") + " from " + source.tables(),
                      settled(asked),
                      " group by " + header + (hasPartner ? ", Z.DWBM, Z.DWMC" : "") +
                          " having round(sum(J.JSJE), 4) <> 0");
@@ -202,7 +185,8 @@ ReportDefinition receiptsAndPaymentsByMethod() {
                        amountColumns(),
             .rows =
                 [](const ReportRequest& asked) {
-                    return sumBy({"名称", "J.BM", "(select MC from BM_JSFS where BM = J.BM)"}, asked);
+                    return sumBy({"名称", {"BM", "J.BM", "MC", "(select MC from BM_JSFS where BM = J.BM)"}},
+                                 asked);
                 },
             .frozenColumns = 2,
             .hint = "双击 －收款付款情况分析",

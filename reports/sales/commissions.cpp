@@ -3,6 +3,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "documents/received.h"
+#include "masterdata/lookup/lists.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
 
@@ -20,14 +21,15 @@ const QString perUnit = "coalesce(M.SL * Y.TCL_SL, 0)", onAmount = "coalesce(M.J
               inAll = perUnit + " + " + onAmount + " + " + onProfit;
 
 // A store numbers its staff by itself: who has the code there may be somebody else.
-QString isNamed(const QString& name) {
-    return QString("(Z.ID_JBD <> '%1' or Z.JBRMC = %2)").arg(otherShift, name);
-}
+const QString isOwnStaff =
+    QString("(Z.ID_JBD <> '%1' or Z.JBRMC in (select MC from BM_YG where BM = Z.JBRBM union all "
+            "select BM from GG_SCBM where TableName = 'BM_YG.' || Z.JBRBM))")
+        .arg(otherShift);
 
 // The rates are the employee's or the drug's. With the drugs', those without a rate don't count at all.
 QString joinOfRates() {
     return FormDM->MainConnection->value("select TC from GG_XTBL").toInt() == 0
-               ? " join BM_YG Y on Y.BM = Z.JBRBM and " + isNamed("Y.MC")
+               ? " join BM_YG Y on Y.BM = Z.JBRBM and " + isOwnStaff
                : withDrugs + " and (Y.TCL_SL > 0 or Y.TCL_JE > 0 or Y.TCL_LR > 0)";
 }
 
@@ -35,7 +37,7 @@ Condition earning(const ReportRequest& asked) {
     Condition where = auditedIn(asked);
     where += Condition{"M.ZP <> 'T'", {}};
     if (!hasOtherRight("SEE_ALL_TC"))
-        where += Condition{"Z.JBRBM = ? and " + isNamed("?"), {FormDM->UserCode, FormDM->UserName}};
+        where += Condition{"Z.JBRBM = ? and " + isOwnStaff, {FormDM->UserCode}};
     return where;
 }
 
@@ -69,7 +71,7 @@ Dataset earnedByStaff(const QString& rates, const ReportRequest& asked) {
     const Sums earned = {{"SL", "M.SL"},     {"JE", "M.JE"},      {"LR", "M.XSML"},
                          {"TC_SL", perUnit}, {"TC_JE", onAmount}, {"TC_LR", onProfit}};
     Dataset rows = emptyRows(staffColumns());
-    SumSheet sheet(rows, {"BM", "Z.JBRBM", "MC", "Z.JBRMC"});
+    SumSheet sheet(rows, byHandler);
     for (const Source& source : sources)
         sheet.add({linesOf(source.code) + rates, earning(asked), earned, source.sign});
     for (int i = 0; i < rows.count(); ++i)
@@ -130,7 +132,9 @@ void addLine(Dataset& rows, const Source& source, const RowView& line) {
 
 Dataset earnedByLine(const ReportRequest& asked, const CodeName& employee) {
     Condition where = earning(asked);
-    where += Condition{"Z.JBRBM = ? and Z.JBRMC = ?", {employee.code, employee.name}};
+    where += Condition{"Z.JBRBM = ?", {employee.code}};
+    where += LookupName("BM_YG", employee.code) == employee.name ? isNameOf("Z.JBRMC", employee.code)
+                                                                 : Condition{"Z.JBRMC = ?", {employee.name}};
     Dataset rows = noLines();
     for (const Source& source : sources) {
         const Dataset lines = FormDM->MainConnection->selectMany(

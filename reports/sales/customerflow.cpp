@@ -25,7 +25,7 @@ Dataset noDays() {
                      {{"XSRQ", FieldType::Text}, {"KL", FieldType::Int}, {"HYKL", FieldType::Int}});
 }
 
-DocumentSums byDay(const ReportRequest& asked) {
+DocumentSums dailySums(const ReportRequest& asked) {
     const QString members = " Z left join BM_WLDW W on W.BM = Z.DWBM and W.DWLX = 3";
     const Sums sums = {{"ZJE", "Z.ZJE"},
                        {"ZCB", "Z.ZCB"},
@@ -71,7 +71,7 @@ ReportDefinition customerFlow() {
             .filters = {{departmentFilter()}},
             .opened = explain,
             .columns = columns(),
-            .rows = [](const ReportRequest& asked) { return sumDocuments(noDays(), byDay(asked)); },
+            .rows = [](const ReportRequest& asked) { return sumDocuments(noDays(), dailySums(asked)); },
             .firstRows = noDays,
             .periodCaption = "开单日期:",
             .periodWithTimes = true};

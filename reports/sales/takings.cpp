@@ -6,12 +6,11 @@
 namespace {
 
 struct Grouping {
-    QString text, code, name;
+    QString text;
+    SumKey key;
 };
-const QList<Grouping> groupings = {{"经办人", "Z.JBRBM", "Z.JBRMC"},
-                                   {"制单人", "Z.ZDR", "Z.ZDR"}, // documents keep only their names
-                                   {"审核人", "Z.SHR", "Z.SHR"},
-                                   {"部门", "Z.BMBM", "Z.BMMC"}};
+const QList<Grouping> groupings = {
+    {"经办人", byHandler}, {"制单人", byMaker}, {"审核人", byAuditor}, {"部门", byDepartment}};
 
 const Grouping& groupingOf(const ReportRequest& asked) {
     const auto found = std::ranges::find(groupings, asked.value("Grouping"), &Grouping::text);
@@ -31,11 +30,7 @@ QList<GridColumn> usualMethods() {
 }
 
 DocumentSums byMethod(const ReportRequest& asked) {
-    const Grouping& grouping = groupingOf(asked);
-    DocumentSums sums{.key = {"BM", grouping.code, "MC", grouping.name},
-                      .passes = {},
-                      .totalField = "MC",
-                      .totalName = "合计"};
+    DocumentSums sums{.key = groupingOf(asked).key, .passes = {}, .totalField = "MC", .totalName = "合计"};
     for (const auto& [kind, sign] : {std::pair("XSD", 1), {"XTD", -1}, {"CZD", 1}, {"SKD", 1}})
         sums.passes << SumPass{.tables = QString("%1_ZB Z join %1_JS J on J.ID = Z.ID").arg(kind),
                                .where = auditedIn(asked),

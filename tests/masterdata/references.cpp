@@ -134,6 +134,9 @@ TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
     }
     EXPECT_EQ(rename("BM_GW", "51", "晚班岗"), "");
     EXPECT_EQ(run->value("select GW from BM_YG where BM = '77'").toString(), "销售岗,晚班岗,定价岗");
+    run->execute("insert into GZ_MX (ND, YF, BM, MC) values ('2026', '1', '77', '李丽')");
+    EXPECT_EQ(rename("BM_YG", "77", "李莉"), "");
+    EXPECT_EQ(run->value("select MC from GZ_MX").toString(), "李莉") << "or the year's pay has two rows";
     EXPECT_EQ(rename("BM_GW", "12", "审方岗"), "[处方审核岗]由系统使用，不能修改名称！");
 }
 

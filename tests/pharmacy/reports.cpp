@@ -26,7 +26,11 @@ struct ReportedMonth : RunOnBothDatabases {
         if (IsSkipped())
             return;
         SimulatedMonth::prepare();
-        SimulatedMonth(5).workAllDays();
+        SimulatedMonth month(5);
+        while (month.workDay().day() < 15) {
+        }
+        renameAll();
+        month.workAllDays();
         if (!windowEntry("KC_TZ")) {
             registerReportWindows();
             registerLedgerWindows();
@@ -37,6 +41,16 @@ struct ReportedMonth : RunOnBothDatabases {
         };
     }
     void TearDown() override { messageBoxHook = nullptr; }
+
+    static void renameAll() {
+        for (const char* table : {"BM_BM", "BM_CK", "BM_YG", "BM_WLDW"}) {
+            Dataset records;
+            records.open(*FormDM->MainConnection, table);
+            for (int i = 0; i < records.count(); ++i)
+                records.at(i).set("MC", records.at(i).text("MC") + "2");
+            FormDM->MainConnection->write([&](Transaction& transaction) { records.apply(transaction); });
+        }
+    }
 
     static QStringList reportsIn(const QStringList& menus) {
         QStringList keys;
@@ -70,6 +84,17 @@ bool isTotal(const RowView& row, const Dataset& table) {
     return false;
 }
 
+void expectPrintedAsShown(const ReportForm& form) {
+    const Report report = form.report();
+    const PageValues page(report, 0);
+    for (int i = 0; i < std::min(20, form.rows().count()); ++i)
+        for (const GridColumn& column : form.grid()->columns())
+            if (form.grid()->isShown(column.field)) {
+                EXPECT_EQ(page.text(column.field, report.lines.at(i)), form.grid()->cellText(i, column.field))
+                    << qPrintable(form.windowTitle() + " " + column.field);
+            }
+}
+
 TEST_P(ReportedMonth, ATotalIsTheSumOfTheRowsOnPaper) {
     // Rates and prices are worked out from the total's own sums; what a ledger leaves is no sum.
     static const QRegularExpression noSum("率|价|占比|^名次");
@@ -77,6 +102,7 @@ TEST_P(ReportedMonth, ATotalIsTheSumOfTheRowsOnPaper) {
     for (const QString& key : reportsIn({"业务报表"})) {
         const auto form = open(key);
         form->run();
+        expectPrintedAsShown(*form);
         const Dataset table = tableWithFooter(*form->grid());
         for (int last = 0; last < table.count(); ++last) {
             const RowView total = table.at(last);
@@ -151,6 +177,15 @@ double totalOf(const ReportForm& form, const QString& field) {
     return total ? total.number(field) : rows.sum(field);
 }
 
+// Whatever the documents call them; but passers-by buy under one code.
+void expectOneRowForEach(const Dataset& rows) {
+    QStringList codes;
+    for (int i = 0; i < rows.count(); ++i)
+        if (const QString code = rows.at(i).text("BM"); code != "40001")
+            codes << code;
+    EXPECT_EQ(codes.removeDuplicates(), 0) << qPrintable(codes.join(' '));
+}
+
 TEST_P(ReportedMonth, ReportsThatSayTheSameAgree) {
     struct Figure {
         const char *key, *field;
@@ -164,7 +199,13 @@ TEST_P(ReportedMonth, ReportsThatSayTheSameAgree) {
         {"CG101", "SRJE", "日期"}, {"CG101", "SRJE", "供货商"}, {"CG102", "SRJE"}, {"CX_LSZ_CG", "JE"}};
     const QList<Figure> stock = {
         {"KC_KCMX", "KCSL"}, {"Kc001", "KCSL"}, {"Kc005", "JCSL"}, {"KC_ZJBDB", "QM"}};
-    for (const QList<Figure>& figures : {sales, purchases, stock}) {
+    const QList<Figure> cash = {{"JS_SFKHZB", "SFKJE", "日期"},
+                                {"JS_SFKHZB", "SFKJE", "部门"},
+                                {"JS_SFKHZB", "SFKJE", "经办人"},
+                                {"JS_SFKHZB", "SFKJE", "制单人"},
+                                {"JS_SFKMXB", "SFKJE"}};
+    const QList<Figure> takings = {{"XS_SK_MXB", "HJ", "部门"}, {"XS_SK_MXB", "HJ", "审核人"}};
+    for (const QList<Figure>& figures : {sales, purchases, stock, cash, takings}) {
         std::optional<double> expected;
         for (const Figure& figure : figures) {
             const auto form = open(figure.key);
@@ -173,6 +214,8 @@ TEST_P(ReportedMonth, ReportsThatSayTheSameAgree) {
             if (QString(figure.key) == "KC_KCMX" || QString(figure.key) == "Kc001")
                 form->ask("Kind", "0");
             form->run();
+            if (*figure.grouping)
+                expectOneRowForEach(form->rows());
             const double found = snapped(totalOf(*form, figure.field));
             EXPECT_NE(found, 0) << figure.key;
             EXPECT_EQ(found, expected.value_or(found)) << figure.key << figure.grouping;

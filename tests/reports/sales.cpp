@@ -192,6 +192,8 @@ TEST_P(SalesReports, CommissionGoesByTheEmployeesRatesOrTheDrugs) {
     run->execute("update XSD_ZB set ID_JBD = ? where ID = 'S2'", {otherShift});
     EXPECT_EQ(column(rowsOf(staffCommissions()), "MC"), "合  计 小李 小王")
         << "a store's E9 is somebody else";
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.E9', '小张')");
+    EXPECT_EQ(numbers(rowsOf(staffCommissions()), "JE"), "- 130 -10") << "unless E9 was called so";
     run->execute("delete from XSD_ZB where ID = 'S2'");
 
     run->execute("update GG_XTBL set TC = 1");
