@@ -329,8 +329,8 @@ double Originals::writeDown(const Dataset& returned) const {
         if (writeDowns_[i] != 0) {
             const Part part = partOf(
                 headers.at(i), [](const RowView& line) { return line.number("HJ"); }, returned);
-            const double kept = snapped(1 - part.before);
-            sum += kept > 0 ? writeDowns_[i] * std::clamp(part.now / kept, 0.0, 1.0) : 0;
+            const double kept = 1 - part.before;
+            sum += part.now > 0 && kept > 0 ? writeDowns_[i] * std::min(part.now / kept, 1.0) : 0;
         }
     return RoundMoney(sum);
 }

@@ -207,15 +207,18 @@ void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
     drug.set("GHSBM", head().text("DWBM"));
     drug.set("GHSMC", head().text("DWMC"));
     const double price = line.number(lineRules().purchasePriceField);
-    if (price <= 0) // a gift teaches no price
+    if (price <= 0 || line.number("DJ") <= 0) // a gift teaches no price
         return;
+    const bool isKnown = wasBooked(line) && drug.stored("GZJ").toDouble() == price;
     drug.set("GZJ", price);
     drug.set("JJ", line.number("DJ"));
     if (!FormDM->JG_AUTO)
         return;
     for (const auto& [markup, selling] : markups)
-        if (drug.number(markup) != 0)
-            drug.set(selling, RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
+        if (drug.number(markup) != 0) // an adjustment since then stays
+            drug.set(selling,
+                     isKnown ? drug.stored(selling)
+                             : RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
 }
 
 // Their markups renew the usual prices, but departments go on selling at those of their own.

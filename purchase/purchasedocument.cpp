@@ -289,6 +289,7 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
 // 0 is one, too: suppliers give boxes away.
 void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     const double amount = line.number("JE"), tax = line.number("SE"), total = line.number("HJ");
+    const bool hasAmount = !line.isEmpty("JE") || !line.isEmpty("HJ"), hasTax = !line.isEmpty("SE");
     QString known = lineRules().purchasePriceField;
     bool isPriced = false;
     for (const char* other : {"DJ", "DJ_HS", "JE", "HJ"}) {
@@ -306,10 +307,14 @@ void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
     if (line.isEmpty("RT"))
         line.set("RT", taxRateOf(drug));
     refuse(CalcPurchaseLineAmounts(known, line, lineRules()));
-    if (amount == 0)
+    const bool isPriceTimesQuantity = total == 0 && !hasTax && amount == line.number("JE");
+    if (!hasAmount || isPriceTimesQuantity)
         return;
-    // The invoice's own amounts stay, however they were rounded.
-    line.set("JE", amount);
-    line.set("SE", tax != 0 ? tax : total != 0 ? total - amount : line.number("SE"));
-    line.set("HJ", total != 0 ? total : RoundMoney(amount + line.number("SE")));
+    // The invoice's own amounts stay, however they were rounded, and what it lacks follows from them.
+    const double factor = 1 + line.number("RT") / 100;
+    const double net = amount != 0 ? amount : hasTax ? total - tax : total / factor;
+    const double gross = total != 0 ? total : hasTax ? amount + tax : amount * factor;
+    line.set("JE", RoundMoney(net));
+    line.set("HJ", RoundMoney(gross));
+    line.set("SE", snapped(line.number("HJ") - line.number("JE")));
 }

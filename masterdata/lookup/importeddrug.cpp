@@ -70,7 +70,7 @@ void readImportedUnit(const Row& line, const RowView& drug, const QString& quant
     for (const auto& [price, amount] : {std::pair("DJ", "JE"), {"DJ_HS", "HJ"}}) {
         if (!line.has(price) || line.isEmpty(price))
             continue;
-        if (line.number(amount) == 0)
+        if (line.isEmpty(amount))
             line.set(amount, RoundMoney(packages * line.number(price)));
         line.set(price, {});
     }

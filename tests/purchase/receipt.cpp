@@ -555,6 +555,27 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     EXPECT_THROW(receipt.completeImported(unknown, asker), Failure);
 }
 
+TEST_P(Receipt, AnImportedLineCostsWhatItsInvoiceSays) {
+    run->execute("update BM_YP set RT = 13 where BM = 'A2'");
+    using Cells = QList<std::pair<const char*, double>>;
+    for (const auto& [cells, amount, total] : {std::tuple(Cells{{"DJ_HS", 0.05}, {"HJ", 46}}, 40.71, 46.0),
+                                               {Cells{{"DJ", 0.05}, {"JE", 46}}, 46.0, 51.98},
+                                               {Cells{{"DJ", 0.05}, {"JE", 46}, {"SE", 5}}, 46.0, 51.0},
+                                               {Cells{{"DJ", 0.05}, {"HJ", 46}, {"SE", 5}}, 41.0, 46.0},
+                                               {Cells{{"DJ", 0.05}, {"JE", 0}}, 0.0, 0.0}}) {
+        GoodsReceipt receipt;
+        fill(receipt, "A1", "B1", 1, 1);
+        const Row line = receipt.appendLine();
+        line.set("YPTM", "6902");
+        line.set("SL", 1000); // of a herb, by the gram
+        for (const auto& [field, value] : cells)
+            line.set(field, value);
+        receipt.completeImported(line, asker);
+        EXPECT_EQ(line.number("JE"), amount);
+        EXPECT_EQ(line.number("HJ"), total);
+    }
+}
+
 TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
     run->execute("update BM_YP set MJSL = 10, GG = '0.25g*24粒' where BM = 'A1'");
     GoodsReceipt receipt;
