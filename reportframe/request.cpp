@@ -27,13 +27,8 @@ Condition withAllBelow(const ReportRequest& request, const QString& field, const
 }
 
 Condition inDepartments(const ReportRequest& request, const QString& column, Departments which) {
-    if (!request.isLimited("BMBM")) {
-        const QString own = DeptRightCondition("BM", "where");
-        return own.isEmpty() ? Condition()
-                             : Condition{column + " in (select BM from BM_BM" + own +
-                                             DeptRightCondition(owningDepartment, "or") + ")",
-                                         {}};
-    }
+    if (!request.isLimited("BMBM"))
+        return ofOwnDepartments(column);
     if (which == Departments::Alone)
         return sameAs(request, "BMBM", column);
     // Among its codes each database finds a department's documents of a period by their index.

@@ -1,6 +1,7 @@
 #include "masterdata/lookup/places.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 
 QString OwningDeptCode(const QString& code) {
     return OwningDeptCode(*FormDM->MainConnection, code);
@@ -15,6 +16,14 @@ QString OwningDeptCode(const RowView& department) {
     const QString parent = department.text("FL");
     const bool hasParent = !parent.isEmpty() && parent != "*";
     return department.text("LX") == "科室" && hasParent ? parent : department.text("BM");
+}
+
+Condition ofOwnDepartments(const QString& column) {
+    const QString own = DeptRightCondition("BM", "where");
+    return own.isEmpty() ? Condition()
+                         : Condition{column + " in (select BM from BM_BM" + own +
+                                         DeptRightCondition(owningDepartment, "or") + ")",
+                                     {}};
 }
 
 CodeName DefaultWarehouse(const QString& department, const QString& condition) {

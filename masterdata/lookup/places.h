@@ -1,5 +1,6 @@
 #pragma once
 #include "core/data/dataset.h"
+#include "core/rules/periods.h"
 #include "masterdata/lookup/codename.h"
 
 // The department whose stock, storehouses and prices a department uses: a section ("科室") has those of its
@@ -9,6 +10,8 @@ QString OwningDeptCode(Database& database, const QString& code);
 QString OwningDeptCode(const RowView& department); // a row with BM, FL and LX
 inline const QString owningDepartment =            // of a row of BM_BM, in a query
     "case when LX = '科室' and FL not in ('', '*') then FL else BM end";
+// Documents of the departments that the user has rights for: their sections buy and sell for them.
+Condition ofOwnDepartments(const QString& column);
 
 // The department's only storehouse, or its only one for a storage condition. Empty when there is a choice.
 CodeName DefaultWarehouse(const QString& department, const QString& condition = {});

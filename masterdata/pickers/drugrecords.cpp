@@ -4,6 +4,7 @@
 #include "core/ui/listing.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 
 namespace {
 
@@ -23,27 +24,20 @@ Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const 
     QStringList parts;
     QVariantList values;
     for (const Source& source : sources) {
-        const Condition days = periodCondition("Z.RQ", period);
-        QString sql = QString("select substr(cast(Z.RQ as text), 1, 10) as RQ, Z.ID as ID, %1 from %2 where "
-                              "Z.SH = 'T' and M.YPBM = ? and %3")
-                          .arg(source.columns, source.tables, days.sql);
-        values << scope.drug;
-        values += days.values;
-        if (scope.department == "%") {
-            sql += DeptRightCondition("Z.BMBM", "and");
-        } else { // its sections sell and buy for it
-            sql += " and Z.BMBM in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))";
-            values << scope.department << scope.department;
-        }
-        if (scope.storehouse != "%") {
-            sql += " and " + source.storehouse + ".CKBM = ?";
-            values << scope.storehouse;
-        }
-        if (scope.batch != "%") {
-            sql += " and M.SCPH = ?";
-            values << scope.batch;
-        }
-        parts << sql + source.where;
+        Condition where{"Z.SH = 'T' and M.YPBM = ?", {scope.drug}};
+        where += periodCondition("Z.RQ", period);
+        where += scope.department == "%"
+                     ? ofOwnDepartments("Z.BMBM")
+                     : Condition{"Z.BMBM in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))",
+                                 {scope.department, scope.department}};
+        if (scope.storehouse != "%")
+            where += {source.storehouse + ".CKBM = ?", {scope.storehouse}};
+        if (scope.batch != "%")
+            where += {"M.SCPH = ?", {scope.batch}};
+        parts << QString("select substr(cast(Z.RQ as text), 1, 10) as RQ, Z.ID as ID, %1 from %2 where ")
+                         .arg(source.columns, source.tables) +
+                     where.sql + source.where;
+        values += where.values;
     }
     return database().select("select * from (" + parts.join(" union all ") + ") R order by RQ, ID", values,
                              table);
@@ -64,12 +58,9 @@ Source openingLoan(const QString& column) {
 // What audited sales orders still wait for.
 Dataset reservations(const DrugScope& scope) {
     Condition wanted{"Z.SH = 'T' and M.WFSL > 0 and M.YPBM = ?", {scope.drug}};
-    if (scope.department == "%") {
-        wanted.sql += DeptRightCondition("Z.BMBM", "and");
-    } else {
-        wanted.sql += " and Z.BMBM like ? escape '!'";
-        wanted.values << beginningWith(scope.department);
-    }
+    wanted += scope.department == "%"
+                  ? ofOwnDepartments("Z.BMBM")
+                  : Condition{"Z.BMBM like ? escape '!'", {beginningWith(scope.department)}};
     // The stock row of a reservation has the order's number for a batch.
     if (!database().select("select ID from XDD_ZB where ID = ?", {scope.batch}).isEmpty()) {
         wanted.sql += " and Z.ID = ?";

@@ -432,6 +432,9 @@ TEST_P(DocumentDialogs, LoansOfADrugAddUpToWhatIsStillOut) {
     EXPECT_EQ(sum, 5 + 3 - 3);
     ShowDrugRecords(nullptr, DrugRecords::Lent, {.drug = "0101"});
     EXPECT_EQ(sum, 3);
+    run->becomeEmployee("0007", {}, {}, "'01'", "");
+    ShowDrugRecords(nullptr, DrugRecords::Borrowed, {.drug = "0101"});
+    EXPECT_EQ(sum, 5 + 3 - 3) << "also those of his department's sections";
 }
 
 INSTANTIATE_ON_BOTH(DocumentDialogs);
