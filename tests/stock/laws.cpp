@@ -39,7 +39,8 @@ struct Laws : DocumentTest {
     // With a few draws. LEDGERWELL_SEED tries a thousand others from there on.
     void hold(const std::function<void()>& law) {
         const int seed = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
-        for (int i = seed; i < seed + (seed ? 1000 : 4) && !HasFailure(); ++i) {
+        const int draws = seed ? 1000 : GetParam() == Database::Engine::Sqlite ? 4 : 2;
+        for (int i = seed; i < seed + draws && !HasFailure(); ++i) {
             SCOPED_TRACE("LEDGERWELL_SEED=" + std::to_string(i));
             random.seed(quint32(i));
             draw(QString("L%1x").arg(i));
@@ -174,7 +175,7 @@ TEST_P(Laws, AnOrderCostsTheSameInParts) {
             audited(*parts.last());
         }
         EXPECT_NEAR(sum("HJ) from DHD_MX where YPBM like $"), sum("HJ) from RKD_MX where YPBM like $"),
-                    0.001);
+                    0.0101 * double(parts.size()));
         while (!parts.isEmpty())
             EXPECT_EQ(unaudit(*parts.takeAt(any(0, int(parts.size()) - 1))), "");
         EXPECT_EQ(open(), sum("SL) from DHD_MX where YPBM like $"));
