@@ -18,9 +18,13 @@ ReportList drugsWithPrice() {
 }
 
 Dataset receiptLines(const ReportRequest& asked) {
+    Condition drug{"M.YPBM = ?", {asked.value("YPBM")}};
+    if (asked.value("ByName") == "T") { // it may have had another one
+        const Condition named = anyContains({"M.YPMC"}, asked.names.value("YPBM"));
+        drug = {drug.sql + " or " + named.sql, drug.values + named.values};
+    }
     Condition where = auditedIn(asked);
-    where += asked.value("ByName") == "T" ? anyContains({"M.YPMC"}, asked.names.value("YPBM"))
-                                          : Condition{"M.YPBM = ?", {asked.value("YPBM")}};
+    where += drug;
     return FormDM->MainConnection->selectMany(
         "select Z.ID, date(Z.RQ) as RQ, Z.BMMC, Z.DWMC, M.SCPH, M.YXQZ, M.SL, M.DJ, M.JE from " +
             linesOf("RKD") + " where " + where.sql + " order by M.DJ, Z.RQ, Z.ID",

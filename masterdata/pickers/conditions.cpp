@@ -52,6 +52,16 @@ const QString& sqlFor(const Comparison& comparison, const QString& kind) {
     return kind == "N" ? comparison.numbers : kind == "D" ? comparison.days : comparison.texts;
 }
 
+// Documents name people as they were called then, but who asks for somebody asks for all that is his.
+Condition ofPerson(const QString& column, const QString& form, const QVariantList& values) {
+    const QString former = "select F.BM from GG_SCBM F";
+    return {
+        QString("case when %1 in (%2 where F.TableName like 'BM_YG.%') then %1 in (%2 join BM_YG R on "
+                "F.TableName = 'BM_YG.' || R.BM where %3) else %4 end")
+            .arg(column, former, QString(form).replace("%1", "R.MC"), QString(form).replace("%1", column)),
+        values + values};
+}
+
 // Definitions are data too: only a column that the schema knows gets into a query.
 bool isColumn(const QString& expression) {
     static const QRegularExpression form("^(?:[A-Za-z]\\w*\\.)?([A-Za-z]\\w*)$");
@@ -268,6 +278,12 @@ private:
             value = text.toDouble();
         } else if (form.contains("like")) {
             value = wanted.name == startsWith ? beginningWith(text) : containing(text);
+        }
+        if (static const QStringList people = {"JBRMC", "ZDR", "SHR"};
+            people.contains(columnOf(item).section('.', -1))) {
+            const Condition his = ofPerson(columnOf(item), form, {value});
+            values += his.values;
+            return his.sql;
         }
         values << value;
         return sql;

@@ -327,13 +327,16 @@ TEST_P(DocumentDialogs, ColumnsAreFoundByTheirTitles) {
 TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
     run->execute(
         "insert into GG_CXXM (BB, XH, MC, ZD, LX) values ('T', 1, '编号', 'Z.ID', 'C'), "
-        "('T', 2, '日期', 'Z.RQ', 'D'), ('T', 3, '金额', 'JE', 'N'), ('T', 4, '坏', '1=1) or (1', 'C')");
-    const char* documents[][3] = {{"A_1", "2026-03-05 23:59:00", "10"},
-                                  {"AX1", "2026-03-06 00:00:00", "20"},
-                                  {"B", "2026-03-05 00:00:00", "30"}};
-    for (const auto& [number, moment, amount] : documents)
-        run->execute("insert into RKD_ZB (ID, RQ, ZHJ) values (?, ?, ?)",
-                     {number, moment, QString(amount).toDouble()});
+        "('T', 2, '日期', 'Z.RQ', 'D'), ('T', 3, '金额', 'JE', 'N'), ('T', 4, '坏', '1=1) or (1', 'C'), "
+        "('T', 5, '经办人', 'Z.JBRMC', 'C')");
+    const char* documents[][4] = {{"A_1", "2026-03-05 23:59:00", "10", "李莉"},
+                                  {"AX1", "2026-03-06 00:00:00", "20", "王五"},
+                                  {"B", "2026-03-05 00:00:00", "30", "李丽"}};
+    for (const auto& [number, moment, amount, handler] : documents)
+        run->execute("insert into RKD_ZB (ID, RQ, ZHJ, JBRMC) values (?, ?, ?, ?)",
+                     {number, moment, QString(amount).toDouble(), handler});
+    run->execute("insert into BM_YG (BM, MC, BMBM) values ('77', '李丽', '01')");
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.77', '李莉')"); // was called so
 
     struct Case {
         const char* field;
@@ -346,12 +349,14 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
                                {"日期", "等于", "2026.3.5", {"A_1", "B"}},
                                {"日期", "大于", "20260305", {"AX1"}},
                                {"日期", "小于等于", "20260305", {"A_1", "B"}},
-                               {"金额", "大于等于", "20", {"AX1", "B"}}};
+                               {"金额", "大于等于", "20", {"AX1", "B"}},
+                               {"经办人", "等于", "李丽", {"A_1", "B"}},
+                               {"经办人", "不包含", "丽", {"AX1"}}};
     const ConditionRequest request{.list = "T", .columns = {{"JE", "Z.ZHJ"}}};
     for (const Case& wanted : cases) {
         dialogHook = [&](QDialog& dialog) {
             auto* grid = dialog.findChild<DataGrid*>();
-            EXPECT_EQ(grid->dataset()->count(), 3) << "what is no column isn't offered";
+            EXPECT_EQ(grid->dataset()->count(), 4) << "what is no column isn't offered";
             const Row row = grid->dataset()->find({{"MC", wanted.field}});
             row.set("YSF", wanted.comparison);
             row.set("Z1", wanted.value);

@@ -71,7 +71,8 @@ TEST_P(SalesReports, HoursAndCustomersCountNetOfReturns) {
 
 TEST_P(SalesReports, PurchasePricesAreThoseOfTheListsDrug) {
     post("RKD", "P1", today, {{"A1", 1, 9, 0, 0}, {"A1", 1, 7, 0, 0}, {"A2", 1, 8, 0, 0}});
-    run->execute("update RKD_MX set DJ = JE, YPMC = '阿莫西林胶囊(新)'");
+    run->execute(
+        "update RKD_MX set DJ = JE, YPMC = case JE when 9 then '阿莫仙' else '阿莫西林胶囊(新)' end");
     shelve("A1", 3);
     shelve("A1", 4, "02");
     run->becomeEmployee("0007", {}, {}, "'01'", "");
