@@ -24,12 +24,17 @@ private:
     QDate day_;
 };
 
+// Asks when the accounts have been opened already, with other figures than the opening documents will have.
+// `added` is what this one adds to them, by the account's name.
+bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added, Asker& asker);
+
 // The stock that a department starts with.
 class OpeningStock : public KeepingDate<GoodsDocument> {
 public:
     OpeningStock();
     void requireHeaderForDrugs() const override { requireFilled(head(), "BMBM", "部门"); }
     void cellChanged(const Row& line, const QString& field) override;
+    bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
 protected:
@@ -69,6 +74,7 @@ protected:
 
 private:
     QStringList countedAlready() const;
+    QMap<QString, double> byAccount() const;
 };
 
 // The figures that the ledgers begin with. They are typed on the lowest accounts and summed up the chart.

@@ -8,6 +8,11 @@ namespace {
 
 const QStringList typedAmounts = {"NC_JF", "NC_DF", "LJ_JF", "LJ_DF"};
 const QString inventory = "库存商品";
+const QStringList pullable = {"应收账款", "应付账款", "预收账款", "预付账款", inventory};
+
+bool isCredit(const QString& name) {
+    return name == "应付账款" || name == "预收账款";
+}
 
 void setAmount(const Row& line, const QString& field, double amount) {
     amount = RoundMoney(amount);
@@ -31,9 +36,10 @@ Dataset pulledAmounts(const QString& name, int year) {
     Database& database = *FormDM->MainConnection;
     const QVariantList period{QDate(year, 1, 1), QDate(year + 1, 1, 1)};
     if (name == inventory)
-        return database.select("select BMBM as BM, max(BMMC) as MC, sum(ZJE) as JE from QCKCD_ZB "
-                               "where SH = 'T' and RQ >= ? and RQ < ? group by BMBM",
-                               period);
+        return database.select(
+            "select Z.BMBM as BM, max(Z.BMMC) as MC, sum(M.JE) as JE from QCKCD_ZB Z join QCKCD_MX M on "
+            "M.ID = Z.ID where Z.SH = 'T' and Z.RQ >= ? and Z.RQ < ? and M.CB <> 'N' group by Z.BMBM",
+            period);
     return database.select(
         "select M.DWBM as BM, max(M.DWMC) as MC, sum(M.WJS + case M.KXLX when '会员充值' then "
         "0 else coalesce(M.EJS, 0) end) as JE from QCWLD_ZB Z join "
@@ -42,7 +48,35 @@ Dataset pulledAmounts(const QString& name, int year) {
         period + QVariantList{name, name == "预收账款" ? QString("会员充值") : name});
 }
 
+QString difference(const QString& name, double balance, double documents) {
+    const double found = RoundMoney(isCredit(name) ? -balance : balance), expected = RoundMoney(documents);
+    return found == expected ? QString()
+                             : QString("\n[%1]是%2，期初单据合计%3")
+                                   .arg(name, FormatNumber(2, found, true), FormatNumber(2, expected, true));
+}
+
 } // namespace
+
+bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added, Asker& asker) {
+    const Condition opened = periodCondition("Z.RQ", {{day.year(), 1, 1}, {day.year(), 12, 31}});
+    Database& database = *FormDM->MainConnection;
+    if (!database.value("select 1 from QCKMD_ZB where SH = 'T' limit 1").isValid())
+        return true;
+    QString differences;
+    for (const auto [name, amount] : added.asKeyValueRange()) {
+        const double balance =
+            database
+                .value("select sum(coalesce(M.YE_JF, 0) - coalesce(M.YE_DF, 0)) from QCKMD_ZB Z join "
+                       "QCKMD_MX M on M.ID = Z.ID where Z.SH = 'T' and M.KMBM = ? and " +
+                           opened.sql,
+                       QVariantList{FindAccountCodeByName(name)} + opened.values)
+                .toDouble();
+        differences += difference(name, balance, pulledAmounts(name, day.year()).sum("JE") + amount);
+    }
+    return differences.isEmpty() ||
+           asker.confirm("审核通过后，期初科目余额中：\n" + differences +
+                         "\n\n请随后在[期初科目余额]中重新提取。您确信要审核通过吗?");
+}
 
 OpeningAccountBalances::OpeningAccountBalances()
     : KeepingDate({.code = "QCKMD",
@@ -140,6 +174,16 @@ bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
     if (trialBalance().difference != 0 && !asker.confirm("期初余额不平,您确信要审核通过吗?"))
         return false;
     const QDate day = head().date("RQ");
+    QString differences;
+    for (const QString& name : pullable)
+        if (const Dataset documents = pulledAmounts(name, day.year()); !documents.isEmpty()) {
+            const RowView line = lines.find({{"KMBM", FindAccountCodeByName(name)}});
+            differences +=
+                difference(name, line ? line.number("YE_JF") - line.number("YE_DF") : 0, documents.sum("JE"));
+        }
+    if (!differences.isEmpty() &&
+        !asker.confirm("期初科目余额与期初单据不符：\n" + differences + "\n\n您确信要审核通过吗?"))
+        return false;
     const QStringList earlier = missingFromBooks(day.addDays(-1));
     return earlier.isEmpty() ||
            asker.confirm(QString("%1以前还没有记帐：%2。\n\n编制记帐凭证时，它们的金额会加到期初余额上，"
@@ -148,7 +192,7 @@ bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
 }
 
 bool OpeningAccountBalances::canPull(const QString& name) {
-    return QStringList{"应收账款", "应付账款", "预收账款", "预付账款", inventory}.contains(name);
+    return pullable.contains(name);
 }
 
 void OpeningAccountBalances::pull(const QString& name) {
@@ -158,7 +202,7 @@ void OpeningAccountBalances::pull(const QString& name) {
         return;
     const RowView account = found.at(0);
     const QString path = account.text("ID");
-    const bool isStock = name == inventory, isCredit = name == "应付账款" || name == "预收账款";
+    const bool isStock = name == inventory;
     const int year = head().date("RQ").year();
     const Dataset amounts = pulledAmounts(name, year);
     if (amounts.isEmpty())
@@ -177,7 +221,7 @@ void OpeningAccountBalances::pull(const QString& name) {
             line.set("FX", isStock ? QString("借") : account.text("FX"));
             line.set("FL", path);
         }
-        setAmount(line, isCredit ? "NC_DF" : "NC_JF", item.number("JE"));
+        setAmount(line, isCredit(name) ? "NC_DF" : "NC_JF", item.number("JE"));
         deriveBalance(line);
     }
     if (lines.find({{"FL", path}}))

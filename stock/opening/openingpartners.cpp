@@ -191,6 +191,20 @@ QStringList OpeningPartnerBalances::countedAlready() const {
     return found;
 }
 
+// What its audit adds to the accounts' opening figures.
+QMap<QString, double> OpeningPartnerBalances::byAccount() const {
+    QMap<QString, double> added;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const QString kind = line.text("KXLX");
+        if (kind == "会员充值") // what was spent of it is nobody's any more
+            added["预收账款"] += line.number("WJS");
+        else if (kind.endsWith("账款"))
+            added[kind] += line.number("WJS") + line.number("EJS");
+    }
+    return added;
+}
+
 bool OpeningPartnerBalances::ask(Posting posting, Asker& asker) {
     const auto keyOf = [](const RowView& line) { return keyText({line.text("DWBM"), line.text("KXLX")}); };
     QHash<QString, int> counts;
@@ -203,11 +217,15 @@ bool OpeningPartnerBalances::ask(Posting posting, Asker& asker) {
                         "期初往来余额单]分别填写。")
                     .arg(line.text("DWMC"), line.text("KXLX"), QString::number(counts[keyOf(line)])),
                 "DWBM", i);
-    const QStringList counted = posting == Posting::Audit ? countedAlready() : QStringList();
-    return counted.isEmpty() ||
-           asker.confirm(QString("会员资料中已经有[%1]%2，审核后将加倍！\n\n您确信要审核通过吗？")
-                             .arg(counted.first(),
-                                  counted.size() > 1 ? QString("等%1项").arg(counted.size()) : QString()));
+    if (posting == Posting::Unaudit)
+        return true;
+    const QStringList counted = countedAlready();
+    const bool isMeant =
+        counted.isEmpty() ||
+        asker.confirm(QString("会员资料中已经有[%1]%2，审核后将加倍！\n\n您确信要审核通过吗？")
+                          .arg(counted.first(),
+                               counted.size() > 1 ? QString("等%1项").arg(counted.size()) : QString()));
+    return isMeant && confirmOpenedAccounts(head().date("RQ"), byAccount(), asker);
 }
 
 void OpeningPartnerBalances::book(const Booking& booking) {

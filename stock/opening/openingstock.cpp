@@ -103,6 +103,15 @@ QList<StockMove> OpeningStock::stockMoves(const RowView& line) const {
     return {move};
 }
 
+bool OpeningStock::ask(Posting posting, Asker& asker) {
+    double value = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        value += lines.at(i).text("CB") == "N" ? 0 : lines.at(i).number("JE");
+    return GoodsDocument::ask(posting, asker) &&
+           (posting == Posting::Unaudit ||
+            confirmOpenedAccounts(head().date("RQ"), {{"库存商品", value}}, asker));
+}
+
 void OpeningStock::book(const Booking& booking) {
     if (!booking.isReceived)
         learnShelfLives(booking, lines);

@@ -50,6 +50,35 @@ TEST_P(Beginning, DebtsAndPointsAreFoundBySettlementSalesAndLedgers) {
     EXPECT_EQ(openingAt(today, {"1131", "DW", {"Q9"}}).yearStart.value("1131").debit, 120);
 }
 
+TEST_P(Beginning, WhatTheAccountsNoLongerAgreeWithIsNamed) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('Q9', '老客户', 2), ('Q8', '新客户', 2)");
+    open({{"应收账款", 100}, {"会员充值", 50}, {"会员积分", 30}});
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    accounts.pull("应收账款");
+    accounts.pull("预收账款");
+    EXPECT_TRUE(accounts.ask(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions.join("").count("期初单据"), 0);
+    ASSERT_EQ(audit(accounts), "");
+
+    OpeningPartnerBalances corrected;
+    corrected.open(run->value("select ID from QCWLD_ZB").toString());
+    ASSERT_EQ(unaudit(corrected), "");
+    EXPECT_TRUE(corrected.ask(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions.join("").count("期初单据"), 0);
+    enterCells(corrected, corrected.lines.at(0), {{"DWBM", "Q8"}, {"YJS", 120}});
+    EXPECT_TRUE(corrected.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("[应收账款]是100.00，期初单据合计120.00"));
+    EXPECT_FALSE(asker.questions.last().contains("预收账款"));
+    corrected.lines.at(0).set("JBRMC", "张三");
+    ASSERT_EQ(audit(corrected), "");
+
+    ASSERT_EQ(unaudit(accounts), "");
+    accounts.pull("应收账款"); // the old customer keeps his line
+    EXPECT_TRUE(accounts.ask(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.join("").contains("[应收账款]是220.00，期初单据合计120.00"));
+}
+
 TEST_P(Beginning, EarlierDocumentsWithoutAVoucherAreNamed) {
     const QDate today = FormDM->BusinessDate;
     OpeningAccountBalances accounts;
@@ -66,6 +95,7 @@ TEST_P(Beginning, TheInventoryAccountFollowsOpeningCountAndAdjustment) {
     OpeningStock opening;
     opening.startNew();
     enterLine(opening, "M1", {{"SL", 3}, {"JE", 10}});
+    enterLine(opening, "N1", {{"SL", 3}, {"JE", 7}}); // no stock is kept of it
     ASSERT_EQ(audit(opening), "");
     OpeningAccountBalances accounts;
     accounts.startNew();
