@@ -19,7 +19,7 @@ bool isDigit(const QKeyEvent& key) {
 
 } // namespace
 
-Scanner::Scanner(const QWidget* box, std::function<bool(const QString&)> scanned)
+Scanner::Scanner(const QWidget* box, std::function<bool(const QString&)> scanned, QObject* heard)
     : box_(box), scanned_(std::move(scanned)) {
     timer_.setSingleShot(true);
     connect(&timer_, &QTimer::timeout, this, [this] {
@@ -28,14 +28,14 @@ Scanner::Scanner(const QWidget* box, std::function<bool(const QString&)> scanned
         else
             release(std::exchange(held_, {}));
     });
-    qApp->installEventFilter(this);
+    heard->installEventFilter(this);
 }
 
 bool Scanner::eventFilter(QObject* watched, QEvent* event) {
     const bool isKey = event->type() == QEvent::KeyPress;
     if (releasing_ || !watched->isWindowType() || (!isKey && event->type() != QEvent::MouseButtonPress))
         return false;
-    if (held_.empty() && QApplication::focusWidget() == box_)
+    if (held_.empty() && box_ && QApplication::focusWidget() == box_)
         return false;
     if (isKey && isDigit(*static_cast<QKeyEvent*>(event))) {
         hold(static_cast<QWindow*>(watched), *static_cast<QKeyEvent*>(event));

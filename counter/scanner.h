@@ -1,4 +1,5 @@
 #pragma once
+#include <QCoreApplication>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QTimer>
@@ -8,9 +9,11 @@
 // that moment, so that they have done nothing yet wherever the cursor is.
 class Scanner : public QObject {
 public:
-    // In the `box` a scan is typed like anything else, at any speed. Wherever else the cursor is, `scanned`
-    // gets the code; it answers false for one that belongs there.
-    Scanner(const QWidget* box, std::function<bool(const QString& code)> scanned);
+    // In the `box`, if there is one, a scan is typed like anything else, at any speed. Wherever else the
+    // cursor is, `scanned` gets the code; it answers false for one that belongs there. Hears the keys of all
+    // windows, or of one.
+    Scanner(const QWidget* box, std::function<bool(const QString& code)> scanned,
+            QObject* heard = QCoreApplication::instance());
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

@@ -82,6 +82,9 @@ TFormPosMain::TFormPosMain() {
     connect(new QShortcut(QKeySequence("Ctrl+Alt+L"), this), &QShortcut::activated, this,
             [this] { TFormLockScreen(this).exec(); });
     EnterAsTab(this);
+    winId(); // makes the window that the keys come through
+    scanner_ = std::make_unique<Scanner>(
+        nullptr, [](const QString&) { return true; }, windowHandle());
     centre(this);
     RefreshInfo();
     onNewDay(this, [this] { countBirthdays(); });

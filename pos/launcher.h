@@ -1,4 +1,6 @@
 #pragma once
+#include "counter/scanner.h"
+
 #include <QDialog>
 
 class QLabel;
@@ -29,4 +31,5 @@ private:
     QLabel *lbCorp_, *lbAddr_, *lbTele_, *lbWeb_;
     QList<QLabel*> panels_;
     QMenu* details_;
+    std::unique_ptr<Scanner> scanner_; // what it types belongs to the counter
 };

@@ -16,8 +16,13 @@ void CustomerDocument::opened() {
     usualPrices_.clear();
     discount_ = 100;
     showCustomer(head().text("DWBM"));
-    if (const double typed = head().number("ZDZK"); typed != 0 && typed != 100)
-        discount_ = typed;
+    if (typedDiscount() != 100)
+        discount_ = typedDiscount();
+}
+
+double CustomerDocument::typedDiscount() const {
+    const double typed = head().number("ZDZK");
+    return typed != 0 ? typed : 100;
 }
 
 void CustomerDocument::fieldChanged(const QString& field) {
@@ -31,6 +36,8 @@ void CustomerDocument::fieldChanged(const QString& field) {
         if (line.flag("DZ"))
             line.set("ZK", discount_);
         refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
+        if (isMember() && snapped(usualAmount(line) - line.number("HJ")) < 0)
+            priceLine(line);
     });
 }
 

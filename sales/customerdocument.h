@@ -31,8 +31,9 @@ protected:
     virtual void priceLine(const Row& line);
     double usualAmount(const RowView& line) const; // that anybody pays for it
     virtual QDate priceDay() const { return head().date("RQ"); }
-    virtual double usualDiscount() const { return 100; } // percent that anybody pays
-    virtual double markup() const { return 0; }          // percent that comes on top
+    double typedDiscount() const; // percent that was agreed for all lines, 100 when none was
+    virtual double usualDiscount() const { return typedDiscount(); } // that anybody pays
+    virtual double markup() const { return 0; }                      // percent that comes on top
     // Copied lines keep their prices, and so do those that a promotion made.
     virtual bool followsCustomer(const RowView&) const { return true; }
     virtual void allLinesChanged() { recalculateTotals(); }

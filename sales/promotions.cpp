@@ -123,6 +123,7 @@ void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
         gift.set("ZP", "T");
         proposeBatch(gift);
     }
+    gift.copyFrom(sold, {"JF", "DZ"}); // another customer's price may have other terms
     setGivenQuantity(gift, pieces);
     off = pieces > 0 ? 0 : RoundDecimals(FormDM->AmountDecimals, off);
     gift.set("JE", -off);
@@ -137,7 +138,7 @@ void Sale::setGivenQuantity(const Row& line, double quantity) {
     // A batch that somebody chose stays while it has enough.
     const Dataset batches = quantity > 0 ? saleableBatches(line) : Dataset();
     const RowView chosen = batchOfLine(batches, line);
-    if (quantity > 0 && !(chosen && chosen.number("KYSL") >= line.number("SL")))
+    if (quantity > 0 && !(keepsBatch(line) && chosen && chosen.number("KYSL") >= line.number("SL")))
         takeStock(line, batches);
 }
 

@@ -155,6 +155,10 @@ void Sale::applyPriceLevel() {
         discount_ = std::min(discount_, discountDay_.rate);
 }
 
+double Sale::usualDiscount() const {
+    return typedDiscount() != 100 || discountDay_.membersOnly ? typedDiscount() : discountDay_.rate;
+}
+
 // The day's multiple replaces the member's own.
 double Sale::pointsMultiple() const {
     return discountDay_.pointsMultiple != 1 ? discountDay_.pointsMultiple : SalesDocument::pointsMultiple();
@@ -394,8 +398,9 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack,
         const bool startsAnew = !pack.batch.isEmpty() && line.isEmpty("UID");
         if (!pack.code.isEmpty())
             AppendSupervisionCode(head(), line, codes, kind.code, pack.code, "2");
-        lines.setCurrent(line);
-        enter(line, "XS", startsAnew ? "1" : ShortestNumber(line.number("XS") + 1), asker);
+        const Row raised = pack.code.isEmpty() ? lines.at(batches_.whereTyped(line)) : line;
+        lines.setCurrent(raised);
+        enter(raised, "XS", startsAnew ? "1" : ShortestNumber(batches_.typedQuantity(raised) + 1), asker);
         return true;
     }
     return false;

@@ -45,7 +45,7 @@ protected:
     void readDepartment() override;
     void renewLines() override;
     double pointsMultiple() const override;
-    double usualDiscount() const override { return discountDay_.membersOnly ? 100 : discountDay_.rate; }
+    double usualDiscount() const override;
     double markup() const override { return head().isEmpty("ID_CFD") ? 0 : markup_; }
     DrugSearch drugSearch() const override;
     bool admits(const RowView& drug, Asker& asker) override;

@@ -314,17 +314,20 @@ Dataset SalesReturn::stillPaid() const {
         received.copyFrom(cash);
         received.set("JSJE", later);
     }
-    Dataset paidBack = database.select(
-        "select J.BM, sum(J.JSJE) as JSJE from XTD_JS J join XTD_ZB Z on Z.ID = J.ID where Z.SH = 'T' and "
-        "J.ID in (select DJID from GG_DJLY where DJLX = 'XTD' and LYLX = 'XSD' and LYID in " +
-            marks + ") group by J.BM",
-        numbers, "XTD_JS");
+    Dataset paidBack =
+        database.select("select J.BM, sum(J.JSJE) as JSJE, sum(J.DXJF) as DXJF from XTD_JS J join XTD_ZB Z "
+                        "on Z.ID = J.ID where Z.SH = 'T' and "
+                        "J.ID in (select DJID from GG_DJLY where DJLX = 'XTD' and LYLX = 'XSD' and LYID in " +
+                            marks + ") group by J.BM",
+                        numbers, "XTD_JS");
     for (int i = 0; i < paid.count(); ++i) {
         const Row payment = paid.at(i), back = paidBack.find({{"BM", payment.value("BM")}});
-        const double less = back ? std::min(back.number("JSJE"), payment.number("JSJE")) : 0;
-        payment.set("JSJE", payment.number("JSJE") - less);
-        if (back)
-            back.set("JSJE", back.number("JSJE") - less);
+        for (const char* field : {"JSJE", "DXJF"}) {
+            const double less = back ? std::min(back.number(field), payment.number(field)) : 0;
+            payment.set(field, payment.number(field) - less);
+            if (back)
+                back.set(field, back.number(field) - less);
+        }
     }
     paid.setFilter([this](const RowView& payment) {
         return payment.number("JSJE") > 0 && (insured == 0 || payment.integer("LX") != PaidBy::InsuranceCard);
@@ -367,7 +370,19 @@ void SalesReturn::proposeRefund() {
         settlement.append().copyFrom(proposed.at(i));
 }
 
+// As many as it took to pay so much, whatever they are worth by now.
+double SalesReturn::pointsWorth(double amount) const {
+    if (sourcesOf("XSD").isEmpty())
+        return 0;
+    Dataset paid = stillPaid();
+    paid.setFilter([](const RowView& payment) { return payment.integer("LX") == PaidBy::Points; });
+    const double all = paid.sum("JSJE");
+    return all > 0 ? RoundDecimals(0, paid.sum("DXJF") * std::min(1.0, amount / all)) : 0;
+}
+
 void SalesReturn::checkSettlement() {
+    if (const Row byPoints = settlement.find({{"LX", int(PaidBy::Points)}}))
+        byPoints.set("DXJF", pointsWorth(byPoints.number("JSJE")));
     SalesDocument::checkSettlement();
     if (!head().isEmpty("ID_JBD")) // what a shift has handed over stays as it was
         return;
@@ -495,7 +510,7 @@ bool SalesReturn::ask(Posting posting, Asker& asker) {
 double SalesReturn::pointsBack() const {
     const Dataset ways = refundAsPaid();
     const RowView byPoints = ways.find({{"LX", int(PaidBy::Points)}});
-    return byPoints ? byPoints.number("JSJE") * FormDM->PointsPerCashUnit : 0;
+    return byPoints ? pointsWorth(byPoints.number("JSJE")) : 0;
 }
 
 // A member may have spent the points that he gives back.

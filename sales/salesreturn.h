@@ -55,6 +55,7 @@ private:
     void requirePaid() const;
     double receivedLater() const;
     Dataset stillPaid() const;
+    double pointsWorth(double amount) const;
     double pointsBack() const;
 
     Originals sales_{"XSD"};

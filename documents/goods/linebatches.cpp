@@ -101,12 +101,25 @@ int LineBatches::whereTyped(const RowView& line) const {
 }
 
 // Those that the user has given another quantity are his.
+QList<Row> LineBatches::sharesOf(const RowView& line) const {
+    QList<Row> found;
+    for (const Share& share : shares_)
+        if (const Row other(&lines_, share.line); share.of == line.id() && lines_.positionOf(other) >= 0 &&
+                                                  other.number(document_.goods.quantity) == share.quantity)
+            found << other;
+    return found;
+}
+
+double LineBatches::typedQuantity(const RowView& line) const {
+    double quantity = line.number(document_.goods.quantity);
+    for (const Row& share : sharesOf(line))
+        quantity += share.number(document_.goods.quantity);
+    return quantity;
+}
+
 void LineBatches::takeBackShares(const Row& line) {
-    for (const Share& share : std::as_const(shares_))
-        if (const int position = lines_.positionOf(Row(&lines_, share.line));
-            share.of == line.id() && position >= 0 &&
-            lines_.at(position).number(document_.goods.quantity) == share.quantity)
-            lines_.remove(lines_.at(position));
+    for (const Row& share : sharesOf(line))
+        lines_.remove(share);
     shares_.removeIf([&](const Share& share) { return share.of == line.id(); });
     lines_.setCurrent(line);
 }

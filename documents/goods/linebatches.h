@@ -42,8 +42,10 @@ public:
     bool enterQuantity(const Row& line, double quantity, const Choice& choice, const TakeShare& take);
     // The position of the line whose quantity was spread to this one.
     int whereTyped(const RowView& line) const;
+    double typedQuantity(const RowView& line) const; // with what was spread to other lines
 
 private:
+    QList<Row> sharesOf(const RowView& line) const;
     void takeBackShares(const Row& line);
 
     GoodsDocument& document_;

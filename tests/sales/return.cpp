@@ -112,8 +112,8 @@ TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
     FormDM->PointsPerCashUnit = 10;
     run->execute("update XSD_JS set JSJE = 11 where ID = ?", {sale.number()});
     run->execute(
-        "insert into XSD_JS (ID, XH, BM, MC, LX, JSJE) select ?, 2, BM, MC, LX, 1 from BM_JSFS where "
-        "LX = 8",
+        "insert into XSD_JS (ID, XH, BM, MC, LX, JSJE, DXJF) select ?, 2, BM, MC, LX, 1, 10 from BM_JSFS "
+        "where LX = 8",
         {sale.number()});
     SalesReturn back;
     back.startNew();

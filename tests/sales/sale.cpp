@@ -144,6 +144,9 @@ TEST_P(Sales, TheCounterRaisesTheLineOfADrugScannedAgain) {
     for (int i = 0; i < 5; ++i)
         sale.enterScan("6901", asker);
     EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 2"}));
+    sale.enterScan("+4", asker);
+    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 1"})) << "of the drug, not of its last batch";
+    sale.enterScan("6901", asker);
     sale.enterScan("6903", asker);
     sale.enterScan("6903", asker);
     EXPECT_EQ(linesOf(sale).last(), "M1  2");

@@ -40,6 +40,28 @@ TEST_F(Launcher, KeysAndButtonsAskForTheSameRights) {
     EXPECT_EQ(boxes, QStringList("您当前使用的是[总店帐套],禁止使用[上传下载]功能！"));
 }
 
+// The keys come through the window, as those of a real keyboard do.
+TEST_F(Launcher, AScanPressesNoButton) {
+    become("");
+    TFormPosMain launcher;
+    launcher.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&launcher));
+    quint64 clock = 0;
+    const auto type = [&](const QString& keys, int delay) {
+        for (const QChar key : keys) {
+            QKeyEvent event(QEvent::KeyPress, key == '\r' ? int(Qt::Key_Return) : key.unicode(),
+                            Qt::NoModifier, key);
+            event.setTimestamp(clock += delay);
+            QCoreApplication::sendEvent(launcher.windowHandle(), &event);
+        }
+    };
+    type("6901234567892\r", 2);
+    QTest::qWait(300);
+    EXPECT_EQ(boxes, QStringList());
+    type("1", 500);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return boxes.size() == 1; })) << "a hand's";
+}
+
 TEST_F(Launcher, CountsBirthdaysInBothCalendars) {
     for (const auto& [code, birthday] : {std::pair("90001", "1980-02-10"), std::pair("90002", "19800101"),
                                          std::pair("90003", "1980-02-07"), std::pair("90004", "1980-10-02")})
