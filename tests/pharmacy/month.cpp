@@ -63,6 +63,26 @@ struct Month : RunOnBothDatabases {
 };
 INSTANTIATE_ON_BOTH(Month);
 
+// What the books say of the month, and of each partner in it.
+QStringList booksOf(const Period& month) {
+    QStringList texts;
+    const auto add = [&](const Dataset& rows) {
+        for (int i = 0; i < rows.count(); ++i)
+            for (const Column& column : rows.columns())
+                texts << rows.at(i).text(column.name);
+    };
+    add(accountBalances(month));
+    const Dataset partners =
+        FormDM->MainConnection->select("select BM from BM_WLDW where LJXF > 0 or WLYE <> 0 order by BM");
+    for (int i = 0; i < partners.count(); ++i)
+        for (const char* account : {"1131", "1151", "2121", "2131"}) {
+            const Dataset ledger =
+                accountLedger({account, "DW", {partners.at(i).text("BM")}}, month, LedgerDetail::Days);
+            texts << ledger.at(ledger.count() - 1).text("YE");
+        }
+    return texts;
+}
+
 // LEDGERWELL_SEED plays another month, and lists its refusals.
 TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     const int seed = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
@@ -76,6 +96,17 @@ TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     EXPECT_GT(month.undone(), 25);
     EXPECT_GT(month.refusals.size(), 10);
     EXPECT_LT(month.refusals.size(), 70) << qPrintable(month.refusals.join('\n'));
+
+    // Whichever are made when, and whether they were made before.
+    SimulatedMonth::book(SimulatedMonth::last());
+    const QStringList once = booksOf({SimulatedMonth::first(), SimulatedMonth::last()});
+    SimulatedMonth::withdrawAll();
+    EXPECT_EQ(figure("select count(*) from JZPZ_ZB where DJLX <> 'SG'"), 0);
+    QRandomGenerator random(seed);
+    for (QDate day = SimulatedMonth::first(); day < SimulatedMonth::last(); day = day.addDays(6))
+        SimulatedMonth::book(day, [&] { return random.bounded(2) == 0; });
+    SimulatedMonth::book(SimulatedMonth::last());
+    EXPECT_EQ(booksOf({SimulatedMonth::first(), SimulatedMonth::last()}), once);
 
     month.close();
     EXPECT_AGREES(*FormDM->MainConnection);

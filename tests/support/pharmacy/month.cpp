@@ -47,13 +47,26 @@ void SimulatedMonth::workAllDays() {
         workDay();
 }
 
-void SimulatedMonth::close() {
-    actAs(AdministratorCode, QDateTime(last(), QTime(23, 30)), [] {
-        VoucherNumbers numbers(VoucherWriter::Generator, last());
+void SimulatedMonth::book(const QDate& day, const std::function<bool()>& isChosen) {
+    actAs(AdministratorCode, QDateTime(day, QTime(23, 30)), [&] {
+        VoucherNumbers numbers(VoucherWriter::Generator, day);
         const Dataset kinds = voucherKinds();
         for (int i = 0; i < kinds.count(); ++i)
-            makeVouchers(*voucherRule(kinds.at(i).text("ShortName")), kinds.at(i).text("FullName"), last(),
-                         numbers);
+            if (isChosen())
+                makeVouchers(*voucherRule(kinds.at(i).text("ShortName")), kinds.at(i).text("FullName"), day,
+                             numbers);
+    });
+}
+
+void SimulatedMonth::withdrawAll() {
+    for (QDate day = lastVoucherDay(); day.isValid(); day = lastVoucherDay())
+        for (const VoucherRule& rule : voucherRules())
+            withdrawVouchers(rule, day);
+}
+
+void SimulatedMonth::close() {
+    book(last());
+    actAs(AdministratorCode, QDateTime(last(), QTime(23, 30)), [] {
         carryForward({first(), last()}, "转", "结转损益");
     });
 }

@@ -24,7 +24,11 @@ public:
     bool isOver() const { return day_ > last(); }
     QDate workDay(); // answers which it was
     void workAllDays();
-    // Makes the vouchers of all documents and carries the profit forward.
+    // Makes the vouchers of all documents up to a day, or of those of the chosen kinds.
+    static void book(
+        const QDate& day, const std::function<bool()>& isChosen = [] { return true; });
+    static void withdrawAll();
+    // Makes the last vouchers and carries the profit forward.
     static void close();
 
     QStringList refusals; // "<day> <business>: <text>"
