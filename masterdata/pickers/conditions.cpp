@@ -53,13 +53,13 @@ const QString& sqlFor(const Comparison& comparison, const QString& kind) {
 }
 
 // Documents name people as they were called then, but who asks for somebody asks for all that is his.
-Condition ofPerson(const QString& column, const QString& form, const QVariantList& values) {
+Condition ofPerson(const QString& column, const QString& form, const QVariant& value) {
     const QString former = "select F.BM from GG_SCBM F";
-    return {
-        QString("case when %1 in (%2 where F.TableName like 'BM_YG.%') then %1 in (%2 join BM_YG R on "
-                "F.TableName = 'BM_YG.' || R.BM where %3) else %4 end")
-            .arg(column, former, QString(form).replace("%1", "R.MC"), QString(form).replace("%1", column)),
-        values + values};
+    const auto on = [&](const QString& name) { return QString(form).replace("%1", name); };
+    return {QString("case when %1 in (%2 where F.TableName like 'BM_YG.%') then %1 in (%2 join BM_YG R on "
+                    "F.TableName = 'BM_YG.' || R.BM where %3) else %4 end")
+                .arg(column, former, on("R.MC"), on(column)),
+            {value, value}};
 }
 
 // Definitions are data too: only a column that the schema knows gets into a query.
@@ -281,7 +281,7 @@ private:
         }
         if (static const QStringList people = {"JBRMC", "ZDR", "SHR"};
             people.contains(columnOf(item).section('.', -1))) {
-            const Condition his = ofPerson(columnOf(item), form, {value});
+            const Condition his = ofPerson(columnOf(item), form, value);
             values += his.values;
             return his.sql;
         }

@@ -20,13 +20,37 @@
 
 namespace {
 
+bool isTotal(const RowView& row, const Dataset& table) {
+    for (const Column& column : table.columns())
+        if (column.isText() && row.text(column.name).remove(' ').startsWith("合计"))
+            return true;
+    return false;
+}
+
+// Rates and prices are worked out from the total's own sums.
+const QRegularExpression noSum("率|价|占比|^名次");
+
+QMap<QString, double> totalsOf(const ReportForm& form) {
+    const Dataset table = tableWithFooter(*form.grid());
+    QMap<QString, double> totals;
+    for (const Column& column : table.columns())
+        if (column.isNumber() && !column.caption.contains(noSum)) {
+            double& sum = totals[column.caption] = table.sum(column.name);
+            for (int i = 0; i < table.count(); ++i)
+                if (isTotal(table.at(i), table))
+                    sum = table.at(i).number(column.name);
+        }
+    return totals;
+}
+
 struct ReportedMonth : RunOnBothDatabases {
     void SetUp() override {
         RunOnBothDatabases::SetUp();
         if (IsSkipped())
             return;
         SimulatedMonth::prepare();
-        SimulatedMonth month(5);
+        const int seed = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
+        SimulatedMonth month(seed ? seed : 5);
         while (month.workDay().day() < 15) {
         }
         renameAll();
@@ -73,16 +97,31 @@ struct ReportedMonth : RunOnBothDatabases {
         return report.title + PageValues(report, 0).text("查询条件").value_or(QString());
     }
 
+    // Shops and categories, each with all below it. Limits hold for each of them alone.
+    static void expectPartsAddUp(const QString& key, const ReportForm& whole) {
+        for (const char* field : {"BMBM", "DCBMBM", "DRBMBM", "LB"}) {
+            const auto* filters = whole.findChild<FieldForm*>();
+            const auto* box = filters ? qobject_cast<ChoiceBox*>(filters->box(field)) : nullptr;
+            if (!box || QStringList{"XS_ZX", "Kc003", "CX_FindDJ"}.contains(key))
+                continue;
+            QMap<QString, double> sums;
+            for (int i = 0; i < box->count(); ++i)
+                if (const QString code = box->itemData(i).toString(); code.size() == 2) {
+                    const auto part = open(key);
+                    part->ask(field, code);
+                    part->run();
+                    for (const auto& [caption, total] : totalsOf(*part).asKeyValueRange())
+                        sums[caption] += total;
+                }
+            for (const auto& [caption, total] : totalsOf(whole).asKeyValueRange())
+                EXPECT_NEAR(sums[caption], total, 0.005)
+                    << qPrintable(whole.windowTitle() + " " + caption + " by ") << field;
+        }
+    }
+
     QStringList said;
 };
 INSTANTIATE_ON_BOTH(ReportedMonth);
-
-bool isTotal(const RowView& row, const Dataset& table) {
-    for (const Column& column : table.columns())
-        if (column.isText() && row.text(column.name).remove(' ').startsWith("合计"))
-            return true;
-    return false;
-}
 
 void expectPrintedAsShown(const ReportForm& form) {
     const Report report = form.report();
@@ -96,20 +135,19 @@ void expectPrintedAsShown(const ReportForm& form) {
 }
 
 TEST_P(ReportedMonth, ATotalIsTheSumOfTheRowsOnPaper) {
-    // Rates and prices are worked out from the total's own sums; what a ledger leaves is no sum.
-    static const QRegularExpression noSum("率|价|占比|^名次");
     int compared = 0;
     for (const QString& key : reportsIn({"业务报表"})) {
         const auto form = open(key);
         form->run();
         expectPrintedAsShown(*form);
+        expectPartsAddUp(key, *form);
         const Dataset table = tableWithFooter(*form->grid());
         for (int last = 0; last < table.count(); ++last) {
             const RowView total = table.at(last);
             if (!isTotal(total, table))
                 continue;
             for (const Column& column : table.columns()) {
-                const bool isLeft = key == "KC_TZ" && column.name.startsWith("JC");
+                const bool isLeft = key == "KC_TZ" && column.name.startsWith("JC"); // no sum
                 if (!column.isNumber() || total.isEmpty(column.name) || column.caption.contains(noSum) ||
                     isLeft)
                     continue;
