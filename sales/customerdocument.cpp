@@ -115,19 +115,18 @@ double CustomerDocument::usualAmount(const RowView& line) const {
 void CustomerDocument::takePrice(const Row& line, const SellingPrices& prices, const QString& column,
                                  double discount) const {
     using Price = SellingPrices::Price;
-    const bool isDiscounted = prices.allows("DZ_FLAG");
+    const bool isDiscounted = prices.allows("DZ_FLAG"),
+               isListPrice = lineRules().salesPriceField.startsWith("YJ");
+    // Where the price is what a drug is sold at, only a discount that was typed lowers it.
     const auto percentOf = [&](const Price& price, double discount) {
-        return isDiscounted && !price.isPromotion ? discount : 100;
-    };
-    const auto paid = [&](const Price& price, double percent) {
-        return price.amount * (lineRules().salesPriceField.startsWith("YJ") ? percent : 100);
+        return !isDiscounted || price.isPromotion ? 100 : isListPrice ? discount : typedDiscount();
     };
     Price price = prices.of(column);
     double percent = percentOf(price, discount);
     if (isMember()) { // never more than others pay
         const Price usual = prices.of("LSJ");
         const double usualPercent = percentOf(usual, usualDiscount());
-        if (paid(usual, usualPercent) < paid(price, percent))
+        if (usual.amount * usualPercent < price.amount * percent)
             std::tie(price, percent) = std::tuple(usual, usualPercent);
     }
     // Neither discount nor points come on top of a promotion's price.
@@ -136,7 +135,8 @@ void CustomerDocument::takePrice(const Row& line, const SellingPrices& prices, c
     for (const char* former : {"YJ", "YJ_HS"})
         line.set(former, QVariant());
     line.set("ZK", percent);
-    line.set(lineRules().salesPriceField, price.amount * (1 + markup() / 100));
+    line.set(lineRules().salesPriceField,
+             price.amount * (1 + markup() / 100) * (isListPrice ? 1 : percent / 100));
     refuse(CalcLineFromTrackedPrice("SJ", line, lineRules()));
 }
 

@@ -173,6 +173,24 @@ void Sale::giveOtherDrug(const QString& drug, const RowView& scheme, double time
     refuse(CalcLineFromTrackedPrice("SJ", gift, lineRules()));
 }
 
+static Dataset partsOf(const QString& drug) {
+    return FormDM->MainConnection->select("select KBBM, KBSL from YP_KB where YPBM = ? order by XH", {drug},
+                                          "YP_KB");
+}
+
+// A part that a stored sale lacks was left by the customer.
+void Sale::learnDeclined() {
+    declined_.clear();
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const QString drug = line.text("YPBM");
+        const Dataset parts = line.flag("KB") && !line.flag("ZP") ? partsOf(drug) : Dataset();
+        for (int j = 0; j < parts.count(); ++j)
+            if (const QString part = parts.at(j).text("KBBM"); !lines.find({{"YPBM", part}, {"SSYP", drug}}))
+                declined_ << std::pair(drug, part);
+    }
+}
+
 // A kit's parts follow the quantity of the drug that they belong to, at prices of their own.
 void Sale::applyKit(const QString& drug) {
     const RowView sold = lines.find({{"YPBM", drug}, {"KB", "T"}, {"ZP", "F"}});
@@ -182,8 +200,7 @@ void Sale::applyKit(const QString& drug) {
     for (int i = 0; i < lines.count(); ++i)
         if (lines.at(i).text("YPBM") == drug)
             quantity += lines.at(i).number("SL");
-    const Dataset parts = FormDM->MainConnection->select(
-        "select KBBM, KBSL from YP_KB where YPBM = ? order by XH", {drug}, "YP_KB");
+    const Dataset parts = partsOf(drug);
     for (int i = 0; i < parts.count(); ++i) {
         const Row line = lineBesides(drug, parts.at(i).text("KBBM"));
         if (!line)

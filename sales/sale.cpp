@@ -38,7 +38,7 @@ void Sale::fillNewHeader(const Row& header) {
 
 void Sale::opened() {
     SalesDocument::opened();
-    declined_.clear();
+    learnDeclined();
     isPaidAnew_ = false;
     tiersOff_ = spendTiersOff();
     markup_ =

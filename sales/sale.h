@@ -134,6 +134,7 @@ private:
     void setGivenQuantity(const Row& line, double quantity);
     Row lineBesides(const QString& owner, const QString& drug);
     void applyKit(const QString& drug);
+    void learnDeclined();
     void applySpendTiers();
     double spendTiersOff() const;
 

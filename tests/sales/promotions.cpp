@@ -118,6 +118,19 @@ TEST_P(Promotions, ACustomerMayLeaveAGift) {
     EXPECT_EQ(linesOf(sale), (QStringList{"M1 2 4", "N1 1 3"}));
 }
 
+TEST_P(Promotions, WhatACustomerLeftStaysAwayAfterTheSaleWasHeld) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903"});
+    sale.removeLine(sale.lines.at(1));
+    sale.save(SaveMode::Button);
+    sale.open(sale.number());
+    scan(sale, {"6904"});
+    EXPECT_EQ(linesOf(sale), (QStringList{"M1 1 2", "N1 1 3"}));
+}
+
 TEST_P(Promotions, NothingComesWithADrugThatIsOutOfUse) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
