@@ -81,7 +81,8 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
         line.set("ZK", line.flag("DZ") ? discount_ : 100);
     const QString price = typedPrice(), sum = typedAmount();
     const double amount = line.number(sum);
-    if (line.number(price) == 0 && !line.isEmpty(sum) && line.number("SL") != 0)
+    const bool isGift = amount == 0; // whatever it would cost otherwise
+    if (!line.isEmpty(sum) && (isGift || line.number(price) == 0) && line.number("SL") != 0)
         line.set(price, amount / line.number("SL"));
     if (line.isEmpty(price)) // 0 is a price, too
         priceLine(line);

@@ -108,7 +108,8 @@ QString plainNumber(const QString& text, const Column& column, const QString& ti
 
 // A cell as a user would type it. A Failure when the sheet has lost what it said.
 QString entryOf(const QVariant& cell, const ImportColumn& from, const Row& row) {
-    static const QRegularExpression exponent(R"(^\d(\.\d+)?E\+\d+$)"), lineBreak("\\s*[\\r\\n]+\\s*");
+    static const QRegularExpression exponent(R"(^\d(\.\d+)?E\+\d+$)"), lineBreak("\\s*[\\r\\n]+\\s*"),
+        writtenDay("^\\d{4}年\\d{1,2}月\\d{1,2}日$");
     if (cell.metaType() == QMetaType::fromType<CellFault>())
         throw Failure(cell.value<CellFault>().text);
     const Column& column = row.column(from.field.field);
@@ -124,6 +125,8 @@ QString entryOf(const QVariant& cell, const ImportColumn& from, const Row& row) 
         throw Failure("Excel只记住数字的前15位，请把该列设为文本后重新填写");
     if (from.field.choices.isEmpty() && (column.defaultValue == "T" || column.defaultValue == "F"))
         return QStringList{"✓", "√", "是", "T", "1"}.contains(text) ? "T" : text.isEmpty() ? text : "F";
+    if (writtenDay.match(text).hasMatch() && readDate(text).isValid()) // too long for a birthday's cell
+        return readDate(text).toString(Qt::ISODate);
     return QString(text).remove(lineBreak);
 }
 

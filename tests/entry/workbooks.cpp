@@ -1,14 +1,17 @@
-// What a window exports, it imports again: records into an empty table, lines into their document. The
-// windows say which of them can.
+// What a window exports, it imports again, also when somebody has typed it anew: records into an empty table,
+// lines into their document. The windows say which of them can.
 #include "core/data/catalogue.h"
+#include "core/excel/excelreader.h"
 #include "core/excel/excelwriter.h"
 #include "core/rules/login.h"
+#include "core/rules/rounding.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "demonstration/demonstration.h"
 #include "documents/documentform.h"
+#include "masterdata/pickers/importcolumns.h"
 #include "tests/support/areas.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/run.h"
@@ -19,6 +22,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRandomGenerator>
 #include <QTimer>
 
 namespace {
@@ -55,6 +59,28 @@ void expectSame(const QString& window, const QMap<QString, QStringList>& before,
         << found.first(std::min<qsizetype>(found.size(), 20)).join('\n').toStdString();
 }
 
+// As other programs and people write it.
+QString looks(const QVariant& cell, QRandomGenerator& random) {
+    static const QStringList days{"yyyy-MM-dd", "yyyy.M.d", "yyyy/M/d", "yyyy年M月d日"};
+    if (cell.typeId() == QMetaType::QDate || cell.typeId() == QMetaType::QDateTime)
+        return cell.toDate().toString(days[random.bounded(days.size())]);
+    if (cell.typeId() != QMetaType::Double && cell.typeId() != QMetaType::LongLong)
+        return cell.toString();
+    QString plain = ShortestNumber(cell.toDouble());
+    switch (random.bounded(4)) {
+    case 0:
+        return "￥" + QLocale(QLocale::English).toString(cell.toDouble(), 'f', 4);
+    case 1:
+        return QString::number(cell.toDouble(), 'f', 6) + ' ';
+    case 2:
+        for (QChar& letter : plain) // full width
+            letter = QChar(letter.unicode() + 0xFEE0);
+        return plain;
+    default:
+        return plain;
+    }
+}
+
 struct Workbooks : RunOnBothDatabases {
     Workbooks() {
         registerAreasOnce();
@@ -86,6 +112,22 @@ struct Workbooks : RunOnBothDatabases {
         command(window, "导出")->trigger();
         EXPECT_TRUE(QFile::exists(file_));
     }
+    void typeAnew() {
+        const QList<QVariantList> cells = readExcel(file_)[0].rows;
+        Dataset sheet;
+        QList<ExcelColumn> titles;
+        for (const QVariantList& row : cells)
+            while (titles.size() < row.size()) {
+                titles << ExcelColumn{columnLetter(int(titles.size())), "#"};
+                sheet.addColumn({titles.last().field, FieldType::Text});
+            }
+        for (const QVariantList& row : cells) {
+            const Row typed = sheet.append();
+            for (int i = 0; i < row.size(); ++i)
+                typed.set(titles[i].field, looks(row[i], random_));
+        }
+        TCovExcel{sheet, titles, newFile(), {}}.Export();
+    }
     QString importInto(const QWidget& window) {
         refused_.clear();
         command(window, "导入")->trigger();
@@ -106,6 +148,7 @@ private:
             refused_ << refused.at(i).text("XH") + ' ' + refused.at(i).text("BZ") + '\n';
     }
 
+    QRandomGenerator random_{quint32(qEnvironmentVariableIntValue("LEDGERWELL_SEED"))};
     QTemporaryDir folder_;
     QTimer fileDialog_;
     QString file_;
@@ -141,6 +184,7 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
             form->showDocument(number);
             const auto before = textsOf(form->document().lines, {});
             exportFrom(*window);
+            typeAnew();
             form->document().lines.removeAll();
             EXPECT_EQ(importInto(*window).toStdString(), "") << name.toStdString();
             expectSame(name, before, textsOf(form->document().lines, {}));
@@ -159,6 +203,7 @@ TEST_P(Workbooks, BringBackWhatWasExported) {
             const QString all = "select * from " + table + where;
             const auto before = textsOf(FormDM->MainConnection->select(all, {}, table), "BM");
             exportFrom(*window);
+            typeAnew();
             run->execute("delete from " + table + where);
             if (table == "BM_YP")
                 run->execute("delete from YP_YPDM");

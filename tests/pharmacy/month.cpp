@@ -9,6 +9,28 @@
 
 namespace {
 
+// Every row of the account set, but for what the clock and the workstation give.
+QStringList allStored() {
+    static const QRegularExpression accidental(
+        "\\bUID=\\d+| \\d\\d:\\d\\d:\\d\\d|(?<=\\b\\d{10})\\d(?=\\d{5}\\b)");
+    QStringList lines;
+    const QStringList tables = FormDM->MainConnection->tableNames();
+    for (const TableInfo& table : Catalogue::instance().tables()) {
+        if (table.kind == "log" || !tables.contains(table.name, Qt::CaseInsensitive))
+            continue;
+        Dataset rows;
+        rows.open(*FormDM->MainConnection, table.name);
+        for (int i = 0; i < rows.count(); ++i) {
+            QStringList cells{table.name};
+            for (const Column& column : rows.columns())
+                cells << column.name + "=" + rows.at(i).text(column.name);
+            lines << cells.join(' ').remove(accidental);
+        }
+    }
+    lines.sort();
+    return lines;
+}
+
 struct Month : RunOnBothDatabases {
     double figure(const QString& sql) { return snapped(run->value(sql).toDouble()); }
 
@@ -87,7 +109,7 @@ QStringList booksOf(const Period& month) {
 TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     const int seed = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
     SimulatedMonth::prepare();
-    SimulatedMonth month(seed ? seed : 1 + int(GetParam()));
+    SimulatedMonth month(seed ? seed : 1);
     month.undoesEarlierDays = true;
     month.workAllDays();
     if (seed)
@@ -113,6 +135,12 @@ TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     expectAllBooked();
     expectAccountsLikeTheirDetails();
     expectAnalysisLikeTheRecords();
+
+    // Both databases hold the same after the same month.
+    static const QStringList first = allStored();
+    const QStringList stored = allStored();
+    for (int i = 0; i < std::max(first.size(), stored.size()); ++i)
+        ASSERT_EQ(stored.value(i), first.value(i));
 }
 
 } // namespace

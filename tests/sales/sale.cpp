@@ -492,11 +492,15 @@ TEST_P(Sales, AnImportedPriceIsWhatTheCustomerPays) {
             line.set(given, 10);
             sale.completeImported(line, asker);
         }
-        const Row free = sale.lines.append();
-        free.set("YPBM", "N1");
-        free.set("XS", 1);
-        free.set(sale.typedPrice(), 0);
-        sale.completeImported(free, asker);
+        for (const int price : {0, 10}) { // gifts
+            const Row free = sale.lines.append();
+            free.set("YPBM", "N1");
+            free.set("XS", 1);
+            free.set(sale.typedPrice(), price);
+            if (price > 0)
+                free.set(sale.typedAmount(), 0);
+            sale.completeImported(free, asker);
+        }
         EXPECT_EQ(sale.lines.sum("HJ"), tracked == "YJ" ? 22.6 : 20);
     }
 }
