@@ -65,16 +65,25 @@ void DepartmentDocument::requireSamePartner(const QString& partner) const {
                           "，不能更换往来单位！");
 }
 
+// The partner's own department or employee, unless it was closed or he has left since.
+static QString liaison(const RowView& partner, const QString& field, const QString& table) {
+    if (!partner || partner.isEmpty(field))
+        return {};
+    return FormDM->MainConnection
+        ->value("select BM from " + table + " where BM = ? and QY_FLAG = 'T'", {partner.value(field)})
+        .toString();
+}
+
 void DepartmentDocument::takePartner(const RowView& partner) {
     auto of = [&](const char* field) { return partner ? partner.text(field) : QString(); };
     head().set("DWBM", of("BM"));
     head().set("DWMC", of("MC"));
-    const QString his = of("LLBM");
+    const QString his = liaison(partner, "LLBM", "BM_BM"), employee = liaison(partner, "LLR", "BM_YG");
     const bool isOpen = department().isEmpty() || !hasLines(); // goods and prices are those of the department
     if (isOpen)
         setDepartment(!his.isEmpty() && holdsDepartment(his) ? his : chosen_);
-    if (!of("LLR").isEmpty() && (his.isEmpty() || his == department()))
-        setHandler(of("LLR"));
+    if (!employee.isEmpty() && (his.isEmpty() || his == department()))
+        setHandler(employee);
     else if (isOpen || head().isEmpty("JBRBM"))
         setHandler(FormDM->UserCode);
 }

@@ -92,8 +92,6 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
     balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     lineToolsMiddle()->addWidget(balances_);
-    if (FieldForm* form = formOf("JSFSBM"); form && payment())
-        form->setChoices("JSFSBM", choicesOf(payment()->methods()));
     assign_ = footerForm()->findChild<QPushButton*>("btAssignJE");
     if (!assign_)
         return;
@@ -131,15 +129,18 @@ void DepartmentForm::refresh() {
     DocumentForm::refresh();
     if (assign_)
         assign_->setEnabled(payment()->method() && payment()->method().integer("LX") == 9);
-    loadDepartmentLists();
+    loadLists();
     showBalances();
 }
 
-void DepartmentForm::loadDepartmentLists() {
-    const QString department = ours().isOpen() ? ours().department() : listsOf_;
-    if (department == listsOf_)
+// Somebody may have changed them since the last document.
+void DepartmentForm::loadLists() {
+    const QString department = ours().department();
+    const QStringList now{ours().number(), department};
+    if (!ours().isOpen() || std::exchange(listsOf_, now) == now)
         return;
-    listsOf_ = department;
+    if (FieldForm* form = formOf("JSFSBM"); form && payment())
+        form->setChoices("JSFSBM", choicesOf(payment()->methods()));
     if (headerForm()->box("JBRBM"))
         headerForm()->setChoices("JBRBM", choicesOf(LoadEmployeeList(department, described().posts)));
     if (headerForm()->box("CKBM"))

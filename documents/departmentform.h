@@ -33,12 +33,12 @@ protected:
 private:
     DepartmentDocument& ours() { return static_cast<DepartmentDocument&>(document()); }
     PaymentLines* payment();
-    void loadDepartmentLists();
+    void loadLists();
     void showBalances();
 
     QLabel* balances_;
     QPushButton* assign_ = nullptr;
     QString balancesOf_;
     Rests<> balancesRead_;
-    QString listsOf_; // the department whose staff and storehouses are offered
+    QStringList listsOf_; // the document and the department for which they were read
 };

@@ -104,6 +104,12 @@ void Document::addPart(Dataset& rows, const QString& order, const QString& owner
     parts_ << Part{&rows, order, owner};
 }
 
+// Another document is told as a change of no field.
+static void tell(const QList<std::function<void(const QString&)>>& followers, const QString& field) {
+    for (const auto& changed : followers)
+        changed(field);
+}
+
 void Document::followFields(std::function<void(const QString&)> changed) {
     followers_ << std::move(changed);
 }
@@ -165,6 +171,7 @@ void Document::load(const Dataset& stored) {
         part.rows->open(*FormDM->MainConnection, part.rows->table(), part.where(), part.values(number),
                         part.order);
     header = namingPartners(stored);
+    tell(followers_, {});
     opened();
 }
 
@@ -187,6 +194,7 @@ void Document::begin(const QString& number) {
     row.set("RQ", FormDM->BusinessDate);
     row.set("ZDR", FormDM->UserName);
     row.set("SH", "F");
+    tell(followers_, {});
     opened();
     fillNewHeader(row);
     ensureLine();
@@ -248,8 +256,7 @@ void Document::enterAsItIs(const Row& line, const QString& field, const QString&
 }
 
 void Document::fieldChanged(const QString& field) {
-    for (const auto& changed : std::as_const(followers_))
-        changed(field);
+    tell(followers_, field);
 }
 
 QString Document::sumLines() {

@@ -7,7 +7,7 @@
 
 PaymentLines::PaymentLines(Document& document, const QList<int>& methodKinds, const QString& paid)
     : settlement(Dataset::ofTable(document.kind.code + "_JS")), document_(document), paid_(paid),
-      methods_(LoadSettlementMethods(methodKinds)) {
+      methodKinds_(methodKinds), methods_(LoadSettlementMethods(methodKinds)) {
     document.addPart(settlement, "XH");
     document.followFields([this](const QString& field) { follow(field); });
 }
@@ -45,7 +45,9 @@ bool PaymentLines::enterMethodCode(const QString& text, Asker& asker) {
 }
 
 void PaymentLines::follow(const QString& field) {
-    if (field == "JSFSBM")
+    if (field.isEmpty())
+        methods_ = LoadSettlementMethods(methodKinds_);
+    else if (field == "JSFSBM")
         methodChanged();
     else if (field == paid_)
         paidNowChanged();

@@ -11,7 +11,7 @@ class PaymentLines {
 public:
     Dataset settlement;
 
-    const Dataset& methods() const { return methods_; }
+    const Dataset& methods() const { return methods_; } // as they were when the document was opened
     RowView method() const;
 
 protected:
@@ -39,5 +39,6 @@ private:
 
     Document& document_;
     const QString paid_;
-    const Dataset methods_;
+    const QList<int> methodKinds_;
+    Dataset methods_;
 };

@@ -14,7 +14,8 @@ PurchaseDocument::PurchaseDocument(Kind kind, Goods goods, Terms terms)
     : GoodsDocument(std::move(kind), std::move(goods)), terms(std::move(terms)) {}
 
 double PurchaseDocument::expectedPrice(const RowView& drug) {
-    return drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ");
+    return RoundDecimals(FormDM->PriceDecimals,
+                         drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
 }
 
 // --- header

@@ -112,8 +112,7 @@ void convertPurchasePrices(Database& database, const PaidPrice& from, const Paid
     if (before == now)
         return;
     const bool isOnlyRate = before != "1" && now != "1";
-    database.execute(QString("update BM_YP set GZJ = round(GZJ * %1 / %2, %3) where GZJ <> 0%4")
-                         .arg(before, now)
-                         .arg(FormDM->PriceDecimals)
-                         .arg(isOnlyRate ? " and coalesce(RT, 0) = 0" : ""));
+    // With all decimals, or going back would offer another price.
+    database.execute(QString("update BM_YP set GZJ = round(GZJ * %1 / %2, 4) where GZJ <> 0%3")
+                         .arg(before, now, isOnlyRate ? " and coalesce(RT, 0) = 0" : ""));
 }

@@ -93,14 +93,6 @@ void DrugRecord::copied() {
     clear(head(), {"TM", "ID", "SKBM", "YBBM", "GZJ", "CBJJ", "GHSBM", "GHSMC"});
 }
 
-QVariant DrugRecord::enter(const QString& field, const QString& text) {
-    static const QRegularExpression rule("^[1-4]-\\d+(\\.\\d+)?$");
-    if (field == "JFGZ" && !text.isEmpty() && !rule.match(text).hasMatch())
-        throw Failure("积分规则由方式和数值组成，例如[2-10]：\n1-每满多少元积一分\n2-每单位积多少分\n"
-                      "3-按金额的百分之几积分\n4-按毛利的百分之几积分");
-    return Record::enter(field, text);
-}
-
 void DrugRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "LB")
@@ -161,6 +153,11 @@ void DrugRecord::check() const {
     for (const auto& [field, texts] : closedLists.asKeyValueRange())
         if (isEntered(field) && !drug.isEmpty(field) && !texts.contains(drug.text(field)))
             throw CheckFailure("[" + drug.column(field).caption + "]只能是" + texts.join("、") + "！", field);
+    static const QRegularExpression pointsRule("^([1-4]-\\d+(\\.\\d+)?)?$");
+    if (isEntered("JFGZ") && !pointsRule.match(drug.text("JFGZ")).hasMatch())
+        throw CheckFailure("积分规则由方式和数值组成，例如[2-10]：\n1-每满多少元积一分\n2-每单位积多少分\n"
+                           "3-按金额的百分之几积分\n4-按毛利的百分之几积分",
+                           "JFGZ");
     if (isEntered("GHSBM"))
         requirePartner(drug, "GHSBM", true);
     if (isEntered("TM"))

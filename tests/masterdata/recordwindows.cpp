@@ -169,6 +169,7 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
     Dataset staff = import(employee, {"MC", "DLMC"}, {{"李丽", "li"}, {"王芳", "Li"}, {"李丽"}, {"王芳"}});
     ASSERT_EQ(staff.count(), 2) << "of two with one name or login the first counts";
     EXPECT_TRUE(staff.at(1).isEmpty("DLMC"));
+    EXPECT_TRUE(import(drug, {"MC", "JLDW", "JFGZ"}, {{"甘草", "盒", "10分"}}).isEmpty()) << "no points rule";
     Dataset coded = import(drug, {"BM", "MC", "JLDW", "TM"},
                            {{"A1", "甲", "盒", "6901"}, {"A2", "乙", "盒"}, {"A3", "丙", "盒", "6901"}});
     ASSERT_EQ(coded.count(), 2);

@@ -36,7 +36,11 @@ TEST_P(Methods, MoneyGoesThroughNoneThatTheDocumentDoesNotOffer) {
         const std::unique_ptr<Document> document = make();
         document->startNew();
         EXPECT_EQ(document->head().text("JSFSBM"), "01") << code;
-        EXPECT_FALSE(dynamic_cast<PaymentLines&>(*document).settlement.isEmpty()) << code;
+        run->execute("update BM_JSFS set KMBM = ? where BM = '01'", {code});
+        document->startNew();
+        const Dataset& paid = dynamic_cast<PaymentLines&>(*document).settlement;
+        ASSERT_FALSE(paid.isEmpty()) << code;
+        EXPECT_EQ(paid.at(0).text("KMBM"), code) << "whatever it was when the window opened";
     }
 
     PaymentDocument payment(paymentKind); // as an earlier version may have stored it

@@ -73,11 +73,11 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
 TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
     run->execute("update GG_XTBL set RT = 3");
     run->execute("insert into BM_YP (BM, MC, GZJ, RT) values ('A', '甘草', 3.1, 13), ('B', '菊花', 10, 0)");
-    for (const auto& [tracked, rate, offered] : {std::tuple("DJ_HS", "3", "3.5\n10.3"),
-                                                 {"YJ_HS", "3", "3.5\n10.3"},
+    for (const auto& [tracked, rate, offered] : {std::tuple("DJ_HS", "3", "3.503\n10.3"),
+                                                 {"YJ_HS", "3", "3.503\n10.3"},
                                                  {"YJ", "3", "3.1\n10"},
-                                                 {"DJ", "13", "3.1\n9.12"},
-                                                 {"DJ_HS", "0", "3.5\n10.31"}}) {
+                                                 {"DJ", "13", "3.1\n9.115"},
+                                                 {"DJ_HS", "0", "3.503\n10.3"}}) {
         Options options;
         options.enter("GG_XTBL JJ_GZFS", tracked);
         options.enter("GG_XTBL RT", rate);

@@ -140,6 +140,13 @@ TEST_P(SimpleStock, ThePartnerDecidesWhoLendsAndWhere) {
     EXPECT_EQ(loan.head().text("BMBM"), FormDM->UserDeptCode);
     EXPECT_EQ(loan.head().text("JBRBM"), FormDM->UserCode);
 
+    run->execute("update BM_YG set QY_FLAG = 'F' where BM = '0201'");
+    ASSERT_TRUE(loan.enterPartner("hky", true, asker));
+    EXPECT_EQ(loan.head().text("BMBM") + loan.head().text("JBRBM"), "02" + FormDM->UserCode) << "he has left";
+    run->execute("update BM_BM set QY_FLAG = 'F' where BM = '02'");
+    ASSERT_TRUE(loan.enterPartner("hky", true, asker));
+    EXPECT_EQ(loan.head().text("BMBM"), FormDM->UserDeptCode) << "it was closed";
+
     loan.head().set("LX", "1");
     loan.fieldChanged("LX");
     loan.startNew();
