@@ -26,9 +26,14 @@ static QString keyOf(const QString& name, const QString& code) {
 PresentNames::PresentNames(const QString& table) {
     if (table.isEmpty())
         return;
+    const QString place = table + "."; // few were renamed: the records are found by them
     const Dataset renamed = FormDM->MainConnection->select(
-        QString("select R.BM, R.MC, F.BM as FORMER from GG_SCBM F join %1 R on F.TableName = '%1.' || R.BM")
-            .arg(table));
+        QString(
+            "select R.BM, R.MC, F.BM as FORMER from GG_SCBM F join %1 R on R.BM = substr(F.TableName, %2) "
+            "where F.TableName like ?")
+            .arg(table)
+            .arg(place.size() + 1),
+        {place + "%"});
     for (int i = 0; i < renamed.count(); ++i)
         for (const QString& code : {renamed.at(i).text("BM"), QString()})
             names_.insert(keyOf(renamed.at(i).text("FORMER"), code), renamed.at(i).text("MC"));
