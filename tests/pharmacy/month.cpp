@@ -68,6 +68,17 @@ struct Month : RunOnBothDatabases {
         EXPECT_EQ(balance("2121"), snapped(figure("select -sum(YINFYE) from BM_WLDW") + settled("ZCD_ZB")));
         EXPECT_EQ(balance("2131"), figure("select -sum(YUSYE) from BM_WLDW"));
     }
+    void expectMoneyLikeThePayments() {
+        const Dataset methods =
+            receiptsAndPaymentsByMethod().rows({.period = {theBeginning, SimulatedMonth::last()}});
+        for (const auto& [method, account] : {std::pair("01", "1001"), {"02", "1002"}})
+            EXPECT_EQ(methods.find({{"BM", method}}).number("SFKJE"),
+                      figure(QString("select sum(coalesce(JFJE, 0) - coalesce(DFJE, 0)) from JZPZ_MX where "
+                                     "KMBM = '%1' and ID not in (select ID from JZPZ_ZB where DJLX in ('SG', "
+                                     "'ZZD'))")
+                                 .arg(account)))
+                << account;
+    }
     void expectAnalysisLikeTheRecords() {
         const Dataset partners = FormDM->MainConnection->select("select * from BM_WLDW", {}, "BM_WLDW");
         for (int i = 0; i < partners.count(); ++i) {
@@ -134,6 +145,7 @@ TEST_P(Month, AgreesWithItselfWhateverWasPosted) {
     EXPECT_AGREES(*FormDM->MainConnection);
     expectAllBooked();
     expectAccountsLikeTheirDetails();
+    expectMoneyLikeThePayments();
     expectAnalysisLikeTheRecords();
 
     // Both databases hold the same after the same month.

@@ -47,7 +47,22 @@ const char supervised[] = "01050004";
 
 const Typed inShop = {{"BMBM", "01"}, {"JBRBM", "0001"}};
 const Typed inStorehouse = {{"BMBM", "01"}, {"CKBM", "0101"}, {"JBRBM", "0006"}};
-const Typed byBank = {{"JSFSBM", "02"}};
+
+Typed byAnyMethod(Hands& hands) {
+    return {{"JSFSBM", hands.oneOf({"01", "02", "09"})}};
+}
+
+// Spread over several accounts, where the method is for that.
+void audit(Hands& hands, Document& document) {
+    auto* payment = dynamic_cast<PaymentLines*>(&document);
+    if (payment && payment->settlement.count() > 1) {
+        const Row first = payment->settlement.at(0);
+        const double part = RoundMoney(first.number("JSJE") / hands.any(2, 4));
+        payment->settlement.at(1).set("JSJE", part);
+        first.set("JSJE", first.number("JSJE") - part);
+    }
+    audit(document);
+}
 
 void enterDrugs(Hands& hands, GoodsDocument& document, int most) {
     for (int lines = hands.any(1, 3); lines > 0; --lines) {
@@ -145,7 +160,7 @@ template <class Kind, class... Arguments> Kind& startPurchase(Hands& hands, cons
     Kind& document = hands.start<Kind>(arguments...);
     enterHeader(document, Typed{{"DWBM", hands.oneOf(suppliers)}} + inShop);
     if (document.header.has("JSFSBM"))
-        enterHeader(document, byBank);
+        enterHeader(document, byAnyMethod(hands));
     return document;
 }
 
@@ -153,7 +168,7 @@ void orderGoods(Hands& hands) {
     auto& order = startPurchase<PurchaseOrder>(hands);
     enterDrugs(hands, order, 40);
     enterHeader(order, {{"YJS", hands.oneIn(2) ? hands.money(30) : 0}});
-    audit(order);
+    audit(hands, order);
 }
 
 const char openOrders[] = "select distinct Z.ID from DHD_ZB Z join DHD_MX M on M.ID = Z.ID where "
@@ -169,7 +184,7 @@ void receiveOrdered(Hands& hands) {
             receipt.removeLine(receipt.lines.at(i));
     enterBatches(hands, receipt);
     payAtOnce(hands, receipt);
-    audit(receipt);
+    audit(hands, receipt);
 }
 
 void receiveGoods(Hands& hands) {
@@ -182,7 +197,7 @@ void receiveGoods(Hands& hands) {
     AppendSupervisionCode(receipt.head(), pack, receipt.codes, "RKD",
                           QString("8123456%1").arg(hands.random.generate(), 13, 10, QChar('0')), "1");
     payAtOnce(hands, receipt);
-    audit(receipt);
+    audit(hands, receipt);
 }
 
 void inspectDelivery(Hands& hands) {
@@ -192,13 +207,13 @@ void inspectDelivery(Hands& hands) {
     else
         enterDrugs(hands, note, 30);
     enterBatches(hands, note);
-    audit(note);
+    audit(hands, note);
     auto& acceptance = startPurchase<Arrival>(hands, acceptanceKind);
     acceptance.copyDocument(acceptanceKind.terms.sources.last(), note.number());
-    audit(acceptance);
+    audit(hands, acceptance);
     auto& receipt = startPurchase<GoodsReceipt>(hands);
     receipt.copyDocument({"YSD", "HGSL", true}, acceptance.number());
-    audit(receipt);
+    audit(hands, receipt);
 }
 
 // The same goods a second time: refused, unless the first receipt was taken back.
@@ -206,7 +221,7 @@ void receiveAgain(Hands& hands) {
     const QString acceptance = hands.valueOf("select ID from YSD_ZB where SH = 'T' order by ID");
     auto& receipt = startPurchase<GoodsReceipt>(hands);
     receipt.copyDocument({"YSD", "HGSL", true}, acceptance);
-    audit(receipt);
+    audit(hands, receipt);
 }
 
 void returnToSupplier(Hands& hands) {
@@ -219,7 +234,7 @@ void returnToSupplier(Hands& hands) {
         enterDrugs(hands, back, 6);
     }
     payAtOnce(hands, back);
-    audit(back);
+    audit(hands, back);
 }
 
 // --- sales
@@ -287,19 +302,19 @@ void dispense(Hands& hands) {
 // The consulting room sells from the shop's stock.
 void sellBySlip(Hands& hands) {
     auto& sale = hands.start<Sale>();
-    enterHeader(sale, Typed{{"DWBM", hands.oneOf(clinics)}} + byBank);
+    enterHeader(sale, Typed{{"DWBM", hands.oneOf(clinics)}} + byAnyMethod(hands));
     enterHeader(sale, hands.oneIn(4) ? Typed{{"BMBM", "0101"}, {"JBRBM", "0009"}} : inShop);
     enterDrugs(hands, sale, 8);
     payAtOnce(hands, sale, "SK");
-    audit(sale);
+    audit(hands, sale);
 }
 
 void takeOrder(Hands& hands) {
     auto& order = hands.start<SalesOrder>();
-    enterHeader(order, Typed{{"DWBM", hands.oneOf(clinics)}} + inShop + byBank);
+    enterHeader(order, Typed{{"DWBM", hands.oneOf(clinics)}} + inShop + byAnyMethod(hands));
     enterDrugs(hands, order, 10);
     enterHeader(order, {{"YJS", hands.oneIn(2) ? hands.money(5) : 0}});
-    audit(order);
+    audit(hands, order);
 }
 
 void deliverOrder(Hands& hands) {
@@ -307,11 +322,11 @@ void deliverOrder(Hands& hands) {
         hands.rowOf("select distinct Z.ID, Z.DWBM from XDD_ZB Z join XDD_MX M on M.ID = Z.ID where "
                     "Z.SH = 'T' and M.WFSL > 0 order by Z.ID");
     auto& sale = hands.start<Sale>();
-    enterHeader(sale, Typed{{"DWBM", order.current().text("DWBM")}} + inShop + byBank);
+    enterHeader(sale, Typed{{"DWBM", order.current().text("DWBM")}} + inShop + byAnyMethod(hands));
     sale.copyLines("XDD", order.current().text("ID"), hands.asker);
     if (!sale.lines.isEmpty() && hands.oneIn(2))
         enterCells(sale, sale.lines.at(0), {{"XS", hands.any(1, 4)}});
-    audit(sale);
+    audit(hands, sale);
 }
 
 void takeSaleBack(Hands& hands) {
@@ -323,14 +338,14 @@ void takeSaleBack(Hands& hands) {
     const bool wasCash = back.head().text("JSFSBM") == "01"; // what lay on a card goes back there
     enterHeader(back, {{"JSFSBM", back.isMember() && (!wasCash || hands.oneIn(2)) ? "03" : "01"}});
     enterHeader(back, {{"XJS", hands.oneIn(3) ? 0 : back.head().number("YJS") - back.unpaid()}});
-    audit(back);
+    audit(hands, back);
 }
 
 void listShortages(Hands& hands) {
     auto& list = hands.start<Replenishment>();
     enterHeader(list, inShop);
     enterDrugs(hands, list, 20);
-    audit(list);
+    audit(hands, list);
 }
 
 void handOver(Hands&) {
@@ -351,7 +366,7 @@ void transfer(Hands& hands) {
             {{"DCBMBM", "01"}, {"DCCKBM", "0101"}, {"DRBMBM", "02"}, {"DRCKBM", "0201"}, {"JBRBM", "0006"}});
     for (const char* drug : {"01020002", "02010002"})
         enterLine(transfer, drug, {{"SL", hands.any(1, 8)}});
-    audit(transfer);
+    audit(hands, transfer);
 }
 
 void acceptTransfer(Hands& hands) {
@@ -370,7 +385,7 @@ auto moveSimply(const SimpleStockKind& kind) {
         enterDrugs(hands, document, 4);
         if (!kind.leavesStock)
             enterBatches(hands, document);
-        audit(document);
+        audit(hands, document);
     };
 }
 
@@ -389,7 +404,7 @@ auto lend(const SimpleStockKind& kind) {
             enterDrugs(hands, document, 4);
         if (!comesBack && !kind.leavesStock)
             enterBatches(hands, document);
-        audit(document);
+        audit(hands, document);
     };
 }
 
@@ -399,7 +414,7 @@ void count(Hands& hands) {
     const Row line = enterLine(count, hands.oneOf(drugs));
     enterCells(count, line, {{"SPSL", std::max(0, line.integer("ZMSL") + (hands.oneIn(2) ? 2 : -1))}});
     count.selectAll(true);
-    audit(count);
+    audit(hands, count);
 }
 
 // A batch goes back whole for less than it cost, which leaves a value on nothing.
@@ -407,21 +422,21 @@ void adjustCost(Hands& hands) {
     const QString batch = QString("R%1").arg(hands.any(1, 99999));
     auto& receipt = startPurchase<GoodsReceipt>(hands);
     enterBatch(receipt, enterLine(receipt, "01070001", {{"CKBM", "0101"}, {"SL", 5}, {"DJ", 4}}), batch);
-    audit(receipt);
+    audit(hands, receipt);
     auto& back = startPurchase<PurchaseReturn>(hands);
     const Row line = enterLine(back, "01070001");
     back.chooseBatch(line, batch, "0101");
     enterCells(back, line, {{"SL", 5}, {"DJ", 3.7}});
-    audit(back);
+    audit(hands, back);
     auto& adjustment = hands.start<CostAdjustment>();
     enterHeader(adjustment, inStorehouse);
-    audit(adjustment);
+    audit(hands, adjustment);
 }
 
 void unpack(Hands& hands) {
     auto& unpacking = hands.start<Unpacking>();
     enterHeader(unpacking, inStorehouse + Typed{{"YPBM", "01020004"}, {"SL", hands.any(1, 3)}});
-    audit(unpacking);
+    audit(hands, unpacking);
 }
 
 void assemble(Hands& hands) {
@@ -430,7 +445,7 @@ void assemble(Hands& hands) {
                                                {"SL", hands.any(1, 7)},
                                                {"SCPH", "T1"},
                                                {"FY", hands.money(9)}});
-    audit(assembly);
+    audit(hands, assembly);
 }
 
 auto changePrices(const PriceKind& kind) {
@@ -439,7 +454,7 @@ auto changePrices(const PriceKind& kind) {
         enterHeader(prices, inShop);
         const Row line = enterLine(prices, hands.oneOf(drugs));
         enterCells(prices, line, {{"LSJ", RoundMoney(line.number("LSJ") + hands.money(2))}});
-        audit(prices);
+        audit(hands, prices);
     };
 }
 
@@ -450,12 +465,12 @@ auto pay(const PaymentKind& kind, const QStringList& partners) {
     return [&kind, partners](Hands& hands) {
         auto& payment = hands.start<PaymentDocument>(kind);
         enterHeader(payment, Typed{{"BJ", hands.oneIn(3) ? "T" : "F"}, {"DWBM", hands.oneOf(partners)}} +
-                                 inShop + byBank);
+                                 inShop + byAnyMethod(hands));
         enterHeader(payment, {{"ZJE", hands.money(300)}});
         payment.allocate();
         if (!payment.isAdvance() && payment.head().number("ZJE") > 1 && hands.oneIn(3))
             enterHeader(payment, {{"TJE", 0.5}});
-        audit(payment);
+        audit(hands, payment);
     };
 }
 
@@ -467,7 +482,7 @@ void writeOff(Hands& hands) {
     enterHeader(writeOff,
                 Typed{{"LX", both.current().integer("XH")}, {"DWBM", both.current().text("BM")}} + inShop);
     writeOff.AutoAllocateWriteOff(writeOff.list(1).sum("WJS") < writeOff.list(2).sum("WJS") ? 1 : 2);
-    audit(writeOff);
+    audit(hands, writeOff);
 }
 
 // Income, an expense, or one that is paid ahead.
@@ -476,12 +491,12 @@ auto bookOn(const AccountKind& kind, const QString& account) {
         auto& document = hands.start<AccountDocument>(kind);
         if (kind.open && !hands.oneIn(4))
             enterHeader(document, {{"DWBM", hands.oneOf(suppliers)}});
-        enterHeader(document, inShop + byBank);
+        enterHeader(document, inShop + byAnyMethod(hands));
         enterCells(document, document.lines.current(),
                    {{"KMBM", account}, {kind.amount, RoundMoney(50 + hands.money(200))}});
         if (kind.open && !document.head().isEmpty("DWBM"))
             enterHeader(document, {{"XJS", hands.oneIn(3) ? QVariant("") : hands.any(0, 2) * 20}});
-        audit(document);
+        audit(hands, document);
     };
 }
 
@@ -493,13 +508,13 @@ void amortise(Hands& hands) {
         throw Failure("nothing to amortise");
     enterHeader(month, {{"KMBM", "5502"}});
     enterCells(month, month.lines.at(0), {{"XTX", hands.money(20)}});
-    audit(month);
+    audit(hands, month);
 }
 
 void takeCashToBank(Hands& hands) {
     auto& transfer = hands.start<MoneyTransfer>();
     enterHeader(transfer, {{"ZC_KMBM", "1001"}, {"ZR_KMBM", "1002"}, {"JE", hands.money(300)}});
-    audit(transfer);
+    audit(hands, transfer);
 }
 
 void bookByHand(Hands& hands) {
@@ -507,7 +522,7 @@ void bookByHand(Hands& hands) {
     const double amount = hands.money(90);
     for (const auto& [account, side] : {std::pair("5501", "JFJE"), {"1001", "DFJE"}})
         enterCells(voucher, voucher.appendLine(), {{"ZY", "零星开支"}, {"KMBM", account}, {side, amount}});
-    audit(voucher);
+    audit(hands, voucher);
 }
 
 // --- members
@@ -515,14 +530,14 @@ void bookByHand(Hands& hands) {
 void topUp(Hands& hands) {
     auto& topUp = hands.start<TopUp>();
     enterHeader(topUp, Typed{{"DWBM", hands.oneOf(members)}, {"LXBM", "02"}, {"JSFSBM", "01"}} + inShop);
-    audit(topUp);
+    audit(hands, topUp);
 }
 
 void redeem(Hands& hands) {
     const QString member = hands.valueOf("select BM from BM_WLDW where SYJF > 300 order by BM");
     auto& redemption = hands.start<Redemption>();
     enterHeader(redemption, Typed{{"DWBM", member}, {"DXJF", hands.any(50, 300)}, {"DXNR", "抽纸"}} + inShop);
-    audit(redemption);
+    audit(hands, redemption);
 }
 
 // --- quality
@@ -577,10 +592,10 @@ auto plan(const QualityRecordKind& kind) {
 
 void sellTooMuch(Hands& hands) {
     auto& sale = hands.start<Sale>();
-    enterHeader(sale, Typed{{"DWBM", clinics[1]}} + inShop + byBank);
+    enterHeader(sale, Typed{{"DWBM", clinics[1]}} + inShop + byAnyMethod(hands));
     enterDrugs(hands, sale, 2);
     enterLine(sale, bag, {{"XS", 2000}});
-    audit(sale);
+    audit(hands, sale);
 }
 
 } // namespace
