@@ -8,7 +8,6 @@
 #include "documents/dialogs/dialogs.h"
 #include "documents/paymentlines.h"
 #include "masterdata/dialogs.h"
-#include "masterdata/lookup/lists.h"
 
 #include <QBoxLayout>
 #include <QEvent>
@@ -41,11 +40,10 @@ FieldBox partnerBox(const QString& caption, int span) {
             .nameField = "DWMC"};
 }
 
-FieldBox departmentBox(const QString& caption, const QString& field) {
-    return {.field = field,
-            .caption = caption,
-            .kind = FieldKind::Combo,
-            .choices = choicesOf(LoadDepartmentList(), "BM", "MZ")};
+FieldBox departmentBox(const QString& caption, const QString& field, const DepartmentList& offered) {
+    return {.field = field, .caption = caption, .kind = FieldKind::Combo, .list = [offered] {
+                return choicesOf(LoadDepartmentList(offered), "BM", "MZ");
+            }};
 }
 
 FieldBox handlerBox(const QString& caption) {
@@ -92,6 +90,10 @@ DepartmentForm::DepartmentForm(std::unique_ptr<DepartmentDocument> document, con
     balances_->setObjectName("Label_YE");
     balances_->setContentsMargins(0, 0, 12, 0);
     lineToolsMiddle()->addWidget(balances_);
+    ours().followFields([this](const QString& field) {
+        if (field.isEmpty()) // another document
+            listsOf_.clear();
+    });
     assign_ = footerForm()->findChild<QPushButton*>("btAssignJE");
     if (!assign_)
         return;

@@ -2,13 +2,15 @@
 #include "core/data/rest.h"
 #include "documents/departmentdocument.h"
 #include "documents/documentform.h"
+#include "masterdata/lookup/lists.h"
 
 class PaymentLines;
 class QLabel;
 
 // The boxes that most headers and footers have.
 FieldBox partnerBox(const QString& caption, int span = 2);
-FieldBox departmentBox(const QString& caption = "部门：", const QString& field = "BMBM");
+FieldBox departmentBox(const QString& caption = "部门：", const QString& field = "BMBM",
+                       const DepartmentList& offered = {});
 FieldBox handlerBox(const QString& caption);
 FieldBox remarkBox(int lines = 2);
 FieldBox invoiceKindBox();

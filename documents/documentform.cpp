@@ -495,7 +495,10 @@ bool DocumentForm::isNumberMeant(const QString& text) {
 }
 
 void DocumentForm::startNew() {
-    perform({}, [&] { document_->startNew(); });
+    perform({}, [&] {
+        document_->startNew();
+        header_->renewLists();
+    });
     number_->setText(document_->number());
     refresh();
     if (document_->isOpen())

@@ -157,7 +157,7 @@ QWidget* FieldForm::makeControl(Box& box) {
         combo->setEditable(is.freeText);
         if (is.freeText && box.data.width > 0)
             combo->lineEdit()->setMaxLength(box.data.width);
-        combo->setChoices(is.choices);
+        combo->setChoices(is.list ? is.list() : is.choices);
         combo->setMinimumWidth(is.width > 0 ? is.width : 12 * letter);
         connect(combo, &ChoiceBox::valueChanged, this, commit);
         return combo;
@@ -328,6 +328,12 @@ void FieldForm::setShown(const QString& field, bool shown) {
 void FieldForm::setChoices(const QString& field, const QList<Choice>& choices) {
     if (auto* combo = qobject_cast<ChoiceBox*>(box(field)))
         combo->setChoices(choices);
+}
+
+void FieldForm::renewLists() {
+    for (const Box& box : boxes_)
+        if (box.is.list)
+            setChoices(box.is.field, box.is.list());
 }
 
 QWidget* FieldForm::box(const QString& field) const {

@@ -29,8 +29,9 @@ struct FieldBox {
     bool pickedOnly = false; // nothing can be typed: the button fills the box
     QString nameField = {};  // shown read-only beside a code
     QList<Choice> choices = {};
-    bool freeText = false; // a Combo takes other texts too
-    int decimals = -1;     // -1: what the account set gives the field
+    std::function<QList<Choice>()> list = {}; // instead of them: others may add to it, see renewLists()
+    bool freeText = false;                    // a Combo takes other texts too
+    int decimals = -1;                        // -1: what the account set gives the field
     bool readOnly = false;
     QWidget* widget = nullptr; // a control of the window's own; setEditable() leaves it alone
 };
@@ -53,6 +54,7 @@ public:
     void setReadOnly(const QString& field, bool readOnly);
     void setShown(const QString& field, bool shown); // with its caption, button and name
     void setChoices(const QString& field, const QList<Choice>& choices);
+    void renewLists();
     QWidget* box(const QString& field) const;
     void focusBox(const QString& field);
     void pressButton(const QString& field); // what is being typed there gives way to what is picked

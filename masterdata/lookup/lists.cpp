@@ -9,7 +9,9 @@ namespace {
 void addAllRow(Dataset& list) {
     const Row row = list.insert(0);
     row.set("BM", "%");
-    row.set("MC", "全部");
+    for (const char* name : {"MC", "MZ"})
+        if (row.has(name))
+            row.set(name, "全部");
     list.acceptChanges();
 }
 

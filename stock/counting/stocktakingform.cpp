@@ -19,9 +19,9 @@ namespace {
 
 DocumentLayout stocktakingLayout() {
     DocumentLayout layout{.name = "TFormKC_PDD", .caption = "盘点单"};
-    FieldBox department = departmentBox();
-    department.choices = choicesOf(LoadDepartmentList({.withSections = false}), "BM", "MZ");
-    layout.header = {{{.field = "RQ", .caption = "日期："}, department, remarkBox()},
+    layout.header = {{{.field = "RQ", .caption = "日期："},
+                      departmentBox("部门：", "BMBM", {.withSections = false}),
+                      remarkBox()},
                      {storehouseBox(), handlerBox("库管员：")}};
     layout.columns << GridColumn{.field = "NB"} << pickedColumn("YPBM")
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ"}) << pickedColumn("SCPH")

@@ -2,7 +2,6 @@
 #include "core/rules/rounding.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
-#include "masterdata/lookup/lists.h"
 #include "stock/opening/opening.h"
 #include "stock/storehouseform.h"
 
@@ -72,9 +71,7 @@ DocumentLayout openingLayout(const QString& name, const QString& caption, const 
 
 DocumentLayout stockLayout() {
     DocumentLayout layout = openingLayout("TFormQC_KCD", "期初药品库存单", "YPBM");
-    FieldBox department = departmentBox();
-    department.choices = choicesOf(LoadDepartmentList({.withSections = false}), "BM", "MZ");
-    layout.header[0].insert(1, department);
+    layout.header[0].insert(1, departmentBox("部门：", "BMBM", {.withSections = false}));
     layout.columns << GridColumn{.field = "XH"} << pickedColumn("YPBM")
                    << shownColumns({"YPTM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "PZWH"})
                    << typedColumn("SCPH") << typedColumn("SCRQ") << typedColumn("YXQZ")

@@ -15,12 +15,8 @@ const QList<Choice> scopes = {{"0", "调整药品资料售价"}, {"1", "调整�
 
 DocumentLayout priceLayout(const PriceKind& kind) {
     DocumentLayout layout{.name = "TFormKC_" + kind.code, .caption = kind.caption};
-    FieldBox department = departmentBox();
-    department.choices =
-        choicesOf(LoadDepartmentList({.withSections = false, .all = kind.isPromotion}), "BM", "MZ");
-    for (Choice& choice : department.choices)
-        if (choice.value == "%")
-            choice.text = "全部";
+    const FieldBox department =
+        departmentBox("部门：", "BMBM", {.withSections = false, .all = kind.isPromotion});
     layout.header = {
         {{.field = "RQ", .caption = "日期："}, department, handlerBox(kind.handler + "："), remarkBox()}};
     if (kind.isPromotion)

@@ -17,8 +17,7 @@ namespace {
 
 DocumentLayout transferLayout() {
     DocumentLayout layout{.name = "TFormKC_DBD", .caption = "调拨单"};
-    FieldBox target = departmentBox("调入部门：", "DRBMBM");
-    target.choices = choicesOf(LoadDepartmentList({.ofUser = false}), "BM", "MZ");
+    const FieldBox target = departmentBox("调入部门：", "DRBMBM", {.ofUser = false});
     const FieldBox level{.field = "SYJG",
                          .caption = "适用价格：",
                          .kind = FieldKind::Combo,

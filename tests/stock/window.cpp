@@ -5,6 +5,7 @@
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
 
+#include <QComboBox>
 #include <QLineEdit>
 
 namespace {
@@ -75,6 +76,19 @@ TEST_P(StockWindow, WhatIsMissingIsWhereTheNextTextGoes) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return QApplication::focusWidget() != drug; }));
     enter("0101");
     EXPECT_EQ(form->document().head().text("CKBM"), "0101");
+}
+
+TEST_P(StockWindow, ANewDocumentOffersWhatOthersHaveEnteredMeanwhile) {
+    auto* form = new SimpleStockForm(lossKind, "TFormKC_BSD", "报损单");
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    run->execute("insert into BM_BM (BM, MC) values ('09', '新店')");
+    run->execute("insert into BM_CK (BM, MC, BMBM) values ('0109', '新库', '01')");
+    run->execute("insert into BM_YG (BM, MC, BMBM) values ('0909', '新人', '01')");
+    press(Qt::Key_A, Qt::AltModifier);
+    for (const auto& [box, offered] :
+         {std::pair("BMBM", "09 新店"), {"CKBM", "0109 新库"}, {"JBRBM", "0909 新人"}})
+        EXPECT_GE(form->findChild<QComboBox*>(box)->findText(offered), 0) << box;
 }
 
 TEST_P(StockWindow, ToolsAboveTheLinesAreThereForTabAndPassedByEnter) {
