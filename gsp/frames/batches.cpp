@@ -85,7 +85,7 @@ Values whereabouts(const Row& record, const QString& department) {
 
 } // namespace
 
-void describeBatch(const Row& record, const QStringList& fields) {
+bool describeBatch(const Row& record, const QStringList& fields) {
     const QString department = OwningDeptCode(record.text("BMBM"));
     Values known = origin(record, department);
     if (fields.contains("XSSL"))
@@ -95,4 +95,5 @@ void describeBatch(const Row& record, const QStringList& fields) {
             record.set(field, record.column(field).isText()
                                   ? QVariant(value.toString().left(record.column(field).width))
                                   : value);
+    return !known.isEmpty();
 }

@@ -8,4 +8,5 @@
 //   SL                  how much of it lies in all storehouses of the record's department
 //   XSSL, XSRQ, GMR     how much was sold, when and to whom
 //   WZHSL               what of that hasn't come back
-void describeBatch(const Row& record, const QStringList& fields);
+// Answers whether it knows that batch at all.
+bool describeBatch(const Row& record, const QStringList& fields);

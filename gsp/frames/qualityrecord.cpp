@@ -153,7 +153,8 @@ void QualityRecord::open(const QVariant& id) {
         lines.setCurrent(lines.at(0));
     opened_ = rows;
     openedLines_ = lines;
-    noteDescribed();
+    Dataset same = rows;
+    noteDescribed(!kind.drug.batch.isEmpty() && describeBatch(same.current(), kind.drug.batch));
 }
 
 Dataset QualityRecord::readLines(Database& database, const QVariant& id) const {
@@ -253,13 +254,12 @@ void QualityRecord::batchFollows(const QString& field) {
     QStringList known = kind.drug.batch;
     if (hasOwnQuantity_)
         known.removeOne(kind.drug.quantity);
-    describeBatch(head(), known);
-    noteDescribed();
+    noteDescribed(describeBatch(head(), known));
 }
 
-void QualityRecord::noteDescribed() {
+void QualityRecord::noteDescribed(bool isKnown) {
     described_.clear();
-    for (const QString& field : kind.drug.batch)
+    for (const QString& field : isKnown ? kind.drug.batch : QStringList())
         described_[field] = head().value(field);
 }
 

@@ -155,7 +155,7 @@ private:
     void showParent();
     void batchFollows(const QString& field);
     void forgetDescribed();
-    void noteDescribed();
+    void noteDescribed(bool isKnown);
     QString captionOf(const QString& field) const;
     void check() const;
     void write();

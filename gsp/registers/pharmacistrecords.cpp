@@ -1,5 +1,6 @@
 #include "core/rules/context.h"
 #include "gsp/registers/registers.h"
+#include "masterdata/lookup/lists.h"
 
 // The licensed pharmacists, and when they are on duty.
 
@@ -31,6 +32,8 @@ static void copyPharmacist(const Row& duty, const QString& field) {
         return;
     const Dataset found = FormDM->MainConnection->select(
         "select XB, NL, SFZH from GSP_YSXX where XM = ? order by ID", {duty.text("XM")}, "GSP_YSXX");
+    if (found.isEmpty() && !RecordExists("GSP_YSXX", "SFZH", duty.text("SFZH")))
+        return; // he isn't on file, and the rest was typed
     for (const char* copied : {"XB", "NL", "SFZH"})
         duty.set(copied, found.isEmpty() ? QString() : found.at(0).text(copied));
 }

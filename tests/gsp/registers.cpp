@@ -27,6 +27,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QRandomGenerator>
 #include <QTimer>
 #include <QToolButton>
 
@@ -57,6 +58,7 @@ struct Registers : RunOnBothDatabases {
             control = control->focusProxy();
         if (auto* combo = qobject_cast<QComboBox*>(control))
             control = combo->lineEdit();
+        control->setFocus();
         qobject_cast<QLineEdit*>(control)->setText(text);
     }
     // As a user who has nothing to say fills in a new record.
@@ -93,6 +95,78 @@ struct Registers : RunOnBothDatabases {
     QMessageBox::StandardButton answer = QMessageBox::Yes;
 };
 INSTANTIATE_ON_BOTH(Registers);
+
+// What can be typed into a record, in an order that the seed decides; what the drug and the partner fill in
+// stands behind them.
+QList<QLineEdit*> typedBoxes(QDialog& dialog, QRandomGenerator& order) {
+    QList<QLineEdit*> boxes = dialog.findChildren<QLineEdit*>();
+    boxes.removeIf([](const QLineEdit* box) { return box->isReadOnly() || box->objectName() == "ID"; });
+    std::shuffle(boxes.begin(), boxes.end(), order);
+    std::ranges::stable_partition(boxes, [](const QLineEdit* box) {
+        return QStringList{"YPBM", "DWBM"}.contains(box->objectName());
+    });
+    return boxes;
+}
+
+void enter(QDialog& dialog, QLineEdit& box, const QString& text) {
+    box.setText(text);
+    for (auto* boxes : dialog.findChildren<FieldForm*>())
+        boxes->finishEntry(); // what is refused changes nothing
+}
+
+QString contentOf(const QDialog& dialog) {
+    QStringList texts;
+    for (const auto* box : dialog.findChildren<QLineEdit*>())
+        texts << box->objectName() + "=" + box->text();
+    return texts.join(' ');
+}
+
+// LAW_SEEDS=100 tries more than the usual few.
+TEST_P(Registers, NeitherTheOrderOfEntryNorSecondThoughtsAreSeenInARecord) {
+    if (windowEntries().isEmpty())
+        registerGspWindows();
+    addWhatRecordsName();
+    int records = 0;
+    for (const WindowEntry& entry : windowEntries()) {
+        const std::unique_ptr<QWidget> list(entry.create(nullptr));
+        auto* add = list->findChild<QAction*>("tbAdd");
+        QString first;
+        for (int seed = 0;
+             add && entry.key != "GSP_DOC" && seed < std::max(3, qEnvironmentVariableIntValue("LAW_SEEDS"));
+             ++seed) {
+            dialogHook = [&](QDialog& dialog) {
+                if (!dynamic_cast<QualityForm*>(&dialog))
+                    return;
+                QRandomGenerator order(seed);
+                const QList<QLineEdit*> boxes = typedBoxes(dialog, order);
+                const auto textFor = [&](const QLineEdit* box, int number) {
+                    return qobject_cast<const DateBox*>(box)
+                               ? FormDM->BusinessDate.addDays(-number).toString(Qt::ISODate)
+                               : QString::number(number);
+                };
+                for (QLineEdit* box : boxes)
+                    enter(dialog, *box,
+                          textFor(box, box->objectName().endsWith("BM")
+                                           ? 1
+                                           : 2 + int(qHash(box->objectName()) % 6)));
+                const QString content = contentOf(dialog);
+                if (first.isEmpty())
+                    first = content;
+                EXPECT_EQ(content, first) << entry.key.toStdString();
+                for (QLineEdit* box : boxes) {
+                    const QString before = box->text();
+                    enter(dialog, *box, textFor(box, 9));
+                    enter(dialog, *box, before);
+                    EXPECT_EQ(contentOf(dialog), content)
+                        << (entry.key + " " + box->objectName()).toStdString();
+                }
+                ++records;
+            };
+            add->trigger();
+        }
+    }
+    EXPECT_GT(records, 90);
+}
 
 // A misspelt column in a description would show as an empty one.
 TEST_P(Registers, EachShowsAllThatItsDialogStores) {
@@ -650,6 +724,8 @@ TEST_P(Registers, ARecallKnowsItsBatch) {
     };
     EXPECT_EQ(known("B1"), "2030-01-01 6 6 2026-06-01至2026-06-03 诊所、王芳、张三 4");
     EXPECT_EQ(known("B7"), " 6    ") << "what was typed stays";
+    head.set("YXQZ", "2031-01-01");
+    EXPECT_EQ(known("B8"), "2031-01-01 6    ") << "also when its batch is corrected";
     head.set("SL", 3);
     recall.changed("SL");
     EXPECT_EQ(known("B1").section(' ', 0, 1), "2030-01-01 3");
