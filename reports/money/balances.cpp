@@ -180,6 +180,7 @@ ReportDefinition partnerBalances() {
                 withAllRows(paging->pager->query(), {}, [&](const DataGrid& grid) { all = *grid.dataset(); });
                 return withNet(all, asked.value("Debt"));
             },
+        .sums = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"},
         .frozenColumns = 2,
         .commands = openItemCommands(),
         .hint = "双击 － 应收应付账款分析",
