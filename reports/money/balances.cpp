@@ -180,8 +180,8 @@ ReportDefinition partnerBalances() {
                 withAllRows(paging->pager->query(), {}, [&](const DataGrid& grid) { all = *grid.dataset(); });
                 return withNet(all, asked.value("Debt"));
             },
-        .sums = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"},
         .frozenColumns = 2,
+        .sums = {"YUSYE", "YUFYE", "YINSYE", "YINFYE"},
         .commands = openItemCommands(),
         .hint = "双击 － 应收应付账款分析",
         .activated = analyse,
