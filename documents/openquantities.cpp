@@ -193,47 +193,36 @@ double Originals::writtenDown(const RowView& header) const {
                .toDouble();
 }
 
-// A return of several documents took of each what its goods had of that.
 double Originals::leftOfWriteDown(const RowView& header) const {
     const double whole = writtenDown(header);
-    if (whole == 0)
-        return 0;
-    const Dataset parts = FormDM->MainConnection->select(
-        QString("select Z.ID, Z.TJE, M.LYID, sum(M.HJ) as HJ from GG_DJLY L join %1_ZB Z on Z.ID = L.DJID "
-                "join %1_MX M on M.ID = Z.ID and M.LYLX = L.LYLX where L.DJLX = '%1' and L.LYLX = ? and "
-                "L.LYID = ? and Z.SH = 'T' and Z.TJE <> 0 group by Z.ID, Z.TJE, M.LYID")
-            .arg(kind_ == "XSD" ? "XTD" : "THD"),
-        {kind_, header.value("ID")}, kind_ == "XSD" ? "XTD_MX" : "THD_MX");
-    struct Taken {
-        double amount = 0, all = 0, ofThis = 0;
-    };
-    QMap<QString, Taken> returns;
-    for (int i = 0; i < parts.count(); ++i) {
-        const RowView part = parts.at(i);
-        const Dataset found = keyedRows(*FormDM->MainConnection, kind_ + "_ZB", {{part.value("LYID")}});
-        const double total = found.isEmpty() ? 0 : found.at(0).number("ZHJ");
-        const double its = total != 0 ? part.number("HJ") * writtenDown(found.at(0)) / total : 0;
-        Taken& taken = returns[part.text("ID")];
-        taken.amount = part.number("TJE");
-        taken.all += its;
-        if (part.value("LYID") == header.value("ID"))
-            taken.ofThis = its;
-    }
-    double left = whole;
-    for (const Taken& taken : std::as_const(returns))
-        left -= taken.all != 0 ? taken.amount * taken.ofThis / taken.all : 0;
-    return std::max(0.0, RoundMoney(left));
+    return whole == 0 ? 0
+                      : std::max(0.0, RoundMoney(whole - sumOfReturns(header, "Z.TJE", "L.TJE", "Z.TJE")));
 }
 
-double Originals::sumOfReturns(const RowView& header, const QString& amount) const {
+double Originals::openOfReturns(const RowView& header, const QString& amount) const {
+    return sumOfReturns(header, amount, "L.WJS", "(Z.YJS - coalesce(Z.XJS, 0))");
+}
+
+// Each with the share that the return had of this document, or its goods where that wasn't kept.
+double Originals::sumOfReturns(const RowView& header, const QString& amount, const QString& own,
+                               const QString& all) const {
     return FormDM->MainConnection
-        ->value(QString("select sum(1.0 * (%1) * M.HJ / nullif(Z.ZHJ, 0)) from GG_DJLY L "
-                        "join %2_ZB Z on Z.ID = L.DJID "
-                        "join %2_MX M on M.ID = Z.ID and M.LYLX = L.LYLX and M.LYID = L.LYID "
-                        "where L.DJLX = '%2' and L.LYLX = ? and L.LYID = ? and Z.SH = 'T'")
-                    .arg(amount, kind_ == "XSD" ? "XTD" : "THD"),
+        ->value(QString("select sum(1.0 * (%1) * coalesce(1.0 * %2 / nullif(%3, 0), (select sum(1.0 * M.HJ) "
+                        "from %4_MX M where M.ID = Z.ID and M.LYLX = L.LYLX and M.LYID = L.LYID) / "
+                        "nullif(Z.ZHJ, 0))) from GG_DJLY L join %4_ZB Z on Z.ID = L.DJID "
+                        "where L.DJLX = '%4' and L.LYLX = ? and L.LYID = ? and Z.SH = 'T'")
+                    .arg(amount, own, all, returns_),
                 {kind_, header.value("ID")})
         .toDouble();
+}
+
+void Originals::keepShares(Dataset& sources, const Dataset& returned, double writeDown) const {
+    double all = 0;
+    for (int i = 0; i < headers.count(); ++i)
+        all += writeDownOf(i, returned);
+    for (int i = 0; i < headers.count(); ++i)
+        if (const Row source = sources.find({{"LYLX", kind_}, {"LYID", headers.at(i).value("ID")}}))
+            source.set("TJE", all != 0 ? writeDown * writeDownOf(i, returned) / all : 0);
 }
 
 void Originals::read(const QStringList& numbers) {
@@ -323,14 +312,18 @@ double Originals::share(const char* whole, const PartOfLine& has, int decimals,
     return snapped(sum);
 }
 
+double Originals::writeDownOf(int header, const Dataset& returned) const {
+    if (writeDowns_[header] == 0)
+        return 0;
+    const Part part = partOf(
+        headers.at(header), [](const RowView& line) { return line.number("HJ"); }, returned);
+    const double kept = 1 - part.before;
+    return part.now > 0 && kept > 0 ? RoundMoney(writeDowns_[header] * std::min(part.now / kept, 1.0)) : 0;
+}
+
 double Originals::writeDown(const Dataset& returned) const {
     double sum = 0;
     for (int i = 0; i < headers.count(); ++i)
-        if (writeDowns_[i] != 0) {
-            const Part part = partOf(
-                headers.at(i), [](const RowView& line) { return line.number("HJ"); }, returned);
-            const double kept = 1 - part.before;
-            sum += part.now > 0 && kept > 0 ? writeDowns_[i] * std::min(part.now / kept, 1.0) : 0;
-        }
-    return RoundMoney(sum);
+        sum += writeDownOf(i, returned);
+    return snapped(sum);
 }

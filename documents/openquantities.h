@@ -31,7 +31,7 @@ double nextShare(double whole, double before, double now, int decimals);
 // up to the whole, to the cent.
 class Originals {
 public:
-    explicit Originals(const QString& kind) : kind_(kind) {}
+    explicit Originals(const QString& kind) : kind_(kind), returns_(kind == "XSD" ? "XTD" : "THD") {}
 
     Dataset headers, lines;
 
@@ -44,8 +44,11 @@ public:
     double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;
     // What was never paid isn't paid back.
     double writeDown(const Dataset& returned) const;
-    // Of the audited returns of a document, each with the share that its goods have in it.
-    double sumOfReturns(const RowView& header, const QString& amount) const;
+    double writeDownOf(int header, const Dataset& returned) const;
+    // What audited returns left open of a document, or what became of that ("Z.EJS").
+    double openOfReturns(const RowView& header, const QString& amount) const;
+    // For later returns: what was written down of this one belongs to its documents as they had it.
+    void keepShares(Dataset& sources, const Dataset& returned, double writeDown) const;
 
 private:
     struct Part { // of a line's quantity, or of a whole document
@@ -54,9 +57,11 @@ private:
     std::optional<Part> partOf(const RowView& line, const Dataset& returned) const;
     Part partOf(const RowView& header, const PartOfLine& has, const Dataset& returned) const;
     double writtenDown(const RowView& header) const;
+    double sumOfReturns(const RowView& header, const QString& amount, const QString& own,
+                        const QString& all) const;
     double leftOfWriteDown(const RowView& header) const;
 
-    const QString kind_;
+    const QString kind_, returns_;
     QList<double> writeDowns_; // that no return has taken yet, of each header
     std::optional<QStringList> numbers_;
 };

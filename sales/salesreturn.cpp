@@ -57,17 +57,19 @@ double SalesReturn::points(double paidWithoutPoints) const {
     return RoundDecimals(FormDM->PointsDecimals, points);
 }
 
+double SalesReturn::unpaidOf(int sale) const {
+    const RowView header = sales_.headers.at(sale);
+    double back = -sales_.writeDownOf(sale, lines);
+    for (int i = 0; i < lines.count(); ++i)
+        if (lines.at(i).value("LYID") == header.value("ID"))
+            back += lines.at(i).number("HJ");
+    return std::clamp(header.number("WJS") - sales_.openOfReturns(header, "Z.WJS"), 0.0, std::max(0.0, back));
+}
+
 double SalesReturn::unpaid() const {
     double unpaid = 0;
-    for (int i = 0; i < sales_.headers.count(); ++i) {
-        const RowView sale = sales_.headers.at(i);
-        double back = 0;
-        for (int j = 0; j < lines.count(); ++j)
-            if (lines.at(j).value("LYID") == sale.value("ID"))
-                back += lines.at(j).number("HJ");
-        unpaid +=
-            std::clamp(sale.number("WJS") - sales_.sumOfReturns(sale, "Z.WJS"), 0.0, std::max(0.0, back));
-    }
+    for (int i = 0; i < sales_.headers.count(); ++i)
+        unpaid += unpaidOf(i);
     return std::clamp(RoundMoney(unpaid), 0.0, std::max(0.0, head().number("YJS")));
 }
 
@@ -76,8 +78,8 @@ double SalesReturn::receivedLater() const {
     double received = 0;
     for (int i = 0; i < sales_.headers.count(); ++i) {
         const RowView sale = sales_.headers.at(i);
-        received +=
-            sale.number("EJS") - sale.number("XJS") - sales_.sumOfReturns(sale, "Z.EJS - coalesce(Z.XJS, 0)");
+        received += sale.number("EJS") - sale.number("XJS") -
+                    sales_.openOfReturns(sale, "Z.EJS - coalesce(Z.XJS, 0)");
     }
     return std::max(0.0, RoundMoney(received));
 }
@@ -523,8 +525,16 @@ bool SalesReturn::askAboutStock(Asker& asker) {
            SalesDocument::askAboutStock(asker);
 }
 
+void SalesReturn::keepShares() {
+    sales_.keepShares(sources, lines, head().number("TJE"));
+    for (int i = 0; i < sales_.headers.count(); ++i)
+        sources.find({{"LYLX", "XSD"}, {"LYID", sales_.headers.at(i).value("ID")}}).set("WJS", unpaidOf(i));
+}
+
 void SalesReturn::book(const Booking& booking) {
     keepHandedOver(booking);
+    if (booking.isAudit() && !booking.isReceived)
+        keepShares();
     SalesDocument::book(booking);
     bookReturned(booking, "XSD", lines);
     if (!booking.isReceived)

@@ -53,6 +53,8 @@ private:
     void completeMoneyOff();
     void takeShares();
     void requirePaid() const;
+    double unpaidOf(int sale) const;
+    void keepShares();
     double receivedLater() const;
     Dataset stillPaid() const;
     double pointsWorth(double amount) const;

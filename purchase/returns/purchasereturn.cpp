@@ -216,6 +216,8 @@ bool PurchaseReturn::ask(Posting posting, Asker& asker) {
 }
 
 void PurchaseReturn::book(const Booking& booking) {
+    if (booking.isAudit() && !booking.isReceived)
+        receipts_.keepShares(sources, lines, head().number("TJE"));
     PurchaseDocument::book(booking);
     bookReturned(booking, "RKD", lines);
     if (const double open = head().number("WJS"); open != 0)
