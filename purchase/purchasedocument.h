@@ -63,6 +63,7 @@ protected:
     // A line has got its drug, by whatever way; `source` is the header that it was copied from, if any.
     virtual void completeLine(const Row& /*line*/, const RowView& /*source*/) {}
     virtual void quantityChanged(const Row&) {}
+    virtual QString priceQuantity(const Row& line); // answers "" or a refusal
     // How a copy goes on where the kinds differ.
     virtual void lineCopied(const Row& /*line*/, const Source&, const RowView& /*original*/) {}
     virtual void pricePack(const Row& line, const RowView& drug);
@@ -82,7 +83,6 @@ private:
     Dataset readScope();
     void readSupplier(); // by his code, and nothing else that follows from him
     void priceImported(const Row& line, const RowView& drug);
-    QString priceQuantity(const Row& line);
     // Part of a copied line costs its part of what that did, unless it has got another price.
     static void takeShare(const Row& line, const RowView& original);
 

@@ -1,6 +1,7 @@
 #include "purchase/returns/purchasereturn.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "masterdata/lookup/prices.h"
@@ -97,6 +98,22 @@ void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
     net.purchasePriceField.remove("_HS");
     line.set(net.purchasePriceField, costOf(stock, line.text("YPBM"), true));
     refuse(CalcLineFromTrackedPrice("JJ", line, net));
+    refuse(priceQuantity(line));
+}
+
+// Goods that go back at cost take what they are worth along: prices are rounded, those of a gram by much.
+QString PurchaseReturn::priceQuantity(const Row& line) {
+    const QString refusal = PurchaseDocument::priceQuantity(line);
+    const Dataset stock =
+        keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                  {{stockDepartment(), line.value("CKBM"), line.value("YPBM"), line.value("SCPH")}});
+    const double cost = stock.isEmpty() ? 0 : stock.at(0).number("CBJJ");
+    if (cost == 0 || !line.isEmpty("LYID") || line.number("DJ") != RoundDecimals(FormDM->PriceDecimals, cost))
+        return refusal;
+    line.set("JE", RoundMoney(cost * line.number("SL")));
+    line.set("HJ", RoundMoney(line.number("JE") * (1 + line.number("RT") / 100)));
+    line.set("SE", snapped(line.number("HJ") - line.number("JE")));
+    return refusal;
 }
 
 // A new line has the drug's price. Unless somebody has typed another, it gives way to what the batch cost.

@@ -30,6 +30,7 @@ protected:
     void lineCopied(const Row& line, const Source& source, const RowView& original) override;
     void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
     void openAmountChanged() override;
+    QString priceQuantity(const Row& line) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;

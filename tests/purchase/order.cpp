@@ -178,6 +178,8 @@ TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
     EXPECT_EQ(line.number("DJ"), 4) << "as he pays";
     begin(back, "A1", "20");
     EXPECT_TRUE(audit(back).startsWith("[阿莫西林胶囊]的库存不够，还缺")) << audit(back).toStdString();
+    shelve("G1", "2020-01-01", 5000, 0.0585);
+    EXPECT_EQ(begin(back, "A1", "5000").number("JE"), 292.5) << "and not 5000 times 0.06";
 }
 
 TEST_P(Purchasing, ASilentWholesalerIsNotAStockOfNothing) {
