@@ -206,7 +206,7 @@ void Picker::tick(const Row& row, bool on) {
 
 void Picker::showCount() {
     QString text = QString("共%1条").arg(rows_.count());
-    if (rows_.count() >= pickerLimit && list_.find)
+    if (rows_.count() == pickerLimit && list_.find)
         text = QString("只列出前%1条，请继续输入").arg(rows_.count());
     if (!ticked_.isEmpty())
         text += QString("，已选%1条").arg(ticked_.size());
