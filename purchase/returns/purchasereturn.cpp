@@ -90,6 +90,11 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     places_.complete(line);
 }
 
+Dataset PurchaseReturn::stockOf(const RowView& line) const {
+    return keyedRows(*FormDM->MainConnection, "KC_KCDTB",
+                     {{stockDepartment(), line.value("CKBM"), line.value("YPBM"), line.value("SCPH")}});
+}
+
 // A batch's cost has no tax in it. What was copied is paid back as it was paid.
 void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
     if (!line.isEmpty("LYID"))
@@ -104,9 +109,7 @@ void PurchaseReturn::priceAtCost(const Row& line, const RowView& stock) {
 // Goods that go back at cost take what they are worth along: prices are rounded, those of a gram by much.
 QString PurchaseReturn::priceQuantity(const Row& line) {
     const QString refusal = PurchaseDocument::priceQuantity(line);
-    const Dataset stock =
-        keyedRows(*FormDM->MainConnection, "KC_KCDTB",
-                  {{stockDepartment(), line.value("CKBM"), line.value("YPBM"), line.value("SCPH")}});
+    const Dataset stock = stockOf(line);
     const double cost = stock.isEmpty() ? 0 : stock.at(0).number("CBJJ");
     if (cost == 0 || !line.isEmpty("LYID") || line.number("DJ") != RoundDecimals(FormDM->PriceDecimals, cost))
         return refusal;
@@ -118,11 +121,8 @@ QString PurchaseReturn::priceQuantity(const Row& line) {
 
 // A new line has the drug's price. Unless somebody has typed another, it gives way to what the batch cost.
 void PurchaseReturn::leaveUsualPrice(const Row& line) {
-    Database& database = *FormDM->MainConnection;
-    const Dataset drug = keyedRows(database, "BM_YP", {{line.value("YPBM")}}),
-                  stock = keyedRows(
-                      database, "KC_KCDTB",
-                      {{stockDepartment(), line.value("CKBM"), line.value("YPBM"), line.value("SCPH")}});
+    const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.value("YPBM")}}),
+                  stock = stockOf(line);
     if (!lastSupplierPrices && !drug.isEmpty() && !stock.isEmpty() &&
         line.number(lineRules().purchasePriceField) == expectedPrice(drug.at(0)))
         priceAtCost(line, stock.at(0));

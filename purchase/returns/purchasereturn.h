@@ -40,6 +40,7 @@ private:
     void readReceipts();
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
+    Dataset stockOf(const RowView& line) const;
     void priceAtCost(const Row& line, const RowView& stock);
     void leaveUsualPrice(const Row& line);
 

@@ -36,6 +36,12 @@ protected:
             QString("'ID':'%1','XH':1,'YPBM':'%2','SCPH':'B1','CKBM':'0101','SL':1,'XSCB':8,'CB':'A'")
                 .arg(number, drug));
     }
+    template <class Kind> void enterLater(const char* number, const char* field, const char* text) {
+        Kind audited;
+        audited.open(number);
+        audited.enter(field, text, asker);
+        audited.save(SaveMode::Button);
+    }
     static BusinessRequest request() { return {allOf(TableGroup::Documents), today}; }
     QString there(const QString& sql) { return linesOf(*office->database, sql); }
     QString logged(const QString& word) { return office->log.filter(word).join('\n'); }
@@ -198,10 +204,7 @@ TEST_P(StoresBusiness, AnInvoiceWrittenLaterFollowsItsSale) {
     bothWays([&](const Sender& sendDay) {
         addSale("S1", "K1");
         EXPECT_EQ(sendDay(8), "");
-        Sale sale;
-        sale.open("S1");
-        sale.enter("PJHM", "07654321", asker);
-        sale.save(SaveMode::Button);
+        enterLater<Sale>("S1", "PJHM", "07654321");
         EXPECT_EQ(sendDay(9), "");
         EXPECT_EQ(there("select PJHM, WJS from XSD_ZB"), "07654321 12");
         EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "12");
@@ -214,10 +217,7 @@ TEST_P(StoresBusiness, AnOrderEndedLaterReservesNothingThereEither) {
         add("XDD_MX", "'ID':'O1','XH':1,'YPBM':'A1','SL':5,'WFSL':5,'CB':'A'");
         EXPECT_EQ(sendDay(8), "");
         EXPECT_EQ(there("select YDSL, KYSL from KC_KCDTB where SCPH = 'O1'"), "5 -5");
-        SalesOrder order;
-        order.open("O1");
-        order.enter("ZZ", "T", asker);
-        order.save(SaveMode::Button);
+        enterLater<SalesOrder>("O1", "ZZ", "T");
         EXPECT_EQ(sendDay(9), "");
         EXPECT_EQ(there("select YDSL, KYSL from KC_KCDTB where SCPH = 'O1'"), "0 0");
     });
