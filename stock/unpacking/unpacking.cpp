@@ -136,6 +136,8 @@ void Unpacking::generateLines() {
         describe(line, loose.at(i));
         line.copyFrom(loose.at(i), {"HWBH", "SPLIT_NUM", "CBBL"});
         line.copyFrom(head(), {"SCPH", "SCRQ", "YXQZ"});
+        if (line.text("CB") == "A" && line.isEmpty("SCPH")) // the packages are kept without batches
+            line.set("SCPH", FormDM->BusinessDate.toString("yyyyMMdd"));
     }
     shareCost();
     if (loose.isEmpty())

@@ -206,6 +206,23 @@ TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
     EXPECT_EQ(stock("A1", "B2").number("KCJE"), 30);
 }
 
+TEST_P(Moves, PiecesOfPackagesWithoutBatchesCanBeSold) {
+    run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('M1', 'A2', 10, 100)");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
+                 "values ('01', '0101', 'M1', '', 5, 5, 10, 2)");
+    Unpacking unpacking("01");
+    unpacking.startNew();
+    unpacking.enter("YPBM", "M1", asker);
+    ASSERT_EQ(audit(unpacking), "");
+    SimpleStockDocument loss(lossKind);
+    loss.startNew();
+    loss.enterScan("6902", asker);
+    loss.enterScan("+4", asker);
+    ASSERT_EQ(audit(loss), "");
+    EXPECT_EQ(sum("KCSL", "YPBM = 'A2'"), 6);
+    EXPECT_TRUE(unaudit(unpacking).contains("将为负数"));
+}
+
 TEST_P(Moves, AKitCostsItsComponentsAndTheFee) {
     run->execute("update BM_YP set FY = 0.5, YXQX = 30 where BM = 'A2'");
     run->execute("insert into YP_ASS (YPBM, ASS_YPBM, ASS_NUM) values ('A2', 'A1', 3)");
