@@ -24,7 +24,7 @@ QList<Row> linesOf(Dataset& ordered, const QString& drug) {
 // How much of a quantity an ordered line has room for, or can give back.
 double roomOf(const Row& line, const Ordered& ordered, bool takesBack) {
     const double done = line.number(ordered.done);
-    return std::max(0.0, takesBack ? done : line.number("SL") - done);
+    return std::max(0.0, takesBack ? done : line.number(ordered.quantity) - done);
 }
 
 void move(const Row& line, double quantity, const Ordered& ordered, bool takesBack) {
@@ -33,16 +33,18 @@ void move(const Row& line, double quantity, const Ordered& ordered, bool takesBa
     line.set(ordered.open, std::max(0.0, snapped(line.number("SL") - now)));
 }
 
-// Lines are filled in their order and the last takes an excess; they are emptied the other way round.
-void deliver(QList<Row> lines, double quantity, const Ordered& ordered, bool takesBack) {
-    if (takesBack)
-        std::ranges::reverse(lines);
-    for (const Row& line : std::as_const(lines)) {
-        const bool takesAll = !takesBack && line == lines.constLast();
-        const double share = takesAll ? quantity : std::min(quantity, roomOf(line, ordered, takesBack));
+// Fills or empties the lines one after the other. The first takes an excess; what can't be taken back is
+// answered.
+double deliver(const QList<Row>& lines, double quantity, const Ordered& ordered, bool takesBack) {
+    for (const Row& line : lines) {
+        const double share = std::min(quantity, roomOf(line, ordered, takesBack));
         move(line, share, ordered, takesBack);
         quantity = snapped(quantity - share);
     }
+    if (takesBack || lines.isEmpty())
+        return quantity;
+    move(lines[0], quantity, ordered, false);
+    return 0;
 }
 
 // What one line got beyond its quantity, others of its order don't lack.
@@ -81,22 +83,37 @@ Dataset tracedToOrders(Database& database, Dataset delivered) {
     return delivered;
 }
 
-// What was copied from an ordered line belongs to that one first: another may cost less, or nothing.
+// What was copied from an order belongs to that one, and first to the same line: another may cost less, or
+// nothing.
 void deliverCopied(Dataset& lines, const Dataset& delivered, QMap<QString, double>& quantities,
                    const Ordered& ordered, bool takesBack) {
     for (int i = 0; i < delivered.count(); ++i) {
         const RowView copy = delivered.at(i);
-        const Row line = copy.text("LYLX") + "_MX" == ordered.lines
-                             ? lines.find({{"ID", copy.value("LYID")}, {"XH", copy.value("LYXH")}})
-                             : Row();
-        if (!line || line.text("YPBM") != copy.text("YPBM"))
+        if (copy.text("LYLX") + "_MX" != ordered.lines)
             continue;
+        QList<Row> own = linesOf(lines, copy.text("YPBM"));
+        own.removeIf([&](const Row& line) { return line.value("ID") != copy.value("LYID"); });
+        std::ranges::stable_partition(
+            own, [&](const Row& line) { return line.value("XH") == copy.value("LYXH"); });
         double& left = quantities[copy.text("YPBM")];
-        const double share =
-            std::max(0.0, std::min({copy.number("SL"), left, roomOf(line, ordered, takesBack)}));
-        move(line, share, ordered, takesBack);
-        left = snapped(left - share);
+        const double share = std::max(0.0, std::min(copy.number("SL"), left));
+        left = snapped(left - share + deliver(own, share, ordered, takesBack));
     }
+}
+
+// What is delivered of each drug beyond what the lines lack.
+QStringList excessesOf(Dataset& lines, const Dataset& delivered, const Ordered& ordered) {
+    QStringList excesses;
+    for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange()) {
+        const QList<Row> own = linesOf(lines, drug);
+        double open = 0;
+        for (const Row& line : own)
+            open += roomOf(line, ordered, false);
+        if (!own.isEmpty() && quantity > snapped(open))
+            excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) + ")大于" +
+                            ordered.caption + "(" + ShortestNumber(open) + ")";
+    }
+    return excesses;
 }
 
 void moveReturned(Dataset& originals, const Dataset& returned, int sign, bool isGuarded) {
@@ -132,7 +149,9 @@ Dataset deliverOrdered(const Booking& booking, const Ordered& ordered, const QSt
     deliverCopied(lines, tracedToOrders(booking.database(), delivered), quantities, ordered,
                   !booking.isAudit());
     for (const auto& [drug, quantity] : quantities.asKeyValueRange()) {
-        const QList<Row> own = linesOf(lines, drug);
+        QList<Row> own = linesOf(lines, drug);
+        if (!booking.isAudit())
+            std::ranges::reverse(own);
         deliver(own, std::max(0.0, quantity), ordered, !booking.isAudit());
         spreadExcess(own, ordered);
     }
@@ -149,15 +168,14 @@ bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& order
         own.open(*FormDM->MainConnection, ordered.lines, "ID = ?", {order});
         lines.addStored(own);
     }
-    QStringList excesses;
-    for (const auto [drug, quantity] : quantitiesOf(delivered).asKeyValueRange()) {
-        const QList<Row> own = linesOf(lines, drug);
-        double open = 0;
-        for (const Row& line : own)
-            open += roomOf(line, ordered, false);
-        if (!own.isEmpty() && quantity > snapped(open))
-            excesses << "[" + own[0].text("YPMC") + "]的数量(" + ShortestNumber(quantity) + ")大于" +
-                            ordered.caption + "(" + ShortestNumber(open) + ")";
+    QStringList excesses = excessesOf(lines, delivered, ordered);
+    if (excesses.isEmpty() && orders.size() > 1) { // one may get too much while another lacks it
+        Dataset copies = tracedToOrders(*FormDM->MainConnection, delivered);
+        for (const QString& order : orders) {
+            lines.setFilter([&](const RowView& line) { return line.text("ID") == order; });
+            copies.setFilter([&](const RowView& line) { return line.text("LYID") == order; });
+            excesses += excessesOf(lines, copies, ordered);
+        }
     }
     return excesses.isEmpty() || asker.confirm(excesses.join("\n") + "，您确信要继续吗？");
 }

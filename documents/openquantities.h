@@ -8,6 +8,7 @@
 struct Ordered {
     QString lines;           // "DHD_MX"
     const char *done, *open; // fields
+    const char* quantity = "SL";
     QString caption = "订货单未交数量";
 };
 inline const Ordered purchaseOrdered{"DHD_MX", "YDSL", "WDSL"}, salesOrdered{"XDD_MX", "YFSL", "WFSL"};

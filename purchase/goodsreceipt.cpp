@@ -245,7 +245,7 @@ QStringList GoodsReceipt::drugsWithOwnPrices() const {
 }
 
 // What was rejected lies there, too, and is easily typed in again.
-static const Ordered accepted{"YSD_MX", "", "HGSL", "验收合格数量"};
+static const Ordered accepted{"YSD_MX", "", "", "HGSL", "验收合格数量"};
 
 // A batch that is corrected here was written down wrongly before, too.
 bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {

@@ -64,13 +64,13 @@ protected:
     virtual void completeLine(const Row& /*line*/, const RowView& /*source*/) {}
     virtual void quantityChanged(const Row&) {}
     virtual QString priceQuantity(const Row& line); // answers "" or a refusal
+    virtual void priceAtDiscount(const Row& line, double price);
     // How a copy goes on where the kinds differ.
     virtual void lineCopied(const Row& /*line*/, const Source&, const RowView& /*original*/) {}
     virtual void pricePack(const Row& line, const RowView& drug);
 
     void beginLine(const Row& line, const RowView& drug); // one of it, without batch and price
     void priceLine(const Row& line, double standardPrice);
-    void priceAtDiscount(const Row& line, double price);
     void setQuantity(const Row& line, double quantity); // with all that follows on the line
     void addAll(const std::function<void()>& add);      // the frame of every copy
 

@@ -79,8 +79,6 @@ void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& b
     const RowView stock = batches.isEmpty() ? RowView() : batches.at(0);
     takeStock(line, stock);
     priceLine(line, expectedPrice(drug));
-    if (line.number("DJ") == 0)
-        priceAtCost(line, stock);
     recalculateTotals();
 }
 
@@ -119,12 +117,10 @@ QString PurchaseReturn::priceQuantity(const Row& line) {
     return refusal;
 }
 
-// A new line has the drug's price. Unless somebody has typed another, it gives way to what the batch cost.
-void PurchaseReturn::leaveUsualPrice(const Row& line) {
-    const Dataset drug = keyedRows(*FormDM->MainConnection, "BM_YP", {{line.value("YPBM")}}),
-                  stock = stockOf(line);
-    if (!lastSupplierPrices && !drug.isEmpty() && !stock.isEmpty() &&
-        line.number(lineRules().purchasePriceField) == expectedPrice(drug.at(0)))
+// What is in stock goes back at what it cost, whatever the drug costs today.
+void PurchaseReturn::priceAtDiscount(const Row& line, double price) {
+    PurchaseDocument::priceAtDiscount(line, price);
+    if (const Dataset stock = stockOf(line); !stock.isEmpty())
         priceAtCost(line, stock.at(0));
 }
 
@@ -155,8 +151,6 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
     };
     if (field == "SL" && batches_.enterQuantity(line, text.toDouble(), {.ownOnly = true}, take))
         return line.value("SL");
-    if (field == "SL" && text.toDouble() > 0)
-        leaveUsualPrice(line);
     return PurchaseDocument::enterCell(line, field, text, asker);
 }
 

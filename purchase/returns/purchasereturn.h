@@ -31,6 +31,7 @@ protected:
     void completeLine(const Row& line, const RowView&) override { places_.complete(line); }
     void openAmountChanged() override;
     QString priceQuantity(const Row& line) override;
+    void priceAtDiscount(const Row& line, double price) override;
     void checkHeader() override;
     void checkLine(const RowView& line, SaveMode mode) override;
     QList<StockMove> stockMoves(const RowView& line) const override;
@@ -42,7 +43,6 @@ private:
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
     Dataset stockOf(const RowView& line) const;
     void priceAtCost(const Row& line, const RowView& stock);
-    void leaveUsualPrice(const Row& line);
 
     Originals receipts_{"RKD"};
     bool writeDownTyped_ = false;

@@ -134,6 +134,35 @@ TEST_P(Delivery, NothingIsOpenOfADrugThatCameInExcess) {
     EXPECT_EQ(run->value(open).toDouble(), 15);
 }
 
+TEST_P(Delivery, AnExcessBelongsToItsOwnOrder) {
+    PurchaseOrder first, second;
+    for (PurchaseOrder* order : {&first, &second}) {
+        begin(*order);
+        add(*order, "M1", "10");
+        ASSERT_EQ(audit(*order), "");
+    }
+    const auto take = [&](GoodsReceipt& receipt, const PurchaseOrder& order, const char* quantity) {
+        copy(receipt, order);
+        type(receipt, receipt.lines.at(receipt.lines.count() - 1), "SL", quantity);
+    };
+    GoodsReceipt early, both, late;
+    for (GoodsReceipt* receipt : {&early, &both, &late})
+        begin(*receipt);
+    take(early, first, "4");
+    ASSERT_EQ(audit(early), "");
+    take(both, first, "3");
+    take(both, second, "12");
+    asker.yes = false;
+    ASSERT_FALSE(both.ask(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions.last(), "[棉签]的数量(12)大于订货单未交数量(10)，您确信要继续吗？");
+    ASSERT_EQ(audit(both), "");
+    EXPECT_EQ(text("select WDSL from DHD_MX where ID = '" + first.number() + "'").toDouble(), 3);
+    take(late, second, "5");
+    ASSERT_EQ(audit(late), "");
+    ASSERT_EQ(unaudit(both) + unaudit(late) + unaudit(early), "");
+    EXPECT_EQ(text("select sum(YDSL) from DHD_MX").toDouble(), 0);
+}
+
 TEST_P(Delivery, AnAdjustmentSinceThenOutlastsAPriceTypedOnTheNote) {
     const QString price = "select LSJ from BM_YP where BM = ?", expiry = "2030-01-01";
     run->execute("insert into TJD_ZB (ID, RQ, SH) values ('T', ?, 'T')", {FormDM->BusinessDate});

@@ -106,9 +106,12 @@ TEST_P(Purchasing, WhatHasArrivedIsNotExpectedAgain) {
     rest.copyDocument(rest.terms.sources[1], acceptance.number());
     ASSERT_EQ(rest.lines.count(), 2) << "what wasn't accepted doesn't come in";
     EXPECT_EQ(rest.lines.at(1).text("YPBM"), "N1");
+    rest.enterDrug("M1", DrugEntry::Scanned, asker);
     asker.yes = false;
     EXPECT_FALSE(rest.ask(Posting::Audit, asker));
-    EXPECT_EQ(asker.questions.last(), "[代煎费]的数量(2)大于验收合格数量(1)，您确信要继续吗？");
+    EXPECT_TRUE(
+        asker.questions.last().contains("的数量(1)大于验收合格数量(0)\n[代煎费]的数量(2)大于验收合格数量(1)"))
+        << asker.questions.last().toStdString();
 }
 
 TEST_P(Purchasing, AnExcessDeliveryIsNotCopiedAsANegativeQuantity) {
@@ -171,8 +174,12 @@ TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
 
     back.enterScan("+3", asker);
     EXPECT_EQ(back.lines.count(), 3) << "only a quantity typed into the cell splits";
-    const Row line = begin(back, "A1", "2");
-    EXPECT_EQ(line.number("DJ"), 7) << "its batch's, whatever the drug costs today";
+    back.startNew();
+    for (const char* scan : {"6901", "+2"}) {
+        back.enterScan(scan, asker);
+        EXPECT_EQ(back.lines.at(0).number("DJ"), 7) << "its batch's, whatever the drug costs today";
+    }
+    const Row line = back.lines.at(0);
     type(back, line, "DJ", "4");
     type(back, line, "SL", "1");
     EXPECT_EQ(line.number("DJ"), 4) << "as he pays";
