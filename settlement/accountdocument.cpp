@@ -4,12 +4,12 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 
-const AccountKind incomeKind{"SRD", "收入明细", {.types = {"营业收入", "其它收益"}},
+const AccountKind incomeKind{"SRD", "收入明细", {{.types = {"营业收入", "其它收益"}}},
                              "JE",  "应收金额", Balance::Receivable};
-const AccountKind expenseKind{"ZCD", "费用明细", {.types = {"期间费用", "其它损失"}},
+const AccountKind expenseKind{"ZCD", "费用明细", {{.types = {"期间费用", "其它损失"}}},
                               "JE",  "应付金额", Balance::Payable};
 const AccountKind prepaidKind{
-    "FSD", "费用明细", {.names = {"待摊费用"}}, "DTX", "结算金额[\"待摊销金额\"合计]"};
+    "FSD", "费用明细", {{.names = {"待摊费用"}}}, "DTX", "结算金额[\"待摊销金额\"合计]"};
 
 AccountDocument::AccountDocument(const AccountKind& kind)
     : DepartmentDocument({.code = kind.code,
@@ -17,7 +17,7 @@ AccountDocument::AccountDocument(const AccountKind& kind)
                           .totals = {{"ZJE", kind.amount, kind.total}},
                           .hasVoucher = true,
                           .settledByOthers = kind.open.has_value()}),
-      PaymentLines(*this, {0, 1}, kind.open ? "XJS" : "ZJE"), is(kind), accounts(kind.accounts) {}
+      PaymentLines(*this, {0, 1}, kind.open ? "XJS" : "ZJE"), is(kind) {}
 
 // --- header
 
@@ -67,7 +67,7 @@ void AccountDocument::openAmountChanged() {
 Document::Entry AccountDocument::enterCell(const Row& line, const QString& field, const QString& text,
                                            Asker&) {
     if (field == "KMBM")
-        return text.isEmpty() ? Entry() : accounts.enter(line, text);
+        return text.isEmpty() ? Entry() : is.accounts.enter(line, text);
     if (field == is.amount) {
         requireChangeable();
         if (line.isEmpty("KMBM")) // its amount would count, and the line vanish at the save

@@ -9,7 +9,7 @@
 struct AccountKind {
     QString code;
     QString linesName;
-    AccountList accounts;
+    OfferedAccounts accounts;
     const char* amount; // field of the lines
     QString total;      // caption of their sum
     // What the part becomes that isn't paid now. None: all is paid at once, and amortised later.
@@ -22,7 +22,6 @@ public:
     explicit AccountDocument(const AccountKind& kind);
 
     const AccountKind& is;
-    const OfferedAccounts accounts;
 
     bool enterPartner(const QString& text, bool typed, Asker& asker) override;
     void cellChanged(const Row& line, const QString& field) override;

@@ -9,12 +9,13 @@ namespace {
 
 const FieldBox dayBox{.field = "RQ", .caption = "日期："};
 
-FieldBox accountBox(const QString& prefix, const QString& caption) {
+FieldBox accountBox(const QString& prefix, const QString& caption, const OfferedAccounts& accounts) {
     return {.field = prefix + "KMBM",
             .caption = caption,
             .kind = FieldKind::Combo,
             .span = 2,
-            .nameField = prefix + "KMQC"};
+            .nameField = prefix + "KMQC",
+            .list = [accounts] { return choicesOf(accounts.rows()); }};
 }
 
 GridColumn accountColumn(const QString& caption) {
@@ -74,7 +75,7 @@ DocumentLayout prepaidLayout() {
 
 DocumentLayout amortisationLayout() {
     DocumentLayout layout = usualLayout("TXD");
-    layout.header = {{accountBox({}, "摊销帐户："), dayBox, remarkBox()},
+    layout.header = {{accountBox({}, "摊销帐户：", chargedAccounts), dayBox, remarkBox()},
                      {departmentBox(), handlerBox("经办人：")}};
     layout.columns = {{.field = "DJID", .width = 140},
                       {.field = "DJRQ", .caption = "开单日期"},
@@ -100,8 +101,8 @@ DocumentLayout amortisationLayout() {
 
 DocumentLayout transferLayout() {
     DocumentLayout layout = usualLayout("ZZD");
-    layout.header = {{accountBox("ZC_", "付款帐户：")},
-                     {accountBox("ZR_", "收款帐户：")},
+    layout.header = {{accountBox("ZC_", "付款帐户：", ownMoney)},
+                     {accountBox("ZR_", "收款帐户：", ownMoney)},
                      {{.field = "JE", .caption = "金额："}, {.field = "ZPH", .caption = "支票号："}},
                      {departmentBox(), handlerBox("经办人：")},
                      {dayBox, remarkBox(1)},
@@ -112,23 +113,26 @@ DocumentLayout transferLayout() {
     return layout;
 }
 
-template <class Kind> QList<Choice> accountsOf(Document& document) {
-    return choicesOf(static_cast<Kind&>(document).accounts.rows);
-}
-
 } // namespace
 
 AccountForm::AccountForm(const AccountKind& kind, QWidget* parent)
     : DepartmentForm(std::make_unique<AccountDocument>(kind),
                      kind.open ? incomeLayout(kind) : prepaidLayout(), parent) {
-    grid()->changeColumn(
-        "KMBM", [this](GridColumn& column) { column.choices = accountsOf<AccountDocument>(document()); });
+    offerAccounts();
     if (!kind.open)
         addAuditButton("摊销历程(&C)", "btJSLC", [this] { showAmortisations(); });
     refresh();
 }
 
+// Only when they have changed, as the column forgets how wide the user made it.
+void AccountForm::offerAccounts() {
+    const Dataset now = static_cast<AccountDocument&>(document()).is.accounts.rows();
+    if (!std::exchange(offered_, now).sameRows(now))
+        grid()->changeColumn("KMBM", [&](GridColumn& column) { column.choices = choicesOf(now); });
+}
+
 void AccountForm::beginEntry() {
+    offerAccounts();
     headerForm()->box("DWBM") ? headerForm()->focusBox("DWBM") : DepartmentForm::beginEntry();
 }
 
@@ -148,13 +152,10 @@ void AccountForm::showAmortisations() {
 
 TFormJS_TXD::TFormJS_TXD(QWidget* parent)
     : DepartmentForm(std::make_unique<Amortisation>(), amortisationLayout(), parent) {
-    headerForm()->setChoices("KMBM", accountsOf<Amortisation>(document()));
     refresh();
 }
 
 TFormJS_ZZD::TFormJS_ZZD(QWidget* parent)
     : DepartmentForm(std::make_unique<MoneyTransfer>(), transferLayout(), parent) {
-    for (const char* field : {"ZC_KMBM", "ZR_KMBM"})
-        headerForm()->setChoices(field, accountsOf<MoneyTransfer>(document()));
     refresh();
 }

@@ -13,7 +13,10 @@ protected:
     void beginEntry() override;
 
 private:
+    void offerAccounts();
     void showAmortisations(); // TFormCX_TXLC
+
+    Dataset offered_;
 };
 
 class TFormJS_TXD : public DepartmentForm {

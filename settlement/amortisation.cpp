@@ -12,7 +12,7 @@ Amortisation::Amortisation()
                           .hasVoucher = true}) {}
 
 Document::Entry Amortisation::enterField(const QString& field, const QString& text, Asker& asker) {
-    return field == "KMBM" ? accounts.enter(head(), text)
+    return field == "KMBM" ? chargedAccounts.enter(head(), text)
                            : DepartmentDocument::enterField(field, text, asker);
 }
 

@@ -2,12 +2,12 @@
 #include "documents/departmentdocument.h"
 #include "settlement/offeredaccounts.h"
 
+inline const OfferedAccounts chargedAccounts{{.names = {"营业费用", "管理费用", "财务费用"}}};
+
 // Charges parts of a department's prepaid expenses to one expense account.
 class Amortisation : public DepartmentDocument {
 public:
     Amortisation();
-
-    const OfferedAccounts accounts{{.names = {"营业费用", "管理费用", "财务费用"}}};
 
     void cellChanged(const Row&, const QString&) override { recalculateTotals(); }
     void check(SaveMode mode) override;

@@ -2,7 +2,7 @@
 
 Document::Entry MoneyTransfer::enterField(const QString& field, const QString& text, Asker& asker) {
     if (field.endsWith("_KMBM"))
-        return accounts.enter(head(), text, field.chopped(4));
+        return ownMoney.enter(head(), text, field.chopped(4));
     return DepartmentDocument::enterField(field, text, asker);
 }
 

@@ -2,12 +2,12 @@
 #include "documents/departmentdocument.h"
 #include "settlement/offeredaccounts.h"
 
+inline const OfferedAccounts ownMoney{{.names = {"现金", "银行存款"}}};
+
 // Money moved between the pharmacy's own cash and bank accounts. Only its voucher books it.
 class MoneyTransfer : public DepartmentDocument {
 public:
     MoneyTransfer() : DepartmentDocument({.code = "ZZD", .hasVoucher = true}) {}
-
-    const OfferedAccounts accounts{{.names = {"现金", "银行存款"}}};
 
 protected:
     void fillNewHeader(const Row&) override { handleMyself(); }

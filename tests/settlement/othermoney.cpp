@@ -1,4 +1,4 @@
-#include "settlement/accountdocument.h"
+#include "settlement/accountforms.h"
 #include "settlement/amortisation.h"
 #include "settlement/moneytransfer.h"
 #include "settlement/paymentdocument.h"
@@ -6,6 +6,7 @@
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/refusal.h"
 
+#include <QComboBox>
 #include <QPushButton>
 
 namespace {
@@ -70,6 +71,29 @@ TEST_P(OtherMoney, ATransferNeedsTwoOfTheOwnAccountsAndAnAmount) {
         EXPECT_EQ(audit(transfer), step.refusal);
     }
     EXPECT_EQ(run->value("select ZY || ZR_KM1BM from ZZD_ZB").toString(), "转帐[现金=>银行存款]1002");
+}
+
+TEST_P(OtherMoney, ANewDocumentOffersTheAccountsThatWereEnteredMeanwhile) {
+    const auto enterAccount = [&](const QString& above, const QString& code) {
+        run->execute("insert into BM_KM (ID, BM, MC, QC, FL, CC) values (?, ?, '新', '新', ?, 1)",
+                     {above + "," + code, code, above});
+        press(Qt::Key_A, Qt::AltModifier);
+    };
+    auto* transfer = new TFormJS_ZZD;
+    show(transfer);
+    press(Qt::Key_A, Qt::AltModifier);
+    enterAccount("1002", "1002009");
+    EXPECT_GE(transfer->findChild<QComboBox*>("ZC_KMBM")->findText("1002009", Qt::MatchStartsWith), 0);
+    EXPECT_TRUE(transfer->document().enter("ZC_KMBM", "1002009", asker));
+
+    auto* income = new AccountForm(incomeKind);
+    show(income);
+    press(Qt::Key_A, Qt::AltModifier);
+    enterAccount("5301", "5301009");
+    const QList<GridColumn> columns = income->findChild<DataGrid*>("DBGridEh1")->columns();
+    EXPECT_TRUE(std::ranges::any_of(columns, [](const GridColumn& column) {
+        return std::ranges::any_of(column.choices, [](const Choice& is) { return is.value == "5301009"; });
+    }));
 }
 
 TEST_P(OtherMoney, APartlySettledIncomeCanOnlyBeAuditedAgain) {
