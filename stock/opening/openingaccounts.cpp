@@ -55,6 +55,16 @@ QString difference(const QString& name, double balance, double documents) {
                                    .arg(name, FormatNumber(2, found, true), FormatNumber(2, expected, true));
 }
 
+// Their balances go over to this year by themselves.
+bool hasBooksBefore(int year) {
+    const QDate newYear(year, 1, 1);
+    return FormDM->MainConnection
+        ->value("select 1 from JZPZ_ZB where SH = 'T' and RQ < ? union all "
+                "select 1 from QCKMD_ZB where SH = 'T' and RQ < ? limit 1",
+                {newYear, newYear})
+        .isValid();
+}
+
 } // namespace
 
 bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added, Asker& asker) {
@@ -174,6 +184,12 @@ bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
     if (trialBalance().difference != 0 && !asker.confirm("期初余额不平,您确信要审核通过吗?"))
         return false;
     const QDate day = head().date("RQ");
+    if (hasBooksBefore(day.year()) &&
+        !asker.confirm(QString("%1年末的科目余额会自动转入%2年，不需要再录入：本单的金额将加在上面！\n\n"
+                               "您确信要审核通过吗?")
+                           .arg(day.year() - 1)
+                           .arg(day.year())))
+        return false;
     QString differences;
     for (const QString& name : pullable)
         if (const Dataset documents = pulledAmounts(name, day.year()); !documents.isEmpty()) {

@@ -91,6 +91,23 @@ TEST_P(Beginning, EarlierDocumentsWithoutAVoucherAreNamed) {
     }
 }
 
+TEST_P(Beginning, WhatAYearTakesOverFromTheLastOneIsNotAddedInSilence) {
+    const int year = FormDM->BusinessDate.year();
+    OpeningAccountBalances first, second;
+    first.startNew();
+    first.enter("RQ", QString("%1-06-30").arg(year - 1), asker);
+    ASSERT_EQ(audit(first), "");
+    EXPECT_EQ(asker.questions.join("").count("自动转入"), 0);
+    asker.yes = false;
+    for (const auto& [day, asked] :
+         {std::pair(QString("%1-12-31").arg(year - 1), 0), {QString("%1-01-01").arg(year), 1}}) {
+        second.startNew();
+        second.enter("RQ", day, asker);
+        EXPECT_EQ(second.ask(Posting::Audit, asker), !asked);
+        EXPECT_EQ(asker.questions.join("").count("自动转入"), asked);
+    }
+}
+
 TEST_P(Beginning, TheInventoryAccountFollowsOpeningCountAndAdjustment) {
     OpeningStock opening;
     opening.startNew();
