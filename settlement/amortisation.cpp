@@ -35,6 +35,22 @@ void Amortisation::LoadAmortisableLines() {
     recalculateTotals();
 }
 
+// Others may have amortised some of it since the lines were made.
+void Amortisation::renewOpenAmounts() {
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        if (line.number("XTX") == 0)
+            continue;
+        const Dataset prepaid = FormDM->MainConnection->select(
+            "select M.DTX, M.ETX, M.WTX from FSD_ZB Z join FSD_MX M on M.ID = Z.ID "
+            "where Z.SH = 'T' and Z.ID = ? and M.KMBM = ?",
+            {line.value("DJID"), line.value("KMBM")}, "FSD_MX");
+        if (prepaid.isEmpty())
+            throw missingDocument(line, i, "XTX");
+        line.copyFrom(prepaid.at(0));
+    }
+}
+
 bool Amortisation::isEmptyLine(const RowView& line, SaveMode mode) const {
     return mode == SaveMode::BeforeAudit && line.number("XTX") == 0;
 }
@@ -48,6 +64,7 @@ void Amortisation::checkHeader() {
 // The amounts first: a refusal must not cost the user the lines without one.
 void Amortisation::check(SaveMode mode) {
     if (mode == SaveMode::BeforeAudit) {
+        renewOpenAmounts();
         bool hasAmount = false;
         for (int i = 0; i < lines.count(); ++i) {
             checkAmount(i, lines.at(i));

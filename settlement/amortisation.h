@@ -23,6 +23,7 @@ protected:
 
 private:
     void LoadAmortisableLines();
+    void renewOpenAmounts();
     void checkAmount(int position, const RowView& prepaid) const;
 };
 

@@ -44,21 +44,31 @@ bool isAudited(Database& database, const RowView& settled) {
                : database.value("select SH from QCWLD_ZB where ID = ?", {settled.value("ID")}) == "T";
 }
 
-// The rows whose open amounts some lines change, locked table by table.
+struct Place {
+    QString table;
+    QVariantList key; // empty: there is no such row
+};
+
+// Of the document or the opening item that a line settles.
+Place placeOf(Database& database, const RowView& header, const RowView& line, Balance balance,
+              bool auditedOnly) {
+    if (isOpeningItem(line))
+        return {"QCWLD_MX", openingItemKey(database, header, line, balance, auditedOnly)};
+    return {documentKind(line.text("DJLX")).header, {line.value("DJID")}};
+}
+
+// The rows behind some lines, read table by table.
 class SettledRows {
 public:
-    struct Place {
-        QString table;
-        QVariantList key; // empty: there is no such row
-    };
+    using Read = std::function<Dataset(const QString& table, const QList<QVariantList>& keys)>;
 
-    SettledRows(Transaction& transaction, const QList<Place>& places) {
+    SettledRows(const QList<Place>& places, const Read& read) {
         std::map<QString, QList<QVariantList>> keys;
         for (const Place& place : places)
             if (!place.key.isEmpty())
                 keys[place.table] << place.key;
         for (const auto& [table, wanted] : keys)
-            tables_.emplace(table, lockedRows(transaction, table, wanted));
+            tables_.emplace(table, read(table, wanted));
     }
     Row at(const Place& place) {
         if (place.key.isEmpty())
@@ -160,6 +170,27 @@ void allocateMoney(Dataset& lines, double money) {
     }
 }
 
+void renewOpenAmounts(const RowView& header, Dataset& lines, const BalanceOfLine& balanceOfLine) {
+    Database& database = *FormDM->MainConnection;
+    QList<Place> places;
+    for (int i = 0; i < lines.count(); ++i)
+        places << (lines.at(i).number("XJS") == 0
+                       ? Place()
+                       : placeOf(database, header, lines.at(i), balanceOfLine(lines.at(i)), true));
+    SettledRows settled(places, [&](const QString& table, const QList<QVariantList>& keys) {
+        return keyedRows(database, table, keys);
+    });
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i), row = settled.at(places[i]);
+        if (line.number("XJS") == 0)
+            continue;
+        if (!row || !isAudited(database, row))
+            throw missingDocument(line, i, "XJS");
+        line.copyFrom(row, {"EJS", "WJS"});
+        line.set("YJS", line.number("EJS") + line.number("WJS"));
+    }
+}
+
 void checkSettled(const Dataset& lines, int position, const RowView& document) {
     const double amount = lines.at(position).number("XJS"), open = document.number("WJS");
     const auto isPartOf = [amount](double whole) {
@@ -191,22 +222,20 @@ bool moveAmount(const Row& row, const char* open, const char* done, double amoun
 }
 
 void postSettlement(const Booking& booking, const RowView& header, const Dataset& lines,
-                    const std::function<Balance(const RowView& line)>& balanceOfLine) {
+                    const BalanceOfLine& balanceOfLine) {
     const bool guarded = booking.isAudit() && !booking.isReceived;
-    QList<SettledRows::Place> places;
+    QList<Place> places;
     QList<std::pair<QString, double>> amounts;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i);
         const Balance balance = balanceOfLine(line);
-        if (isOpeningItem(line))
-            places << SettledRows::Place{
-                "QCWLD_MX", openingItemKey(booking.database(), header, line, balance, booking.isAudit())};
-        else
-            places << SettledRows::Place{documentKind(line.text("DJLX")).header, {line.value("DJID")}};
+        places << placeOf(booking.database(), header, line, balance, booking.isAudit());
         amounts << std::pair(balanceField(balance), -line.number("XJS"));
     }
 
-    SettledRows settled(booking.transaction, places);
+    SettledRows settled(places, [&](const QString& table, const QList<QVariantList>& keys) {
+        return lockedRows(booking.transaction, table, keys);
+    });
     for (int i = 0; i < lines.count(); ++i) {
         const Row row = settled.at(places[i]);
         if (!row && !guarded) // its year may have been closed and cleared since

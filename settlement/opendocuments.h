@@ -32,6 +32,10 @@ Balance balanceOf(const QString& documentKind, const QList<Balance>& balances);
 // Pays the lines (XJS) in their order until the money runs out; without money all are paid whole.
 void allocateMoney(Dataset& lines, double money);
 
+using BalanceOfLine = std::function<Balance(const RowView& line)>;
+// Others may have settled some of the documents since the lines were made.
+void renewOpenAmounts(const RowView& header, Dataset& lines, const BalanceOfLine& balanceOfLine);
+
 // Refuses a line that settles more of a document than is open, or gives back more than was settled.
 void checkSettled(const Dataset& lines, int position, const RowView& document);
 
@@ -46,6 +50,6 @@ bool moveAmount(const Row& row, const char* open, const char* done, double amoun
 // Takes what the lines settle off the open documents and off the partner's balances; an unaudit gives it
 // back. The header names partner and department.
 void postSettlement(const Booking& booking, const RowView& header, const Dataset& lines,
-                    const std::function<Balance(const RowView& line)>& balanceOfLine);
+                    const BalanceOfLine& balanceOfLine);
 // The field of BM_WLDW that holds its total.
 QString balanceField(Balance balance);

@@ -112,7 +112,7 @@ void PaymentDocument::sumParts() {
     for (const PaymentKind::Part& part : is.parts) {
         double sum = 0;
         for (int i = 0; i < lines.count(); ++i)
-            if (balanceOf(lines.at(i).text("DJLX"), balances_) == part.balance)
+            if (balanceOfLine(lines.at(i)) == part.balance)
                 sum += lines.at(i).number("XJS");
         const QString tooLarge = rangeRefusal(part.caption, RoundMoney(sum));
         head().set(part.field, tooLarge.isEmpty() ? RoundMoney(sum) : 0);
@@ -127,6 +127,12 @@ bool PaymentDocument::isEmptyLine(const RowView& line, SaveMode mode) const {
 }
 
 // --- checks
+
+void PaymentDocument::check(SaveMode mode) {
+    if (mode == SaveMode::BeforeAudit)
+        renewOpenAmounts(head(), lines, [this](const RowView& line) { return balanceOfLine(line); });
+    DepartmentDocument::check(mode);
+}
 
 void PaymentDocument::checkHeader() {
     const Row header = head();
@@ -181,9 +187,8 @@ static void requireAdvance(const Booking& booking, const RowView& header, const 
 
 void PaymentDocument::book(const Booking& booking) {
     if (!isAdvance())
-        return postSettlement(booking, head(), lines, [this](const RowView& line) {
-            return balanceOf(line.text("DJLX"), balances_);
-        });
+        return postSettlement(booking, head(), lines,
+                              [this](const RowView& line) { return balanceOfLine(line); });
     const QString balance = balanceField(is.advance);
     requireAdvance(booking, head(), balance);
     bookBalances(booking, head(), {{balance, head().number("ZJE")}});

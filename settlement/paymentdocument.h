@@ -35,6 +35,7 @@ public:
     void fieldChanged(const QString& field) override;
     void cellChanged(const Row& line, const QString& field) override;
     void recalculateTotals() override;
+    void check(SaveMode mode) override;
     void book(const Booking& booking) override;
     void rewind(const DocumentCopy& copy) const override;
 
@@ -50,6 +51,7 @@ protected:
 
 private:
     void sumParts();
+    Balance balanceOfLine(const RowView& line) const { return balanceOf(line.text("DJLX"), balances_); }
 
     const QList<Balance> balances_; // of the parts
     QString advance_ = "F";         // new documents begin with what the user chose last

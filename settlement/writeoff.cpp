@@ -137,8 +137,10 @@ void WriteOff::allocate(Dataset part, double money, int sign) {
 
 // The totals first: a refusal must not cost the user the lines without an amount.
 void WriteOff::check(SaveMode mode) {
-    if (mode == SaveMode::BeforeAudit)
+    if (mode == SaveMode::BeforeAudit) {
+        renewOpenAmounts(head(), lines, [this](const RowView& line) { return balanceOfLine(line); });
         requireBalanced();
+    }
     DepartmentDocument::check(mode);
 }
 
@@ -179,7 +181,5 @@ void WriteOff::checkLine(const RowView& line, SaveMode mode) {
 }
 
 void WriteOff::book(const Booking& booking) {
-    postSettlement(booking, head(), lines, [this](const RowView& line) {
-        return line.integer("POS") == 1 ? type().first : type().second;
-    });
+    postSettlement(booking, head(), lines, [this](const RowView& line) { return balanceOfLine(line); });
 }

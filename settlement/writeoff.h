@@ -46,6 +46,9 @@ private:
     void allocate(Dataset part, double money, int sign = 1);
     void allocateWithinOne();
     bool cancelsOut() const;
+    Balance balanceOfLine(const RowView& line) const {
+        return line.integer("POS") == 1 ? type().first : type().second;
+    }
     void requireBalanced() const;
 
     QString lastType_ = "0"; // new documents begin with what the user chose last

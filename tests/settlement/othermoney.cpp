@@ -240,6 +240,7 @@ TEST_P(OtherMoney, APrepaidLineIsAmortisedNoFurtherThanItGoes) {
     ASSERT_EQ(audit(first), "");
     EXPECT_EQ(first.head().text("ZY"), "待摊费用摊销[待摊费用]");
     EXPECT_EQ(audit(second), "当前行的[本次摊销金额]大于[未摊销金额]！");
+    EXPECT_EQ(second.lines.at(1).number("WTX"), 50) << "what is left now";
     EXPECT_EQ(number("select WTX from FSD_MX where KMBM = '1301'"), 50);
     EXPECT_EQ(amortisationsOf(rent.lines.at(1)).sum("XTX"), 150);
     EXPECT_TRUE(amortisationsOf(rent.lines.at(0)).isEmpty()) << "the sub-account is another line";

@@ -214,6 +214,7 @@ TEST_P(Payments, NothingIsSettledTwice) {
     const QString tooMuch = "当前行的[本次收款]大于[未结算金额]！";
     ASSERT_EQ(audit(first), "");
     EXPECT_EQ(audit(second), tooMuch) << "paid meanwhile";
+    EXPECT_EQ(second.lines.at(0).number("EJS"), 100) << "and shown so";
     EXPECT_FALSE(second.isAudited());
     second.lines.remove(second.lines.at(0));
     enter(second, "ZJE", -30);
