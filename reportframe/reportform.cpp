@@ -113,6 +113,8 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
         report = sideBySide(makeLists(), 290, report);
     layout->addWidget(report, 1);
     EnterAsTab(this);
+    if (QWidget* search = lists_.isEmpty() ? static_cast<QWidget*>(searchText_) : lists_.first())
+        search->setFocus();
     if (is_.opened)
         is_.opened(*this);
 }

@@ -76,6 +76,7 @@ SideList::SideList(ReportList is) : is_(std::move(is)) {
         column->addWidget(search_);
     }
     column->addWidget(grid, 1);
+    setFocusProxy(search_ ? static_cast<QWidget*>(search_) : grid);
     if (!is_.boxes.isEmpty()) {
         read({}); // the boxes take their types from the rows
         auto* boxes = new FieldForm(&rows_, {is_.boxes});

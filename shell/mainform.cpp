@@ -263,7 +263,10 @@ QWidget* TFormMain::showWindow(const WindowEntry& entry) {
         if (isVisible())
             fitInto(window, area_->viewport()->size());
         child = new Page;
+        QWidget* beginning = window->focusWidget(); // which Qt forgets with the parent
         child->setWidget(window);
+        if (beginning)
+            beginning->setFocus();
         area_->addSubWindow(child);
         child->setAttribute(Qt::WA_DeleteOnClose);
         child->setWindowIcon(QIcon::fromTheme(entry.icon));

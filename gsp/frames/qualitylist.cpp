@@ -91,6 +91,8 @@ QualityList::QualityList(QualityListKind kind, QWidget* parent)
     layout->addWidget(commands);
     layout->addWidget(tree_ ? besideTree(tree_, list) : list, 1);
     EnterAsTab(this, {finder_});
+    if (finder_)
+        finder_->setFocus();
 
     if (kind_.searchesAtOnce) {
         beginWithOldest();

@@ -156,6 +156,7 @@ private:
         QWidget* below = rowOf({pager_, nullptr, disabled_, sums_, birthday_, days_, new QLabel("天)")});
         column->addWidget(besideTree(tree_, columnOf({above, grid, below}, grid)), 1);
         setFocusProxy(search_);
+        setFocus();
     }
 
     void followGrid() {

@@ -106,6 +106,7 @@ public:
         column->addLayout(halves, 1);
         connect(tree_, &QTreeWidget::currentItemChanged, this,
                 [this] { attempt(this, {}, [this] { load(1); }); });
+        search_->setFocus();
         load(1);
         countRecipients();
     }

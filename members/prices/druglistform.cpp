@@ -73,6 +73,7 @@ void DrugListForm::arrange(const QList<QWidget*>& ownFilters, QWidget* besideCon
         filters << besideConditions;
     column->addWidget(rowOf(filters << nullptr));
     column->addWidget(besideTree(tree_, aboveList ? columnOf({aboveList, grid}, grid) : grid), 1);
+    search->setFocus();
 }
 
 void DrugListForm::load() {

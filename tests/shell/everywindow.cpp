@@ -16,6 +16,7 @@
 #include "tests/support/standins.h"
 
 #include <QAbstractButton>
+#include <QLineEdit>
 #include <QMdiArea>
 #include <QMenu>
 #include <QScrollArea>
@@ -100,6 +101,12 @@ const DataGrid* gridOfReportOrRegister(const QWidget& window) {
         return report->grid();
     const auto* list = dynamic_cast<const QualityList*>(&window);
     return list ? list->grid() : nullptr;
+}
+
+// Where somebody types or scans at once.
+void expectBeginningInSearch(const QWidget& window) {
+    const auto* search = window.findChild<QLineEdit*>("Edit_FilterContent");
+    EXPECT_TRUE(!search || window.window()->focusWidget() == search) << "the cursor isn't in its search";
 }
 
 void expectDistinctAltKeys(const QWidget& window) {
@@ -244,6 +251,7 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
             continue;
         SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
         EXPECT_TRUE(visit(main, entry, [&](QWidget& window) {
+            expectBeginningInSearch(window);
             if (preparations.contains(entry.key))
                 preparations[entry.key](window);
             const DataGrid* grid = gridOfReportOrRegister(window);
