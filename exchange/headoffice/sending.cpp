@@ -14,6 +14,8 @@
 #include "exchange/headoffice/sentmarks.h"
 #include "exchange/headoffice/side.h"
 
+#include <cmath>
+
 namespace {
 
 // They are added with their balances, and never replaced.
@@ -108,8 +110,8 @@ private:
     Outcome addPartners(const BusinessRequest& request);
     Outcome addCards(const BusinessRequest& request);
     Outcome takenBack(const QList<ExchangeTable>& tables);
-    bool holds(const Reference& reference);
-    void logMissingReferences();
+    std::optional<double> excess(ExchangeSide& side, const Reference& reference);
+    void checkReferences();
     void nameOverdrawn();
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
@@ -224,7 +226,7 @@ QStringList Sending::business(const BusinessRequest& request) {
     if (goesOn && from_.has("JK_FSDJ"))
         step("取消的单据", "核对取消的单据", {"JK_FSDJ"},
              [&](Transaction&) { return takenBack(request.tables); });
-    logMissingReferences();
+    checkReferences();
     nameOverdrawn();
     return failures_;
 }
@@ -524,22 +526,38 @@ Outcome Sending::takenBack(const QList<ExchangeTable>& tables) {
     return outcome;
 }
 
-bool Sending::holds(const Reference& reference) {
-    const bool isOpeningItem = reference.kind.startsWith("QCWLD");
-    const QString table = isOpeningItem ? "QCWLD_MX" : documentKind(reference.kind).header;
-    Condition where;
-    where += {isOpeningItem ? "DJID = ?" : "ID = ?", {reference.number}};
+// How much more of it is settled than there was; nothing when this side lacks the document.
+std::optional<double> Sending::excess(ExchangeSide& side, const Reference& reference) {
+    const bool isOpeningItem = reference.kind.startsWith("QCWLD"), isPrepaid = reference.kind == "FSD";
+    const QString table = isOpeningItem ? "QCWLD_MX"
+                          : isPrepaid   ? "FSD_MX"
+                                        : documentKind(reference.kind).header;
+    Condition where{isOpeningItem ? "DJID = ?" : "ID = ?", {reference.number}};
     if (Catalogue::instance().column(table, "DWBM"))
         where += {"DWBM = ?", {reference.partner}};
-    return to_.database.value("select 1 from " + table + " where " + where.sql, where.values).isValid();
+    Dataset found = side.has(table) ? side.rows(table, where) : Dataset();
+    if (found.isEmpty())
+        return {};
+    double excess = 0;
+    for (const Row& row : allRows(found))
+        if (const double open = row.number(isPrepaid ? "WTX" : "WJS");
+            open * row.number(isPrepaid ? "ETX" : "EJS") < 0)
+            excess += std::abs(open);
+    return snapped(excess);
 }
 
-// At the very end, for a later table may have brought them.
-void Sending::logMissingReferences() try {
-    for (const Reference& reference : std::as_const(references_))
-        if (!holds(reference))
-            watch_.log(QString("%1所结算的单据[%2 %3]在总店不存在")
-                           .arg(reference.by, reference.kind, reference.number));
+// At the very end, for a later table may have brought them, and what goes back may have come before. The head
+// office may have paid them, too; what the store itself has overpaid, it knows.
+void Sending::checkReferences() try {
+    for (const Reference& reference : std::as_const(references_)) {
+        const QString document =
+            QString("%1所结算的单据[%2 %3]在总店").arg(reference.by, reference.kind, reference.number);
+        const auto there = excess(to_, reference);
+        if (!there)
+            watch_.log(document + "不存在");
+        else if (*there > excess(from_, reference).value_or(0))
+            fail(document + "另有结算，多结算了" + ShortestNumber(*there) + "，请核对！");
+    }
 } catch (const Failure& failure) {
     fail("核对所结算的单据失败！原因：" + failure.text());
 }

@@ -344,6 +344,28 @@ TEST_P(StoresBusiness, WhatAMemberHasSpentTwiceIsNamedAndHoldsNothingUp) {
               "会员[M1 王芳]用储值卡支付的金额超过了他在总店的余额，[当前余额]为-20.5，请核对！");
 }
 
+TEST_P(StoresBusiness, WhatBothHavePaidIsNamedButNotWhatTheStoreItselfHasOverpaid) {
+    add("RKD_ZB", "'ID':'R1','DWBM':'K1','ZHJ':174,'YJS':174,'WJS':174");
+    add("RKD_ZB", "'ID':'R2','DWBM':'K1','ZHJ':20,'YJS':20,'XJS':25,'EJS':25,'WJS':-5");
+    add("FSD_ZB", "'ID':'P1','ZJE':90");
+    add("FSD_MX", "'ID':'P1','XH':1,'KMBM':'1001','DTX':90,'WTX':90");
+    EXPECT_EQ(office->upload(request()), "");
+    office->database->execute("update RKD_ZB set EJS = 174, WJS = 0 where ID = 'R1'");
+    office->database->execute("update FSD_MX set ETX = 90, WTX = 0");
+
+    add("FKD_ZB", "'ID':'F1','DWBM':'K1','BJ':'F','ZJE':98");
+    add("FKD_MX", "'ID':'F1','XH':1,'DJLX':'RKD','DJID':'R1','XJS':100");
+    add("FKD_MX", "'ID':'F1','XH':2,'DJLX':'RKD','DJID':'R2','XJS':-2");
+    add("TXD_ZB", "'ID':'T1','ZJE':30");
+    add("TXD_MX", "'ID':'T1','XH':1,'DJID':'P1','KMBM':'1001','XTX':30");
+    run->execute("update RKD_ZB set EJS = 100, WJS = 74 where ID = 'R1'");
+    run->execute("update RKD_ZB set EJS = 23, WJS = -3 where ID = 'R2'");
+    EXPECT_EQ(office->upload(request()),
+              "付款单[F1]所结算的单据[RKD R1]在总店另有结算，多结算了100，请核对！\n"
+              "待摊费用摊销单[T1]所结算的单据[FSD P1]在总店另有结算，多结算了30，请核对！");
+    EXPECT_EQ(office->upload(request()), "");
+}
+
 TEST_P(StoresBusiness, AShareTakesTheFirstDocumentsAndSaysHowManyItLeft) {
     for (int i = 7; i > 0; --i)
         addSale("S" + QString::number(i), "K1");
