@@ -16,7 +16,8 @@ void passLines(SalesDocument& document) {
 
 // Whatever would refuse the document is said, and asked, before any money changes hands.
 bool isReady(SalesDocument& document, Asker& asker) {
-    document.requireRight("OK");
+    document.requireRight("Add");
+    refuse(document.rightRefusal("OK"));
     passLines(document);
     document.check(SaveMode::BeforeAudit);
     return document.askAboutStock(asker);

@@ -48,7 +48,7 @@ void TFormXS_THD_POS::copySale() {
 }
 
 void TFormXS_THD_POS::finishReturn() {
-    if (!canEdit())
+    if (!isDraft())
         return;
     bool posted = false;
     performSave("审核失败！", [&] {

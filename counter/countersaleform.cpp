@@ -140,7 +140,7 @@ void TFormXS_XSD_POS::startNext() {
 }
 
 void TFormXS_XSD_POS::hold() {
-    if (!canEdit() || !perform("保存失败！", [this] { sale().save(SaveMode::Button); }))
+    if (!isDraft() || !perform("保存失败！", [this] { sale().save(SaveMode::Button); }))
         return;
     startNext();
 }
@@ -186,7 +186,7 @@ void TFormXS_XSD_POS::say(const QString& word, double amount) {
 // --- the end of a sale
 
 void TFormXS_XSD_POS::finishSale() {
-    if (!canEdit())
+    if (!isDraft())
         return;
     bool posted = false;
     performSave("落单失败！", [&] {

@@ -531,7 +531,7 @@ bool DocumentForm::lacksRight(const QString& action) {
 
 void DocumentForm::save() {
     const bool staysOpen = document_->isAudited() && !document_->kind.openWhenAudited.isEmpty();
-    if ((canEdit() || staysOpen) && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
+    if ((isDraft() || staysOpen) && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
         MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
 }
 

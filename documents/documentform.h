@@ -94,10 +94,9 @@ protected:
     virtual Asker& asker() { return asker_; }
 
     // Who may add no documents is shown them; he may audit them as they are.
-    bool canEdit() const {
-        return document_->isOpen() && !document_->isAudited() && !inReview_ &&
-               document_->rightRefusal("Add").isEmpty();
-    }
+    bool canEdit() const { return isDraft() && document_->rightRefusal("Add").isEmpty(); }
+    // For what stores it: whoever has lost the right since he began is told so.
+    bool isDraft() const { return document_->isOpen() && !document_->isAudited() && !inReview_; }
     bool needsReview() const;
     bool mayAudit() const;
     // Runs an action of the user on the open document; a check that fails takes him to the place to mend.

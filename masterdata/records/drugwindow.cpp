@@ -177,6 +177,8 @@ bool showDrug(QWidget* owner, DrugRecord& record) {
 } // namespace
 
 QString addDrug(QWidget* owner, const QString& search) {
+    if (LacksMenuRight(owner, "ZL_YP", "药品资料"))
+        return {};
     DrugRecord record;
     record.create();
     // What was looked for in vain is a bar code or the name of the new drug.

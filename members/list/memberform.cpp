@@ -202,7 +202,7 @@ private:
         tree_->openGroup(category_);
         if (!Confirm(this, place == addCategory ? "您确信要新增类别吗?" : "您确信要刷新列表吗?"))
             return;
-        if (place == addCategory)
+        if (place == addCategory && !LacksMenuRight(this, "ZL_DWLB", "往来单位类别"))
             showModally(this, *std::unique_ptr<QWidget>(partnerCategories(nullptr, 3)), {900, 520});
         tree_->refresh();
     }

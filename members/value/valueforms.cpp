@@ -52,8 +52,10 @@ public:
             auto& value = static_cast<MemberDocument&>(document());
             value.member = member;
             startNew();
-            if (RecordExists("BM_WLDW", "BM", member) && value.head().isEmpty("DWBM"))
-                edit([&] { value.enterPartner(member, false, asker()); }); // which says why he isn't served
+            edit([&] {
+                if (RecordExists("BM_WLDW", "BM", member) && value.head().isEmpty("DWBM"))
+                    value.enterPartner(member, false, asker()); // which says why he isn't served
+            });
         });
     }
 

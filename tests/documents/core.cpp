@@ -179,6 +179,17 @@ TEST_P(DocumentCore, WhoGetsAnotherNameKeepsHisDocuments) {
     EXPECT_NE(refusalOf([&] { order.open(number); }), "");
 }
 
+TEST_P(DocumentCore, WhoMayEnterNoMoreIsToldThatNothingIsStored) {
+    run->becomeEmployee("0001", "", "'DHD1''DHD2'", "'01'");
+    show(new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr));
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("A1");
+    run->execute("update BM_YG set QX_DJ = '''DHD1''' where BM = '0001'");
+    FormDM->Renew(); // as any window does that he opens
+    press(Qt::Key_S, Qt::AltModifier);
+    EXPECT_TRUE(lastSaid().contains("[新增权]"));
+}
+
 TEST_P(DocumentCore, EntriesAreDroppedOnlyAfterAQuestion) {
     auto* form = new DocumentForm(std::make_unique<Document>(order()), layout(), nullptr);
     show(form);
