@@ -55,13 +55,12 @@ QString difference(const QString& name, double balance, double documents) {
                                    .arg(name, FormatNumber(2, found, true), FormatNumber(2, expected, true));
 }
 
-// Their balances go over to this year by themselves.
-bool hasBooksBefore(int year) {
-    const QDate newYear(year, 1, 1);
+// What is booked already stays in the balances, also those of the next year.
+bool hasBooksBefore(const QDate& day) {
     return FormDM->MainConnection
         ->value("select 1 from JZPZ_ZB where SH = 'T' and RQ < ? union all "
                 "select 1 from QCKMD_ZB where SH = 'T' and RQ < ? limit 1",
-                {newYear, newYear})
+                {day, QDate(day.year(), 1, 1)})
         .isValid();
 }
 
@@ -184,11 +183,10 @@ bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
     if (trialBalance().difference != 0 && !asker.confirm("期初余额不平,您确信要审核通过吗?"))
         return false;
     const QDate day = head().date("RQ");
-    if (hasBooksBefore(day.year()) &&
-        !asker.confirm(QString("%1年末的科目余额会自动转入%2年，不需要再录入：本单的金额将加在上面！\n\n"
-                               "您确信要审核通过吗?")
-                           .arg(day.year() - 1)
-                           .arg(day.year())))
+    if (hasBooksBefore(day) &&
+        !asker.confirm(QString("%1以前已经记帐，这些帐的余额会自动转入，不需要再录入：本单的金额将加在上面！"
+                               "\n\n您确信要审核通过吗?")
+                           .arg(day.toString(Qt::ISODate))))
         return false;
     QString differences;
     for (const QString& name : pullable)

@@ -91,21 +91,26 @@ TEST_P(Beginning, EarlierDocumentsWithoutAVoucherAreNamed) {
     }
 }
 
-TEST_P(Beginning, WhatAYearTakesOverFromTheLastOneIsNotAddedInSilence) {
-    const int year = FormDM->BusinessDate.year();
-    OpeningAccountBalances first, second;
+TEST_P(Beginning, WhatIsInTheBooksAlreadyIsNotAddedInSilence) {
+    OpeningAccountBalances first;
     first.startNew();
-    first.enter("RQ", QString("%1-06-30").arg(year - 1), asker);
+    first.enter("RQ", "2025-06-01", asker);
     ASSERT_EQ(audit(first), "");
-    EXPECT_EQ(asker.questions.join("").count("自动转入"), 0);
-    asker.yes = false;
-    for (const auto& [day, asked] :
-         {std::pair(QString("%1-12-31").arg(year - 1), 0), {QString("%1-01-01").arg(year), 1}}) {
+    run->execute(
+        "insert into JZPZ_ZB (ID, RQ, SH) values ('1', '2025-06-01', 'T'), ('2', '2026-02-01', 'F')");
+    for (const auto& [day, asked] : {std::pair("2025-06-01", 0), {"2025-12-31", 1}, {"2026-03-01", 1}}) {
+        asker.questions.clear();
+        OpeningAccountBalances second;
         second.startNew();
         second.enter("RQ", day, asker);
-        EXPECT_EQ(second.ask(Posting::Audit, asker), !asked);
-        EXPECT_EQ(asker.questions.join("").count("自动转入"), asked);
+        EXPECT_TRUE(second.ask(Posting::Audit, asker));
+        EXPECT_EQ(asker.questions.join("").count("自动转入"), asked) << day;
     }
+    run->execute("delete from JZPZ_ZB where ID = '1'");
+    asker.yes = false;
+    first.startNew();
+    first.enter("RQ", "2026-01-01", asker);
+    EXPECT_FALSE(first.ask(Posting::Audit, asker)) << "the last year's opening balances, too";
 }
 
 TEST_P(Beginning, TheInventoryAccountFollowsOpeningCountAndAdjustment) {
