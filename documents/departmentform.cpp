@@ -149,9 +149,9 @@ void DepartmentForm::loadLists() {
         headerForm()->setChoices("CKBM", choicesOf(LoadStorehouseList(ours().stockDepartment())));
 }
 
-// The partner may have paid in another window.
+// The partner may have paid in another window or tab.
 bool DepartmentForm::event(QEvent* event) {
-    if (event->type() == QEvent::WindowActivate)
+    if (event->type() == QEvent::WindowActivate || event->type() == QEvent::Show)
         try {
             balancesOf_.clear();
             balancesRead_.ask([this] { showBalances(); });

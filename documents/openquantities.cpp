@@ -249,11 +249,13 @@ void Originals::read(const QStringList& numbers) {
     numbers_ = numbers;
     headers = Dataset::ofTable(kind_ + "_ZB");
     lines = Dataset::ofTable(kind_ + "_MX");
+    copies_ = Dataset::ofTable(returns_ + "_MX");
     for (const QString& number : numbers) {
         Database& database = *FormDM->MainConnection;
         Dataset own;
         own.open(database, lines.table(), "ID = ?", {number}, "XH");
         lines.addStored(own);
+        copies_.addStored(auditedCopies(kind_, number, returns_));
         headers.addStored(keyedRows(database, headers.table(), {{number}}));
     }
     writeDowns_.clear();
@@ -288,16 +290,48 @@ std::optional<Originals::Part> Originals::partOf(const RowView& line, const Data
     return Part{part.before / all, part.now / all};
 }
 
-double nextShare(double whole, double before, double now, int decimals) {
-    const auto upTo = [&](double part) {
-        return snapped(part) < 1 ? RoundDecimals(decimals, whole * std::max(0.0, part)) : whole;
-    };
-    return snapped(upTo(before + now) - upTo(before));
+static double upTo(double part, double whole, int decimals) {
+    return snapped(part) < 1 ? RoundDecimals(decimals, whole * std::max(0.0, part)) : whole;
+}
+
+static bool keepsPrice(const RowView& copy, const RowView& line) {
+    return copy.number("DJ") == line.number("DJ") && copy.number("DJ_HS") == line.number("DJ_HS") &&
+           copy.flag("ZP") == line.flag("ZP");
+}
+
+double nextShare(const RowView& line, const char* amount, const Dataset& copies, double before, double now,
+                 int decimals) {
+    const double whole = line.number(amount), all = line.number("SL");
+    double had = 0, cost = 0;
+    for (int i = 0; i < copies.count(); ++i) {
+        const RowView copy = copies.at(i);
+        if (copy.value("LYID") != line.value("ID") || copy.integer("LYXH") != line.integer("XH"))
+            continue;
+        const double from = std::exchange(had, had + (all != 0 ? copy.number("SL") / all : 0));
+        cost += keepsPrice(copy, line) ? copy.number(amount)
+                                       : upTo(had, whole, decimals) - upTo(from, whole, decimals);
+    }
+    // Some may not say what they were copied from.
+    const bool areAll = all != 0 ? snapped(had - before) == 0 : cost != 0;
+    const double share =
+        snapped(upTo(before + now, whole, decimals) - (areAll ? cost : upTo(before, whole, decimals)));
+    return whole < 0 ? std::min(0.0, share) : std::max(0.0, share); // others may have had too much already
+}
+
+Dataset auditedCopies(const QString& original, const QString& number, const QString& kind, int position) {
+    Dataset copies;
+    copies.open(*FormDM->MainConnection, kind + "_MX",
+                QString("LYLX = ? and LYID = ? and ? in (0, LYXH) and ID in (select Z.ID from GG_DJLY L join "
+                        "%1_ZB Z on Z.ID = L.DJID where L.DJLX = '%1' and L.LYLX = ? and L.LYID = ? and "
+                        "Z.SH = 'T')")
+                    .arg(kind),
+                {original, number, position, original, number});
+    return copies;
 }
 
 double Originals::share(const RowView& line, const char* amount, const Dataset& returned) const {
     const std::optional<Part> part = partOf(line, returned);
-    return part ? nextShare(line.number(amount), part->before, part->now, FormDM->AmountDecimals)
+    return part ? nextShare(line, amount, copies_, part->before, part->now, FormDM->AmountDecimals)
                 : line.number(amount);
 }
 
@@ -325,7 +359,7 @@ double Originals::share(const char* whole, const PartOfLine& has, int decimals,
     for (int i = 0; i < headers.count(); ++i)
         if (const double all = headers.at(i).number(whole); all != 0) {
             const Part part = partOf(headers.at(i), has, returned);
-            sum += nextShare(all, part.before, part.now, decimals);
+            sum += upTo(part.before + part.now, all, decimals) - upTo(part.before, all, decimals);
         }
     return snapped(sum);
 }

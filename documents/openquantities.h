@@ -25,8 +25,12 @@ void requireReturnable(Database& database, const QString& original, const Datase
 void bookReturned(const Booking& booking, const QString& original, const Dataset& returned);
 double leftToReturn(const RowView& original);
 
-// What the next part of something costs, after others: all together cost the whole, to the cent.
-double nextShare(double whole, double before, double now, int decimals);
+// The lines of audited documents ("XTD") that were copied from a document, or from one line of it.
+Dataset auditedCopies(const QString& original, const QString& number, const QString& kind, int position = 0);
+// What the next part of a line costs, after the part that these copies had: all together cost the whole, to
+// the cent, however they were corrected. One at another price counts as if it had kept the line's.
+double nextShare(const RowView& line, const char* amount, const Dataset& copies, double before, double now,
+                 int decimals);
 
 // The documents that a return was copied from. It takes its share of all that they had; several returns add
 // up to the whole, to the cent.
@@ -63,6 +67,7 @@ private:
     double leftOfWriteDown(const RowView& header) const;
 
     const QString kind_, returns_;
+    Dataset copies_;           // that came back
     QList<double> writeDowns_; // that no return has taken yet, of each header
     std::optional<QStringList> numbers_;
 };

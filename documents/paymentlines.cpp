@@ -64,14 +64,24 @@ void PaymentLines::openAmountChanged() {
     header.set("EJS", header.number("XJS"));
 }
 
+// What was spread over several accounts can't be spread anew without the user.
 void PaymentLines::paidNowChanged() {
-    for (int i = 0; i < settlement.count(); ++i) {
-        settlement.at(i).set("JSJE", QVariant());
-        settlement.at(i).set("PH", "");
+    const RowView header = document_.head();
+    const double paid = header.number(paid_);
+    int accounts = 0;
+    if (snapped(settlement.sum("JSJE") - paid) != 0) {
+        for (int i = 0; i < settlement.count(); ++i) {
+            accounts += settlement.at(i).number("JSJE") != 0;
+            settlement.at(i).set("JSJE", QVariant());
+            settlement.at(i).set("PH", "");
+        }
+        if (!settlement.isEmpty())
+            settlement.at(0).set("JSJE", paid);
     }
-    if (!settlement.isEmpty())
-        settlement.at(0).set("JSJE", document_.head().number(paid_));
     openAmountChanged();
+    if (accounts > 1 && paid != 0)
+        throw Failure("[" + header.column(paid_).caption + "]已改变，现全部记在[" +
+                      settlement.at(0).text("MC") + "]中，请重新进行[结算金额分配]！");
 }
 
 void PaymentLines::keepHandedOver(const Booking& booking) {

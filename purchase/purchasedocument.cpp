@@ -210,16 +210,19 @@ Document::Entry PurchaseDocument::enterCell(const Row& line, const QString& fiel
 
 // Prices are rounded, those of a gram by much. What was received or returned before counts, so that all parts
 // cost the whole.
-void PurchaseDocument::takeShare(const Row& line, const RowView& original) {
+void PurchaseDocument::takeShare(const Row& line, const RowView& original) const {
     const double whole = original.number("SL");
     const auto isSame = [&](const char* price) { return line.number(price) == original.number(price); };
     if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS"))
         return;
     const double before = (original.number("YDSL") + original.number("YTSL")) / whole;
     const double now = line.number("SL") / whole;
+    const Dataset others =
+        before != 0 ? auditedCopies(line.text("LYLX"), line.text("LYID"), kind.code, line.integer("LYXH"))
+                    : Dataset::ofTable(lines.table());
     for (const char* amount : {"JE", "HJ"})
         line.set(amount, snapped(before + now) > 1 ? RoundMoney(original.number(amount) * now)
-                                                   : nextShare(original.number(amount), before, now, 2));
+                                                   : nextShare(original, amount, others, before, now, 2));
     line.set("SE", snapped(line.number("HJ") - line.number("JE")));
 }
 

@@ -84,7 +84,7 @@ private:
     void readSupplier(); // by his code, and nothing else that follows from him
     void priceImported(const Row& line, const RowView& drug);
     // Part of a copied line costs its part of what that did, unless it has got another price.
-    static void takeShare(const Row& line, const RowView& original);
+    void takeShare(const Row& line, const RowView& original) const;
 
     QString supplierScope_;
 };

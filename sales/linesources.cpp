@@ -93,8 +93,13 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
         refuse(CalcSalesLineAmounts(sum, line, lineRules()));
     }
 
-    if (line.isEmpty("SCPH"))
-        return takeStock(line, saleableBatches(line));
+    if (line.isEmpty("SCPH")) {
+        const Dataset batches = saleableBatches(line);
+        const bool isSpread = doses() == 1 && !batches.isEmpty(); // by followStock()
+        return isSpread ? takeBatch(line, batches.at(0), FormDM->AllowNegativeStock)
+                        : takeStock(line, batches);
+    }
+    keepBatch(line);
     if (const Dataset stock = batches_.stockOf(line, line.text("SCPH")); !stock.isEmpty())
         return takeBatch(line, stock.at(0), true);
     places_.complete(line);

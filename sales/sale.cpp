@@ -704,14 +704,19 @@ QString Sale::priceQuantity(const Row& line) const {
     if (whole == 0 || !isSame("DJ") || !isSame("DJ_HS") || !isSame("ZP"))
         return refusal;
     double before = ordered.number("YFSL");
-    for (int i = 0; i < lines.positionOf(line); ++i) // from other batches
-        if (lines.at(i).text("LYLX") == "XDD" && lines.at(i).value("LYID") == line.value("LYID") &&
-            lines.at(i).value("LYXH") == line.value("LYXH"))
-            before += lines.at(i).number("SL");
+    Dataset others = before != 0 ? auditedCopies("XDD", line.text("LYID"), "XSD", line.integer("LYXH"))
+                                 : Dataset::ofTable("XSD_MX");
+    for (int i = 0; i < lines.count(); ++i) // from other batches
+        if (const RowView other = lines.at(i); !(other == line) && other.text("LYLX") == "XDD" &&
+                                               other.value("LYID") == line.value("LYID") &&
+                                               other.value("LYXH") == line.value("LYXH")) {
+            before += other.number("SL");
+            others.append().copyFrom(other);
+        }
     if (snapped(before + line.number("SL") - whole) > 0)
         return refusal;
     for (const char* amount : {"JE", "HJ"})
-        line.set(amount, nextShare(ordered.number(amount), before / whole, line.number("SL") / whole,
+        line.set(amount, nextShare(ordered, amount, others, before / whole, line.number("SL") / whole,
                                    FormDM->AmountDecimals));
     line.set("SE", snapped(line.number("HJ") - line.number("JE")));
     return refusal;

@@ -23,6 +23,9 @@ public:
 
     // What is open of a sales order ("XDD"), which this sale then delivers, or all of another slip ("XSD").
     void copyLines(const QString& code, const QString& number, Asker& asker);
+    // Gives lines whose batch is only proposed others, where theirs has too little. False when nothing can
+    // serve them better.
+    bool followStock();
     // Its drugs take the place of all lines, for its patient. Refused or given up, the lines stay as they
     // are.
     void takePrescription(const QString& number, Asker& asker);
@@ -92,9 +95,6 @@ private:
                        const Dataset& batches); // on as many lines as it takes
     void placeAgreed(const Row& line, double quantity, const Dataset& batches, const RowView& agreed);
     void takeShare(const Row& line, const BatchShare& share);
-    // Gives lines whose batch is only proposed others, where theirs has been sold or stopped since. False
-    // when nothing can serve them better.
-    bool followStock();
     bool followStock(const Row& line);
     void followingStock(const std::function<void()>& step);
     void takeStock(const Row& line, const Dataset& batches);

@@ -35,6 +35,7 @@ TFormXS_XSD::TFormXS_XSD(QWidget* parent) : SalesForm(std::make_unique<Sale>(), 
     addMenuItem(copies, "PopupMenu1_XSD", "销售出库单(&C)", [this] { copyFrom("XSD", "销售出库单"); });
     commands()->add("tbImport", "document-import", "导入[&M]", [this] {
         importLines("SCPH XS JS SS " + sale().typedPrice() + " " + sale().typedAmount());
+        edit([this] { sale().followStock(); });
     });
     for (const char* seldom : {"tbSZBL", "tbHotKey"}) // a small screen has no room for all captions
         static_cast<QToolButton*>(commands()->widgetForAction(findChild<QAction*>(seldom)))

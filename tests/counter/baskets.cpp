@@ -145,6 +145,66 @@ struct Baskets : DocumentTest {
         while (const Row line = sale.lines.find({{"YPBM", drug}, {"SSYP", ""}, {"ZP", "F"}}))
             sale.removeLine(line);
     }
+    QString prescribe(const Basket& basket) {
+        const QString number = QString("P%1").arg(count("CFD_ZB"));
+        run->execute("insert into CFD_ZB (ID, XM, SFZT, SH) values (?, '张三', 4, 'T')", {number});
+        for (const auto& [drug, pieces] : basket.asKeyValueRange())
+            run->execute("insert into CFD_MX (ID, XH, YPBM, SL) values (?, ?, ?, ?)",
+                         {number, drug.last(1).toInt(), drug, pieces});
+        return number;
+    }
+    void pay(Sale& sale) {
+        ASSERT_TRUE(checkOut(sale, asker, [&] {
+            SalePayment payment(sale);
+            if (payment.open() > 10)
+                payment.addVoucher("V1");
+            for (const int kind : {PaidBy::StoredValue, PaidBy::Points, PaidBy::Cash}) {
+                const Row line = payment.lines.find({{"LX", kind}});
+                line.set("SK", kind == PaidBy::Cash ? payment.open()
+                                                    : RoundMoney(std::min(payment.open(), 9.0) / 3));
+                payment.amountChanged(line);
+            }
+            payment.finish();
+            return true;
+        }));
+    }
+    double sold(const Sale& sale, const QString& drug) {
+        return run->value("select sum(SL) from XSD_MX where ID = ? and YPBM = ?", {sale.number(), drug})
+            .toDouble();
+    }
+    // In parts, until nothing is left of it.
+    QStringList bringBack(const QString& sale) {
+        QStringList how;
+        while (count("XSD_MX where ID = ? and SL > coalesce(YTSL, 0)", {sale}) > 0 && how.size() < 500) {
+            SalesReturn back;
+            back.options.atCounter = true;
+            back.startNew();
+            back.copySale(sale);
+            const Row line = back.lines.at(below(back.lines.count()));
+            if (line.number("XS") > 1)
+                back.enter(line, "XS", QString::number(1 + below(line.integer("XS"))), asker);
+            else if (back.lines.sum("SL") > line.number("SL"))
+                back.removeLine(line);
+            const bool isBack = takeBack(back, asker, [&](InsuranceRefund&) {
+                back.head().set("XJS", back.settlement.sum("JSJE"));
+                back.head().set("EJS", back.settlement.sum("JSJE"));
+                back.head().set("WJS", 0);
+                return true;
+            });
+            how << (isBack ? back.head().text("YJS") : "refused");
+        }
+        return how;
+    }
+    static QString books() {
+        const auto rows = [](const char* sql) { return linesOf(*FormDM->MainConnection, sql); };
+        return rows("select YPBM, SCPH, KCSL, KYSL, KCJE from KC_KCDTB order by YPBM, SCPH") + "\nmember " +
+               rows("select WLYE, CARD_YE, CARD_XF, LJXF, LJJF, SYJF, DXJF from BM_WLDW where BM = '30001'") +
+               "\nmoney " +
+               rows("select LX, sum(JSJE) as JSJE from (select LX, JSJE from XSD_JS union all select LX, "
+                    "-JSJE from "
+                    "XTD_JS) J group by LX having abs(sum(JSJE)) > 0.00001") +
+               "\nvouchers " + rows("select HM from DJQ_MX where ZT = 1");
+    }
     // What each drug comes to, free ones apart, and all of it.
     static QString outcome(Sale& sale) {
         sale.checkSettlement();
@@ -238,60 +298,73 @@ TEST_P(Baskets, AMemberPaysNoMoreThanOthers) {
     });
 }
 
+// Grams for each of so many doses, by whomever and whenever the rest is said.
+TEST_P(Baskets, APrescriptionCostsWhatItsDrugsCost) {
+    forPharmacies([&](const Basket& basket) {
+        for (const char* table : {"YP_ZPCX", "YP_KB"}) // prescribed drugs take no part
+            run->execute(QString("delete from ") + table);
+        const QString prescription = prescribe(basket), doses = QString::number(1 + below(9));
+        const bool isMember = oneIn(2), isReduced = oneIn(2);
+        const auto typed = open();
+        if (isMember)
+            typed->enterCard("30001", {}, asker);
+        scan(*typed, basket);
+        typed->enter("FS", doses, asker);
+        if (isReduced)
+            typed->enter("ZDZK", "80", asker);
+
+        const auto sale = open();
+        QStringList missing{"prescription", "doses"}, how;
+        if (isMember)
+            missing << "card";
+        if (isReduced)
+            missing << "discount";
+        while (!missing.isEmpty()) {
+            how << missing.takeAt(below(int(missing.size())));
+            if (how.last() == "prescription")
+                sale->takePrescription(prescription, asker);
+            else if (how.last() == "card")
+                sale->enterCard("30001", {}, asker);
+            else if (how.last() == "discount")
+                sale->enter("ZDZK", "80", asker);
+            else
+                for (const QString& number : {QString::number(1 + below(9)), doses}) // typed wrong at first
+                    sale->enter("FS", number, asker);
+        }
+        EXPECT_EQ(outcome(*sale), outcome(*typed)) << doses.toStdString() << how.join(", ").toStdString();
+    });
+}
+
 // In parts and in any order, whatever paid for it.
 TEST_P(Baskets, WhatIsBroughtBackLeavesNothing) {
-    const auto books = [] {
-        const auto rows = [](const char* sql) { return linesOf(*FormDM->MainConnection, sql); };
-        return rows("select YPBM, SCPH, KCSL, KYSL, KCJE from KC_KCDTB order by YPBM, SCPH") + "\nmember " +
-               rows("select WLYE, CARD_YE, CARD_XF, LJXF, LJJF, SYJF, DXJF from BM_WLDW where BM = '30001'") +
-               "\nmoney " +
-               rows("select LX, sum(JSJE) as JSJE from (select LX, JSJE from XSD_JS union all select LX, "
-                    "-JSJE from "
-                    "XTD_JS) J group by LX having abs(sum(JSJE)) > 0.00001") +
-               "\nvouchers " + rows("select HM from DJQ_MX where ZT = 1");
-    };
     run->execute(
         "update BM_WLDW set CARD_CZ = 900, CARD_YE = 900, YUSYE = 900, WLYE = -900, LJJF = 900, SYJF = 900 "
         "where BM = '30001'");
     forPharmacies([&](const Basket& basket) {
         const QString before = books();
-        const auto sale = open();
-        sale->enterCard("30001", {}, asker);
-        scan(*sale, basket);
-        ASSERT_TRUE(checkOut(*sale, asker, [&] {
-            SalePayment payment(*sale);
-            if (payment.open() > 10)
-                payment.addVoucher("V1");
-            for (const int kind : {PaidBy::StoredValue, PaidBy::Points, PaidBy::Cash}) {
-                const Row line = payment.lines.find({{"LX", kind}});
-                line.set("SK", kind == PaidBy::Cash ? payment.open()
-                                                    : RoundMoney(std::min(payment.open(), 9.0) / 3));
-                payment.amountChanged(line);
+        for (const bool isPrescribed : {false, true}) {
+            const auto sale = open();
+            sale->enterCard("30001", {}, asker);
+            if (isPrescribed) {
+                sale->takePrescription(prescribe(basket), asker);
+                sale->enter("FS", QString::number(2 + below(6)), asker);
+                sale->enter("ZDZK", oneIn(2) ? "100" : "80", asker);
+            } else {
+                scan(*sale, basket);
             }
-            payment.finish();
-            return true;
-        }));
-        QStringList how;
-        while (run->value("select 1 from XSD_MX where ID = ? and SL > coalesce(YTSL, 0)", {sale->number()})
-                   .isValid()) {
-            SalesReturn back;
-            back.options.atCounter = true;
-            back.startNew();
-            back.copySale(sale->number());
-            const Row line = back.lines.at(below(back.lines.count()));
-            if (line.number("XS") > 1)
-                back.enter(line, "XS", QString::number(1 + below(line.integer("XS"))), asker);
-            else if (back.lines.sum("SL") > line.number("SL"))
-                back.removeLine(line);
-            ASSERT_TRUE(takeBack(back, asker, [&](InsuranceRefund&) {
-                back.head().set("XJS", back.settlement.sum("JSJE"));
-                back.head().set("EJS", back.settlement.sum("JSJE"));
-                back.head().set("WJS", 0);
-                return true;
-            }));
-            how << back.head().text("YJS");
+            pay(*sale);
+            for (const auto& [drug, pieces] : basket.asKeyValueRange())
+                if (isPrescribed)
+                    EXPECT_EQ(sold(*sale, drug), pieces * sale->doses());
+            EXPECT_EQ(
+                count("KC_KCDTB K where KCSL + (select coalesce(sum(SL), 0) from XSD_MX M where M.ID = ? "
+                      "and M.YPBM = K.YPBM and M.SCPH = K.SCPH) <> case SCPH when 'B1' then 3 when 'B2' "
+                      "then 6 else 500 end",
+                      {sale->number()}),
+                0);
+            const QStringList how = bringBack(sale->number());
+            EXPECT_EQ(books(), before) << isPrescribed << how.join(" + ").toStdString();
         }
-        EXPECT_EQ(books(), before) << how.join(" + ").toStdString();
     });
 }
 

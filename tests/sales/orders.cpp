@@ -128,20 +128,31 @@ TEST_P(Orders, WhatWasOrderedCostsWhatWasAgreed) {
         EXPECT_EQ(sale.lines.sum("SL"), 7) << doses;
         EXPECT_EQ(snapped(sale.head().number("ZHJ")), 30) << doses;
     }
-    double paid = 0;
-    for (const char* quantity : {"2", "1", "4"}) {
+    QStringList parts;
+    const auto enter = [&](Sale& sale, const char* quantity) {
+        type(sale, sale.lines.at(0), "XS", quantity);
+        ASSERT_EQ(audit(sale), "");
+        const double its = sale.head().number("ZHJ");
+        EXPECT_EQ(RoundDecimals(1, its), its) << "nobody here has smaller coins";
+    };
+    for (const char* quantity : {"3", "1", "3"}) {
         Sale sale;
         fill(sale, {});
         sale.copyLines("XDD", order.number(), asker);
         while (sale.lines.count() > 1) // of another batch
             sale.removeLine(sale.lines.at(1));
-        type(sale, sale.lines.at(0), "XS", quantity);
-        ASSERT_EQ(audit(sale), "");
-        const double its = sale.head().number("ZHJ");
-        EXPECT_EQ(RoundDecimals(1, its), its) << "nobody here has smaller coins";
-        paid += its;
+        enter(sale, quantity);
+        parts << sale.number();
     }
-    EXPECT_EQ(snapped(paid), 30);
+    const auto paid = [&] { return snapped(run->value("select sum(ZHJ) from XSD_ZB").toDouble()); };
+    EXPECT_EQ(paid(), 30);
+    for (const auto& [part, quantity] : {std::pair(0, "2"), {2, "4"}}) {
+        Sale sale;
+        sale.open(parts[part]);
+        ASSERT_EQ(unaudit(sale), "");
+        enter(sale, quantity);
+    }
+    EXPECT_EQ(paid(), 30) << "corrected";
 }
 
 TEST_P(Orders, ADiscountLowersWhatWasAgreedAndNeverRaisesIt) {

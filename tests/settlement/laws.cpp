@@ -39,11 +39,15 @@ struct Laws : DocumentTest {
     // Prices that don't divide, and a customer of whom nothing is known yet.
     void begin(int seed) {
         random.seed(seed);
+        sales.clear();
+        returns.clear();
         customer = "2" + QString::number(seed);
         run->execute("insert into BM_WLDW (BM, MC, DWLX) values (?, ?, 2)", {customer, "诊所" + customer});
         for (const char* drug : drugs)
             run->execute("update BM_YP set LSJ = ?, RT = ? where BM = ?",
                          {0.01 + partOf(40), QList{0, 3, 13}[below(3)], drug});
+        run->execute("update GG_XTBL set JD = ?", {below(3)});
+        FormDM->Renew();
     }
     Slip draw() {
         Slip slip{.discount = QString::number(below(3) ? 100 : 50 + below(50)), .paid = below(3) / 2.0};
@@ -84,8 +88,24 @@ struct Laws : DocumentTest {
             if (const Row line = back.lines.at(i); line.number("XS") > 1)
                 type(back, line, "XS", QString::number(1 + below(int(line.number("XS")))));
         back.enter("JSFSBM", FormDM->DefaultSettlementCode, asker);
+        payBack(back);
+        returns << back.number();
+    }
+    void payBack(SalesReturn& back) {
         back.enter("XJS", ShortestNumber(back.head().number("YJS") - back.unpaid()), asker);
         ASSERT_EQ(audit(back), "");
+    }
+    // Less of something comes back than was entered.
+    void correctReturn() {
+        if (returns.isEmpty())
+            return;
+        SalesReturn back;
+        back.open(returns[below(int(returns.size()))]);
+        ASSERT_EQ(unaudit(back), "");
+        if (const Row line = back.lines.at(below(back.lines.count())); line.number("XS") > 1)
+            type(back, line, "XS", QString::number(1 + below(int(line.number("XS")))));
+        back.enter("XJS", "0", asker);
+        payBack(back);
     }
     void pay(const PaymentKind& kind, bool isAdvance, double money) {
         PaymentDocument payment(kind);
@@ -135,7 +155,7 @@ struct Laws : DocumentTest {
     static constexpr const char* drugs[] = {"A1", "A2", "M1", "N1"};
     QRandomGenerator random;
     QString customer;
-    QStringList sales;
+    QStringList sales, returns;
 };
 INSTANTIATE_ON_BOTH(Laws);
 
@@ -143,7 +163,6 @@ TEST_P(Laws, WhatComesBackInPartsWasNeverSold) {
     for (const int seed : seeds()) {
         SCOPED_TRACE(seed);
         begin(seed);
-        sales.clear();
         for (int slips = 1 + below(3); slips > 0; --slips)
             sell(draw());
         for (int parts = 4; parts >= 0; --parts)
@@ -154,11 +173,30 @@ TEST_P(Laws, WhatComesBackInPartsWasNeverSold) {
     }
 }
 
+TEST_P(Laws, CorrectedPartsCostTheWhole) {
+    const auto goods = [this](const QString& kind) {
+        return snapped(run->value("select sum(M.HJ) from " + kind + "_MX M join " + kind +
+                                      "_ZB Z on Z.ID = M.ID where Z.DWBM = ?",
+                                  {customer})
+                           .toDouble());
+    };
+    for (const int seed : seeds()) {
+        SCOPED_TRACE(seed);
+        begin(seed);
+        sell(draw());
+        for (int parts = 4; parts >= 0; --parts) {
+            takeBack(parts == 0);
+            if (parts > 0)
+                correctReturn();
+        }
+        EXPECT_EQ(goods("XTD"), goods("XSD"));
+    }
+}
+
 TEST_P(Laws, PaidInAnyOrderAndWayNothingStaysOpen) {
     for (const int seed : seeds()) {
         SCOPED_TRACE(seed);
         begin(seed);
-        sales.clear();
         sell(draw());
         for (int steps = 8; steps > 0; --steps)
             switch (below(6)) {

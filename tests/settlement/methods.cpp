@@ -9,6 +9,7 @@
 #include "settlement/accountdocument.h"
 #include "settlement/paymentdocument.h"
 #include "tests/support/documents/documenttest.h"
+#include "tests/support/refusal.h"
 
 namespace {
 
@@ -51,6 +52,27 @@ TEST_P(Methods, MoneyGoesThroughNoneThatTheDocumentDoesNotOffer) {
     payment.head().set("JSFSBM", "07");
     payment.fieldChanged("JSFSBM");
     EXPECT_EQ(audit(payment), "请先填写[结算方式]！");
+}
+
+TEST_P(Methods, WhatWasSpreadOverAccountsIsNeverMovedInSilence) {
+    GoodsReceipt receipt;
+    receipt.startNew();
+    receipt.enterPartner("10002", false, asker);
+    receipt.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = 9").toString(), asker);
+    receipt.enterDrug("N1", DrugEntry::Picked, asker);
+    type(receipt, receipt.lines.current(), "DJ", "100");
+    const auto pay = [&](const char* amount) {
+        return refusalOf([&] { receipt.enter("XJS", amount, asker); });
+    };
+    EXPECT_EQ(pay("100"), "");
+    receipt.settlement.at(0).set("JSJE", 60);
+    receipt.settlement.at(1).set("JSJE", 40);
+    EXPECT_EQ(pay("100"), "");
+    EXPECT_EQ(receipt.settlement.at(1).number("JSJE"), 40);
+    EXPECT_TRUE(pay("90").contains("请重新进行[结算金额分配]"));
+    EXPECT_EQ(receipt.settlement.at(0).number("JSJE"), 90);
+    EXPECT_EQ(receipt.settlement.sum("JSJE"), 90);
+    EXPECT_EQ(pay("80"), "");
 }
 
 } // namespace

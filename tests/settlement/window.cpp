@@ -50,7 +50,13 @@ TEST_P(PaymentWindow, MoneyIsTakenWithTheKeyboardAlone) {
     enter("01");
     press(Qt::Key_F9);
     ASSERT_EQ(lastSaid(), "审核通过成功！");
-    EXPECT_EQ(form->findChild<QLabel*>("Label_YE")->text(), "应收余额：70.00");
+    const auto* balances = form->findChild<QLabel*>("Label_YE");
+    EXPECT_EQ(balances->text(), "应收余额：70.00");
+    run->execute("update BM_WLDW set YINSYE = YINSYE - 5"); // in another tab
+    form->hide();
+    form->show();
+    EXPECT_EQ(balances->text(), "应收余额：65.00");
+    run->execute("update BM_WLDW set YINSYE = YINSYE + 5");
 
     press(Qt::Key_F9, Qt::ShiftModifier);
     ASSERT_EQ(lastSaid(), "取消审核成功！");
