@@ -145,10 +145,19 @@ struct Baskets : DocumentTest {
         while (const Row line = sale.lines.find({{"YPBM", drug}, {"SSYP", ""}, {"ZP", "F"}}))
             sale.removeLine(line);
     }
-    QString prescribe(const Basket& basket) {
+    // What a batch has, by its drug and number.
+    static QMap<QString, double> shelves() {
+        const Dataset stock =
+            FormDM->MainConnection->select("select * from KC_KCDTB where KCSL <> 0", {}, "KC_KCDTB");
+        QMap<QString, double> pieces;
+        for (int i = 0; i < stock.count(); ++i)
+            pieces[stock.at(i).text("YPBM") + " " + stock.at(i).text("SCPH")] = stock.at(i).number("KCSL");
+        return pieces;
+    }
+    template <class Drugs> QString prescribe(const Drugs& drugs) {
         const QString number = QString("P%1").arg(count("CFD_ZB"));
         run->execute("insert into CFD_ZB (ID, XM, SFZT, SH) values (?, '张三', 4, 'T')", {number});
-        for (const auto& [drug, pieces] : basket.asKeyValueRange())
+        for (const auto& [drug, pieces] : drugs.asKeyValueRange())
             run->execute("insert into CFD_MX (ID, XH, YPBM, SL) values (?, ?, ?, ?)",
                          {number, drug.last(1).toInt(), drug, pieces});
         return number;
@@ -167,10 +176,6 @@ struct Baskets : DocumentTest {
             payment.finish();
             return true;
         }));
-    }
-    double sold(const Sale& sale, const QString& drug) {
-        return run->value("select sum(SL) from XSD_MX where ID = ? and YPBM = ?", {sale.number(), drug})
-            .toDouble();
     }
     // In parts, until nothing is left of it.
     QStringList bringBack(const QString& sale) {
@@ -332,6 +337,14 @@ TEST_P(Baskets, APrescriptionCostsWhatItsDrugsCost) {
                     sale->enter("FS", number, asker);
         }
         EXPECT_EQ(outcome(*sale), outcome(*typed)) << doses.toStdString() << how.join(", ").toStdString();
+
+        typed->save(SaveMode::Button);
+        Sale copy;
+        copy.startNew();
+        copy.enter("FS", doses, asker);
+        copy.copyLines("XSD", typed->number(), asker);
+        const auto goods = [](Sale& of) { return outcome(of).section("TJE", 0, 0); };
+        EXPECT_EQ(goods(copy), goods(*typed)) << doses.toStdString();
     });
 }
 
@@ -342,29 +355,54 @@ TEST_P(Baskets, WhatIsBroughtBackLeavesNothing) {
         "where BM = '30001'");
     forPharmacies([&](const Basket& basket) {
         const QString before = books();
-        for (const bool isPrescribed : {false, true}) {
-            const auto sale = open();
-            sale->enterCard("30001", {}, asker);
-            if (isPrescribed) {
-                sale->takePrescription(prescribe(basket), asker);
-                sale->enter("FS", QString::number(2 + below(6)), asker);
-                sale->enter("ZDZK", oneIn(2) ? "100" : "80", asker);
-            } else {
-                scan(*sale, basket);
-            }
-            pay(*sale);
-            for (const auto& [drug, pieces] : basket.asKeyValueRange())
-                if (isPrescribed)
-                    EXPECT_EQ(sold(*sale, drug), pieces * sale->doses());
-            EXPECT_EQ(
-                count("KC_KCDTB K where KCSL + (select coalesce(sum(SL), 0) from XSD_MX M where M.ID = ? "
-                      "and M.YPBM = K.YPBM and M.SCPH = K.SCPH) <> case SCPH when 'B1' then 3 when 'B2' "
-                      "then 6 else 500 end",
-                      {sale->number()}),
-                0);
-            const QStringList how = bringBack(sale->number());
-            EXPECT_EQ(books(), before) << isPrescribed << how.join(" + ").toStdString();
+        const auto sale = open();
+        sale->enterCard("30001", {}, asker);
+        scan(*sale, basket);
+        pay(*sale);
+        const QStringList how = bringBack(sale->number());
+        EXPECT_EQ(books(), before) << how.join(" + ").toStdString();
+    });
+}
+
+// So many grams of each drug for every dose, and often more than a batch has.
+TEST_P(Baskets, APrescriptionTakesItsDosesAndBringsThemBack) {
+    run->execute("update BM_WLDW set CARD_CZ = 9000, CARD_YE = 9000, YUSYE = 9000, WLYE = -9000, LJJF = 900, "
+                 "SYJF = 900 where BM = '30001'");
+    forPharmacies([&](const Basket& basket) {
+        for (const auto& [batch, grams] : {std::pair("B1", 37), {"B2", 61}, {"B3", 90}})
+            run->execute("update KC_KCDTB set KCSL = ?, KYSL = ?, KCJE = ? where SCPH = ?",
+                         {grams, grams, grams * 1.07, batch});
+        const int doses = 1 + below(9);
+        QMap<QString, double> prescribed;
+        for (const QString& drug : basket.keys())
+            prescribed[drug] = RoundMoney((10 + below(140)) / double(doses));
+        const QString before = books();
+        QMap<QString, double> stock = shelves();
+
+        const auto sale = open();
+        sale->enterCard("30001", {}, asker);
+        const bool dosesFirst = oneIn(2);
+        if (dosesFirst)
+            sale->enter("FS", QString::number(doses), asker);
+        sale->takePrescription(prescribe(prescribed), asker);
+        if (!dosesFirst)
+            sale->enter("FS", QString::number(doses), asker);
+        sale->enter("ZDZK", oneIn(2) ? "100" : "80", asker);
+        SCOPED_TRACE(QString("%1 doses, first: %2").arg(doses).arg(dosesFirst).toStdString());
+        pay(*sale);
+        QMap<QString, double> taken;
+        for (int i = 0; i < sale->lines.count(); ++i) {
+            const RowView line = sale->lines.at(i);
+            taken[line.text("YPBM")] += line.number("SL");
+            if (double& left = stock[line.text("YPBM") + " " + line.text("SCPH")]; line.text("CB") != "N")
+                left = snapped(left - line.number("SL"));
         }
+        for (const auto& [drug, grams] : prescribed.asKeyValueRange())
+            EXPECT_EQ(snapped(taken[drug]), snapped(grams * doses)) << drug.toStdString();
+        stock.removeIf([](const auto& batch) { return batch.value() == 0; });
+        EXPECT_EQ(shelves(), stock);
+        const QStringList how = bringBack(sale->number());
+        EXPECT_EQ(books(), before) << how.join(" + ").toStdString();
     });
 }
 

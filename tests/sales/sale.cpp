@@ -479,25 +479,22 @@ TEST_P(Sales, AnImportedPieceIsOne) {
     EXPECT_EQ(sale.lines.sum("JE"), 12);
 }
 
-TEST_P(Sales, AnImportedQuantityTakesTheBatchesThatExpireFirst) {
-    Sale sale;
-    sale.startNew();
-    const Row line = sale.lines.append();
-    line.set("YPBM", "A1");
-    line.set("XS", 4);
-    line.set(sale.typedAmount(), 41.5);
-    sale.completeImported(line, asker);
-    sale.tidyLines();
-    sale.followStock();
-    EXPECT_EQ(linesOf(sale), (QStringList{"A1 B1 3", "A1 B2 1"}));
-    EXPECT_EQ(snapped(sale.lines.sum(sale.typedAmount())), 41.5);
-
-    const Row named = sale.lines.append();
-    named.set("YPBM", "A1");
-    named.set("SCPH", "B1");
-    sale.completeImported(named, asker);
-    sale.followStock();
-    EXPECT_EQ(linesOf(sale).last(), "A1 B1 1") << "as it is in the workbook";
+TEST_P(Sales, AnImportedQuantityTakesTheBatchesThatExpireFirstUnlessTheWorkbookNamesOne) {
+    for (const auto& [batch, taken] :
+         {std::pair("", QStringList{"A1 B1 3", "A1 B2 1"}), {"B1", {"A1 B1 4"}}}) {
+        Sale sale;
+        sale.startNew();
+        const Row line = sale.lines.append();
+        line.set("YPBM", "A1");
+        line.set("SCPH", batch);
+        line.set("XS", 4);
+        line.set(sale.typedAmount(), 41.5);
+        sale.completeImported(line, asker);
+        sale.tidyLines();
+        sale.followStock();
+        EXPECT_EQ(linesOf(sale), taken);
+        EXPECT_EQ(snapped(sale.lines.sum(sale.typedAmount())), 41.5);
+    }
 }
 
 TEST_P(Sales, AnImportedPriceIsWhatTheCustomerPays) {
