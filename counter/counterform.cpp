@@ -27,22 +27,6 @@ static void loadSounds() { // as the resource demands, outside of any namespace
 
 namespace {
 
-// Over the window that is in the way, until the cashier has had the time to read it.
-void sayNotTaken(QWidget* window, const QString& code) {
-    loadSounds();
-    PlayNotice(":/sounds/refused.wav");
-    delete window->findChild<QLabel*>("Label_NotTaken");
-    auto* notice = new QLabel("刚才扫描的[" + code + "]没有录入，请关闭本窗口后重新扫描！", window);
-    notice->setObjectName("Label_NotTaken");
-    notice->setStyleSheet("background: #b3261e; color: white; font-weight: bold; padding: 6px");
-    notice->setWordWrap(true);
-    notice->setAlignment(Qt::AlignCenter);
-    notice->setFixedWidth(window->width());
-    notice->adjustSize();
-    notice->show();
-    QTimer::singleShot(5000, notice, &QObject::deleteLater);
-}
-
 // The windows are laid out for a screen that is 1366 pixels wide, and grow with larger ones.
 int scaledToScreen(int pixels) {
     const double width = QGuiApplication::primaryScreen()->size().width();
@@ -256,6 +240,21 @@ void CounterForm::beginEntry() {
     focusScanBox();
 }
 
+// Along the upper edge, where it hides no message and no button, until the cashier has had the time to read
+// it.
+void CounterForm::tell(const QString& text) {
+    QWidget* dialog = QApplication::activeModalWidget();
+    delete notice_;
+    notice_ = new QLabel(text, dialog ? dialog : this, Qt::ToolTip | Qt::WindowTransparentForInput);
+    notice_->setObjectName("Label_Notice");
+    notice_->setStyleSheet("background: #b3261e; color: white; font-weight: bold; padding: 6px");
+    notice_->setAlignment(Qt::AlignCenter);
+    notice_->setFixedWidth(width());
+    notice_->move(mapToGlobal(QPoint()));
+    notice_->show();
+    QTimer::singleShot(5000, notice_, &QObject::deleteLater);
+}
+
 // --- the scanner
 
 // Wherever the cursor is, except in a dialog's text: the number of a card or a voucher may be scanned there.
@@ -273,7 +272,9 @@ bool CounterForm::takeScan(const QString& code) {
     if (!isElsewhere && sales().isAudited() && numberBox()->isReadOnly())
         startNext(); // the next customer is there
     if (isElsewhere || !canEdit()) {
-        sayNotTaken(dialog ? dialog : this, code);
+        loadSounds();
+        PlayNotice(":/sounds/refused.wav");
+        tell("刚才扫描的[" + code + "]没有录入，请关闭本窗口后重新扫描！");
         return true;
     }
     finishEntry(this);

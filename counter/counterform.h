@@ -4,6 +4,8 @@
 #include "counter/scanner.h"
 #include "sales/salesform.h"
 
+#include <QPointer>
+
 class QGridLayout;
 
 // What fits a counter's full screen: the header, the widths of the columns and the amounts below them.
@@ -32,7 +34,8 @@ protected:
     QHBoxLayout* bottom() { return bottom_; } // its left is free
 
     virtual void startNext();
-    void printReceipt(); // offered again until it is there or nobody wants it
+    void tell(const QString& text); // without a question
+    void printReceipt();            // offered again until it is there or nobody wants it
     void refresh() override;
     void runCommand(int command) override;
     void beginEntry() override;
@@ -59,6 +62,7 @@ private:
     QGridLayout* steps_;
     QList<std::pair<QPushButton*, Offered>> offers_;
     QLabel* date_;
+    QPointer<QLabel> notice_;
     bool beganHere_ = false;      // the document, rather than being taken up again
     Rests<DeviceSilent> printer_; // one that is stopped says so at once
     Scanner scanner_{scanBox(), [this](const QString& code) { return takeScan(code); }};

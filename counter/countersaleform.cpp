@@ -127,8 +127,11 @@ void TFormXS_XSD_POS::showDocument(const QString& number) {
 bool TFormXS_XSD_POS::mayDropDocument() {
     finishEntry(this);
     try {
-        if (canEdit() && sale().lines.sum("SL") != 0 && !sale().lacksOutcome() && sale().hasUnsavedChanges())
-            sale().save(SaveMode::Button);
+        if (canEdit() && sale().lines.sum("SL") != 0 && !sale().lacksOutcome()) {
+            if (sale().hasUnsavedChanges())
+                sale().save(SaveMode::Button);
+            tell("单据[" + sale().number() + "]已挂单，请提单后继续！");
+        }
     } catch (const Failure&) { // the question follows
     }
     return CounterForm::mayDropDocument();

@@ -146,7 +146,7 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
         scan(codes[0]);
         EXPECT_TRUE(dialog->isVisible());
         EXPECT_EQ(dialog->findChild<DataGrid*>()->dataset()->sum("SK"), 0);
-        EXPECT_TRUE(dialog->findChild<QLabel*>("Label_NotTaken")->text().contains(codes[0]));
+        EXPECT_TRUE(dialog->findChild<QLabel*>("Label_Notice")->text().contains(codes[0]));
     });
     const auto askDoses = [] { QTest::keyClick(form, Qt::Key_F8); };
     whileOpen(askDoses, [&](QWidget* dialog) {
@@ -183,6 +183,7 @@ TEST_P(ScannerTest, NoKeyLosesWhatWasScanned) {
     press(Qt::Key_Up, Qt::ControlModifier);
     EXPECT_EQ(form->document().number(), first);
     EXPECT_EQ(stored(second), 1) << "it waits while another sale is shown";
+    EXPECT_TRUE(form->findChild<QLabel*>("Label_Notice")->text().contains(second));
     dialogHook = [](QDialog& dialog) { dialog.reject(); };
     press(Qt::Key_F2);
     EXPECT_EQ(lines().sum("XS"), 2) << "nothing was picked";
