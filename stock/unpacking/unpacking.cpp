@@ -135,13 +135,23 @@ void Unpacking::generateLines() {
         const Row line = appendLine();
         describe(line, loose.at(i));
         line.copyFrom(loose.at(i), {"HWBH", "SPLIT_NUM", "CBBL"});
-        line.copyFrom(head(), {"SCPH", "SCRQ", "YXQZ"});
+        line.copyFrom(head(), {"SCPH"});
+        takeDates(line);
         if (line.text("CB") == "A" && line.isEmpty("SCPH")) // the packages are kept without batches
             line.set("SCPH", FormDM->BusinessDate.toString("yyyyMMdd"));
     }
     shareCost();
     if (loose.isEmpty())
         throw CheckFailure("该药品无拆零信息！", "YPBM");
+}
+
+// Nobody could sell pieces that keep for a time but don't say until when. Not all packages do.
+void Unpacking::takeDates(const Row& line) const {
+    line.copyFrom(head(), {"SCRQ"});
+    if (!head().isEmpty("YXQZ"))
+        line.copyFrom(head(), {"YXQZ"});
+    else if (line.isEmpty("YXQZ") && line.integer("YXQX") > 0)
+        line.set("YXQZ", FormDM->BusinessDate.addDays(line.integer("YXQX")));
 }
 
 static void priceByAmount(const Row& line) {
@@ -189,7 +199,7 @@ void Unpacking::checkHeader() {
 bool Unpacking::ask(Posting posting, Asker& asker) {
     const bool isAgreed = StorehouseDocument::ask(posting, asker);
     for (int i = 0; i < lines.count() && posting == Posting::Audit; ++i)
-        lines.at(i).copyFrom(head(), {"SCRQ", "YXQZ"}); // as the stock has them now
+        takeDates(lines.at(i)); // as the stock has them now
     return isAgreed;
 }
 

@@ -34,6 +34,7 @@ protected:
 
 private:
     void takePackages(const RowView& stock);
+    void takeDates(const Row& line) const;
     void shareCost();
     void balanceOn(const Row& line);
 

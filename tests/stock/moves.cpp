@@ -208,6 +208,7 @@ TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
 
 TEST_P(Moves, PiecesOfPackagesWithoutBatchesCanBeSold) {
     run->execute("insert into YP_SPLIT (YPBM, SPLIT_YPBM, SPLIT_NUM, CBBL) values ('M1', 'A2', 10, 100)");
+    run->execute("update BM_YP set YXQX = 30 where BM = 'A2'");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) "
                  "values ('01', '0101', 'M1', '', 5, 5, 10, 2)");
     Unpacking unpacking("01");
