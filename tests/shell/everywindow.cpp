@@ -1,4 +1,6 @@
 // Every entry of the table of windows, opened from the main window in the demonstration pharmacy.
+#include "core/rules/documentkinds.h"
+#include "core/rules/rights.h"
 #include "core/ui/choicebox.h"
 #include "core/ui/datebox.h"
 #include "core/ui/look.h"
@@ -12,6 +14,7 @@
 #include "tests/shell/marks.h"
 #include "tests/shell/program.h"
 #include "tests/support/areas.h"
+#include "tests/support/rows.h"
 #include "tests/support/run.h"
 #include "tests/support/standins.h"
 
@@ -343,6 +346,49 @@ TEST_P(EveryWindow, ShowsNothingThatItsUserMayNotSee) {
     seen.removeIf([](const QString& mark) { return mark.contains(seenByAll); });
     seen.removeDuplicates();
     EXPECT_EQ(seen.join('\n'), "");
+}
+
+QString storedDocuments() {
+    QStringList all;
+    for (const DocumentKind& kind : documentKinds())
+        if (holdsRight(allDocuments(), kind.code + "2"))
+            all << linesOf(*FormDM->MainConnection,
+                           QString("select '%1', * from %2 order by ID").arg(kind.code, kind.header));
+    return all.join('\n');
+}
+
+// He may open one window and only look at documents there, and says yes to whatever he is asked.
+TEST_P(EveryWindow, AllowsNothingThatItsUserHasNoRightFor) {
+    makeDemonstration();
+    messageBoxHook = [](const QString&, QMessageBox::StandardButtons) { return QMessageBox::Yes; };
+    const QString onlySeen = allDocuments().remove(QRegularExpression("'\\w+[2-7]',?"));
+    const Dataset others = FormDM->MainConnection->select("select ZJF from GG_QX");
+    run->becomeEmployee("0099", {}, onlySeen, "'01','0101','02'",
+                        "'" + column(others, "ZJF").replace(" ", "''") + "'");
+    TFormMain main;
+    main.show();
+    QHash<QString, QString> keys; // of windows, by their names
+    QList<std::pair<QString, QString>> opened;
+    const QString documents = storedDocuments();
+    for (const WindowEntry& entry : windowEntries()) {
+        if (!entry.create && !entry.run)
+            continue;
+        SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
+        run->execute("update BM_YG set QX_CD = ? where BM = '0099'", {"'" + entry.key + "'"});
+        visit(main, entry, [&](QWidget& window) {
+            if (!window.objectName().isEmpty())
+                keys[window.objectName()] = entry.key;
+            showNewestDocument(window, entry);
+            search(window, yearUpTo(FormDM->BusinessDate));
+            pressButtons(window, [&](const QWidget& dialog) {
+                if (entry.key != "SPZX") // documents are approved there
+                    opened << std::pair(dialog.objectName(), entry.key);
+            });
+        });
+        ASSERT_EQ(storedDocuments(), documents);
+    }
+    for (const auto& [name, key] : std::as_const(opened))
+        EXPECT_EQ(keys.value(name, key), key);
 }
 
 } // namespace
