@@ -203,7 +203,7 @@ void CounterForm::begin(const QString& number) {
 }
 
 bool CounterForm::mayDropDocument() {
-    finishEntry(this);
+    finishSilently(this);
     return !canEdit() || sales().lines.sum("SL") == 0 || SalesForm::mayDropDocument();
 }
 
@@ -334,7 +334,7 @@ bool CounterForm::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     if (watched == headerForm()->box("JBRBM") && event->type() == QEvent::FocusOut &&
-        isLeaving(*static_cast<QFocusEvent*>(event)) && sales().options.choosesSalesman)
+        isLeaving(this, *static_cast<QFocusEvent*>(event)) && sales().options.choosesSalesman)
         QTimer::singleShot(0, this, [this] { offers_.first().first->setFocus(); });
     return SalesForm::eventFilter(watched, event);
 }

@@ -456,7 +456,7 @@ void DocumentForm::showDocument(const QString& number) {
 
 // The server is asked first about what it may have stored before the line broke.
 static bool mayLose(QWidget* form, Document& document, const QString& question) {
-    finishEntry(form); // what is being typed is a change, too
+    finishSilently(form); // what is being typed is a change, too
     try {
         // Or he would enter it again.
         if (document.learnOutcome() && document.isAudited())

@@ -87,7 +87,7 @@ bool ListForm::saveBy(const std::function<void()>& save, bool silently) {
 }
 
 void ListForm::closeEvent(QCloseEvent* event) {
-    finishEntry(this); // what is being typed is a change, too
+    finishSilently(this); // what is being typed is a change, too
     event->setAccepted(!hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
 }
 

@@ -55,7 +55,7 @@ public:
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override {
         if (watched == idNumber_ && event->type() == QEvent::FocusOut &&
-            isLeaving(*static_cast<QFocusEvent*>(event)))
+            isLeaving(this, *static_cast<QFocusEvent*>(event)))
             leaveIdNumber();
         return QDialog::eventFilter(watched, event);
     }

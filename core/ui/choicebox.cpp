@@ -117,7 +117,7 @@ bool ChoiceBox::search(const QKeyEvent& event) {
 
 void ChoiceBox::focusOutEvent(QFocusEvent* event) {
     QComboBox::focusOutEvent(event);
-    if (isLeaving(*event))
+    if (isLeaving(this, *event))
         finishEntry();
 }
 

@@ -52,8 +52,9 @@ QAction* CommandBar::add(const QString& name, const QString& icon, const QString
     action->setObjectName(name);
     action->setShortcut(QKeySequence::mnemonic(text));
     action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
-    connect(action, &QAction::triggered, window_, [window = window_, run = std::move(run)] {
-        if (finishEntry(window))
+    const bool leaves = name == "tbExit"; // then what is being typed no longer counts
+    connect(action, &QAction::triggered, window_, [window = window_, leaves, run = std::move(run)] {
+        if (leaves || finishEntry(window))
             attempt(window, {}, run);
     });
     insertAction(findChild<QAction*>("tbExit"), action); // which stays the last one

@@ -701,7 +701,8 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     if (!editor_ || !belongsTo(watched, editor_))
         return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::FocusOut) {
-        if (!belongsTo(QApplication::focusWidget(), editor_) && isLeaving(*static_cast<QFocusEvent*>(event)))
+        if (!belongsTo(QApplication::focusWidget(), editor_) &&
+            isLeaving(this, *static_cast<QFocusEvent*>(event)))
             finishEntry();
         return false;
     }

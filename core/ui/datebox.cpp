@@ -13,7 +13,6 @@
 DateBox::DateBox(QWidget* parent) : QLineEdit(parent) {
     QAction* calendar = addAction(QIcon::fromTheme("view-calendar"), QLineEdit::TrailingPosition);
     connect(calendar, &QAction::triggered, this, &DateBox::showCalendar);
-    connect(this, &QLineEdit::editingFinished, this, &DateBox::finishEntry);
     setMaxLength(12);
     setMinimumWidth(fontMetrics().horizontalAdvance("2026-12-31") + 38);
 }
@@ -46,11 +45,18 @@ void DateBox::focusInEvent(QFocusEvent* event) {
         selectAll();
 }
 
+void DateBox::focusOutEvent(QFocusEvent* event) {
+    QLineEdit::focusOutEvent(event);
+    if (isLeaving(this, *event))
+        finishEntry();
+}
+
 void DateBox::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Down && event->modifiers() == Qt::AltModifier)
-        showCalendar();
-    else
-        QLineEdit::keyPressEvent(event);
+        return showCalendar();
+    if (isEnter(*event))
+        finishEntry();
+    QLineEdit::keyPressEvent(event);
 }
 
 void DateBox::showCalendar() {
@@ -67,7 +73,7 @@ void DateBox::showCalendar() {
     const auto pick = [this, calendar](QDate day) {
         setText(day.toString(Qt::ISODate));
         calendar->close();
-        emit editingFinished();
+        finishEntry();
     };
     connect(calendar, &QCalendarWidget::clicked, this, pick);
     connect(calendar, &QCalendarWidget::activated, this, pick);

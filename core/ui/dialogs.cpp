@@ -4,6 +4,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
+#include "core/ui/silence.h"
 
 #include <QAbstractButton>
 #include <QBoxLayout>
@@ -20,6 +21,8 @@ std::function<void(QDialog&)> dialogHook;
 static constexpr QSize frame(12, 36); // that the desktop puts around a window
 
 bool runDialog(QDialog& dialog) {
+    if (Silence::isKept())
+        return false;
     if (dialogHook) {
         dialog.show();
         dialogHook(dialog);

@@ -195,7 +195,6 @@ QWidget* FieldForm::makeControl(Box& box) {
         edit->setMaxLength(box.data.width);
     }
     edit->setMinimumWidth(is.width > 0 ? is.width : characters * letter + 10);
-    connect(edit, &QLineEdit::editingFinished, this, commit);
     return edit;
 }
 
@@ -431,7 +430,8 @@ bool FieldForm::eventFilter(QObject* watched, QEvent* event) {
     if (found == boxes_.end())
         return false;
     if (event->type() == QEvent::FocusOut) {
-        if (found->is.kind == FieldKind::Memo && isLeaving(*static_cast<QFocusEvent*>(event)))
+        const bool isTyped = found->is.kind == FieldKind::Memo || qobject_cast<QLineEdit*>(found->control);
+        if (isTyped && isLeaving(found->control, *static_cast<QFocusEvent*>(event)))
             store(*found);
         return false;
     }

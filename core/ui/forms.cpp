@@ -4,6 +4,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/fieldform.h"
+#include "core/ui/silence.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -11,6 +12,7 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMdiSubWindow>
 #include <QScreen>
 #include <QScrollArea>
 
@@ -48,8 +50,11 @@ bool isEnter(const QKeyEvent& event) {
     return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
 }
 
-bool isLeaving(const QFocusEvent& event) {
-    return event.reason() != Qt::PopupFocusReason && event.reason() != Qt::ActiveWindowFocusReason;
+bool isLeaving(const QWidget* box, const QFocusEvent& event) {
+    while (!box->isWindow() && !qobject_cast<const QMdiSubWindow*>(box))
+        box = box->parentWidget();
+    return box->isVisible() && event.reason() != Qt::PopupFocusReason &&
+           event.reason() != Qt::ActiveWindowFocusReason;
 }
 
 void goOn(QWidget* from) {
@@ -93,6 +98,11 @@ bool finishEntry(QWidget* window) {
     if (auto* choice = qobject_cast<ChoiceBox*>(focus))
         choice->finishEntry();
     return true;
+}
+
+void finishSilently(QWidget* window) {
+    const Silence silence;
+    finishEntry(window);
 }
 
 // Long fields give up a third of their room before a window has to scroll. An amount keeps its own.

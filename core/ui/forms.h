@@ -7,8 +7,9 @@ class QKeyEvent;
 class QWidget;
 
 bool isEnter(const QKeyEvent& event); // either of the two keys
-// Whether the user left the box, and didn't just open its list or turn to another program.
-bool isLeaving(const QFocusEvent& event);
+// Whether the user left the box for another, and didn't open its list, turn to another program or close the
+// window.
+bool isLeaving(const QWidget* box, const QFocusEvent& event);
 
 // Enter goes to the next control of this window, and presses a button. Grids and FieldForm deal with Enter
 // themselves; name the other boxes that do, such as one for bar codes.
@@ -24,6 +25,8 @@ void focusAgain(QWidget* box);
 // Stores what is being typed in this window, as leaving the box would. Toolbars and hot keys don't take the
 // focus, so every command begins with it. False when the entry was refused.
 bool finishEntry(QWidget* window);
+// The same for whoever leaves the window: he wants no word about what can't be stored.
+void finishSilently(QWidget* window);
 
 // Lets a window scroll that needs more room than there is for it. Before it is shown.
 void fitInto(QWidget* window, const QSize& room);

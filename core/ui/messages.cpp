@@ -6,6 +6,7 @@
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
 #include "core/ui/question.h"
+#include "core/ui/silence.h"
 
 #include <QAbstractButton>
 #include <QKeyEvent>
@@ -51,6 +52,8 @@ std::function<QMessageBox::StandardButton(const QString&, QMessageBox::StandardB
 QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QString& caption,
                                    QMessageBox::Icon icon, QMessageBox::StandardButtons buttons,
                                    QMessageBox::StandardButton preset) {
+    if (Silence::isKept())
+        return QMessageBox::NoButton;
     if (messageBoxHook)
         return messageBoxHook(text, buttons);
     QMessageBox box(icon, caption, text, buttons, owner);
@@ -64,6 +67,8 @@ QMessageBox::StandardButton MsgBox(QWidget* owner, const QString& text, const QS
 QMessageBox::StandardButton AskOneOfThree(QWidget* owner, const QString& question, const QString& yes,
                                           const QString& no, const QString& cancel) {
     const QMessageBox::StandardButtons buttons = QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel;
+    if (Silence::isKept())
+        return QMessageBox::Cancel;
     if (messageBoxHook)
         return messageBoxHook(question, buttons);
     QMessageBox box(QMessageBox::Question, "提示：", question, buttons, owner);

@@ -70,7 +70,7 @@ protected:
             QWidget::keyPressEvent(event);
     }
     void closeEvent(QCloseEvent* event) override {
-        finishEntry(this);
+        finishSilently(this);
         event->setAccepted(!catalogue_.rows.hasChanges() ||
                            Confirm(this, "数据还没有保存，您确信要退出吗？"));
     }

@@ -241,7 +241,7 @@ void ExchangeForm::keepSettings() {
 }
 
 void ExchangeForm::closeEvent(QCloseEvent*) {
-    finishEntry(this);
+    finishSilently(this);
     attempt(this, {}, [this] { keepSettings(); });
 }
 

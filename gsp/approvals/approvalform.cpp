@@ -371,7 +371,8 @@ QString ApprovalForm::code() const {
 }
 
 bool ApprovalForm::mayLeave() {
-    return finishEntries() && (!approval_.hasChanges() || Confirm(this, "数据没有保存，您确信要退出吗"));
+    finishSilently(this);
+    return !approval_.hasChanges() || Confirm(this, "数据没有保存，您确信要退出吗");
 }
 
 void ApprovalForm::reject() {

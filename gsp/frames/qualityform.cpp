@@ -274,7 +274,8 @@ void QualityForm::browse(int step) {
 }
 
 bool QualityForm::mayLeave() {
-    return finishEntries() && (!record_.isChanged() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
+    finishSilently(this);
+    return !record_.isChanged() || Confirm(this, "数据还没有保存，您确信要退出吗？");
 }
 
 void QualityForm::reject() {

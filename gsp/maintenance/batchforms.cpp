@@ -111,9 +111,9 @@ void BatchRecordForm::browse(int step) {
 }
 
 bool BatchRecordForm::mayLeave() {
-    return boxes_->finishEntry() && grid_->finishEntry() &&
-           ((rows_.sameRows(openedRows_) && head_.sameRows(openedHead_)) ||
-            Confirm(this, "数据还没有保存，您确信要退出吗？"));
+    finishSilently(this);
+    return (rows_.sameRows(openedRows_) && head_.sameRows(openedHead_)) ||
+           Confirm(this, "数据还没有保存，您确信要退出吗？");
 }
 
 void BatchRecordForm::reject() {

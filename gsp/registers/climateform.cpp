@@ -141,7 +141,7 @@ bool ClimateForm::mayLeave() {
 }
 
 void ClimateForm::closeEvent(QCloseEvent* event) {
-    finishEntry(this); // what is being typed is a change, too
+    finishSilently(this); // what is being typed is a change, too
     event->setAccepted(mayLeave());
 }
 

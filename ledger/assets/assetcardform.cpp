@@ -237,7 +237,7 @@ bool TFormFA_Change::perform(const QString& failurePrefix, const std::function<v
 }
 
 bool TFormFA_Change::mayLose(const QString& question) {
-    finishEntry(this); // what is being typed is a change, too
+    finishSilently(this); // what is being typed is a change, too
     return !asset_.hasUnsavedChanges() || Confirm(this, "数据还没有保存，" + question);
 }
 

@@ -44,7 +44,8 @@ class DepreciationForm : public QWidget {
 public:
     DepreciationForm(const MonthView& view, QWidget* parent);
     bool mayLeave() {
-        return grid_->finishEntry() && (!rows_.hasChanges() || Confirm(this, unsavedQuestion));
+        finishSilently(this);
+        return !rows_.hasChanges() || Confirm(this, unsavedQuestion);
     }
 
 private:

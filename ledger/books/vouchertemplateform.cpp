@@ -119,7 +119,7 @@ void TFormZW_JzpzMB::save() {
 }
 
 void TFormZW_JzpzMB::reject() {
-    finishEntry(this);
+    finishSilently(this);
     const bool isChanged = templates_.rows.hasChanges() || templates_.lines.hasChanges();
     if (!isChanged || Confirm(this, "数据还没有保存，您确信要退出吗？"))
         QDialog::reject();

@@ -272,7 +272,8 @@ void TFormGZ_Main::SetState() {
 }
 
 bool TFormGZ_Main::mayLeave() {
-    return grid_->finishEntry() && (!sheet_.lines.hasChanges() || Confirm(this, unsavedQuestion));
+    finishSilently(this);
+    return !sheet_.lines.hasChanges() || Confirm(this, unsavedQuestion);
 }
 
 void TFormGZ_Main::run(const QString& name, const Action& action) {

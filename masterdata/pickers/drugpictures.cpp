@@ -5,6 +5,7 @@
 #include "core/rules/rounding.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
+#include "core/ui/forms.h"
 #include "core/ui/messages.h"
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/pictures.h"
@@ -67,8 +68,7 @@ public:
     }
 
     void reject() override {
-        if (!text_->finishEntry())
-            return;
+        finishSilently(this);
         const bool isSaved =
             !isNoteChanged_ || attempt(this, "保存失败！", [this] { storeDrugNotes(notes_); });
         if (!isSaved && !Confirm(this, "数据还没有保存，您确信要退出吗？"))

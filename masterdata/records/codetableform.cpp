@@ -230,8 +230,9 @@ void CodeTableForm::import() {
 }
 
 bool CodeTableForm::mayClose() {
-    return grid_->finishEntry() && (!rows_->rows.hasChanges() || rows_->is.closingQuestion.isEmpty() ||
-                                    Confirm(this, rows_->is.closingQuestion));
+    finishSilently(this);
+    return !rows_->rows.hasChanges() || rows_->is.closingQuestion.isEmpty() ||
+           Confirm(this, rows_->is.closingQuestion);
 }
 
 void CodeTableForm::closeEvent(QCloseEvent* event) {

@@ -178,6 +178,7 @@ void RecordForm::save() {
 }
 
 void RecordForm::reject() {
-    if (finishEntries() && (!record_.isTouched() || Confirm(this, "数据还没有保存，您确信要退出吗？")))
+    finishSilently(this);
+    if (!record_.isTouched() || Confirm(this, "数据还没有保存，您确信要退出吗？"))
         QDialog::reject();
 }

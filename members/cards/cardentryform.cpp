@@ -130,7 +130,8 @@ void TFormInputCard::showEvent(QShowEvent* event) {
 
 bool TFormInputCard::eventFilter(QObject* watched, QEvent* event) {
     const bool result = QDialog::eventFilter(watched, event);
-    if (watched == card_ && event->type() == QEvent::FocusOut && isLeaving(*static_cast<QFocusEvent*>(event)))
+    if (watched == card_ && event->type() == QEvent::FocusOut &&
+        isLeaving(this, *static_cast<QFocusEvent*>(event)))
         attempt(this, {}, [this] { enterCard(); });
     return result;
 }

@@ -97,7 +97,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override {
-        finishEntry(this);
+        finishSilently(this);
         event->setAccepted(!entries_.hasChanges() || Confirm(this, "数据没有保存，您确信要退出吗"));
     }
 

@@ -192,7 +192,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override {
-        finishEntry(this);
+        finishSilently(this);
         event->setAccepted(!wouldLoseEntries() || mayDropEntries(this));
     }
 
@@ -533,7 +533,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override {
-        finishEntry(this);
+        finishSilently(this);
         event->setAccepted(!heading_.hasChanges() || mayDropEntries(this));
     }
 

@@ -125,7 +125,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override {
-        finishEntry(this);
+        finishSilently(this);
         event->setAccepted(!sheet_.hasUnsavedChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"));
     }
     void keyPressEvent(QKeyEvent* event) override { event->setAccepted(isEnter(*event)); }

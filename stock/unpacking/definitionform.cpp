@@ -52,7 +52,7 @@ public:
     }
 
     void reject() override {
-        finishEntry(this);
+        finishSilently(this);
         if (!rows_.hasChanges() || Confirm(this, "数据还没有保存，您确信要退出吗？"))
             QDialog::reject();
     }

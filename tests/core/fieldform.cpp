@@ -1,6 +1,7 @@
 #include "core/ui/fieldform.h"
 #include "core/data/catalogue.h"
 #include "core/ui/choicebox.h"
+#include "core/ui/commandbar.h"
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/dialogs.h"
@@ -13,6 +14,8 @@
 #include <QAbstractItemView>
 #include <QBoxLayout>
 #include <QDialogButtonBox>
+#include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QPlainTextEdit>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -203,14 +206,33 @@ TEST_F(Form, ButtonsKnowWhatIsBeingTyped) {
         press(); // which takes no focus, like a button's key
         EXPECT_EQ(known, QString(typed).toDouble());
     }
+}
 
-    bool left = false;
-    form->focusBox("RQ");
-    QTest::keyClicks(find<DateBox>("RQ"), "20261131");
-    addExitButton(row, "btExit", "退出(&E)", [&] { left = true; })->click();
-    EXPECT_TRUE(left);
-    EXPECT_EQ(boxes, QStringList()) << "who leaves hears nothing of what he was typing";
-    find<DateBox>("RQ")->setDate({});
+TEST_F(Form, WhoLeavesHearsNothingOfWhatHeWasTyping) {
+    using Leaving = std::function<void(QWidget&)>;
+    const Leaving escape = [](QWidget&window) { QTest::keyClick(window.focusWidget(), Qt::Key_Escape); },
+                  press = [](QWidget&window) {
+                      auto* row = new QHBoxLayout;
+                      static_cast<QBoxLayout*>(window.layout())->addLayout(row);
+                      addExitButton(row, "btExit", "退出(&E)", [&] { window.close(); })->click();
+                  };
+    QMdiArea desk;
+    show(desk);
+    for (const auto& [leave, onDesk] : {std::pair(escape, false),
+                                        {press, false},
+                                        {Leaving([](QWidget& window) { closeWindow(&window); }), true}})
+        for (const auto& [field, typed] : {std::pair("XJS", "5x"), {"RQ", "20261131"}}) {
+            QPointer<QWidget> window = onDesk ? new QWidget : new QDialog;
+            auto* form = new FieldForm(&head, {{{.field = "XJS"}, {.field = "RQ"}, {.field = "BZ"}}});
+            (new QVBoxLayout(window))->addWidget(form);
+            onDesk ? desk.addSubWindow(window)->show() : show(*window);
+            form->focusBox(field);
+            QTest::keyClicks(form->box(field), typed);
+            leave(*window);
+            EXPECT_FALSE(window && window->isVisible());
+            delete window;
+        }
+    EXPECT_EQ(boxes, QStringList());
 }
 
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
