@@ -11,6 +11,7 @@
 #include "core/ui/forms.h"
 #include "core/ui/gridlayout.h"
 #include "core/ui/hotkeys.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 
@@ -112,7 +113,7 @@ void DocumentForm::buildNumberBox() {
     number_->setMaxLength(document_->header.column("ID").width);
     number_->setFixedWidth(170);
     connect(number_, &QLineEdit::textEdited, this, &DocumentForm::numberEdited);
-    connect(number_, &QLineEdit::editingFinished, this, &DocumentForm::leaveNumberBox);
+    whenEntered(number_, [this] { leaveNumberBox(); });
 }
 
 QLayout* DocumentForm::buildCommands() {

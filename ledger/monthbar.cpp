@@ -1,6 +1,7 @@
 #include "ledger/monthbar.h"
 
 #include "core/rules/context.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 
 #include <QBoxLayout>
@@ -45,7 +46,7 @@ MonthBar::MonthBar()
     row->addWidget(year_);
     row->addWidget(new QLabel("月份："));
     row->addWidget(number_);
-    connect(year_, &QLineEdit::editingFinished, this, &MonthBar::finishEntry);
+    whenEntered(year_, [this] { finishEntry(); });
     connect(number_, &QSpinBox::valueChanged, this, &MonthBar::finishEntry);
 }
 

@@ -3,8 +3,8 @@
 #include "core/rules/texts.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
-#include "core/ui/silence.h"
 
 #include <QAbstractButton>
 #include <QBoxLayout>

@@ -4,7 +4,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/datebox.h"
 #include "core/ui/fieldform.h"
-#include "core/ui/silence.h"
+#include "core/ui/leaving.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -50,10 +50,23 @@ bool isEnter(const QKeyEvent& event) {
     return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
 }
 
-bool isLeaving(const QWidget* box, const QFocusEvent& event) {
+// Also one that was never shown.
+static bool isWindowOpen(const QWidget* box) {
     while (!box->isWindow() && !qobject_cast<const QMdiSubWindow*>(box))
         box = box->parentWidget();
-    return box->isVisible() && event.reason() != Qt::PopupFocusReason &&
+    return box->isVisible() || !box->testAttribute(Qt::WA_WState_ExplicitShowHide);
+}
+
+void whenEntered(QLineEdit* box, const std::function<void()>& run) {
+    QObject::connect(box, &QLineEdit::editingFinished, box, [box, run] {
+        const bool isLeft = box->isVisible() && !QApplication::activeWindow(); // with the whole program
+        if (isWindowOpen(box) && !isLeft)
+            run();
+    });
+}
+
+bool isLeaving(const QWidget* box, const QFocusEvent& event) {
+    return isWindowOpen(box) && event.reason() != Qt::PopupFocusReason &&
            event.reason() != Qt::ActiveWindowFocusReason;
 }
 

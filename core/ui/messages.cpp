@@ -5,8 +5,8 @@
 #include "core/rules/rights.h"
 #include "core/ui/busy.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/question.h"
-#include "core/ui/silence.h"
 
 #include <QAbstractButton>
 #include <QKeyEvent>

@@ -4,6 +4,7 @@
 #include "core/ui/datagrid.h"
 #include "core/ui/dialogs.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "documents/dialogs/dialogs.h"
 #include "masterdata/dialogs.h"
@@ -95,7 +96,7 @@ QLayout* ApprovalForm::makeHead() {
         approval_.close();
         refresh();
     });
-    connect(code_, &QLineEdit::editingFinished, this, &ApprovalForm::findTyped);
+    whenEntered(code_, [this] { findTyped(); });
     auto* pick = new QToolButton;
     pick->setObjectName("btTS");
     pick->setText("…");

@@ -1,5 +1,6 @@
 #include "gsp/frames/lookupbox.h"
 
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 
 #include <QBoxLayout>
@@ -22,7 +23,7 @@ LookUpBox::LookUpBox(LookUp lookUp) : lookUp_(std::move(lookUp)), text_(new QLin
     setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
 
     connect(button, &QToolButton::clicked, this, [this] { find({}); });
-    connect(text_, &QLineEdit::editingFinished, this, &LookUpBox::finishEntry);
+    whenEntered(text_, [this] { finishEntry(); });
 }
 
 QString LookUpBox::code() {

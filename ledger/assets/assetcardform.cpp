@@ -4,6 +4,7 @@
 #include "core/ui/dialogs.h"
 #include "core/ui/fieldform.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "ledger/assets/assetlists.h"
 #include "ledger/books/voucherform.h"
@@ -96,7 +97,7 @@ TFormFA_Change::TFormFA_Change(QWidget* owner, AssetCard::Action action, const Q
         asset_.close();
         refresh();
     });
-    connect(code_, &QLineEdit::editingFinished, this, &TFormFA_Change::openTyped);
+    whenEntered(code_, [this] { openTyped(); });
     tabs_->tabBar()->setFocusPolicy(Qt::NoFocus);
     addPage("基本信息(&1)", basicBoxes());
     addPage("折旧信息(&2)", depreciationBoxes());

@@ -8,6 +8,7 @@
 #include "core/ui/fieldform.h"
 #include "core/ui/formdialog.h"
 #include "core/ui/forms.h"
+#include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 #include "masterdata/lookup/availablestock.h"
 #include "masterdata/lookup/lists.h"
@@ -203,7 +204,7 @@ private:
         number_->setMaxLength(prescription_.header.column("ID").width);
         SetEditable(number_, !forReview_);
         connect(number_, &QLineEdit::textEdited, this, [this] { numberEdited(); });
-        connect(number_, &QLineEdit::editingFinished, this, [this] { leaveNumberBox(); });
+        whenEntered(number_, [this] { leaveNumberBox(); });
 
         header_ = new FieldForm(&prescription_.header, registerBoxes(prescription_.forAnimals, number_));
         header_->entryRule = [this](Row header, const QString& field, const QString& text) {

@@ -8,6 +8,7 @@
 #include "core/ui/entry.h"
 #include "core/ui/forms.h"
 #include "core/ui/hotkeys.h"
+#include "core/ui/leaving.h"
 #include "core/ui/periodbar.h"
 #include "tests/core/program.h"
 
@@ -221,13 +222,18 @@ TEST_F(Form, WhoLeavesHearsNothingOfWhatHeWasTyping) {
     for (const auto& [leave, onDesk] : {std::pair(escape, false),
                                         {press, false},
                                         {Leaving([](QWidget& window) { closeWindow(&window); }), true}})
-        for (const auto& [field, typed] : {std::pair("XJS", "5x"), {"RQ", "20261131"}}) {
+        for (const auto& [field, typed] : {std::pair("XJS", "5x"), {"RQ", "20261131"}, {"Edit_ID", "12"}}) {
             QPointer<QWidget> window = onDesk ? new QWidget : new QDialog;
             auto* form = new FieldForm(&head, {{{.field = "XJS"}, {.field = "RQ"}, {.field = "BZ"}}});
-            (new QVBoxLayout(window))->addWidget(form);
+            auto* number = new QLineEdit;
+            whenEntered(number, [this] { boxes << "no such number"; });
+            auto* column = new QVBoxLayout(window);
+            column->addWidget(form);
+            column->addWidget(number);
             onDesk ? desk.addSubWindow(window)->show() : show(*window);
-            form->focusBox(field);
-            QTest::keyClicks(form->box(field), typed);
+            QWidget* box = form->box(field) ? form->box(field) : number;
+            box->setFocus();
+            QTest::keyClicks(box, typed);
             leave(*window);
             EXPECT_FALSE(window && window->isVisible());
             delete window;

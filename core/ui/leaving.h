@@ -1,4 +1,10 @@
 #pragma once
+#include <functional>
+
+class QLineEdit;
+
+// Runs when a text has been entered or left for another box, but not for whoever closes the window over it.
+void whenEntered(QLineEdit* box, const std::function<void()>& run);
 
 // While there is one, nobody is told or asked anything, as if he had closed each box at once.
 class Silence {
