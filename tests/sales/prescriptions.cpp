@@ -533,8 +533,8 @@ TEST_P(Prescriptions, APictureIsShownStampedOnceItHasPassed) {
 TEST_P(Prescriptions, SettingsStayWhenTheirListIsRefused) {
     dialogHook = [](QDialog& dialog) {
         auto* interval = dialog.findChild<QLineEdit*>("Edit_JGSJ");
-        interval->setText("30");
-        emit interval->editingFinished();
+        interval->setFocus();
+        interval->setText("30"); // the next command stores it
         press(dialog, "tbAdd");
         press(dialog, "tbSave");
     };
