@@ -141,18 +141,18 @@ QList<int> TablePages::widestNumbers(const QString& field) const {
 }
 
 bool TablePages::leaveOutEmptyColumns() {
-    QList<Column> filled = columns_;
-    filled.removeIf([this](const Column& column) {
+    const auto isFilled = [this](const Column& column) {
         for (int row = 0; row < rows_.count(); ++row)
             if (!rows_.at(row).isEmpty(column.name))
-                return false;
-        return true;
-    });
-    // A form that holds nothing but its days is printed to be filled in by hand.
-    if (filled.size() < 2 || filled.size() == columns_.size())
+                return true;
         return false;
-    columns_ = filled;
-    return true;
+    };
+    // A form that holds nothing but its days is printed to be filled in by hand.
+    if (std::count_if(columns_.begin(), columns_.end(), isFilled) < 2)
+        return false;
+    return columns_.removeIf([&](const Column& column) {
+        return !(print_.isFilledByHand && print_.isFilledByHand(column)) && !isFilled(column);
+    }) > 0;
 }
 
 // A table that would become too small to read goes on on the next page, in equal parts.

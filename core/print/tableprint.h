@@ -11,6 +11,8 @@ struct TablePrint {
     int titleAlign = 1;                // 0 left, 1 centred
     QList<Column> columns = {};        // those to print; without any, all that have a caption
     QHash<QString, int> decimals = {}; // of fields that the account set gives none
+    // Columns that somebody fills in on the paper stay, though they are empty.
+    std::function<bool(const Column&)> isFilledByHand = {};
 };
 
 // Shows the dataset's rows as a table, ready to be printed.

@@ -46,6 +46,12 @@ static Report reportOf(const QualityPrint& print) {
             .sums = sumsOf(print.grid)};
 }
 
+static bool isFilledByHand(const Column& column) {
+    static const QRegularExpression signerOrReading("[人员师]$|^[上下]午");
+    const bool isTick = column.width == 1;
+    return isTick || column.caption.contains(signerOrReading);
+}
+
 void printRegister(QWidget* owner, const QualityPrint& print) {
     const PrintFormat format = print.report.isEmpty() ? PrintFormat() : LoadGspPrintFormat(print.report);
     if (format.file.isEmpty())
@@ -53,7 +59,8 @@ void printRegister(QWidget* owner, const QualityPrint& print) {
                      {.title = FormDM->CompanyName + print.caption,
                       .pageHeader = print.pageHeader,
                       .pageFooter = "制表日期：" + FormDM->BusinessDate.toString(Qt::ISODate),
-                      .landscape = true});
+                      .landscape = true,
+                      .isFilledByHand = isFilledByHand});
     else if (printReport(owner, format, reportOf(print)))
         MsgBox(owner, "打印完成！", "提示：", QMessageBox::Information);
 }

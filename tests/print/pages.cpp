@@ -385,9 +385,15 @@ TEST_F(PagesTest, AFormToFillInByHandKeepsItsColumns) {
     Dataset days(columns);
     const Row first = days.append();
     first.set("R", 1);
-    EXPECT_EQ(PaintedText::of(*layOutTable(days, {.title = "记录"})).count("温度"), 30);
+    TablePrint print{.title = "记录"};
+    const auto columnsLeft = [&] { return PaintedText::of(*layOutTable(days, print)).count("温度"); };
+    EXPECT_EQ(columnsLeft(), 30);
     first.set("C10", "17");
-    EXPECT_EQ(PaintedText::of(*layOutTable(days, {.title = "记录"})).count("温度"), 1);
+    EXPECT_EQ(columnsLeft(), 1);
+    print.isFilledByHand = [](const Column& column) { return column.name > "C37"; };
+    EXPECT_EQ(columnsLeft(), 3) << "those to be signed";
+    first.set("C10", "");
+    EXPECT_EQ(columnsLeft(), 30);
 }
 
 TEST_F(PagesTest, ATableThatIsTooWideGoesOnOnTheNextPage) {
