@@ -44,30 +44,55 @@ private:
     const QList<QWidget*> except_;
 };
 
+// QLineEdit says editingFinished when the user turns to another program, and not again when he comes back and
+// leaves the box.
+class EnteredFilter : public QObject {
+public:
+    EnteredFilter(QLineEdit* box, std::function<void()> run) : QObject(box), box_(box), run_(std::move(run)) {
+        box->installEventFilter(this);
+        connect(box, &QLineEdit::textEdited, this, [this] { isTyped_ = true; });
+        connect(box, &QLineEdit::returnPressed, this, &EnteredFilter::finish);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::FocusOut && isTyped_ &&
+            isLeaving(box_, *static_cast<QFocusEvent*>(event)))
+            finish();
+        return false;
+    }
+
+private:
+    void finish() {
+        isTyped_ = false; // a message takes the focus, too
+        run_();
+    }
+
+    const QLineEdit* const box_;
+    const std::function<void()> run_;
+    bool isTyped_ = false;
+};
+
 } // namespace
 
 bool isEnter(const QKeyEvent& event) {
     return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
 }
 
-// Also one that was never shown.
+// Also one that was never shown. The frame of a window on the desk closes after what is in it.
 static bool isWindowOpen(const QWidget* box) {
-    while (!box->isWindow() && !qobject_cast<const QMdiSubWindow*>(box))
+    while (!box->isWindow() && !qobject_cast<const QMdiSubWindow*>(box->parentWidget()))
         box = box->parentWidget();
     return box->isVisible() || !box->testAttribute(Qt::WA_WState_ExplicitShowHide);
-}
-
-void whenEntered(QLineEdit* box, const std::function<void()>& run) {
-    QObject::connect(box, &QLineEdit::editingFinished, box, [box, run] {
-        const bool isLeft = box->isVisible() && !QApplication::activeWindow(); // with the whole program
-        if (isWindowOpen(box) && !isLeft)
-            run();
-    });
 }
 
 bool isLeaving(const QWidget* box, const QFocusEvent& event) {
     return isWindowOpen(box) && event.reason() != Qt::PopupFocusReason &&
            event.reason() != Qt::ActiveWindowFocusReason;
+}
+
+void whenEntered(QLineEdit* box, const std::function<void()>& run) {
+    new EnteredFilter(box, run);
 }
 
 void goOn(QWidget* from) {

@@ -241,6 +241,31 @@ TEST_F(Form, WhoLeavesHearsNothingOfWhatHeWasTyping) {
     EXPECT_EQ(boxes, QStringList());
 }
 
+TEST_F(Form, ATypedNumberCountsOnceItsBoxIsLeftForAnother) {
+    QMdiSubWindow frame;
+    auto* window = new QWidget;
+    QLineEdit number(window);
+    frame.setWidget(window);
+    int entered = 0;
+    whenEntered(&number, [&] { ++entered; });
+    const auto leave = [&](Qt::FocusReason reason) {
+        QFocusEvent event(QEvent::FocusOut, reason);
+        QApplication::sendEvent(&number, &event);
+        return entered;
+    };
+    show(frame);
+    EXPECT_EQ(leave(Qt::TabFocusReason), 0);
+    QTest::keyClicks(&number, "12");
+    EXPECT_EQ(leave(Qt::ActiveWindowFocusReason), 0) << "he looks something up in another program";
+    EXPECT_EQ(leave(Qt::TabFocusReason), 1);
+    EXPECT_EQ(leave(Qt::TabFocusReason), 1);
+    QTest::keyClick(&number, Qt::Key_Return);
+    EXPECT_EQ(entered, 2);
+    QTest::keyClicks(&number, "3");
+    window->hide(); // as a frame that is closed does first
+    EXPECT_EQ(leave(Qt::TabFocusReason), 2);
+}
+
 TEST_F(Form, RefusedEntriesGiveWayToTheOldValue) {
     head.current().set("XJS", 5);
     form->entryRule = [](Row, const QString& field, const QString& text) -> EntryResult {
