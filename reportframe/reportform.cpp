@@ -18,6 +18,7 @@
 #include "core/ui/messages.h"
 #include "core/ui/newday.h"
 #include "core/ui/periodbar.h"
+#include "core/ui/searchrow.h"
 #include "core/ui/windows.h"
 #include "masterdata/pickers/conditions.h"
 #include "reportframe/chart.h"
@@ -105,6 +106,8 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
     if (QWidget* search = makeSearch())
         column->addWidget(search);
     column->addWidget(makeGrid(), 2);
+    if (search_)
+        search_->list = grid_;
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(commands_);
     if (is_.tree)
@@ -113,7 +116,7 @@ ReportForm::ReportForm(ReportDefinition definition, QWidget* parent)
         report = sideBySide(makeLists(), 290, report);
     layout->addWidget(report, 1);
     EnterAsTab(this);
-    if (QWidget* search = lists_.isEmpty() ? static_cast<QWidget*>(searchText_) : lists_.first())
+    if (QWidget* search = lists_.isEmpty() ? static_cast<QWidget*>(search_) : lists_.first())
         search->setFocus();
     if (is_.opened)
         is_.opened(*this);
@@ -405,18 +408,11 @@ QWidget* ReportForm::makeSearch() {
     auto* row = new QHBoxLayout(line);
     row->setContentsMargins(0, 0, 0, 0);
     if (!is_.searchFields.isEmpty()) {
-        searchField_ = new QComboBox;
-        searchField_->setObjectName("ComboBox_FilterItems");
-        searchField_->addItems(is_.searchFields);
-        searchText_ = new QLineEdit;
-        searchText_->setObjectName("Edit_FilterContent");
-        searchText_->setClearButtonEnabled(true);
-        searchText_->setMaximumWidth(260);
-        connect(searchField_, &QComboBox::activated, searchText_, &QLineEdit::clear);
-        connect(searchText_, &QLineEdit::textChanged, this, &ReportForm::narrow);
-        row->addWidget(new QLabel("过滤："));
-        row->addWidget(searchField_);
-        row->addWidget(searchText_, 1);
+        search_ = new SearchRow(is_.searchFields, "过滤：");
+        search_->newFieldEmptiesText = true;
+        search_->waitsForEnter = [] { return false; };
+        search_->changed = [this] { narrow(); };
+        row->addWidget(search_, 1);
     }
     row->addWidget(subject_ = new QLabel);
     row->addStretch();
@@ -426,10 +422,10 @@ QWidget* ReportForm::makeSearch() {
 
 // Hides the rows that the searched text or the row filter doesn't let through.
 void ReportForm::narrow() {
-    if (!searchText_ && !is_.rowFilter)
+    if (!search_ && !is_.rowFilter)
         return;
-    const QString field = searchText_ ? searchField_->currentText() : QString();
-    const QString text = searchText_ ? searchText_->text().trimmed() : QString();
+    const QString field = search_ ? search_->field() : QString();
+    const QString text = search_ ? search_->text() : QString();
     const QString value = is_.rowFilter ? request().value(is_.rowFilter->field) : QString();
     rows_.setFilter([this, field, text, value](const RowView& row) {
         return (text.isEmpty() || is_.matches(row, field, text)) &&
@@ -595,8 +591,8 @@ QStringList ReportForm::limits() const {
         }
     if (!asked_.conditionText.isEmpty())
         texts << "条件：" + asked_.conditionText;
-    if (searchText_ && !searchText_->text().trimmed().isEmpty())
-        texts << "过滤：" + searchField_->currentText() + " " + searchText_->text().trimmed();
+    if (search_ && !search_->text().isEmpty())
+        texts << "过滤：" + search_->field() + " " + search_->text();
     return texts;
 }
 

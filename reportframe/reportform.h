@@ -195,8 +195,7 @@ private:
     class DateBox* closingDate_ = nullptr;
     PlaceTree* tree_ = nullptr;
     QList<SideList*> lists_;
-    class QComboBox* searchField_ = nullptr;
-    class QLineEdit* searchText_ = nullptr;
+    class SearchRow* search_ = nullptr;
     class QLabel* subject_ = nullptr;
     QLabel* howToRun_ = nullptr; // stands in the empty grid
     DataGrid* grid_;

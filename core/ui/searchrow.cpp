@@ -1,6 +1,7 @@
 #include "core/ui/searchrow.h"
 
 #include "core/rules/context.h"
+#include "core/ui/datagrid.h"
 #include "core/ui/messages.h"
 
 #include <QComboBox>
@@ -22,7 +23,10 @@ SearchRow::SearchRow(const QStringList& fields, const QString& caption)
     text_->setObjectName("Edit_FilterContent");
     text_->setClearButtonEnabled(true);
     text_->setMaximumWidth(320);
-    connect(text_, &QLineEdit::returnPressed, this, &SearchRow::report);
+    connect(text_, &QLineEdit::returnPressed, this, [this] {
+        report();
+        text_->selectAll(); // the next scan takes its place
+    });
     typing_.setSingleShot(true);
     typing_.setInterval(120);
     connect(&typing_, &QTimer::timeout, this, &SearchRow::report);
@@ -84,4 +88,24 @@ void SearchRow::keyPressEvent(QKeyEvent* event) {
         QCoreApplication::sendEvent(list, event);
     else
         QWidget::keyPressEvent(event);
+}
+
+void SearchRow::showEvent(QShowEvent* event) {
+    if (list)
+        list->parentWidget()->installEventFilter(this); // which gets the keys that it has no use for
+    QWidget::showEvent(event);
+}
+
+bool SearchRow::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::KeyPress || !list->hasFocus() ||
+        std::ranges::any_of(list->columns(), &GridColumn::editable))
+        return false;
+    const auto& key = static_cast<const QKeyEvent&>(*event);
+    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    if (isCommand || key.text().trimmed().isEmpty() || !key.text().at(0).isPrint())
+        return false;
+    text_->setFocus();
+    text_->selectAll();
+    QCoreApplication::sendEvent(text_, event);
+    return true;
 }

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+class DataGrid;
 class QComboBox;
 class QHBoxLayout;
 class QLineEdit;
@@ -28,11 +29,14 @@ public:
     // Else a pause in typing searches too. Preset: while the account set forces pages.
     std::function<bool()> waitsForEnter;
     bool newFieldEmptiesText = false;
-    // Gets the keys that go up and down, so that the text can keep the keyboard.
-    QWidget* list = nullptr;
+    // Gets the keys that go up and down, so that the text can keep the keyboard. If nothing can be entered in
+    // it, what is typed there goes to the text.
+    DataGrid* list = nullptr;
 
 protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void showEvent(QShowEvent* event) override;
 
 private:
     void report();

@@ -36,6 +36,7 @@ public:
         makeGrid(fields);
         filter_->setObjectName("Edit_FilterContent");
         filter_->setMaximumWidth(220);
+        connect(filter_, &QLineEdit::returnPressed, filter_, &QLineEdit::selectAll);
         connect(filter_, &QLineEdit::textChanged, this,
                 [this](const QString& text) { catalogue_.filter(text.trimmed()); });
 

@@ -31,6 +31,7 @@ TFormZW_MakeJzpz::TFormZW_MakeJzpz(QWidget* parent) : QDialog(parent), kinds_(vo
         day_->setDate(std::clamp(FormDM->BusinessDate, period->from, period->to));
     showLastDay();
     EnterAsTab(this);
+    day_->setFocus(); // a day that is typed at once, and Enter, must not make vouchers up to another
     setFixedSize(440, 620);
 }
 

@@ -94,6 +94,7 @@ void complete(ReportForm& form, const std::shared_ptr<Paging>& paging) {
         paging->form->run();
     };
     form.placeAroundGrid(paging->search, paging->pager);
+    QWidget::setTabOrder(paging->search->focusProxy(), form.grid());
     paging->search->setFocus();
     for (QRadioButton* button : form.findChildren<QRadioButton*>())
         for (const PartnerType& type : types)

@@ -39,6 +39,12 @@ struct StockReports : ReportTest {
 };
 INSTANTIATE_ON_BOTH(StockReports);
 
+void search(ReportForm& form, const QString& text) {
+    auto* box = form.findChild<QLineEdit*>("Edit_FilterContent");
+    box->setText(text);
+    QTest::keyClick(box, Qt::Key_Return);
+}
+
 TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
     ReportForm form(stockDetail());
     const auto batches = [&] {
@@ -64,7 +70,7 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
     form.ask("CCTJ", "%");
     press(form, "tbHZ");
 
-    form.findChild<QLineEdit*>("Edit_FilterContent")->setText("莫西林");
+    search(form, "莫西林");
     EXPECT_EQ(column(form.rows(), "SCPH"), "B1 B2 B3");
     EXPECT_EQ(form.grid()->footerText("LSJE"), "216.00");
     run->execute("insert into YP_Price (BMBM, YPBM, PFJ, LSJ, HYJ) values ('02', 'A1', 1, 2, 3)");
@@ -152,9 +158,9 @@ TEST_P(StockReports, TheSummaryTestsTheSumsOfEachDrug) {
     EXPECT_EQ(first.number("LSJE"), 216);
     EXPECT_EQ(first.number("MLL"), 82.73);
     EXPECT_EQ(form.grid()->footerText("MC"), "共[2]个品种");
-    form.findChild<QLineEdit*>("Edit_FilterContent")->setText("DCXC");
+    search(form, "DCXC");
     EXPECT_EQ(form.grid()->footerText("KCJE"), "900.00");
-    form.findChild<QLineEdit*>("Edit_FilterContent")->clear();
+    search(form, "");
     EXPECT_EQ(drugs("Kind", "5"), "A2 0");
     EXPECT_TRUE(form.rows().at(0).isEmpty("CBJJ") && form.rows().at(0).isEmpty("MLL"));
     EXPECT_EQ(drugs("Kind", "7"), "A1 9") << "only the stopped batches count";

@@ -106,10 +106,19 @@ const DataGrid* gridOfReportOrRegister(const QWidget& window) {
     return list ? list->grid() : nullptr;
 }
 
-// Where somebody types or scans at once.
-void expectBeginningInSearch(const QWidget& window) {
-    const auto* search = window.findChild<QLineEdit*>("Edit_FilterContent");
-    EXPECT_TRUE(!search || window.window()->focusWidget() == search) << "the cursor isn't in its search";
+// Who types or scans at once, and then once more, means it.
+void expectScansInSearch(const QWidget& window) {
+    auto* search = window.findChild<QLineEdit*>("Edit_FilterContent");
+    if (!search)
+        return;
+    for (const char* code : {"6990303000026", "01020004", ""}) {
+        if (!*code)
+            search->clear();
+        for (const char* key = code; *key; ++key)
+            QTest::keyClick(window.window()->focusWidget(), *key);
+        EXPECT_EQ(search->text(), code);
+        QTest::keyClick(*code ? window.window()->focusWidget() : search, Qt::Key_Return);
+    }
 }
 
 void expectDistinctAltKeys(const QWidget& window) {
@@ -254,7 +263,7 @@ TEST_P(EveryWindow, OpensAndFindsRowsButNotWithoutItsRight) {
             continue;
         SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
         EXPECT_TRUE(visit(main, entry, [&](QWidget& window) {
-            expectBeginningInSearch(window);
+            expectScansInSearch(window);
             if (preparations.contains(entry.key))
                 preparations[entry.key](window);
             const DataGrid* grid = gridOfReportOrRegister(window);
