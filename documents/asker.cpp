@@ -1,13 +1,16 @@
 #include "documents/asker.h"
 
 #include "core/ui/busy.h"
-#include "core/ui/dialogs.h"
 #include "core/ui/messages.h"
 #include "masterdata/records/accountsform.h"
 
 bool WindowAsker::confirm(const QString& question) {
     const NormalCursor arrow;
     return Confirm(owner_, question);
+}
+void WindowAsker::inform(const QString& text) {
+    const NormalCursor arrow;
+    MsgBox(owner_, text, "提示：", QMessageBox::Information);
 }
 RowView WindowAsker::pickDrug(const Dataset& found) {
     return PickDrugFromResults(owner_, found);
@@ -32,12 +35,4 @@ std::optional<Account> WindowAsker::pickAccount() {
 }
 std::optional<CodeName> WindowAsker::pickItem(const QString& kind, const QString& current) {
     return ChooseAuxItem(owner_, kind, current);
-}
-void WindowAsker::inform(const QString& text) {
-    const NormalCursor arrow;
-    MsgBox(owner_, text, "提示：", QMessageBox::Information);
-}
-std::optional<QString> WindowAsker::enterPassword(const QString& caption, const QString& prompt) {
-    const NormalCursor arrow;
-    return InputValue(owner_, caption, prompt, {}, InputMode::Masked);
 }

@@ -7,17 +7,13 @@
 
 class QWidget;
 
-// Who buys a drug that is only sold to people known by name.
-struct Buyer {
-    QString name, identity, phone, address; // XSD_ZB: DWMC, SFZH, LXDH, LXDZ
-};
-
 // What the rules of a document ask its user in the middle of a step. The window shows dialogs; tests answer
 // from a script.
 class Asker {
 public:
     virtual ~Asker() = default;
     virtual bool confirm(const QString& question) = 0; // No is preset
+    virtual void inform(const QString&) {}
     // One of several rows that a search found; none when the user cancels.
     virtual RowView pickDrug(const Dataset& found) = 0;
     virtual RowView pickPartner(const Dataset& found) = 0;
@@ -32,25 +28,13 @@ public:
     virtual std::optional<CodeName> pickItem(const QString& /*kind*/, const QString& /*current*/) {
         return {};
     }
-
-    // --- only sales ask these
-    virtual void inform(const QString&) {}
-    virtual std::optional<QString> enterPassword(const QString& /*caption*/, const QString& /*prompt*/) {
-        return {};
-    }
-    // `limit` is how much of the drug one person may buy: "2盒".
-    virtual std::optional<Buyer> identifyBuyer(const QString& /*customer*/, const QString& /*drug*/,
-                                               const QString& /*limit*/) {
-        return {};
-    }
-    // Shows what a customer should have paid by now, if there is anything. False stops the sale.
-    virtual bool acceptOverdue(const CodeName& /*customer*/) { return true; }
 };
 
 class WindowAsker : public Asker {
 public:
     explicit WindowAsker(QWidget* owner) : owner_(owner) {}
     bool confirm(const QString& question) override;
+    void inform(const QString& text) override;
     RowView pickDrug(const Dataset& found) override;
     RowView pickPartner(const Dataset& found) override;
     RowView pickBatch(const Dataset& found) override;
@@ -59,8 +43,6 @@ public:
     QString addDrug(const QString& barCode) override;
     std::optional<Account> pickAccount() override;
     std::optional<CodeName> pickItem(const QString& kind, const QString& current) override;
-    void inform(const QString& text) override;
-    std::optional<QString> enterPassword(const QString& caption, const QString& prompt) override;
 
 protected:
     QWidget* owner_;

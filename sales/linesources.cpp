@@ -8,6 +8,7 @@
 #include "masterdata/lookup/availablestock.h"
 #include "sales/prescriptions/states.h"
 #include "sales/sale.h"
+#include "sales/saleasker.h"
 
 static void leaveOutOfPromotions(const Row& line) {
     line.set("ZPCX", "");
@@ -166,8 +167,8 @@ void Sale::sourceDropped(const QString& sourceKind) {
 std::optional<Buyer> Sale::buyerOf(const RowView& prescription, const Dataset& drugs, Asker& asker) const {
     const RowView limited = drugs.find({{"TSFL", ephedrine}});
     if (limited && prescription.isEmpty("SFZH"))
-        return asker.identifyBuyer(head().text("DWBM"), limited.text("MC"),
-                                   ShortestNumber(ephedrineLimit) + limited.text("JLDW"));
+        return SaleAsker::of(asker).identifyBuyer(head().text("DWBM"), limited.text("MC"),
+                                                  ShortestNumber(ephedrineLimit) + limited.text("JLDW"));
     return Buyer{prescription.text("XM"), prescription.text("SFZH"), prescription.text("DH"),
                  prescription.text("DZ")};
 }

@@ -15,6 +15,7 @@
 #include "sales/orders/salesorder.h"
 #include "sales/overdue.h"
 #include "sales/prescriptions/sold.h"
+#include "sales/saleasker.h"
 #include "sales/salepayment.h"
 #include "sales/vouchers.h"
 
@@ -53,7 +54,7 @@ bool Sale::accepts(const RowView& customer, Asker& asker) {
     if (type != 4)
         refuse(CheckCustomerGsp(customer.text("BM"), type));
     refuse(CheckScope(drugsOf(lines), customer.text("JYFW"), "客户"));
-    return (type == 4 || asker.acceptOverdue({customer.text("BM"), customer.text("MC")})) &&
+    return (type == 4 || SaleAsker::of(asker).acceptOverdue({customer.text("BM"), customer.text("MC")})) &&
            dropSignature(asker);
 }
 
@@ -368,7 +369,7 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
         asker.inform("此药为双轨制处方药，请凭处方或在执业药师指导下使用！");
     if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
         return true;
-    const std::optional<Buyer> buyer = asker.identifyBuyer(
+    const std::optional<Buyer> buyer = SaleAsker::of(asker).identifyBuyer(
         head().text("DWBM"), drug.text("MC"), ShortestNumber(drug.number("XGSL")) + drug.text("JLDW"));
     if (!buyer || buyer->name.isEmpty())
         return false;

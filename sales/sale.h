@@ -2,6 +2,8 @@
 #include "masterdata/lookup/search.h"
 #include "sales/salesdocument.h"
 
+struct Buyer;
+
 // Drugs sold to a customer, by a slip of the back office or at the counter. The batch that expires first is
 // sold first; promotions add and price lines of their own.
 class Sale : public SalesDocument {

@@ -11,6 +11,7 @@
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
 #include "members/cards/cards.h"
+#include "sales/saleasker.h"
 
 namespace {
 
@@ -393,7 +394,7 @@ bool SalesDocument::authorize(Asker& asker) {
     }
     if (passwords.isEmpty())
         return true;
-    const std::optional<QString> typed = asker.enterPassword("密码验证", "请输入会员卡密码：");
+    const std::optional<QString> typed = SaleAsker::of(asker).enterCardPassword();
     if (typed && std::ranges::none_of(
                      passwords, [&](const QString& password) { return passwordMatches(*typed, password); }))
         throw CheckFailure("密码错!");

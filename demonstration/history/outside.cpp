@@ -4,6 +4,7 @@
 #include "demonstration/story.h"
 #include "exchange/catalogues/drugcatalogue.h"
 #include "sales/sale.h"
+#include "sales/saleasker.h"
 
 namespace {
 
@@ -33,7 +34,7 @@ void listInsuredDrugs() {
 
 // A pack that came in with its code leaves with it, and its buyer has to show his identity card.
 void sellSupervisedPack() {
-    struct : AgreeingAsker {
+    struct : AgreeingAsker, SaleAsker {
         std::optional<Buyer> identifyBuyer(const QString&, const QString&, const QString&) override {
             return Buyer{"吴志远", "990101198207150014", "13900004001", "江州市和平路26号"};
         }

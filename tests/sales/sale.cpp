@@ -1,5 +1,6 @@
 #include "sales/sale.h"
 #include "sales/orders/salesorder.h"
+#include "sales/saleasker.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -525,7 +526,7 @@ TEST_P(Sales, AnImportedPriceIsWhatTheCustomerPays) {
 
 TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
-    struct BuyerAsker : std::remove_reference_t<decltype(asker)> {
+    struct BuyerAsker : ScriptedAsker, SaleAsker {
         std::optional<Buyer> named;
         std::optional<Buyer> identifyBuyer(const QString&, const QString&, const QString&) override {
             return named;
