@@ -6,37 +6,22 @@
 #include <QMutex>
 #include <QSaveFile>
 
-#include <limits>
-
 #define SI_NO_CONVERSION // the text stays UTF-8
 #include <SimpleIni.h>
 
+// A static library's resources have to be asked for.
+static void openResources() {
+    Q_INIT_RESOURCE(schema);
+}
+
 SettingRange settingRange(const QString& section, const QString& key) {
-    static const SettingRange dayOfMonth{1, 31}, days{0, 3660}, pixels{0, 16384};
-    // "*" is any section: windows and print formats have one each.
-    static const struct {
-        QString section, key;
-        SettingRange range;
-    } ranges[] = {
-        {"Public", "JD", {0, 4}},
-        {"Public", "Birthdy_Alert_Days", days},
-        {"Public", "Certificates_Alert_Days", days},
-        {"GSP", "GenerateDHD_Days", days},
-        {"GSP", "RepairPlan_Alert_Days", dayOfMonth},
-        {"GSP", "Repair_Alert_Days", dayOfMonth},
-        {"GSP", "CheckPlan_Alert_Days", dayOfMonth},
-        {"GSP", "Check_Alert_Days", dayOfMonth},
-        {"*", "width", pixels},
-        {"*", "height", pixels},
-        {"*", "PageSize", {0, 100000}},
-        {"*", "AllRows", {0, 999}},
-        {"*", "AllCopies", {0, 99}},
-    };
-    for (const auto& entry : ranges)
-        if (entry.key.compare(key, Qt::CaseInsensitive) == 0 &&
-            (entry.section == u"*" || entry.section.compare(section, Qt::CaseInsensitive) == 0))
-            return entry.range;
-    return {0, std::numeric_limits<int>::max()};
+    static const IniFile ranges = [] {
+        openResources();
+        return IniFile(QStringLiteral(":/schema/settings.ini"));
+    }();
+    const QString any = ranges.text(QStringLiteral("*"), key, QStringLiteral("0 2147483647"));
+    const QStringList range = ranges.text(section, key, any).split(u' ');
+    return {range[0].toInt(), range[1].toInt()};
 }
 
 // The thread that tries a server reads a setting too. Only the main thread writes.
