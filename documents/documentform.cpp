@@ -59,9 +59,9 @@ QHash<int, KeyTarget> usualKeys() {
             {322, {"XJS"}},
             {341, {"JSFSBM"}},
             {352, {"BZ"}},
-            {401, {"DWBM", KeyTarget::BoxButton}},
-            {402, {"YPBM", KeyTarget::CellButton}},
-            {403, {"SCPH", KeyTarget::CellButton}},
+            {401, {"DWBM", KeyTarget::BoxPicker}},
+            {402, {"YPBM", KeyTarget::CellPicker}},
+            {403, {"SCPH", KeyTarget::CellPicker}},
             {405, {"SL", KeyTarget::CellButton}}};
 }
 
@@ -83,8 +83,10 @@ DocumentForm::DocumentForm(std::unique_ptr<Document> document, const DocumentLay
 
     follow(header_);
     follow(footer_);
-    hotKeys_ = new HotKeys(this, layout_.keyScope.isEmpty() ? layout_.code : layout_.keyScope,
-                           [this](int command) { runCommand(command); });
+    hotKeys_ = new HotKeys(
+        this, layout_.keyScope.isEmpty() ? layout_.code : layout_.keyScope,
+        [this](int command) { runCommand(command); },
+        [this](int command) { return layout_.keys.value(command).picks(); });
     EnterAsTab(this);
     if (layout_.logged)
         WriteLog("进入[" + layout_.caption + "]");
@@ -680,7 +682,7 @@ void DocumentForm::runCommand(int command) {
 }
 
 void DocumentForm::goTo(const KeyTarget& target) {
-    if (target.kind == KeyTarget::CellButton) {
+    if (target.kind == KeyTarget::CellPicker || target.kind == KeyTarget::CellButton) {
         grid_->focusCell(target.field);
         if (grid_->currentField() == target.field) // the user may have hidden the column
             grid_->pressButton();

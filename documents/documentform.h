@@ -16,11 +16,13 @@ class QPushButton;
 struct KeyTarget {
     enum Kind {
         Box,        // of the header or the footer
-        BoxButton,  // its "…"
-        CellButton, // in the current line
+        BoxPicker,  // its "…"
+        CellPicker, // that of a cell in the current line
+        CellButton, // the same where it picks nothing for the cell
     };
     QString field;
     Kind kind = Box;
+    bool picks() const { return kind == BoxPicker || kind == CellPicker; }
 };
 QHash<int, KeyTarget> usualKeys(); // by command
 

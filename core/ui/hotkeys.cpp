@@ -186,8 +186,10 @@ private:
 
 } // namespace
 
-HotKeys::HotKeys(QWidget* window, const QString& code, std::function<void(int)> run)
-    : QObject(window), window_(window), code_(code), run_(std::move(run)), keys_(commandsOf(code)) {
+HotKeys::HotKeys(QWidget* window, const QString& code, std::function<void(int)> run,
+                 std::function<bool(int)> picks)
+    : QObject(window), window_(window), code_(code), run_(std::move(run)), picks_(std::move(picks)),
+      keys_(commandsOf(code)) {
     qApp->installEventFilter(this);
 }
 
@@ -219,9 +221,7 @@ bool HotKeys::eventFilter(QObject* watched, QEvent* event) {
     if (command == 0)
         return false;
     event->accept();
-    // What a picker brings takes the place of what is being typed; anything else needs it stored.
-    static const QSet<int> pickers = {401, 402, 403, 411, 412};
-    if (event->type() == QEvent::KeyPress && (pickers.contains(command) || finishEntry(window_)))
+    if (event->type() == QEvent::KeyPress && (picks_(command) || finishEntry(window_)))
         attempt(window_, {}, [&] { run_(command); });
     return true;
 }

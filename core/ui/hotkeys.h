@@ -8,10 +8,11 @@ class QWidget;
 
 // The keys that the account set gives the commands of a document. They work wherever the focus is in its
 // window, and the focused control never sees them.
-//     new HotKeys(this, "RKD", [this](int command) { runCommand(command); });
 class HotKeys : public QObject {
 public:
-    HotKeys(QWidget* window, const QString& code, std::function<void(int command)> run);
+    // What a command picks takes the place of what is being typed; any other needs it stored first.
+    HotKeys(QWidget* window, const QString& code, std::function<void(int command)> run,
+            std::function<bool(int command)> picks);
     void edit();                      // lets the user choose them
     QString keyOf(int command) const; // "F12"; empty when it has none
 
@@ -24,5 +25,6 @@ private:
     QWidget* window_;
     QString code_;
     std::function<void(int)> run_;
+    std::function<bool(int)> picks_;
     Dataset keys_;
 };

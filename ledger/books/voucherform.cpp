@@ -48,8 +48,8 @@ DocumentLayout layoutOfVouchers(bool inDialog) {
             .keys = {{2, {"RQ"}},
                      {3, {"PZZ"}},
                      {4, {"FJS"}},
-                     {411, {"ZY", KeyTarget::CellButton}},
-                     {412, {"KMBM", KeyTarget::CellButton}}}};
+                     {411, {"ZY", KeyTarget::CellPicker}},
+                     {412, {"KMBM", KeyTarget::CellPicker}}}};
 }
 
 } // namespace

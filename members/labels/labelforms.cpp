@@ -123,8 +123,9 @@ protected:
 
 private:
     void addCommands() {
-        auto* keys = new HotKeys(this, kind_.code,
-                                 [this](int command) { attempt(this, {}, [&] { runCommand(command); }); });
+        auto* keys = new HotKeys(
+            this, kind_.code, [this](int command) { runCommand(command); },
+            [](int command) { return command == 402; });
         addNavigator();
         commands->addIcon("tbAddLine", "list-add", "添加行", [this] { addLine(); });
         commands->addIcon("tbDeleteLine", "list-remove", "删除行", [this] { runCommand(801); });

@@ -132,7 +132,7 @@ DocumentLayout partnersLayout() {
         typedColumn("BZ")};
     layout.sums = {"WJS"};
     layout.countField = "DWMC";
-    layout.keys.insert(401, {"DWBM", KeyTarget::CellButton});
+    layout.keys.insert(401, {"DWBM", KeyTarget::CellPicker});
     layout.savesBeforeRight = true;
     return layout;
 }

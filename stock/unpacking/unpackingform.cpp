@@ -39,8 +39,8 @@ DocumentLayout unpackingLayout(bool quick) {
     layout.keys.insert({{201, {"YPBM"}},
                         {202, {"SCPH"}},
                         {203, {"SL"}},
-                        {402, {"YPBM", KeyTarget::BoxButton}},
-                        {403, {"SCPH", KeyTarget::BoxButton}}});
+                        {402, {"YPBM", KeyTarget::BoxPicker}},
+                        {403, {"SCPH", KeyTarget::BoxPicker}}});
     layout.keyScope = quick ? "CLD_POS" : "";
     layout.scans = false;
     return layout;

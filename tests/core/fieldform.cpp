@@ -403,11 +403,16 @@ TEST_F(UiProgram, EnterGoesOnAndPressesButtons) {
     EXPECT_EQ(searches, 1);
 }
 
+bool picksDrugs(int command) {
+    return command == 402;
+}
+
 TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
     QWidget window;
     QLineEdit box(&window);
     QList<int> commands;
-    HotKeys keys(&window, "RKD", [&](int command) { commands << command; });
+    HotKeys keys(
+        &window, "RKD", [&](int command) { commands << command; }, picksDrugs);
     show(window);
     box.setFocus();
     QTest::keyClick(&box, Qt::Key_F2);
@@ -415,8 +420,8 @@ TEST_F(UiProgram, HotKeysRunBeforeTheFocusedBoxSeesThem) {
     QTest::keyClick(&box, Qt::Key_E);
     EXPECT_EQ(commands, QList<int>({402, 361}));
     EXPECT_EQ(box.text(), "e");
-    EXPECT_EQ(HotKeys(&window, "XSD_POS", {}).keyOf(402), "F2");
-    EXPECT_EQ(HotKeys(&window, "XSD_PO", {}).keyOf(402), "");
+    EXPECT_EQ(HotKeys(&window, "XSD_POS", {}, {}).keyOf(402), "F2");
+    EXPECT_EQ(HotKeys(&window, "XSD_PO", {}, {}).keyOf(402), "");
 }
 
 TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
@@ -438,7 +443,8 @@ TEST_F(UiProgram, HotKeysAreChosenByPressingThem) {
     });
     QWidget window;
     QList<int> commands;
-    HotKeys keys(&window, "RKD", [&](int command) { commands << command; });
+    HotKeys keys(
+        &window, "RKD", [&](int command) { commands << command; }, picksDrugs);
     keys.edit();
     show(window);
     QTest::keyClick(&window, Qt::Key_B, Qt::ControlModifier);
