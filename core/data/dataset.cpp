@@ -183,12 +183,30 @@ QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<
 
 // --- rows
 
+// Rows may lack a field that others have, and it reads as empty. A name that no table knows is misspelt: that
+// fails every test, and must not stop a sale.
+static int columnRead(const Dataset& rows, QAnyStringView field) {
+    const int column = rows.indexOf(field);
+    if (column >= 0 || field.empty())
+        return column;
+    static const QSet<QString> known = [] {
+        QSet<QString> names;
+        for (const TableInfo& table : Catalogue::instance().tables())
+            for (const Column& column : table.columns)
+                names << column.name.toLower();
+        return names;
+    }();
+    if (!known.contains(field.toString().toLower()))
+        qCritical("No table has a field %s", qPrintable(field.toString()));
+    return column;
+}
+
 QVariant RowView::value(QAnyStringView field) const {
-    return dataset_->valueOf(id_, dataset_->indexOf(field));
+    return dataset_->valueOf(id_, columnRead(*dataset_, field));
 }
 
 QString RowView::text(QAnyStringView field) const {
-    const int column = dataset_->indexOf(field);
+    const int column = columnRead(*dataset_, field);
     if (column >= 0 && dataset_->data_.columns[column].isText())
         return dataset_->data_.cells[column].texts.at(id_);
     const QVariant value = dataset_->valueOf(id_, column);
@@ -196,7 +214,7 @@ QString RowView::text(QAnyStringView field) const {
 }
 
 double RowView::number(QAnyStringView field) const {
-    const int column = dataset_->indexOf(field);
+    const int column = columnRead(*dataset_, field);
     if (column < 0)
         return 0;
     if (dataset_->data_.columns[column].isText())

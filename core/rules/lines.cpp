@@ -142,7 +142,7 @@ QString CalcPurchaseLineAmounts(const QString& changed, const Row& row, const Li
     if (changed == "SL_DH")
         row.set("WDSL", row.number("SL") - row.number("YDSL"));
     LineAmounts line = purchaseLine(row, rules);
-    calcLine(changed, line, false, false);
+    calcLine(changed == "SL_DH" ? "SL" : changed, line, false, false);
     return line.refusal();
 }
 
@@ -153,7 +153,7 @@ QString CalcSalesLineAmounts(const QString& changed, const Row& row, const LineR
     else if (changed == "SL_XD")
         row.set("WFSL", row.number("SL"));
     const bool isOffTag = changed == "ZK" && rules.tracksTaxedPrice() && line["YJ_HS"] != 0;
-    calcLine(isOffTag ? "YJ_HS" : changed, line, true, row.flag("ZP"));
+    calcLine(isOffTag ? "YJ_HS" : changed == "SL_XD" ? "SL" : changed, line, true, row.flag("ZP"));
     return line.refusal();
 }
 

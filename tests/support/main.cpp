@@ -12,6 +12,8 @@ QtMessageHandler standardHandler;
 void withoutScreenNoise(QtMsgType type, const QMessageLogContext& context, const QString& text) {
     if (!text.startsWith(u"This plugin does not support "))
         standardHandler(type, context, text);
+    if (type == QtCriticalMsg)
+        ADD_FAILURE() << text.toStdString();
 }
 
 } // namespace
