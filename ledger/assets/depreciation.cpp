@@ -11,8 +11,11 @@ namespace {
 const QString records = "本期固定资产折旧记录";
 
 // The life counts from the asset's entry.
+double lifeLeft(const RowView& card) {
+    return snapped(card.number("LifeSpan") + card.number("LastDepPerid") - card.number("AccDepPerid"));
+}
 bool hasLifeLeft(const RowView& card) {
-    return snapped(card.number("AccDepPerid") - card.number("LastDepPerid")) < card.number("LifeSpan");
+    return lifeLeft(card) > 0;
 }
 
 void addUp(const Row& row, const QVariant& work, double workBefore, double valueBefore) {
@@ -37,18 +40,26 @@ void describe(const Row& row, const RowView& card) {
     row.set("LastDepValue", card.value("AccDepValue"));
 }
 
-// Whether it would be generated so today: the card may have been corrected or retired since.
-bool fitsCard(const RowView& row, const RowView& card) {
-    Dataset renewed = Dataset::ofTable("FA_Depreciation");
-    const Row now = renewed.append();
+// As it would be generated today, with the work that was entered.
+Dataset generatedAnew(const RowView& row, const RowView& card) {
+    Dataset rows = Dataset::ofTable("FA_Depreciation");
+    const Row now = rows.append();
+    now.set("Period", row.value("Period"));
     describe(now, card);
-    if (card.text("DepMode") != byPeriods && !row.isEmpty("CurWork"))
+    const bool wasEntered = row.text("DepMode") == byWork && !row.isEmpty("CurWork");
+    if (card.text("DepMode") == byWork && wasEntered && row.number("CurWork") <= lifeLeft(card))
         addUp(now, row.value("CurWork"), now.number("LastWork"), now.number("LastDepValue"));
-    const QStringList fields = {"DepMode",     "OrgValue",      "PerValue",     "CurDepValue",
-                                "AccDepValue", "AccDepSubCode", "DepExpSubCode"};
-    return card.text("InState") == "在册" && std::ranges::all_of(fields, [&](const QString& field) {
-               return now.value(field) == row.value(field);
-           });
+    return rows;
+}
+
+// The card may have been corrected, retired or depreciated for another month since.
+bool fitsCard(const RowView& row, const RowView& card) {
+    const Dataset anew = generatedAnew(row, card);
+    const QStringList fields = {"DepMode",     "OrgValue",    "PerValue",      "LastWork",     "LastDepValue",
+                                "CurDepValue", "AccDepValue", "AccDepSubCode", "DepExpSubCode"};
+    return card.text("InState") == "在册" && hasLifeLeft(card) &&
+           std::ranges::all_of(
+               fields, [&](const QString& field) { return anew.at(0).value(field) == row.value(field); });
 }
 
 } // namespace
@@ -112,6 +123,26 @@ void Depreciation::generate() const {
     });
 }
 
+void Depreciation::renew() const {
+    const auto renewed = [this] {
+        const Dataset cards = depreciatedCards();
+        Dataset rows = stored();
+        for (int i = rows.count() - 1; i >= 0; --i) {
+            const Row row = rows.at(i);
+            const RowView card = cards.find({{"Code", row.text("FaCode")}});
+            if (row.flag("Audit"))
+                continue;
+            if (!card)
+                rows.remove(row);
+            else if (!fitsCard(row, card))
+                row.copyFrom(generatedAnew(row, card).at(0));
+        }
+        return rows;
+    };
+    if (renewed().hasChanges())
+        changeBooks([&](Transaction& transaction) { renewed().apply(transaction); });
+}
+
 QStringList Depreciation::leftOut() const {
     const Dataset cards = depreciatedCards(), rows = stored();
     QStringList assets;
@@ -158,11 +189,8 @@ void Depreciation::post(Step step) const {
                 card.text("InState") != "在册") // its reduction took all of it off the books
                 throw Failure(QString("固定资产[%1 %2]已退役，取消审核前，请先删除其减少记录！")
                                   .arg(card.text("Code"), card.text("Name")));
-            if (step == Audit && !hasLifeLeft(card))
-                throw Failure(QString("固定资产[%1 %2]已提足折旧，请先删除该行！")
-                                  .arg(card.text("Code"), card.text("Name")));
             if (step == Audit && !fitsCard(row, card))
-                throw Failure(QString("固定资产[%1 %2]在生成折旧后已变动，请删除折旧记录后重新生成！")
+                throw Failure(QString("固定资产[%1 %2]在生成折旧后已变动，请核对后重新审核！")
                                   .arg(card.text("Code"), card.text("Name")));
             card.set("AccDepPerid", card.number("AccDepPerid") + sign * row.number("CurWork"));
             card.set("AccDepValue", card.number("AccDepValue") + sign * row.number("CurDepValue"));
@@ -212,10 +240,9 @@ bool Depreciation::waitsForAudit(const QString& voucher) {
 void Depreciation::enterWork(const Row& row, const QVariant& work) {
     if (row.flag("Audit"))
         throw Failure(records + "已审核，不能修改！");
-    const double beforeEntry =
-        FormDM->MainConnection->value("select LastDepPerid from FA_Info where Code = ?", {row.text("FaCode")})
-            .toDouble();
-    const double left = snapped(row.number("LifeSpan") + beforeEntry - row.number("LastWork"));
+    Dataset card;
+    card.open(*FormDM->MainConnection, "FA_Info", "Code = ?", {row.text("FaCode")});
+    const double left = card.isEmpty() ? 0 : lifeLeft(card.at(0));
     if (work.toDouble() > left)
         throw Failure("[" + row.column("CurWork").caption + "]不能大于剩余的工作量" +
                       FormatNumber(2, left, true) + "！");

@@ -13,6 +13,8 @@ public:
     void require(Step step) const;
 
     void generate() const;
+    // What isn't audited yet follows the cards: it may have been generated before the last month was audited.
+    void renew() const;
     // Assets that the month doesn't depreciate: entered after its rows, or without any work.
     QStringList leftOut() const;
     bool isMissingInBooks() const;

@@ -203,6 +203,7 @@ void DepreciationForm::load(const QDate& first) {
     const Depreciation month(first);
     if (view_.entersWork && month.stored().isEmpty())
         month.generate();
+    month.renew();
     rows_ = month.stored();
     filter();
 }

@@ -57,7 +57,11 @@ DocumentLayout layoutOfVouchers(bool inDialog) {
 TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent, Shown shown)
     : DocumentForm(std::make_unique<Voucher>(shown == Shown::InDialog ? "还没有填写[凭证字]呢！" : ""),
                    layoutOfVouchers(shown == Shown::InDialog), parent) {
-    balance_ = addButton(lineTools(), "btZP", "自动找平(&B)", [this] { voucher().balance(); });
+    balance_ = addButton(lineTools(), "btZP", "自动找平(&B)", [this] {
+        voucher().balance();
+        if (const RowView line = voucher().lines.current(); line && line.isEmpty("KMBM"))
+            grid()->focusCell("KMBM");
+    });
     addButton(lineTools(), "btPrior", "前翻(Ctrl+↑)", [this] { runCommand(701); });
     addButton(lineTools(), "btNext", "后翻(Ctrl+↓)", [this] { runCommand(702); });
     if (shown == Shown::InTab)
@@ -68,7 +72,6 @@ TFormZW_Jzpz::TFormZW_Jzpz(QWidget* parent, Shown shown)
 void TFormZW_Jzpz::refresh() {
     DocumentForm::refresh();
     balance_->setEnabled(canEdit());
-    headerForm()->setReadOnly("RQ", false); // vouchers are written later than their papers, by anybody
 }
 
 void TFormZW_Jzpz::lineButton(const Row& line, const QString& field) {

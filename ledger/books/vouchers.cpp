@@ -124,7 +124,7 @@ Account accountNamed(const QString& name) {
     const QString tax = "应交税金 - 增值税";
     if (!found && name.startsWith(tax + " - "))
         return accountNamed(tax);
-    return {found ? found->path : QStringList(), name, {}};
+    return found ? Account{found->path, found->fullName, {}} : Account{{}, name, {}};
 }
 
 Account requiredAccount(const QString& name) {

@@ -127,10 +127,34 @@ TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
     april.generate();
     may.generate();
     april.audit();
-    EXPECT_EQ(refusalOf([&] { may.audit(); }), "固定资产[A 柜]已提足折旧，请先删除该行！");
-    may.removeAll();
-    may.generate();
+    EXPECT_TRUE(refusalOf([&] { may.audit(); }).contains("[A 柜]在生成折旧后已变动"));
+    may.renew();
     EXPECT_TRUE(may.stored().isEmpty());
+}
+
+TEST_P(Assets, AMonthThatWasGeneratedEarlyFollowsTheOneBefore) {
+    add("A");
+    for (const char* car : {"B", "C", "D"})
+        add(car, {{"DepMode", byWork}, {"LifeSpan", 1000}});
+    const auto enter = [](const Depreciation& month, const QList<int>& work) {
+        Dataset rows = month.stored();
+        for (int i = 0; i < work.size(); ++i)
+            if (work.at(i) != 0)
+                Depreciation::enterWork(rows.at(i + 1), work.at(i));
+        month.saveWork(rows);
+    };
+    may.generate();
+    enter(may, {100, 900});
+    april.generate();
+    enter(april, {300, 300, 300});
+    april.audit();
+    may.renew();
+    EXPECT_EQ(may.leftOut().join(","), "C ,D ") << "no more work than is left";
+    enter(may, {0, 700, 50});
+    may.audit();
+    EXPECT_EQ(shown("select AccDepPerid from FA_Info order by Code"), "14 412 1012 362");
+    EXPECT_EQ(shown("select AccDepPerid from FA_Depreciation where Period = '202405' order by FaCode"),
+              "14 412 1012 362");
 }
 
 TEST_P(Assets, ADraftFollowsItsCard) {

@@ -44,7 +44,9 @@ TEST_P(Staff, WagesAreAuditedAccruedPaidAndTakenBack) {
     sheet.audit();
     late.lines.at(0).set("F2", 1);
     EXPECT_EQ(refusalOf([&] { late.save(); }), "本月工资数据已审核，不能修改！");
+    run->execute("update BM_KM set QC = '应付职工薪酬' where BM = '2151'");
     sheet.accrue();
+    EXPECT_EQ(run->value("select KMQC from JZPZ_MX where KMBM = '2151'").toString(), "应付职工薪酬");
     EXPECT_NE(refusalOf([&] { late.accrue(); }), "");
     EXPECT_EQ(run->value("select RQ from JZPZ_ZB").toDate(), QDate(2024, 2, 29));
     sheet.pay("1002");

@@ -56,6 +56,23 @@ TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
         << "once each, and an answer isn't needed to go on";
 }
 
+TEST_P(LedgerWindows, AnAssistantEntersEarlierPapers) {
+    FormDM->OtherRights = "'-'";
+    auto* form = new TFormZW_Jzpz;
+    show(form);
+    press(Qt::Key_A, Qt::AltModifier);
+    enter("rent");
+    enter("5502");
+    enter("300");
+    form->findChild<DateBox*>("DateTimePicker_RQ")->setFocus();
+    enter("2026-01-31");
+    press(Qt::Key_B, Qt::AltModifier);
+    enter("1001");
+    press(Qt::Key_S, Qt::AltModifier);
+    EXPECT_EQ(run->value("select RQ from JZPZ_ZB").toDate(), QDate(2026, 1, 31));
+    EXPECT_EQ(run->value("select DFJE from JZPZ_MX where KMBM = '1001'").toInt(), 300);
+}
+
 TEST_P(LedgerWindows, ANewNumberLeadsToTheSummary) {
     auto* form = new TFormZW_Jzpz;
     show(form);
