@@ -173,7 +173,9 @@ bool acceptExcess(Asker& asker, const Ordered& ordered, const QStringList& order
         Dataset copies = tracedToOrders(*FormDM->MainConnection, delivered);
         for (const QString& order : orders) {
             lines.setFilter([&](const RowView& line) { return line.text("ID") == order; });
-            copies.setFilter([&](const RowView& line) { return line.text("LYID") == order; });
+            copies.setFilter([&](const RowView& line) {
+                return line.text("LYLX") + "_MX" == ordered.lines && line.text("LYID") == order;
+            });
             excesses += excessesOf(lines, copies, ordered);
         }
     }

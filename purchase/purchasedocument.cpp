@@ -156,10 +156,6 @@ void PurchaseDocument::describe(const Row& line, const RowView& drug) const {
     takeSellingPrices(line, drug, pricedDepartment());
 }
 
-static double taxRateOf(const RowView& drug) {
-    return drug.number("RT") != 0 ? drug.number("RT") : FormDM->DefaultTaxRate;
-}
-
 void PurchaseDocument::beginLine(const Row& line, const RowView& drug) {
     describe(line, drug);
     line.set("RT", taxRateOf(drug));

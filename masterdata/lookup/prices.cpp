@@ -2,6 +2,7 @@
 
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "masterdata/lookup/patterns.h"
 
 namespace {
@@ -35,6 +36,17 @@ double LastPurchasePrice(const RowView& document, const Row& line) {
 
 double LastSalePrice(const RowView& document, const Row& line) {
     return lastPrice("XSD", FormDM->SalesPriceField, document, line);
+}
+
+double taxRateOf(const RowView& drug) {
+    return drug.number("RT") != 0 ? drug.number("RT") : FormDM->DefaultTaxRate;
+}
+
+void followPurchasePrice(const Row& drug) {
+    if (drug.stored("GZJ").toDouble() == 0)
+        return;
+    const double tax = FormDM->PurchasePriceField.endsWith("_HS") ? taxRateOf(drug) : 0;
+    drug.set("GZJ", RoundDecimals(4, drug.number("JJ") * (1 + tax / 100)));
 }
 
 double GetDrugPrice(const QString& column, const QString& drug) {

@@ -8,6 +8,11 @@ double LastPurchasePrice(const RowView& document, const Row& line);
 // The same for the newest sale to the document's customer.
 double LastSalePrice(const RowView& document, const Row& line);
 
+double taxRateOf(const RowView& drug); // its own, else the usual one
+// Of a drug that was bought, purchases are offered the tracked price. It follows a purchase price that is
+// typed into the record, which has no tax in it.
+void followPurchasePrice(const Row& drug);
+
 // Prices by their column (LSJ, HYJ, P1 …); 0 when there is none.
 double GetDrugPrice(const QString& column, const QString& drug);
 double GetDeptDrugPrice(const QString& department, const QString& drug, const QString& column);

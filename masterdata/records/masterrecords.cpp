@@ -5,6 +5,7 @@
 #include "core/rules/login.h"
 #include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/prices.h"
 
 namespace {
 
@@ -97,6 +98,8 @@ void DrugRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "LB")
         proposeCode();
+    if (field == "JJ")
+        followPurchasePrice(head());
     if (field == "GHSBM")
         head().set("GHSMC", LookupName("BM_WLDW", head().text("GHSBM")));
     if (field == "YBBM" || field == "SKBM")

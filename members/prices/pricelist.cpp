@@ -38,11 +38,12 @@ void saveForAll(Transaction& transaction, Dataset& drugs) {
 Dataset listedDrugs(Condition where, const QString& department) {
     where += {hasOtherRight("SEE_ALL_YP") ? "QY_FLAG = 'T'" : "QY_FLAG = 'T' and BJ <> '*'"};
     Database& database = *FormDM->MainConnection;
-    Dataset drugs = asRowsOf("BM_YP", database.select("select BM, TM, MC, GG, JXMC, CDMC, SCCJ, PZWH, JLDW, "
-                                                      "JJ, PFJ, LSJ, HYJ, P1, P2, P3, P4, P5, GZJ, ZP_FLAG, "
-                                                      "DZ_FLAG, JF_FLAG, JP, TYMC, HWBH from BM_YP where " +
-                                                          where.sql + " order by LB, BM",
-                                                      where.values, "BM_YP"));
+    Dataset drugs =
+        asRowsOf("BM_YP", database.select("select BM, TM, MC, GG, JXMC, CDMC, SCCJ, PZWH, JLDW, "
+                                          "JJ, PFJ, LSJ, HYJ, P1, P2, P3, P4, P5, GZJ, RT, ZP_FLAG, "
+                                          "DZ_FLAG, JF_FLAG, JP, TYMC, HWBH from BM_YP where " +
+                                              where.sql + " order by LB, BM",
+                                          where.values, "BM_YP"));
     if (department.isEmpty())
         return drugs;
     Dataset own;

@@ -8,6 +8,7 @@
 #include "documents/document.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/prices.h"
 #include "members/prices/druglistform.h"
 #include "members/prices/pricelist.h"
 
@@ -40,6 +41,10 @@ public:
             if (field == "TM")
                 refuse(barCodeRefusal(text, drug.text("BM"), drug.text("MC")));
             return text;
+        };
+        grid->changed = [](Row drug, const QString& field) {
+            if (field == "JJ")
+                followPurchasePrice(drug);
         };
         focusByKey(Qt::Key_F1, departments);
         focusByKey(Qt::Key_F2, search);

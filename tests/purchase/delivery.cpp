@@ -163,6 +163,27 @@ TEST_P(Delivery, AnExcessBelongsToItsOwnOrder) {
     EXPECT_EQ(text("select sum(YDSL) from DHD_MX").toDouble(), 0);
 }
 
+TEST_P(Delivery, GoodsOfTwoAcceptancesAreNoExcess) {
+    PurchaseOrder first, second;
+    for (PurchaseOrder* order : {&first, &second}) {
+        begin(*order);
+        add(*order, "M1", order == &first ? "10" : "5");
+        ASSERT_EQ(audit(*order), "");
+    }
+    GoodsReceipt receipt;
+    begin(receipt);
+    for (PurchaseOrder* order : {&second, &first}) {
+        Arrival acceptance(acceptanceKind);
+        begin(acceptance);
+        copy(acceptance, *order);
+        ASSERT_EQ(audit(acceptance), "");
+        EXPECT_NE(acceptance.number(), order->number()) << "but has the other's";
+        copy(receipt, acceptance);
+    }
+    EXPECT_TRUE(receipt.ask(Posting::Audit, asker));
+    EXPECT_EQ(asker.questions, QStringList());
+}
+
 TEST_P(Delivery, AnAdjustmentSinceThenOutlastsAPriceTypedOnTheNote) {
     const QString price = "select LSJ from BM_YP where BM = ?", expiry = "2030-01-01";
     run->execute("insert into TJD_ZB (ID, RQ, SH) values ('T', ?, 'T')", {FormDM->BusinessDate});

@@ -50,6 +50,23 @@ TEST_P(Purchasing, AnAdvanceIsBookedAndGivenBack) {
     EXPECT_EQ(balance("YUFYE"), 0);
 }
 
+TEST_P(Purchasing, APriceTypedIntoTheDrugsRecordIsOffered) {
+    for (const auto& [tracked, paid, offered] : {std::tuple("DJ", 10.0, 9.0), {"DJ_HS", 11.3, 10.17}}) {
+        run->execute("update GG_XTBL set JJ_GZFS = ?", {tracked});
+        run->execute("update BM_YP set JJ = 10, GZJ = ?, RT = 13 where BM = 'A1'", {paid});
+        FormDM->Renew();
+        DrugRecord drug;
+        drug.open("A1");
+        drug.head().set("JJ", 9);
+        drug.changed("JJ");
+        drug.save();
+        PurchaseOrder order;
+        const RowView line = begin(order, "A1", "1");
+        EXPECT_EQ(line.number(tracked), offered);
+        EXPECT_EQ(line.number("DJ"), 9);
+    }
+}
+
 TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
     PurchaseOrder order;
     begin(order, "M1", "10");
