@@ -169,8 +169,10 @@ QLineEdit* TFormZT_JK::addFileBox(QBoxLayout* row, const QString& caption, const
     browse->setObjectName("Image" + page);
     browse->setText("…");
     connect(browse, &QToolButton::clicked, this, [=, this] {
-        if (const QString file = chooseFile(name, isWritten); !file.isEmpty())
+        if (const QString file = chooseFile(name, isWritten); !file.isEmpty()) {
             box->setText(file);
+            box->setModified(true);
+        }
     });
     row->addWidget(new QLabel(caption));
     row->addWidget(box, 1);
@@ -238,7 +240,8 @@ void TFormZT_JK::receiveBaseData(const QLineEdit* file, const QCheckBox* withPri
 void TFormZT_JK::keepSettings() {
     ExchangeForm::keepSettings();
     for (const auto& [key, box] : std::as_const(files_))
-        FormDM->DefaultIni.set("JK", key, box->text());
+        if (box->isModified()) // the name that is offered follows the user's department
+            FormDM->DefaultIni.set("JK", key, box->text());
     FormDM->DefaultIni.set("JK", "ActivePageIndex", pages_->currentIndex());
     keepStoreFiles(stores_);
 }

@@ -103,6 +103,7 @@ private:
     void meetKnown(Reception& reception, const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
     void refuseStrangers(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
     void refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, Outcome& outcome);
+    void nameDrugsAsNow(const QList<Row>& rows);
     void book(Reception& reception, const ExchangeTable& table, const QList<DocumentCopy>& copies,
               Outcome& outcome);
 
@@ -293,6 +294,11 @@ Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& tabl
         if (part.endsWith("MX"))
             lines = groupedBy(parts[part], "ID");
     }
+    if (to_.isFile) {
+        nameDrugsAsNow(headers);
+        for (auto& [part, rows] : parts)
+            nameDrugsAsNow(allRows(rows));
+    }
     QList<DocumentCopy> copies; // that are booked: a file only carries them
     for (const Row& header : std::as_const(headers)) {
         outcome.sent << SentRow(table.name, header);
@@ -417,6 +423,17 @@ void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, 
                             .arg(table.title)
                             .arg(refused.size())
                             .arg(reasons.join("、"));
+}
+
+// Whoever receives a file can't ask the store what it calls a drug that was renamed since.
+void Sending::nameDrugsAsNow(const QList<Row>& rows) {
+    if (rows.isEmpty() || !rows.first().has("YPBM") || !rows.first().has("YPMC"))
+        return;
+    Dataset drugs = from_.rowsOf("BM_YP", valuesOf(rows, "YPBM"), {"BM", "MC"});
+    const QHash<QString, Row> known = rowsByKey(drugs, "BM");
+    for (const Row& row : rows)
+        if (const Row drug = known.value(keyText({row.value("YPBM")})))
+            row.set("YPMC", drug.value("MC"));
 }
 
 // --- partners

@@ -105,7 +105,7 @@ Condition notMarked(const QString& table, const QDate& fileDay) {
         sql += " and JK_FSDJ.RQ is not null";
     if (!fileDay.isValid())
         return {sql + " and WJ = 'F')", {}};
-    return {sql + " and (WJ = 'F' or FSRQ < ?))", {fileDay.addDays(-7)}};
+    return {sql + " and (WJ = 'F' or FSRQ < ?))", {fileDay.addMonths(-2)}};
 }
 
 SentRow::SentRow(const QString& table, const RowView& row)
@@ -124,7 +124,9 @@ void mark(Database& store, const QList<SentRow>& rows, bool byFile) {
             store.execute("insert into JK_FSDJ (TableName, DJID, RQ, WJ, FSRQ) values " +
                               QStringList(group.size(), "(?, ?, ?, ?, ?)").join(", ") +
                               " on conflict (TableName, DJID) do update set RQ = excluded.RQ, WJ = "
-                              "excluded.WJ, FSRQ = excluded.FSRQ",
+                              "excluded.WJ, FSRQ = case when JK_FSDJ.RQ = excluded.RQ and JK_FSDJ.WJ = "
+                              "excluded.WJ then coalesce(JK_FSDJ.FSRQ, excluded.FSRQ) else "
+                              "excluded.FSRQ end",
                           values);
         }
         // What was unaudited while it went has changed since.

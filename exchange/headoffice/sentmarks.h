@@ -11,7 +11,7 @@
 int beginMarks(Database& store, Database* headOffice, const QDate& firstDay);
 
 // Holds for rows that haven't gone as they are now. With the day of a file, what went by file counts too, but
-// not in the last week: a new file may have taken the place of one that nobody had received.
+// not for two months: a new file may have taken the place of one that nobody had received.
 Condition notMarked(const QString& table, const QDate& fileDay = {});
 
 struct SentRow {

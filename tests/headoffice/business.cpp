@@ -138,6 +138,7 @@ TEST_P(StoresBusiness, WhatTheHeadOfficeKnowsAsAnotherDrugOrNotAtAllWaits) {
     bothWays([&](const Sender& sendDay) {
         office->database->execute("delete from BM_YP where BM = 'OWN'");
         office->database->execute("update BM_YP set MC = '总店的药' where BM = 'OTHER'");
+        run->execute("update BM_YP set MC = '门店的药' where BM = 'OTHER'");
         for (const QString drug : {"A1", "OWN", "OTHER"})
             addSale("S" + drug, "K1", drug);
         run->execute("update XSD_MX set YPMC = (select MC from BM_YP where BM = YPBM)");
@@ -145,7 +146,7 @@ TEST_P(StoresBusiness, WhatTheHeadOfficeKnowsAsAnotherDrugOrNotAtAllWaits) {
                               "[OWN 自购药]在总店不存在！两边的编码和名称必须一致，总店没有的请先登记");
         EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB"), "A1 -1");
         office->database->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
-        office->database->execute("update BM_YP set MC = '门店的药' where BM = 'OTHER'");
+        run->execute("update BM_YP set MC = '总店的药' where BM = 'OTHER'");
         EXPECT_EQ(sendDay(9), "");
         EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB order by YPBM"), "A1 -1\nOTHER -1\nOWN -1");
     });
@@ -258,6 +259,21 @@ TEST_P(StoresBusiness, AFileMakesUpForOneThatNobodyReceived) {
               QStringList());
     EXPECT_EQ(office->receiveByFile(request()), "");
     EXPECT_EQ(there("select ID from XSD_ZB"), "LATE");
+}
+
+TEST_P(StoresBusiness, AFileRepeatsADocumentForTwoMonthsHoweverOftenItGoes) {
+    EXPECT_EQ(office->receiveByFile(request()), "");
+    addSale("LATE", "K1");
+    run->execute("update XSD_ZB set RQ = '2026-09-01'");
+    Database& store = *FormDM->MainConnection;
+    for (const QString expected : {"销售出库单: 1 条", "销售出库单: 1 条", ""}) {
+        office->log.clear();
+        EXPECT_EQ(exportBusiness(store, FormDM->DataFolder + "/daily.lwx", request(), office->watch),
+                  QStringList());
+        EXPECT_EQ(logged("销售出库单"), expected);
+        const QDate sent = store.value("select FSRQ from JK_FSDJ where DJID = 'LATE'").toDate();
+        store.execute("update JK_FSDJ set FSRQ = ? where DJID = 'LATE'", {sent.addDays(-40)});
+    }
 }
 
 TEST_P(StoresBusiness, ANewMembersMoneyCountsOnceWhateverIsSentFirst) {
