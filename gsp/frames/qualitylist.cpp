@@ -183,7 +183,7 @@ QLayout* QualityList::makeFilters() {
             choicesOf(LoadDepartmentList({.withSections = kind_.withSections, .all = true})));
         department_->setValue("%");
         department_->setMinimumContentsLength(10);
-        row->addWidget(new QLabel("部门："));
+        row->addWidget(new QLabel(kind_.departmentCaption + "："));
         row->addWidget(department_);
     }
     if (kind_.filters.size() > 3) { // more than a small screen has room for beside the period

@@ -67,9 +67,10 @@ struct QualityListKind {
     QString dateCaption = {};    // where it differs from that of the column
     QString period = "时段选择"; // that it opens with; this one is the business date
     QString department = "BMBM"; // column; none: records of all departments
-    bool withSections = false;   // offers departments of the kind "科室", too
-    QString report = {};         // code of its print formats; none: prints the table
-    QString conditions = {};     // code of what else can be asked for than the columns of its records
+    QString departmentCaption = "部门";
+    bool withSections = false; // offers departments of the kind "科室", too
+    QString report = {};       // code of its print formats; none: prints the table
+    QString conditions = {};   // code of what else can be asked for than the columns of its records
     QString order = "ID";
     QList<QualityFilter> filters = {};
 

@@ -203,6 +203,7 @@ const QualityListKind transferAcceptances =
                   "Z.YSR"}}),
          [](QualityListKind& list) {
              list.department = "Z.DRBMBM";
+             list.departmentCaption = "调入部门";
              list.partnerRefusal = noPartnerInTransfers;
          });
 

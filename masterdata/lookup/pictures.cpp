@@ -44,15 +44,20 @@ QByteArray jpegOf(const QImage& picture) {
     return jpeg;
 }
 
+// Phones store an upright photo on its side, with a note to turn it. It is turned here, once for all.
 QByteArray readPicture(const QString& file) {
     QFile source(file);
     if (!source.open(QIODevice::ReadOnly))
         throw Failure("不能读取文件[" + file + "]！");
-    const QByteArray bytes = source.readAll();
-    const QImage picture = QImage::fromData(bytes);
+    QByteArray bytes = source.readAll();
+    QBuffer buffer(&bytes);
+    QImageReader reader(&buffer);
+    reader.setAutoTransform(true);
+    const QImage picture = reader.read();
     if (picture.isNull())
         throw Failure("文件[" + file + "]不是图片！");
-    return bytes.startsWith("\xFF\xD8") ? bytes : jpegOf(picture);
+    const bool isTurned = reader.transformation() != QImageIOHandler::TransformationNone;
+    return bytes.startsWith("\xFF\xD8") && !isTurned ? bytes : jpegOf(picture);
 }
 
 // Records name a file of the folder of pictures. Other parts of a path, which records from elsewhere may

@@ -7,6 +7,7 @@
 
 #include <QAbstractButton>
 #include <QDialog>
+#include <QImageWriter>
 
 namespace {
 
@@ -82,6 +83,18 @@ TEST_P(Pictures, NoRecordLeadsOutOfTheirFolder) {
     pictures.remove(1);
     EXPECT_TRUE(QFile::exists(FormDM->DataFolder + "/outside.jpg"));
     EXPECT_TRUE(DrugPictures("A2").has(1)) << "another drug shows the same file";
+}
+
+TEST_P(Pictures, OfAnUprightPhoneStandUpright) {
+    const QString file = FormDM->DataFolder + "/phone.jpg";
+    const auto chosen = [&](QImageIOHandler::Transformation turn) {
+        QImageWriter writer(file, "jpg");
+        writer.setTransformation(turn); // only noted in the file
+        EXPECT_TRUE(writer.write(QImage(40, 30, QImage::Format_RGB32)));
+        return QImage::fromData(readPicture(file)).size();
+    };
+    EXPECT_EQ(chosen(QImageIOHandler::TransformationRotate90), QSize(30, 40));
+    EXPECT_EQ(chosen(QImageIOHandler::TransformationNone), QSize(40, 30));
 }
 
 TEST_P(Pictures, HaveTheNotesOfTheirDrugBelow) {
