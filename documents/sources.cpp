@@ -24,12 +24,15 @@ QString nameOf(const QString& kind, const QString& number) {
 }
 
 // Another audited document that names the source. A document that isn't stored may still get another number.
+// A sale of which nothing is left has freed its prescription.
 RowView otherUser(Database& database, const RowView& source, bool isStored, Dataset& found) {
-    found = database.select("select DJLX, DJID from GG_DJLY where LYLX = ? and LYID = ? and SH = 'T' and not "
-                            "(DJLX = ? and DJID = ?) limit 1",
-                            {source.value("LYLX"), source.value("LYID"), source.value("DJLX"),
-                             isStored ? source.text("DJID") : ""},
-                            "GG_DJLY");
+    found = database.select(
+        "select DJLX, DJID from GG_DJLY L where LYLX = ? and LYID = ? and SH = 'T' and not (DJLX = ? and "
+        "DJID = ?) and (LYLX <> 'CFD' or DJLX <> 'XSD' or coalesce((select max(round(M.SL - "
+        "coalesce(M.YTSL, 0), 4)) from XSD_MX M where M.ID = L.DJID), 1) > 0) limit 1",
+        {source.value("LYLX"), source.value("LYID"), source.value("DJLX"),
+         isStored ? source.text("DJID") : ""},
+        "GG_DJLY");
     return found.isEmpty() ? RowView() : found.at(0);
 }
 
@@ -38,9 +41,10 @@ bool isValid(const Dataset& header) {
     return !header.isEmpty() && (header.has("SFZT") || header.at(0).flag("SH"));
 }
 
-void requireUsable(const RowView& source, const RowView& user) {
+void requireUsable(const RowView& source, const Dataset& header, const RowView& user) {
     const QString kind = source.text("LYLX");
-    if (user && servesOnce(kind))
+    const bool isPermanent = header.has("YJ") && header.at(0).flag("YJ"); // for somebody chronically ill
+    if (user && servesOnce(kind) && !isPermanent)
         throw Failure(nameOf(kind, source.text("LYID")) + "已被" +
                       nameOf(user.text("DJLX"), user.text("DJID")) + "引用，不能再次引用！");
 }
@@ -57,7 +61,7 @@ Dataset requireServing(Database& database, const RowView& source) {
         header = keyedRows(database, documentKind(kind).header, {{source.value("LYID")}});
         requireValid(source, header);
     }
-    requireUsable(source, otherUser(database, source, !source.isNew(), found));
+    requireUsable(source, header, otherUser(database, source, !source.isNew(), found));
     return header;
 }
 
@@ -154,7 +158,7 @@ void claimSources(Transaction& transaction, Posting posting, Dataset& sources) {
         if (audit) {
             if (!isBill(kind))
                 requireValid(source, header);
-            requireUsable(source, user);
+            requireUsable(source, header, user);
         }
         markUsed(transaction, header, audit || user);
         source.set("SH", audit ? "T" : "F");
@@ -168,12 +172,22 @@ void claimMade(Transaction& transaction, Dataset& sources, const QString& kind, 
     markUsed(transaction, header, true);
 }
 
-void replaceSource(Transaction& transaction, const QString& kind, const QString& number,
-                   const QString& sourceKind, const QString& source) {
+static Dataset claimStored(Transaction& transaction, Posting posting, const QString& kind,
+                           const QString& number, const QString& sourceKind) {
     Dataset sources;
     sources.open(transaction.database(), "GG_DJLY", "DJLX = ? and DJID = ? and LYLX = ?",
                  {kind, number, sourceKind});
-    claimSources(transaction, Posting::Unaudit, sources);
+    claimSources(transaction, posting, sources);
+    return sources;
+}
+
+void reclaimPrescription(Transaction& transaction, const QString& sale) {
+    claimStored(transaction, Posting::Audit, "XSD", sale, "CFD");
+}
+
+void replaceSource(Transaction& transaction, const QString& kind, const QString& number,
+                   const QString& sourceKind, const QString& source) {
+    Dataset sources = claimStored(transaction, Posting::Unaudit, kind, number, sourceKind);
     sources.removeAll();
     addSource(sources, kind, number, sourceKind, source);
     claimSources(transaction, Posting::Audit, sources);

@@ -5,6 +5,7 @@
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
+#include "documents/sources.h"
 #include "masterdata/lookup/places.h"
 #include "masterdata/lookup/prices.h"
 #include "masterdata/lookup/search.h"
@@ -535,6 +536,9 @@ void SalesReturn::book(const Booking& booking) {
     keepHandedOver(booking);
     if (booking.isAudit() && !booking.isReceived)
         keepShares();
+    if (!booking.isAudit() && !booking.isReceived)
+        for (const QString& sale : sourcesOf("XSD"))
+            reclaimPrescription(booking.transaction, sale);
     SalesDocument::book(booking);
     bookReturned(booking, "XSD", lines);
     if (!booking.isReceived)

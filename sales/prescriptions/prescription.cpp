@@ -2,6 +2,7 @@
 
 #include "core/device/cardreader.h"
 #include "core/rules/context.h"
+#include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/places.h"
 #include "sales/incompatible.h"
@@ -36,7 +37,12 @@ Prescription::Prescription(QString customer)
       forAnimals(isVeterinary()), customer_(std::move(customer)) {}
 
 QStringList Prescription::alwaysOpen() const {
-    return forAnimals ? QStringList{"YJ"} : QStringList{"YJ", "ZDJG"};
+    QStringList open;
+    if (!forAnimals)
+        open << "ZDJG";
+    if (hasOtherRight("CFTZ")) // else anybody could dispense a used one again
+        open << "YJ";
+    return open;
 }
 
 QString Prescription::stockDepartment() const {

@@ -108,6 +108,7 @@ const QList<Pair> pairs = {
      returned},
     {"XDD", "XSD", make<SalesOrder>, deliver},
     {"CFD", "XSD", {}, dispense, used},
+    {"YJ", "XSD", {}, dispense}, // permanent
     {"XSD", "XTD", make<Sale>, takeBack, returned},
 };
 
@@ -141,8 +142,10 @@ struct Twice : DocumentTest {
         run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '诊所', 2)");
         run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
                      "('01', '0101', 'A2', 'B1', 200, 200, 1000, 5)");
-        run->execute("insert into CFD_ZB (ID, XM, SFZT) values ('CFD', '李建国', '4')");
-        run->execute("insert into CFD_MX (ID, XH, YPBM, SL) values ('CFD', 1, 'A2', 10)");
+        run->execute("insert into CFD_ZB (ID, XM, SFZT, YJ) values ('CFD', '李建国', '4', 'F'), "
+                     "('YJ', '李建国', '4', 'T')");
+        run->execute(
+            "insert into CFD_MX (ID, XH, YPBM, SL) values ('CFD', 1, 'A2', 10), ('YJ', 1, 'A2', 10)");
     }
     QString sourceOf(const Pair& pair, Made& original) {
         if (!pair.original)
@@ -179,6 +182,24 @@ TEST_P(Twice, WhatServesOnceServesTheFirst) {
         second->remove();
         EXPECT_EQ(run->value("select count(*) from GG_DJLY where DJLX <> ''").toInt(), 0);
     }
+}
+
+TEST_P(Twice, APrescriptionIsFreeWhenAllHasComeBack) {
+    const Made first = dispense("CFD"), second = dispense("CFD");
+    ASSERT_EQ(post(*first), "");
+    const Made some = takeBack(first->number());
+    ScriptedAsker asker;
+    some->enter(some->lines.at(0), "XS", "4", asker);
+    ASSERT_EQ(post(*some), "");
+    EXPECT_TRUE(post(*second).contains(used));
+
+    const Made rest = takeBack(first->number());
+    ASSERT_EQ(post(*rest), "");
+    EXPECT_EQ(post(*second), "");
+    EXPECT_TRUE(post(*rest, Posting::Unaudit).contains(used)) << "both sales would be out";
+    ASSERT_EQ(post(*second, Posting::Unaudit), "");
+    EXPECT_EQ(post(*rest, Posting::Unaudit), "");
+    EXPECT_EQ(run->value("select YY from CFD_ZB where ID = 'CFD'"), "T");
 }
 
 TEST_P(Twice, OfTwoAtTheSameMomentOneWins) {

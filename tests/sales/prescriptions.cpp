@@ -221,6 +221,9 @@ TEST_P(Prescriptions, ARegisterLeftOpenCannotUndoOrBypassAReview) {
     left.enter("ZDJG", "感冒", asker);
     left.save();
     EXPECT_EQ(stored(number, "SFZT, SH, SFYS, XM, ZDJG"), "4|T|林药师|张三|感冒");
+    EXPECT_TRUE(left.enter("YJ", "T", asker));
+    run->becomeEmployee("0007", {}, "'XSD1'", "'01'");
+    EXPECT_FALSE(left.enter("YJ", "F", asker)) << "it would open a used one again, or close it";
     EXPECT_EQ(stored(number, "SL", "CFD_MX"), "5");
 }
 
