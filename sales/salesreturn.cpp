@@ -380,7 +380,8 @@ double SalesReturn::pointsWorth(double amount) const {
     Dataset paid = stillPaid();
     paid.setFilter([](const RowView& payment) { return payment.integer("LX") == PaidBy::Points; });
     const double all = paid.sum("JSJE");
-    return all > 0 ? RoundDecimals(0, paid.sum("DXJF") * std::min(1.0, amount / all)) : 0;
+    return all > 0 ? RoundDecimals(FormDM->PointsDecimals, paid.sum("DXJF") * std::min(1.0, amount / all))
+                   : 0;
 }
 
 void SalesReturn::checkSettlement() {

@@ -169,6 +169,11 @@ struct Baskets : DocumentTest {
                 payment.addVoucher("V1");
             for (const int kind : {PaidBy::StoredValue, PaidBy::Points, PaidBy::Cash}) {
                 const Row line = payment.lines.find({{"LX", kind}});
+                if (kind == PaidBy::Points && oneIn(2) &&
+                    payment.open() > payment.pointsLeft() / FormDM->PointsPerCashUnit) {
+                    payment.payWithPoints(); // all that he has
+                    continue;
+                }
                 line.set("SK", kind == PaidBy::Cash ? payment.open()
                                                     : RoundMoney(std::min(payment.open(), 9.0) / 3));
                 payment.amountChanged(line);
@@ -350,9 +355,8 @@ TEST_P(Baskets, APrescriptionCostsWhatItsDrugsCost) {
 
 // In parts and in any order, whatever paid for it.
 TEST_P(Baskets, WhatIsBroughtBackLeavesNothing) {
-    run->execute(
-        "update BM_WLDW set CARD_CZ = 900, CARD_YE = 900, YUSYE = 900, WLYE = -900, LJJF = 900, SYJF = 900 "
-        "where BM = '30001'");
+    run->execute("update BM_WLDW set CARD_CZ = 900, CARD_YE = 900, YUSYE = 900, WLYE = -900, LJJF = 900.66, "
+                 "SYJF = 900.66 where BM = '30001'");
     forPharmacies([&](const Basket& basket) {
         const QString before = books();
         const auto sale = open();
