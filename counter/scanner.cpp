@@ -11,11 +11,8 @@ constexpr int fewestDigits = 6;
 constexpr int fastestHand = 50; // milliseconds from key to key
 // A busy computer may interrupt the digits, and some scanners take a breath before Enter.
 constexpr int longestStumble = 1000;
-
-bool isDigit(const QKeyEvent& key) {
-    return key.key() >= Qt::Key_0 && key.key() <= Qt::Key_9 && !key.isAutoRepeat() &&
-           !(key.modifiers() & ~Qt::KeypadModifier);
-}
+// From a scanner, the same digit twice looks like a key held down, which repeats more slowly.
+constexpr int fastestRepeat = 10;
 
 } // namespace
 
@@ -51,6 +48,12 @@ bool Scanner::eventFilter(QObject* watched, QEvent* event) {
         return true;
     release(keys);
     return false;
+}
+
+bool Scanner::isDigit(const QKeyEvent& key) const {
+    const bool isQuickest = !held_.empty() && key.timestamp() - held_.back()->timestamp() <= fastestRepeat;
+    return key.key() >= Qt::Key_0 && key.key() <= Qt::Key_9 && (!key.isAutoRepeat() || isQuickest) &&
+           !(key.modifiers() & ~Qt::KeypadModifier);
 }
 
 void Scanner::hold(QWindow* window, const QKeyEvent& digit) {

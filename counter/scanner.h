@@ -20,6 +20,7 @@ protected:
 
 private:
     using Keys = std::vector<std::unique_ptr<QKeyEvent>>;
+    bool isDigit(const QKeyEvent& key) const;
     void hold(QWindow* window, const QKeyEvent& digit);
     bool isQuick(size_t digit) const; // after the one before it
     int quickDigits() const;

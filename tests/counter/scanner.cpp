@@ -8,7 +8,7 @@
 
 namespace {
 
-const QStringList codes = {"06901234", "0690123456789", "06901234567890123456"}; // of M1
+const QStringList codes = {"06900234", "0690123456789", "06901234567890123456"}; // of M1
 
 // The keys come through the window, as those of a real keyboard do.
 struct ScannerTest : DocumentWindowTest {
@@ -33,19 +33,20 @@ struct ScannerTest : DocumentWindowTest {
         form->begin({});
     }
     // At the pace of the keyboard's own clock, however busy this computer is.
-    static void key(int key, int delay = 2) {
+    static void key(int key, int delay = 2, bool repeats = false) {
         QWidget* dialog = QApplication::activeModalWidget();
         QWindow* window = (dialog ? dialog : form)->windowHandle();
         clock += delay;
         for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
-            QKeyEvent event(type, key, Qt::NoModifier, QString(QChar(key == Qt::Key_Return ? '\r' : key)));
+            QKeyEvent event(type, key, Qt::NoModifier, QString(QChar(key == Qt::Key_Return ? '\r' : key)),
+                            repeats);
             event.setTimestamp(clock);
             QCoreApplication::sendEvent(window, &event);
         }
     }
     static void scan(const QString& code, int pause = 0) {
-        for (const QChar digit : code)
-            key(digit.unicode());
+        for (int i = 0; i < code.size(); ++i) // the same digit twice may look like a key held down
+            key(code[i].unicode(), 2, i > 0 && code[i] == code[i - 1]);
         QTest::qWait(pause);
         key(Qt::Key_Return, pause);
         QCoreApplication::processEvents();
