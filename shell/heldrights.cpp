@@ -43,9 +43,14 @@ void HeldRights::save(const QStringList& texts) {
         stored.open(transaction.database(), table(), "BM = ?", {code()});
         requireHolder(stored);
         transaction.protect(row_);
-        for (int i = 0; i < texts.size(); ++i)
-            if (!sameKeys(texts[i], row_.at(0).text(columns[i])))
-                row_.at(0).set(columns[i], texts[i]);
+        for (int i = 0; i < texts.size(); ++i) {
+            const QString former = row_.at(0).text(columns[i]);
+            if (sameKeys(texts[i], former))
+                continue;
+            if (stored.at(0).text(columns[i]) != former)
+                throw Failure("权限已被其他用户修改，请重新打开后再试！");
+            row_.at(0).set(columns[i], texts[i]);
+        }
         row_.apply(transaction);
     });
     if (table() == "BM_YG" && code() == FormDM->UserCode)

@@ -102,13 +102,26 @@ bool isNamedBy(Database& database, const Reference& reference, const QVariant& v
         .isValid();
 }
 
+// Code tables may hold a name twice, and what names it means the first. Answers the code of the other one in
+// use. Employees answer for their work one by one.
+QString namesakeOf(Database& database, const QString& table, const Reference& reference,
+                   const RowView& record) {
+    if (reference.field != u"MC" || !reference.code.isEmpty() || table == u"BM_YG")
+        return {};
+    return database
+        .value("select min(BM) from " + table + " where MC = ? and BM not in (?, ?)" +
+                   (record.has("QY_FLAG") ? " and QY_FLAG = 'T'" : ""),
+               {record.stored("MC"), record.stored("BM"), record.value("BM")})
+        .toString();
+}
+
 // The first table that names the record as it is stored.
 const TableInfo* userOf(Database& database, const QString& table, const RowView& record,
                         const std::function<bool(const Reference&)>& counts) {
     for (const Reference& reference : referencesTo(table)) {
         const QVariant value = record.has(reference.field) ? record.stored(reference.field) : QVariant();
         if (reference.code.isEmpty() && !value.toString().isEmpty() && counts(reference) &&
-            isNamedBy(database, reference, value))
+            isNamedBy(database, reference, value) && namesakeOf(database, table, reference, record).isEmpty())
             return reference.table;
     }
     return nullptr;
@@ -187,10 +200,13 @@ void rename(Database& database, const Reference& reference, const RowView& recor
 void followNames(Database& database, const TableInfo& table, const RowView& record) {
     for (const Reference& reference : referencesTo(table.name)) {
         const bool isCopy = !reference.code.isEmpty() || (!reference.isCode && reference.field != "BM");
-        if (isCopy && record.has(reference.field) &&
-            record.value(reference.field) != record.stored(reference.field) &&
-            !record.stored(reference.field).toString().isEmpty() &&
-            (!keepsNames(*reference.table) || !reference.code.isEmpty() || reference.table->column("ID_JBD")))
+        if (!isCopy || !record.has(reference.field) ||
+            record.value(reference.field) == record.stored(reference.field) ||
+            record.stored(reference.field).toString().isEmpty() ||
+            (keepsNames(*reference.table) && reference.code.isEmpty() && !reference.table->column("ID_JBD")))
+            continue;
+        const QString other = namesakeOf(database, table.name, reference, record);
+        if (other.isEmpty() || other > record.text("BM"))
             rename(database, reference, record);
     }
 }

@@ -1,5 +1,6 @@
 #include "core/ui/commandbar.h"
 
+#include "core/rules/context.h"
 #include "core/ui/forms.h"
 #include "core/ui/messages.h"
 
@@ -10,6 +11,15 @@
 #include <QMdiSubWindow>
 #include <QPushButton>
 #include <QToolButton>
+
+// It may have been taken away since openWindow asked for it.
+static bool hasLostRight(QWidget* window) {
+    const QString right = window->property("menuRight").toString();
+    if (right.isEmpty())
+        return false;
+    FormDM->Renew();
+    return LacksMenuRight(window, right, window->windowTitle());
+}
 
 CommandBar::CommandBar(QWidget* window) : QToolBar(window), window_(window) {
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
@@ -55,7 +65,10 @@ QAction* CommandBar::add(const QString& name, const QString& icon, const QString
     const bool leaves = name == "tbExit"; // then what is being typed no longer counts
     connect(action, &QAction::triggered, window_, [window = window_, leaves, run = std::move(run)] {
         if (leaves || finishEntry(window))
-            attempt(window, {}, run);
+            attempt(window, {}, [&] {
+                if (leaves || !hasLostRight(window))
+                    run();
+            });
     });
     insertAction(findChild<QAction*>("tbExit"), action); // which stays the last one
     window_->addAction(action);

@@ -90,6 +90,8 @@ QWidget* openWindow(QWidget* owner, const WindowEntry& entry) {
             window->show();
         }
     });
+    if (window && entry.documents.isEmpty()) // documents have rights of their own
+        window->setProperty("menuRight", entry.key);
     return window;
 }
 

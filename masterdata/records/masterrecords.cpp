@@ -426,6 +426,12 @@ void StorehouseRecord::fillNew(const QString& department) {
     head().set("BMBM", department.isEmpty() ? FormDM->UserDeptCode : department);
 }
 
+// What lay in the department's usual storehouse before it was entered bears no name of its own.
+void StorehouseRecord::store(Transaction& transaction) {
+    transaction.database().execute("update KC_KCDTB set CKMC = ? where CKBM = ? and CKMC <> ?",
+                                   {head().value("MC"), head().value("BM"), head().value("MC")});
+}
+
 void StorehouseRecord::changed(const QString& field) {
     Record::changed(field);
     if (field == "BMBM")

@@ -83,4 +83,5 @@ public:
 
 protected:
     void fillNew(const QString& department) override;
+    void store(Transaction& transaction) override;
 };

@@ -125,7 +125,7 @@ QWidget* RecordList::makeGrid() {
     };
     if (kind_.edit)
         grid_->activated = [this](const Row&, const QString&) {
-            run([this] { return kind_.edit(this, currentKey()); });
+            commands_->findChild<QAction*>("tbEdit")->trigger();
         };
     return grid_;
 }
@@ -189,6 +189,8 @@ void RecordList::search(const QString& text) {
 void RecordList::refresh(const QString& key) {
     if (tree_)
         tree_->refresh(); // the records may be its groups, as departments are
+    if (kind_.renew)
+        kind_.renew(*grid_);
     goToPage(key.isEmpty() ? pager_->page() : pager_->pageOf(query(kind_.columns), key));
     if (const RowView row = std::as_const(rows_).find({{kind_.key, key}}); !key.isEmpty() && row)
         rows_.setCurrent(row);

@@ -38,6 +38,7 @@ struct RecordListKind {
     std::function<void(const QString& key)> remove = {};
     std::function<void(const QString& key, bool enabled)> enable = {};
     QList<RecordCommand> commands = {};
+    std::function<void(DataGrid& grid)> renew = {}; // what its columns offer
 };
 
 // The records of one kind: tree of groups, search, pages, and the commands of the kind.

@@ -44,6 +44,10 @@ QList<Choice> departments() {
     return choicesOf(LoadDepartmentList({.ofUser = false}));
 }
 
+void renewDepartments(DataGrid& grid) {
+    grid.changeColumn("BMBM", [](GridColumn& column) { column.choices = departments(); });
+}
+
 QList<Choice> optional(QList<Choice> choices) {
     choices.prepend({"", ""});
     return choices;
@@ -298,6 +302,7 @@ QWidget* staffList(QWidget* parent) {
                     enabled},
         .search = {{"BM", "编码"}, {"MC", "名称"}, {"DLMC", "登录名称"}, {"GW", "岗位"}},
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
+        .renew = renewDepartments,
     };
     addRecordCommands<StaffRecord>(kind, showEmployee, employeePages);
     if (showRights)
@@ -344,6 +349,7 @@ QWidget* storehouseList(QWidget* parent) {
                     enabled},
         .search = {{"BM", "编码"}, {"MC", "名称"}},
         .groups = [] { return groupsOf("BM_BM", "BMBM"); },
+        .renew = renewDepartments,
     };
     addRecordCommands<StorehouseRecord>(kind, showStorehouse, storehousePages);
     return new RecordList(kind, parent);

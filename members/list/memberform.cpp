@@ -125,6 +125,7 @@ private:
     QWidget* memberButton(const char* name, const char* text, const char* right,
                           const std::function<void(QWidget*, const QString&)>& show) {
         return namedButton(name, text, [this, right, show] {
+            FormDM->Renew();
             if (LacksRight(this, right))
                 return;
             const RowView row = members_.rows.current();
@@ -261,11 +262,12 @@ private:
         QList<ImportField> fields;
         for (const GridColumn& shown : memberColumns())
             if (shown.editable)
-                fields.append({.field = shown.field,
-                               .caption = grid->caption(shown.field).remove('|'),
-                               .required = shown.field == "LB" && tree_->group().isEmpty(),
-                               .choices = shown.choices,
-                               .otherwise = "，或者退出后先在左侧选择类别"});
+                fields.append(
+                    {.field = shown.field,
+                     .caption = grid->caption(shown.field).remove('|'),
+                     .required = shown.field == "MC" || (shown.field == "LB" && tree_->group().isEmpty()),
+                     .choices = shown.choices,
+                     .otherwise = "，或者退出后先在左侧选择类别"});
         ImportData(this, "WLDW", fields, members_.rows, members_.completion(tree_->group()));
     }
 

@@ -1,6 +1,7 @@
 #include "masterdata/lookup/places.h"
 
 #include "masterdata/lookup/lists.h"
+#include "masterdata/records/masterrecords.h"
 #include "tests/support/run.h"
 
 namespace {
@@ -89,6 +90,12 @@ TEST_P(Places, ListsOfDepartmentsAndStorehouses) {
     EXPECT_EQ(column(LoadStorehouseList("03"), "BM"), QStringList({"own"}));
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('03', '0301', 'A', '1', 5)");
     EXPECT_EQ(column(LoadStorehouseList("03"), "BM"), QStringList({"own", "0301"})) << "came before";
+    StorehouseRecord usual;
+    usual.create("03");
+    usual.head().set("BM", "0301");
+    usual.head().set("MC", "店堂");
+    usual.save();
+    EXPECT_EQ(run->value("select CKMC from KC_KCDTB").toString(), "店堂");
 }
 
 TEST_P(Places, EmployeesAreLimitedOnlyWhenTheOptionsSaySo) {

@@ -140,6 +140,28 @@ TEST_P(References, ANewNameReachesTheRowsThatStayInUse) {
     EXPECT_EQ(rename("BM_GW", "12", "审方岗"), "[处方审核岗]由系统使用，不能修改名称！");
 }
 
+TEST_P(References, OfTwoRecordsWithOneNameOneMayGo) {
+    run->execute("insert into BM_JX (BM, MC, QY_FLAG) values ('71', '甲剂', 'T'), ('72', '甲剂', 'T'), "
+                 "('73', '甲剂', 'T'), ('74', '甲剂', 'F')");
+    run->execute("insert into BM_YP (BM, MC, JLDW, JXMC) values ('A', '甘草', '克', '甲剂')");
+    const auto change = [](const char* code, const QString& name) {
+        return refusalOf([&] {
+            Dataset rows;
+            rows.open(*FormDM->MainConnection, "BM_JX", "BM = ?", {code});
+            name.isEmpty() ? rows.remove(rows.at(0)) : rows.at(0).set("MC", name);
+            FormDM->MainConnection->write([&](Transaction& transaction) { rows.apply(transaction); });
+        });
+    };
+    const auto form = [&] { return run->value("select JXMC from BM_YP where BM = 'A'").toString(); };
+    EXPECT_EQ(change("72", "乙剂"), "");
+    EXPECT_EQ(form(), "甲剂");
+    EXPECT_EQ(change("73", {}), "");
+    EXPECT_EQ(change("71", {}), "该[剂型]在[药品资料]中已使用，不能删除！");
+    run->execute("insert into BM_JX (BM, MC) values ('75', '甲剂')");
+    EXPECT_EQ(change("71", "丙剂"), "");
+    EXPECT_EQ(form(), "丙剂") << "the first one was meant";
+}
+
 TEST_P(References, WhatPostingsGoByStaysWhileItIsUsed) {
     run->execute("insert into BM_YP (BM, MC, JLDW, CB_FLAG) values ('A', '甘草', '克', 'M')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', 'A', '', 2)");

@@ -24,6 +24,7 @@
 #include <QMenu>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
 
@@ -398,6 +399,39 @@ TEST_P(EveryWindow, AllowsNothingThatItsUserHasNoRightFor) {
     }
     for (const auto& [name, key] : std::as_const(opened))
         EXPECT_EQ(keys.value(name, key), key);
+}
+
+// Documents ask for rights of their own.
+TEST_P(EveryWindow, DoesNothingForWhoeverHasLostItsRight) {
+    makeDemonstration();
+    run->becomeEmployee("0099", {});
+    const auto give = [this](const QString& menu) {
+        run->execute("update BM_YG set QX_CD = ? where BM = '0099'", {"'" + menu + "'"});
+    };
+    TFormMain main;
+    main.show();
+    int refused = 0;
+    for (const WindowEntry& entry : windowEntries()) {
+        if (!entry.create || !entry.documents.isEmpty())
+            continue;
+        SCOPED_TRACE(qPrintable(entry.key + " " + entry.caption));
+        give(entry.key);
+        visit(main, entry, [&](QWidget& window) {
+            give("-");
+            complaints.clear();
+            for (const QToolBar* bar : window.findChildren<QToolBar*>())
+                for (QAction* command : bar->actions()) {
+                    if (command->text().isEmpty() || !command->isEnabled() ||
+                        command->objectName() == "tbExit")
+                        continue;
+                    command->trigger();
+                    EXPECT_TRUE(std::exchange(complaints, {}).value(0).startsWith("对不起，您没有["))
+                        << qPrintable(command->text());
+                    ++refused;
+                }
+        });
+    }
+    EXPECT_GT(refused, 400);
 }
 
 } // namespace
