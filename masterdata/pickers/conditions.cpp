@@ -52,14 +52,44 @@ const QString& sqlFor(const Comparison& comparison, const QString& kind) {
     return kind == "N" ? comparison.numbers : kind == "D" ? comparison.days : comparison.texts;
 }
 
-// Documents name people as they were called then, but who asks for somebody asks for all that is his.
-Condition ofPerson(const QString& column, const QString& form, const QVariant& value) {
-    const QString former = "select F.BM from GG_SCBM F";
+bool excludes(const QString& form) {
+    return form.contains("<>") || form.contains(" not ");
+}
+
+// Documents name records as they were called then, but who asks for one asks for all that is its. People are
+// known by their names alone, others by the code beside it.
+struct NamedThen {
+    QString name, code, table;
+};
+const QList<NamedThen> namedThen = {{"JBRMC", "", "BM_YG"},
+                                    {"ZDR", "", "BM_YG"},
+                                    {"SHR", "", "BM_YG"},
+                                    {"DWMC", "DWBM", "BM_WLDW"},
+                                    {"YPMC", "YPBM", "BM_YP"}};
+
+Condition thenOrToday(const NamedThen& is, const QString& column, const QString& form,
+                      const QVariant& value) {
+    const bool hasCode = !is.code.isEmpty();
+    const QString record = hasCode ? QString(column).replace(is.name, is.code) + ", " + column : column;
+    const QString renamed =
+        QString("select %1F.BM from GG_SCBM F join %2 R on R.BM = substr(F.TableName, %3) "
+                "where F.TableName like '%2.%'")
+            .arg(hasCode ? "R.BM, " : "", is.table)
+            .arg(is.table.size() + 2);
+    const QString sql =
+        excludes(form) ? "(%1 and (%2) not in (%3 and not (%4)))" : "(%1 or (%2) in (%3 and %4))";
     const auto on = [&](const QString& name) { return QString(form).replace("%1", name); };
-    return {QString("case when %1 in (%2 where F.TableName like 'BM_YG.%') then %1 in (%2 join BM_YG R on "
-                    "F.TableName = 'BM_YG.' || R.BM where %3) else %4 end")
-                .arg(column, former, on("R.MC"), on(column)),
-            {value, value}};
+    return {sql.arg(on(column), record, renamed, on("R.MC")), {value, value}};
+}
+
+// A member's level is shown as "2 银卡会员", and found by all of that.
+Condition ofLevel(const QString& column, const QString& form, const QVariant& value) {
+    QStringList tests;
+    for (const char* shown : {"BM", "MC", "BM || ' ' || MC"})
+        tests << QString(form).replace("%1", shown);
+    return {QString("%1 in (select BM from BM_HYJB where %2)")
+                .arg(column, tests.join(excludes(form) ? " and " : " or ")),
+            {value, value, value}};
 }
 
 // Definitions are data too: only a column that the schema knows gets into a query.
@@ -122,7 +152,7 @@ public:
         bottom->addStretch();
         addButton(bottom, "btOK", "确定(&O)", [this] { finish(); })->setDefault(true);
         addExitButton(bottom, "btCancel", "取消(&C)", [this] { reject(); });
-        grid_->pastEnd = [this] { findChild<QPushButton*>("btOK")->setFocus(); };
+        grid_->entered = [this] { goOn(); };
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(grid_, 1);
         layout->addLayout(bottom);
@@ -218,6 +248,16 @@ private:
         return row;
     }
 
+    // To the next value: what stands before it is mostly right.
+    void goOn() {
+        const int next = rows_.positionOf(rows_.current()) + (grid_->currentField() == "Z1" ? 1 : 0);
+        if (next >= rows_.count())
+            return findChild<QPushButton*>("btOK")->setFocus();
+        rows_.setCurrent(rows_.at(next));
+        offerChoices();
+        grid_->focusCell("Z1");
+    }
+
     void offerChoices() {
         const RowView row = rows_.current();
         if (!row)
@@ -279,11 +319,16 @@ private:
         } else if (form.contains("like")) {
             value = wanted.name == startsWith ? beginningWith(text) : containing(text);
         }
-        if (static const QStringList people = {"JBRMC", "ZDR", "SHR"};
-            people.contains(columnOf(item).section('.', -1))) {
-            const Condition his = ofPerson(columnOf(item), form, value);
-            values += his.values;
-            return his.sql;
+        const QString column = columnOf(item), field = column.section('.', -1);
+        const auto copied = std::ranges::find(namedThen, field, &NamedThen::name);
+        std::optional<Condition> found;
+        if (field == "HYJB")
+            found = ofLevel(column, form, value);
+        else if (copied != namedThen.end() && (copied->code.isEmpty() || !request_.rows))
+            found = thenOrToday(*copied, column, form, value);
+        if (found) {
+            values += found->values;
+            return found->sql;
         }
         values << value;
         return sql;

@@ -328,16 +328,22 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
     run->execute(
         "insert into GG_CXXM (BB, XH, MC, ZD, LX) values ('T', 1, '编号', 'Z.ID', 'C'), "
         "('T', 2, '日期', 'Z.RQ', 'D'), ('T', 3, '金额', 'JE', 'N'), ('T', 4, '坏', '1=1) or (1', 'C'), "
-        "('T', 5, '经办人', 'Z.JBRMC', 'C')");
-    const char* documents[][4] = {{"A_1", "2026-03-05 23:59:00", "10", "李莉"},
-                                  {"AX1", "2026-03-06 00:00:00", "20", "王五"},
-                                  {"B", "2026-03-05 00:00:00", "30", "李丽"}};
-    for (const auto& [number, moment, amount, handler] : documents)
-        run->execute("insert into RKD_ZB (ID, RQ, ZHJ, JBRMC) values (?, ?, ?, ?)",
-                     {number, moment, QString(amount).toDouble(), handler});
+        "('T', 5, '经办人', 'Z.JBRMC', 'C'), ('T', 6, '供货商', 'Z.DWMC', 'C')");
+    const char* documents[][6] = {{"A_1", "2026-03-05 23:59:00", "10", "李莉", "S1", "仁和"},
+                                  {"AX1", "2026-03-06 00:00:00", "20", "王五", "S2", "仁和"},
+                                  {"B", "2026-03-05 00:00:00", "30", "李丽", "S1", "安康"}};
+    for (const auto& [number, moment, amount, handler, code, supplier] : documents)
+        run->execute("insert into RKD_ZB (ID, RQ, ZHJ, JBRMC, DWBM, DWMC) values (?, ?, ?, ?, ?, ?)",
+                     {number, moment, QString(amount).toDouble(), handler, code, supplier});
     run->execute("insert into BM_YG (BM, MC, BMBM) values ('77', '李丽', '01')");
-    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.77', '李莉')"); // was called so
+    run->execute("insert into BM_WLDW (BM, MC, HYJB) values ('S1', '安康', '7'), ('S2', '仁和', '8')");
+    run->execute("insert into BM_HYJB (BM, MC) values ('7', '银卡会员'), ('8', '白金会员')");
+    run->execute("insert into GG_SCBM (TableName, BM) values ('BM_YG.77', '李莉'), "
+                 "('BM_WLDW.S1', '仁和')"); // were called so
 
+    const ConditionRequest request{.list = "T", .columns = {{"JE", "Z.ZHJ"}}}, ofMembers{.list = "HYGL"};
+    const QString receipts = "select Z.ID from RKD_ZB Z where ",
+                  members = "select BM as ID from BM_WLDW where ";
     struct Case {
         const char* field;
         const char* comparison;
@@ -351,26 +357,42 @@ TEST_P(DocumentDialogs, ConditionsAreMadeFromDefinitionsWithBoundValues) {
                                {"日期", "小于等于", "20260305", {"A_1", "B"}},
                                {"金额", "大于等于", "20", {"AX1", "B"}},
                                {"经办人", "等于", "李丽", {"A_1", "B"}},
-                               {"经办人", "不包含", "丽", {"AX1"}}};
-    const ConditionRequest request{.list = "T", .columns = {{"JE", "Z.ZHJ"}}};
+                               {"经办人", "不包含", "丽", {"AX1"}},
+                               {"供货商", "包含", "安康", {"A_1", "B"}},
+                               {"供货商", "包含", "仁和", {"A_1", "AX1"}},
+                               {"供货商", "不等于", "安康", {"AX1"}},
+                               {"会员级别", "包含", "银卡", {"S1"}},
+                               {"会员级别", "等于", "7", {"S1"}},
+                               {"会员级别", "等于", "7 银卡会员", {"S1"}}};
     for (const Case& wanted : cases) {
         dialogHook = [&](QDialog& dialog) {
-            auto* grid = dialog.findChild<DataGrid*>();
-            EXPECT_EQ(grid->dataset()->count(), 4) << "what is no column isn't offered";
-            const Row row = grid->dataset()->find({{"MC", wanted.field}});
+            const Row row = dialog.findChild<DataGrid*>()->dataset()->find({{"MC", wanted.field}});
             row.set("YSF", wanted.comparison);
             row.set("Z1", wanted.value);
             dialog.findChild<QPushButton*>("btOK")->click();
         };
-        const auto condition = ChooseConditions(nullptr, request);
+        const bool isMember = QString(wanted.field) == "会员级别";
+        const auto condition = ChooseConditions(nullptr, isMember ? ofMembers : request);
         ASSERT_TRUE(condition) << wanted.field;
         const Dataset rows = FormDM->MainConnection->select(
-            "select Z.ID from RKD_ZB Z where " + condition->sql + " order by Z.ID", condition->values);
+            (isMember ? members : receipts) + condition->sql + " order by ID", condition->values);
         QStringList found;
         for (int i = 0; i < rows.count(); ++i)
             found << rows.at(i).text("ID");
         EXPECT_EQ(found, wanted.found) << wanted.field << wanted.comparison << wanted.value;
     }
+
+    // Enter leads from value to value, and what is no column isn't offered.
+    dialogHook = [](QDialog& dialog) {
+        auto* grid = dialog.findChild<DataGrid*>();
+        EXPECT_EQ(grid->dataset()->count(), 5);
+        for (const char* text : {"A", "20260305"}) {
+            QTest::keyClicks(grid, text);
+            QTest::keyClick(grid, Qt::Key_Return);
+        }
+        dialog.findChild<QPushButton*>("btOK")->click();
+    };
+    EXPECT_EQ(ChooseConditions(nullptr, request)->text, "编号包含A，日期等于20260305");
 
     // Kept ones come back the next time.
     dialogHook = [&](QDialog& dialog) {
