@@ -13,16 +13,21 @@
 
 namespace {
 
-struct LedgerWindows : DocumentWindowTest {};
+struct LedgerWindows : DocumentWindowTest {
+    TFormZW_Jzpz* beginRent() {
+        auto* form = new TFormZW_Jzpz;
+        show(form);
+        press(Qt::Key_A, Qt::AltModifier);
+        enter("rent");
+        enter("5502");
+        enter("300");
+        return form;
+    }
+};
 INSTANTIATE_ON_BOTH(LedgerWindows);
 
 TEST_P(LedgerWindows, AVoucherIsEnteredWithTheKeyboardAlone) {
-    auto* form = new TFormZW_Jzpz;
-    show(form);
-    press(Qt::Key_A, Qt::AltModifier);
-    enter("rent");
-    enter("5502");
-    enter("300");
+    TFormZW_Jzpz* form = beginRent();
     press(Qt::Key_Return); // no credit on this line
     press(Qt::Key_Return); // the same summary
     dialogHook = [](QDialog& picker) { answerPicker(picker, {"10002"}); };
@@ -58,12 +63,7 @@ TEST_P(LedgerWindows, CellsLeftEmptyAskWhatBelongsInThem) {
 
 TEST_P(LedgerWindows, AnAssistantEntersEarlierPapers) {
     FormDM->OtherRights = "'-'";
-    auto* form = new TFormZW_Jzpz;
-    show(form);
-    press(Qt::Key_A, Qt::AltModifier);
-    enter("rent");
-    enter("5502");
-    enter("300");
+    TFormZW_Jzpz* form = beginRent();
     form->findChild<DateBox*>("DateTimePicker_RQ")->setFocus();
     enter("2026-01-31");
     press(Qt::Key_B, Qt::AltModifier);
