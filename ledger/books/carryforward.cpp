@@ -85,6 +85,12 @@ QStringList missingFromMonth(const Period& month) {
         missing << "工资";
     if (Depreciation(month.from).isMissingInBooks())
         missing << "固定资产折旧";
+    if (FormDM->MainConnection
+            ->value("select 1 from FA_Change where ChangeType like '减少%' and VoucherNumber = '' and "
+                    "ChangeDate < ? limit 1",
+                    {month.to.addDays(1)})
+            .isValid())
+        missing << "固定资产减少";
     return missing;
 }
 

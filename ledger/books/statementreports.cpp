@@ -144,6 +144,9 @@ static QString explained(const SheetGaps& gaps) {
         texts << QString("期初会计科目余额不平，相差%1。").arg(FormatNumber(2, gaps.opening, true));
     if (!gaps.accounts.isEmpty())
         texts << unlistedText(gaps.accounts);
+    if (!gaps.lines.isEmpty())
+        texts << "以下行次有金额，但没有计入总计，请在[定义]中修改(计算公式只计算它上面的各行)：" +
+                     gaps.lines.join("；");
     return texts.join("\n");
 }
 

@@ -33,6 +33,7 @@ public:
     void takeMovement(const PathMovement& movement);
     void fill(const Dataset& chart);
     bool lists(const QString& code) const { return places_.contains(code); }
+    QStringList outsideTotals(const Dataset& chart) const;
 
 private:
     QStringList codesOf(const RowView& row) const { return accountCodes(row.text("KMBM" + half_)); }
@@ -91,6 +92,25 @@ void SheetHalf::fill(const Dataset& chart) {
         setAmount(row, "DF" + half_, line.credit);
         setAmount(row, "YE" + half_, line.end);
     }
+}
+
+// Upwards from the last total, as a formula reads only what stands above it.
+QStringList SheetHalf::outsideTotals(const Dataset& chart) const {
+    QSet<int> counted;
+    QStringList lines;
+    for (int i = rows_.count() - 1; i >= 0; --i) {
+        const RowView row = std::as_const(rows_).at(i);
+        const int number = row.integer("HC" + half_);
+        const QList<int> terms = formulaTerms(row, half_);
+        if (number > 0 && (counted.isEmpty() || counted.contains(number)))
+            for (const int term : terms)
+                counted << std::abs(term);
+        const double amount = terms.isEmpty() ? snapped(figuresOf(i, chart).end) : 0;
+        if (amount != 0 && !counted.contains(number))
+            lines.prepend(row.text("KMBM" + half_) + " " + row.text("KMMC" + half_) + " " +
+                          FormatNumber(2, amount, true));
+    }
+    return counted.isEmpty() ? QStringList() : lines;
 }
 
 Dataset chartOf(const QString& which) {
@@ -197,6 +217,7 @@ static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& c
     gaps.accounts = unlisted(chartOf("ID not like '5%'"), balances, [&](const QString& code) {
         return halves[0].lists(code) || halves[1].lists(code);
     });
+    gaps.lines = halves[0].outsideTotals(chart) + halves[1].outsideTotals(chart);
     return gaps;
 }
 

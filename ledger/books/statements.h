@@ -14,6 +14,7 @@ struct SheetGaps {
     double profit = 0;    // not carried forward yet
     double opening = 0;   // of the opening accounts, which needn't balance
     QStringList accounts; // with a balance, but in no line
+    QStringList lines;    // with an amount, but in no total
 };
 Dataset balanceSheet(const QDate& day, SheetGaps* gaps = nullptr);
 

@@ -119,6 +119,7 @@ void TFormZW_MakeJzpz::forChosenKinds(
     }
     QApplication::processEvents();
     setEnabled(true);
+    day_->setFocus(); // else Enter would press the first button
     showLastDay();
     state_->setText("完成！！");
 }

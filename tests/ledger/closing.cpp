@@ -98,9 +98,13 @@ TEST_P(MonthEnd, AClosedMonthKeepsItsIncomeAndExpenses) {
                  "('2025', '12', 'T', 700, 700)");
     run->execute("insert into FA_Depreciation (Period, FaCode, CurDepValue) values ('202512', 'A', 5)");
     run->execute("insert into TXD_ZB (ID, RQ, SH) values ('T1', '2025-12-31', 'T')");
+    run->execute("insert into FA_Change (FaCode, ChangeType, ChangeDate) values ('A', '增加:购入', "
+                 "'2025-12-31'), ('A', '减少:报废', '2025-12-31'), ('B', '减少:报废', '2026-01-01')");
     run->execute("insert into GZ_MX (ND, YF, BM) values ('2025', '12', '1')");
     PayrollMonth wages(december.from), earlier(QDate(2025, 11, 1));
-    EXPECT_EQ(missingFromMonth(december), QStringList({"1张待摊费用摊销单", "工资", "固定资产折旧"}));
+    EXPECT_EQ(missingFromMonth(december),
+              QStringList({"1张待摊费用摊销单", "工资", "固定资产折旧", "固定资产减少"}));
+    run->execute("update FA_Change set VoucherNumber = 'V' where FaCode = 'A'");
     wages.accrue();
     EXPECT_EQ(missingFromMonth(december), QStringList({"1张待摊费用摊销单", "固定资产折旧"}));
     carryForward(december, "转", "结转");
@@ -174,6 +178,27 @@ TEST_P(MonthEnd, ALineOfTheSheetFollowsItsListOrItsFormula) {
     }
     run->execute("update GG_ZCFZB set GS1 = 'H1*2' where HC1 = 9");
     EXPECT_EQ(refusalOf([] { balanceSheet(january.to); }), "行次9[固定资产原价]的计算公式[H1*2]不正确！");
+}
+
+TEST_P(MonthEnd, ALineOutsideTheTotalsIsNamed) {
+    bookDecember();
+    run->execute("insert into BM_KM (ID, BM, MC, QC, FL, CC, FX) values ('1201', '1201', '押金', '押金', "
+                 "'1', 0, '借')");
+    book(december.to, "1201", "1001", 9);
+    run->execute("update GG_ZCFZB set KMBM1 = '1201', KMMC1 = '押金' where ID = 13");
+    const auto isNamed = [this](const QVariant& number, const char* total, const char* grandTotal) {
+        run->execute("update GG_ZCFZB set HC1 = ? where ID = 13", {number});
+        run->execute("update GG_ZCFZB set GS1 = ? where HC1 = 11", {total});
+        run->execute("update GG_ZCFZB set GS1 = ? where HC1 = 12", {grandTotal});
+        SheetGaps gaps;
+        balanceSheet(december.to, &gaps);
+        EXPECT_EQ(gaps.accounts, QStringList());
+        return gaps.lines == QStringList("1201 押金 9.00");
+    };
+    EXPECT_TRUE(isNamed({}, "H9-H10", "H8+H11"));
+    EXPECT_TRUE(isNamed(13, "H9-H10", "H8+H11"));
+    EXPECT_TRUE(isNamed(13, "H9-H10+H13", "H8+H11")) << "the formula stands above it";
+    EXPECT_FALSE(isNamed(13, "H9-H10", "H8+H11+H13"));
 }
 
 TEST_P(MonthEnd, AKindWithoutAWindowIsBookedOnceItHasDocuments) {

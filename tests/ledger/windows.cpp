@@ -119,8 +119,11 @@ TEST_P(LedgerWindows, VouchersAreMadeWithinTheMonth) {
     EXPECT_EQ(vouchers(), 1);
     EXPECT_EQ(said.last(), "您确信要反编制[2026-03-31]的记帐凭证吗?");
     answer = QMessageBox::Yes;
+    form.show();
+    form.activateWindow();
     click("btFJG");
-    EXPECT_EQ(vouchers(), 0);
+    press(Qt::Key_Return);
+    EXPECT_EQ(vouchers(), 0) << "nor does Enter make them again";
     EXPECT_EQ(said.size(), 5);
     run->execute("update GG_XTBL set QYBJ = 'F'");
     click("btFJG");
