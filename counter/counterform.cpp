@@ -258,16 +258,17 @@ void CounterForm::tell(const QString& text) {
 // --- the scanner
 
 // Wherever the cursor is, except in a dialog's text: the number of a card or a voucher may be scanned there.
-// It is never an amount.
+// It is never an amount or a name.
 bool CounterForm::takeScan(const QString& code) {
     if (QWidget* list = QApplication::activePopupWidget())
         list->close();
     QWidget* dialog = QApplication::activeModalWidget();
     const QWidget* focus = QApplication::focusWidget();
-    const bool takesText = focus && focus->inputMethodQuery(Qt::ImEnabled).toBool() &&
+    const auto refuses = [](const QWidget* place) { return place->property("refusesScans").toBool(); };
+    const bool takesText = focus && !refuses(focus) && focus->inputMethodQuery(Qt::ImEnabled).toBool() &&
                            !focus->inputMethodHints().testFlag(Qt::ImhFormattedNumbersOnly);
     const bool isElsewhere = dialog && dialog != this;
-    if (isElsewhere ? takesText && !dialog->property("takesMoney").toBool() : !sales().isOpen())
+    if (isElsewhere ? takesText && !refuses(dialog) : !sales().isOpen())
         return false;
     if (!isElsewhere && sales().isAudited() && numberBox()->isReadOnly())
         startNext(); // the next customer is there

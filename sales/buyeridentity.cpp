@@ -33,6 +33,8 @@ public:
         phone_ = addBox(form, "Edit_LXDH", "联系电话：", 50);
         address_ = addBox(form, "Edit_LXDZ", "联系地址：", 50);
         name_->setMinimumWidth(400);
+        for (QLineEdit* box : {name_, phone_, address_}) // a card reader may type the number
+            box->setProperty("refusesScans", true);
         show(known);
         name_->selectAll(); // the buyer is often somebody else
 

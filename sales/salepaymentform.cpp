@@ -26,7 +26,7 @@ public:
           showReceived_(std::move(showReceived)) {
         setObjectName("TFormAssignJE2");
         setWindowTitle("结算金额分配");
-        setProperty("takesMoney", true); // where a scanner types nothing
+        setProperty("refusesScans", true);
         if (atCounter_)
             growWithScreen();
 

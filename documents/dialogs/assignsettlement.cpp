@@ -24,7 +24,7 @@ public:
         : QDialog(owner), header_(header), lines_(lines), methods_(methods), limits_(limits) {
         setObjectName("TFormAssignJE1");
         setWindowTitle("结算金额分配");
-        setProperty("takesMoney", true); // where a scanner types nothing
+        setProperty("refusesScans", true);
         const bool audited = header.flag("SH");
         if (!audited)
             addMissingMethods();

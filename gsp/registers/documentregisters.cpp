@@ -175,13 +175,13 @@ const QualityListKind deviceAcceptances =
              as("M.SCPH as MJPH", "灭菌批号"), "Y.JLDW", "M.HGSL", "M.YSJL", as("Z.JBRMC", "验收人")},
             devices});
 
-// What one department took in from another. It has been found good only once somebody has accepted it.
+// What one department took in from another. YSR also names whoever took an acceptance back.
 const QualityListKind transferAcceptances =
     with(listOf({"DBYPYSJL",
                  "调拨药品验收记录",
                  "DBD",
                  {},
-                 {"Z.YSRQ",
+                 {"case when Z.YS = 'T' then Z.YSRQ end as YSRQ",
                   "M.YPMC",
                   "Y.TYMC",
                   "M.YPGG",
@@ -196,11 +196,11 @@ const QualityListKind transferAcceptances =
                   "Y.JLDW",
                   as("Z.RQ", "到货日期"),
                   as("M.SL", "到货数量"),
-                  as("M.SL as HGSL", "验收合格数量"),
+                  as("case when Z.YS = 'T' then M.SL end as HGSL", "验收合格数量"),
                   "M.DJ",
-                  as("case when Z.YSR <> '' then '合格' else '' end as YSJL", "验收结论"),
+                  as("case when Z.YS = 'T' then '合格' end as YSJL", "验收结论"),
                   "Z.DCBMMC",
-                  "Z.YSR"}}),
+                  "case when Z.YS = 'T' then Z.YSR end as YSR"}}),
          [](QualityListKind& list) {
              list.department = "Z.DRBMBM";
              list.departmentCaption = "调入部门";

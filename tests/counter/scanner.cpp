@@ -4,6 +4,7 @@
 #include "counter/counterreturnform.h"
 #include "counter/countersaleform.h"
 #include "members/value/valueforms.h"
+#include "sales/buyeridentity.h"
 #include "tests/support/documents/windowtest.h"
 
 namespace {
@@ -121,8 +122,9 @@ TEST_P(ScannerTest, WhatAHandTypesGoesWhereTheCursorIs) {
     EXPECT_EQ(lines().sum("XS"), 13);
 }
 
-// Whoever pays is not disturbed: the amount is still his, nothing is pressed, and the cashier is told.
-TEST_P(ScannerTest, AScanIsNoPayment) {
+// Whoever pays or says who he is isn't disturbed: what he said stays, nothing is pressed, and the cashier is
+// told.
+TEST_P(ScannerTest, AScanIsNoPaymentAndNoName) {
     open(new TFormXS_XSD_POS(nullptr));
     scan(codes[0]);
     int dialogs = 0;
@@ -161,7 +163,17 @@ TEST_P(ScannerTest, AScanIsNoPayment) {
         scan(codes[0]);
         EXPECT_EQ(dialog->findChild<QLineEdit*>("JE")->text(), "0.00");
     });
-    EXPECT_EQ(dialogs, 3);
+    const auto askBuyer = [] { AskBuyer(form, "30001", "甲", "2盒"); };
+    whileOpen(askBuyer, [&](QWidget* dialog) {
+        scan(codes[0]);
+        EXPECT_EQ(dialog->findChild<QLineEdit*>("Edit_XM")->text(), "张三");
+        EXPECT_TRUE(dialog->findChild<QLabel*>("Label_Notice"));
+        auto* number = dialog->findChild<QLineEdit*>("Edit_SFZH");
+        number->setFocus();
+        scan("110101199003077432");
+        EXPECT_EQ(number->text(), "110101199003077432") << "from a card reader";
+    });
+    EXPECT_EQ(dialogs, 4);
     EXPECT_TRUE(isReady());
     scan(codes[2]);
     EXPECT_EQ(lines().sum("XS"), 2);

@@ -38,6 +38,23 @@ TEST_P(Tracing, ASplitBatchIsFollowedUntilItIsSoldOut) {
     EXPECT_EQ(trace.at(2).date("SWRQ"), QDate(2030, 3, 3));
 }
 
+TEST_P(Tracing, WhatNobodyHasAcceptedIsNotCalledGood) {
+    run->execute("insert into BM_YP (BM, MC, BJ) values ('1', '甲', '')");
+    for (const QString state : {"F", "T"}) {
+        run->execute("insert into DBD_ZB (ID, RQ, SH, YS, YSR, YSRQ) values (?, '2030-03-02', 'T', ?, '乙', "
+                     "'2030-03-03')",
+                     {state, state});
+        run->execute("insert into DBD_MX (ID, XH, YPBM, SL) values (?, 1, '1', 6)", {state});
+    }
+    const Dataset found = FormDM->MainConnection->select(transferAcceptances.select + " order by Z.ID", {},
+                                                         transferAcceptances.table);
+    for (const char* field : {"YSRQ", "HGSL", "YSJL", "YSR"})
+        EXPECT_EQ(found.at(0).text(field), "") << field;
+    EXPECT_EQ(found.at(1).number("HGSL"), 6);
+    EXPECT_EQ(found.at(1).text("YSJL") + found.at(1).text("YSR"), "合格乙");
+    EXPECT_EQ(found.at(1).date("YSRQ"), QDate(2030, 3, 3));
+}
+
 TEST_P(Tracing, AMonthBegunTwiceKeepsBothEntriesUnlessTheyShareACell) {
     ClimateMonth first, second, third;
     for (ClimateMonth* month : {&first, &second, &third})
