@@ -92,8 +92,10 @@ ReportDefinition detail(const QString& ownSide, const QString& number, const QSt
         drugFilter("药品名称："), {.box = {.field = "DJID", .caption = "单据号码：", .name = "Edit_ID"}}};
     report.columns = {{.field = "RQ", .caption = "单据日期", .width = 95},
                       {.field = "ID", .caption = "单据编号", .width = 140}};
-    for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW", "SL", "DJ",
-                              "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})
+    for (const char* field : {"YPBM", "YPMC", "YPGG", "JXMC", "SCCJ", "SCPH", "YXQZ", "JLDW"})
+        report.columns << GridColumn{.field = field};
+    report.columns << GridColumn{.field = "SL", .caption = "数量"};
+    for (const char* field : {"DJ", "JE", "DCBMMC", "DRBMMC", "JBRMC", "ZDR", "SHR"})
         report.columns << GridColumn{.field = field};
     report.ownLayout = true;
     report.countField = "ID";

@@ -351,12 +351,17 @@ QString TFormPrintFormat_ALL::askName(const QString& caption, const QString& pre
 }
 
 void TFormPrintFormat_ALL::add(const QString& text) {
-    const QString name =
-        askName(QStringLiteral("新建打印格式"),
-                formats_.fullName() + QStringLiteral("打印格式") + QString::number(list_->count() + 1));
+    const QStringList taken = formats_.names();
+    const auto numbered = [this](qsizetype number) {
+        return formats_.fullName() + "打印格式" + QString::number(number) + endingOf(current());
+    };
+    qsizetype number = taken.size() + 1;
+    while (taken.contains(numbered(number)))
+        ++number;
+    const QString name = askName(QStringLiteral("新建打印格式"), numbered(number));
     if (name.isEmpty())
         return;
-    if (formats_.names().contains(name))
+    if (taken.contains(name))
         throw Failure(QStringLiteral("打印格式[%1]已经存在！").arg(name));
     formats_.save(name, endingOf(name) == endingOf(current()) ? text : defaultText(name));
     openedText_ = text_->toPlainText(); // the copy holds what was on the screen

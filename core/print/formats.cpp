@@ -157,15 +157,15 @@ int PrintFormats::usualRows(const QString& name) const {
 }
 
 QStringList PrintFormats::names() const {
-    QStringList names = QDir(path({})).entryList({"*.html", "*.svg", "*.mbf"}, QDir::Files);
-    QStringList brought = QDir(":/templates/" + code_).entryList(QDir::Files) << common_.file;
+    QStringList brought = QDir(":/templates/" + code_).entryList(QDir::Files);
     if (kind_ == u"DJ" && !documentTemplate(code_).isEmpty())
         brought << fullName_ + "打印格式1.html" << fullName_ + "打印格式A4.html";
-    for (const QString& name : std::as_const(brought))
+    if (brought.isEmpty()) // the designer makes it from what the window shows
+        brought << fullName_ + "打印格式1.html";
+    QStringList names = QDir(path({})).entryList({"*.html", "*.svg", "*.mbf"}, QDir::Files);
+    for (const QString& name : brought << common_.file)
         if (!name.isEmpty() && !names.contains(name))
             names.append(name);
-    if (names.isEmpty()) // the designer makes it from what the window shows
-        names << fullName_ + "打印格式1.html";
     names.sort();
     return names;
 }

@@ -76,6 +76,17 @@ QList<PriceChange> changedPrices(const Dataset& lines) {
     return changes;
 }
 
+QString priceQuestion(const QStringList& drugs, const QString& prices) {
+    if (drugs.isEmpty())
+        return {};
+    const QString more = drugs.size() > 1 ? QString("等%1种药品").arg(drugs.size()) : QString();
+    return "[" + drugs.first() + "]" + more + prices + "，您确信要继续吗？";
+}
+
+QString lostPriceQuestion(const QStringList& drugs) {
+    return priceQuestion(drugs, "的零售价将变为0");
+}
+
 namespace {
 
 Dataset lockedPrices(Transaction& transaction, const QString& department, const QList<PriceChange>& changes) {

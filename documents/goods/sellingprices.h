@@ -24,6 +24,11 @@ struct PriceChange {
 QList<PriceChange> changedPrices(const RowView& line, int position = 0);
 QList<PriceChange> changedPrices(const Dataset& lines);
 
+// Asks whether drugs of these names may have such prices; "" when there are none.
+QString priceQuestion(const QStringList& drugs, const QString& prices);
+// The same for drugs that lose their retail price, as by a markup on a purchase price that they don't have.
+QString lostPriceQuestion(const QStringList& drugs);
+
 // Writes them into the drugs' records, or as those of one department. Refused where the price in force isn't
 // the one that the line has seen. Of several lines for one drug the first counts.
 void changeSellingPrices(Transaction& transaction, const QString& department,

@@ -77,6 +77,15 @@ void adjustPrices(Dataset& drugs, const QString& base, const QHash<QString, QStr
     drugs = adjusted;
 }
 
+QStringList drugsWithLostPrice(Dataset drugs) {
+    drugs.setFilter({});
+    QStringList names;
+    for (int i = 0; i < drugs.count(); ++i)
+        if (const RowView drug = drugs.at(i); drug.number("LSJ") == 0 && drug.stored("LSJ").toDouble() != 0)
+            names << drug.text("MC");
+    return names;
+}
+
 void savePrices(Dataset& drugs, const QString& department) {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         department.isEmpty() ? saveForAll(transaction, drugs)

@@ -13,5 +13,7 @@ Dataset listedDrugs(Condition where, const QString& department = {});
 
 // Sets the prices of the shown drugs to so many percent above the base, by their column; all of them or none.
 void adjustPrices(Dataset& drugs, const QString& base, const QHash<QString, QString>& percentages);
+// Names of drugs whose retail price is 0 now.
+QStringList drugsWithLostPrice(Dataset drugs);
 // Without a department into the drugs' records.
 void savePrices(Dataset& drugs, const QString& department);

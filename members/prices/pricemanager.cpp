@@ -6,6 +6,7 @@
 #include "core/ui/messages.h"
 #include "core/ui/searchrow.h"
 #include "documents/document.h"
+#include "documents/goods/sellingprices.h"
 #include "masterdata/lookup/codes.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/prices.h"
@@ -81,12 +82,7 @@ private:
 
     void addCommands() {
         addCommand("btAdjust", "accessories-calculator", "调价[&T]", {}, [this] { adjust(); });
-        addCommand("btSave", "document-save", "保存[&S]", {}, [this] {
-            saveBy([this] {
-                const WaitCursor cursor;
-                savePrices(drugs, department_);
-            });
-        });
+        addCommand("btSave", "document-save", "保存[&S]", {}, [this] { save(); });
         addCommand("spClear", "edit-clear", "清空幅度[&C]", {}, [this] {
             for (QLineEdit* box : std::as_const(percentages_))
                 box->clear();
@@ -118,6 +114,16 @@ private:
             add(caption, box);
         }
         return group;
+    }
+
+    void save() {
+        const QString question =
+            department_.isEmpty() ? lostPriceQuestion(drugsWithLostPrice(drugs)) : QString();
+        if (question.isEmpty() || Confirm(this, question))
+            saveBy([this] {
+                const WaitCursor cursor;
+                savePrices(drugs, department_);
+            });
     }
 
     void adjust() {

@@ -99,16 +99,20 @@ void PriceDocument::checkHeader() {
 
 // Where only the retail price was lowered, members would pay more than others.
 bool PriceDocument::ask(Posting posting, Asker& asker) {
-    QStringList dearer;
-    for (int i = 0; i < lines.count(); ++i)
-        if (const RowView line = lines.at(i); !changedPrices(line).isEmpty() && line.number("LSJ") > 0 &&
-                                              line.number("HYJ") > line.number("LSJ"))
+    const bool isForAll = !is.isPromotion && pricedDepartment().isEmpty();
+    QStringList lost, dearer;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        const double retail = line.number("LSJ");
+        if (isForAll && retail == 0 && line.number("LSJ_OLD") != 0)
+            lost << line.text("YPMC");
+        if (!changedPrices(line).isEmpty() && retail > 0 && line.number("HYJ") > retail)
             dearer << line.text("YPMC");
-    if (posting == Posting::Audit && !dearer.isEmpty()) {
-        const QString more = dearer.size() > 1 ? QString("等%1种药品").arg(dearer.size()) : QString();
-        if (!asker.confirm("[" + dearer.first() + "]" + more + "的会员价高于零售价，您确信要继续吗？"))
-            return false;
     }
+    if (posting == Posting::Audit)
+        for (const QString& question : {lostPriceQuestion(lost), priceQuestion(dearer, "的会员价高于零售价")})
+            if (!question.isEmpty() && !asker.confirm(question))
+                return false;
     return GoodsDocument::ask(posting, asker);
 }
 

@@ -44,6 +44,9 @@ TEST_P(Pricing, AnAdjustmentIsWholeAndADepartmentKeepsItsOwn) {
     EXPECT_EQ(list("select LSJ from BM_YP order by BM"), "20 5 2");
 
     drugs = listedDrugs({});
+    Dataset marked = drugs;
+    adjustPrices(marked, "PFJ", {{"LSJ", "10"}});
+    EXPECT_EQ(drugsWithLostPrice(marked), QStringList("乙"));
     adjustPrices(drugs, "LSJ", {{"LSJ", "-10"}});
     savePrices(drugs, {});
     EXPECT_EQ(list("select LSJ from BM_YP order by BM"), "18 4.5 1.8");

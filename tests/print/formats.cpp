@@ -143,3 +143,9 @@ TEST_P(Formats, ANewRegisterIsOfferedAFormatThatStays) {
     EXPECT_EQ(chosen.file, "冷藏箱验证记录打印格式1.html");
     EXPECT_TRUE(chosen.text.contains("设备名称"));
 }
+
+TEST_P(Formats, WhatTheProgramBringsStaysBesideACopy) {
+    const PrintFormats formats("GSP", "NEW", "验证记录");
+    formats.save("盘点用.html", "x");
+    EXPECT_EQ(formats.names(), QStringList({"盘点用.html", "验证记录打印格式1.html"}));
+}

@@ -30,6 +30,18 @@ TEST_P(Prices, ADepartmentsPricesNeverReachTheDrug) {
     EXPECT_EQ(GetDrugPrice("HYJ", "A1"), 0);
 }
 
+TEST_P(Prices, NoDrugLosesItsPriceUnasked) {
+    run->execute("update BM_YP set JJ = 0");
+    PriceDocument document(adjustmentKind);
+    document.startNew();
+    document.enterScan("6901", asker);
+    document.markUp("LSJ", 25);
+    asker.yes = false;
+    EXPECT_FALSE(document.post(Posting::Audit, asker));
+    EXPECT_TRUE(asker.questions.last().contains("零售价将变为0"));
+    EXPECT_EQ(GetDrugPrice("LSJ", "A1"), 12);
+}
+
 TEST_P(Prices, APromotionHoldsToItsLastDay) {
     PriceDocument promotion(promotionKind);
     promotion.startNew();
