@@ -24,12 +24,15 @@ QString nameOf(const QString& kind, const QString& number) {
 }
 
 // Another audited document that names the source. A document that isn't stored may still get another number.
-// A sale of which nothing is left has freed its prescription.
+// A sale of whose prescribed drugs nothing is left has freed the prescription; so has one that had others
+// instead, once all are back.
 RowView otherUser(Database& database, const RowView& source, bool isStored, Dataset& found) {
+    const QString left = "round(M.SL - coalesce(M.YTSL, 0), 4)";
     found = database.select(
         "select DJLX, DJID from GG_DJLY L where LYLX = ? and LYID = ? and SH = 'T' and not (DJLX = ? and "
-        "DJID = ?) and (LYLX <> 'CFD' or DJLX <> 'XSD' or coalesce((select max(round(M.SL - "
-        "coalesce(M.YTSL, 0), 4)) from XSD_MX M where M.ID = L.DJID), 1) > 0) limit 1",
+        "DJID = ?) and (LYLX <> 'CFD' or DJLX <> 'XSD' or coalesce((select coalesce(max(case when M.YPBM in "
+        "(select P.YPBM from CFD_MX P where P.ID = L.LYID) then " +
+            left + " end), max(" + left + ")) from XSD_MX M where M.ID = L.DJID), 1) > 0) limit 1",
         {source.value("LYLX"), source.value("LYID"), source.value("DJLX"),
          isStored ? source.text("DJID") : ""},
         "GG_DJLY");

@@ -186,14 +186,17 @@ TEST_P(Twice, WhatServesOnceServesTheFirst) {
 
 TEST_P(Twice, APrescriptionIsFreeWhenAllHasComeBack) {
     const Made first = dispense("CFD"), second = dispense("CFD");
+    ScriptedAsker asker;
+    first->enterScan("6904", asker); // isn't on it, and stays paid
     ASSERT_EQ(post(*first), "");
     const Made some = takeBack(first->number());
-    ScriptedAsker asker;
+    some->removeLine(some->lines.at(1));
     some->enter(some->lines.at(0), "XS", "4", asker);
     ASSERT_EQ(post(*some), "");
     EXPECT_TRUE(post(*second).contains(used));
 
     const Made rest = takeBack(first->number());
+    rest->removeLine(rest->lines.at(1));
     ASSERT_EQ(post(*rest), "");
     EXPECT_EQ(post(*second), "");
     EXPECT_TRUE(post(*rest, Posting::Unaudit).contains(used)) << "both sales would be out";
