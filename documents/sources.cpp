@@ -175,22 +175,27 @@ void claimMade(Transaction& transaction, Dataset& sources, const QString& kind, 
     markUsed(transaction, header, true);
 }
 
-static Dataset claimStored(Transaction& transaction, Posting posting, const QString& kind,
-                           const QString& number, const QString& sourceKind) {
+void reclaimPrescription(Transaction& transaction, const QString& sale, const QString& salesReturn) {
+    const QString prescribed = "YPBM in (select P.YPBM from CFD_MX P where P.ID = GG_DJLY.LYID)";
     Dataset sources;
-    sources.open(transaction.database(), "GG_DJLY", "DJLX = ? and DJID = ? and LYLX = ?",
-                 {kind, number, sourceKind});
-    claimSources(transaction, posting, sources);
-    return sources;
-}
-
-void reclaimPrescription(Transaction& transaction, const QString& sale) {
-    claimStored(transaction, Posting::Audit, "XSD", sale, "CFD");
+    sources.open(
+        transaction.database(), "GG_DJLY",
+        "DJLX = 'XSD' and DJID = ? and LYLX = 'CFD' and (exists (select 1 from XTD_MX M where M.ID = ? and "
+        "M.LYID = GG_DJLY.DJID and M." +
+            prescribed +
+            ") or not exists (select 1 from XSD_MX S where "
+            "S.ID = GG_DJLY.DJID and S." +
+            prescribed + "))",
+        {sale, salesReturn});
+    claimSources(transaction, Posting::Audit, sources);
 }
 
 void replaceSource(Transaction& transaction, const QString& kind, const QString& number,
                    const QString& sourceKind, const QString& source) {
-    Dataset sources = claimStored(transaction, Posting::Unaudit, kind, number, sourceKind);
+    Dataset sources;
+    sources.open(transaction.database(), "GG_DJLY", "DJLX = ? and DJID = ? and LYLX = ?",
+                 {kind, number, sourceKind});
+    claimSources(transaction, Posting::Unaudit, sources);
     sources.removeAll();
     addSource(sources, kind, number, sourceKind, source);
     claimSources(transaction, Posting::Audit, sources);

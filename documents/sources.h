@@ -30,8 +30,9 @@ void requireSources(Database& database, const Dataset& sources);
 // Locks the sources of a document that is audited or unaudited. They must be audited, and what serves once
 // mustn't serve another audited document. A permanent prescription serves again.
 void claimSources(Transaction& transaction, Posting posting, Dataset& sources);
-// Of a sale whose drugs are out again: another may have been made on it since they came back.
-void reclaimPrescription(Transaction& transaction, const QString& sale);
+// Of a sale whose drugs are out again: another may have been made on it since they came back. A return of
+// what it didn't prescribe leaves it alone.
+void reclaimPrescription(Transaction& transaction, const QString& sale, const QString& salesReturn);
 
 // A document that was made for this one is its source from the start.
 void claimMade(Transaction& transaction, Dataset& sources, const QString& kind, const QString& number,

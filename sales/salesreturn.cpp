@@ -539,7 +539,7 @@ void SalesReturn::book(const Booking& booking) {
         keepShares();
     if (!booking.isAudit() && !booking.isReceived)
         for (const QString& sale : sourcesOf("XSD"))
-            reclaimPrescription(booking.transaction, sale);
+            reclaimPrescription(booking.transaction, sale, number());
     SalesDocument::book(booking);
     bookReturned(booking, "XSD", lines);
     if (!booking.isReceived)

@@ -195,10 +195,12 @@ TEST_P(Twice, APrescriptionIsFreeWhenAllHasComeBack) {
     ASSERT_EQ(post(*some), "");
     EXPECT_TRUE(post(*second).contains(used));
 
-    const Made rest = takeBack(first->number());
+    const Made rest = takeBack(first->number()), other = takeBack(first->number());
     rest->removeLine(rest->lines.at(1));
-    ASSERT_EQ(post(*rest), "");
+    other->removeLine(other->lines.at(0));
+    ASSERT_EQ(post(*rest) + post(*other), "");
     EXPECT_EQ(post(*second), "");
+    EXPECT_EQ(post(*other, Posting::Unaudit), "");
     EXPECT_TRUE(post(*rest, Posting::Unaudit).contains(used)) << "both sales would be out";
     ASSERT_EQ(post(*second, Posting::Unaudit), "");
     EXPECT_EQ(post(*rest, Posting::Unaudit), "");
