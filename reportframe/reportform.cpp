@@ -165,18 +165,26 @@ void ReportForm::setConditions(const ChosenCondition& conditions) {
 // The boxes of the filters, each with its column in the row that they fill.
 QList<QList<FieldBox>> ReportForm::describeFilters() {
     QList<QList<FieldBox>> lines;
+    // What was found yesterday doesn't stay under today's date.
+    const auto forget = [this] {
+        rows_ = is_.firstRows ? is_.firstRows() : Dataset(rows_.columns());
+        setRun(false);
+    };
     if (!is_.period.isEmpty()) {
         period_ = new PeriodBar("");
         period_->begin(is_.period);
+        period_->movedOn = forget;
         lines << QList<FieldBox>{{.caption = "日期范围：", .span = 2, .widget = period_}};
     } else if (!is_.closingDate.isEmpty()) {
         closingDate_ = new DateBox;
         closingDate_->setObjectName("DateTimePicker1");
         closingDate_->setDate(FormDM->BusinessDate);
         closingDate_->setMaximumWidth(140);
-        onNewDay(this, [this, day = FormDM->BusinessDate]() mutable {
-            if (closingDate_->date() == std::exchange(day, FormDM->BusinessDate))
-                closingDate_->setDate(FormDM->BusinessDate);
+        onNewDay(this, [this, forget, day = FormDM->BusinessDate]() mutable {
+            if (closingDate_->date() != std::exchange(day, FormDM->BusinessDate))
+                return;
+            closingDate_->setDate(FormDM->BusinessDate);
+            forget();
         });
         lines << QList<FieldBox>{{.caption = is_.closingDate, .widget = closingDate_}};
     }

@@ -20,6 +20,11 @@ std::optional<Period> lockedPeriod(Transaction& transaction) {
     return storedPeriod(transaction.database(), transaction.database().forUpdate());
 }
 
+void requireOrder(const Period& period) {
+    if (period.from > period.to)
+        throw Failure("[日期范围]的开始日期不能晚于结束日期！");
+}
+
 void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption) {
     if (month && (day < month->from || day > month->to))
         throw Failure(QString("当前会计期间是%1。\n\n[%2]应该介于%3至%4之间。")

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/ui/messages.h"
 
+#include <QApplication>
 #include <QTimer>
 #include <QWidget>
 
@@ -12,6 +13,9 @@ void onNewDay(QWidget* owner, std::function<void()> run) {
         if (!FormDM->MainConnection) // a login is under way
             return;
         FormDM->FollowClock();
+        const QWidget* dialog = QApplication::activeModalWidget();
+        if (dialog && dialog != owner->window()) // it may need what the owner shows
+            return;
         if (std::exchange(day, FormDM->BusinessDate) != day)
             attempt(owner, {}, run);
     });

@@ -3,5 +3,6 @@
 
 class QWidget;
 
-// Runs this whenever the business date has moved on while the owner is open. Programs stay open over night.
+// Runs this whenever the business date has moved on while the owner is open, but not behind a dialog.
+// Programs stay open over night.
 void onNewDay(QWidget* owner, std::function<void()> run);

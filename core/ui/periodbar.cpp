@@ -46,7 +46,10 @@ PeriodBar::PeriodBar(const QString& caption) : from_(new DateBox), to_(new DateB
         const QString name = moving_;
         if (name.isEmpty())
             return;
+        const Period before = period();
         names_->value() == name ? choose(name) : begin(name);
+        if (movedOn && period() != before)
+            movedOn();
         report();
     });
 }

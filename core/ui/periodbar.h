@@ -22,6 +22,7 @@ public:
     Condition condition(const QString& column) const { return periodCondition(column, period()); }
 
     std::function<void()> changed; // by the user
+    std::function<void()> movedOn; // to other days, by the clock
 
 private:
     void report();

@@ -1,5 +1,6 @@
 #include "ledger/books/balances.h"
 
+#include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
 
 namespace {
@@ -44,6 +45,7 @@ void setAmount(const Row& row, const QString& field, double value) {
 void requireOneYear(const Period& period) {
     if (period.from.year() != period.to.year())
         throw Failure("日期范围不能跨年度！");
+    requireOrder(period);
 }
 
 QList<PathMovement> pathMovements(const QDate& from, const QDate& until, const LedgerAccount& of,

@@ -1,4 +1,5 @@
 // Rebuilds a partner's four balances from the documents that moved them.
+#include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "reports/money/documentrows.h"
@@ -152,6 +153,7 @@ void read(const Source& source, const ReportRequest& asked, Dataset& rows, const
 }
 
 Dataset analyse(const ReportRequest& asked) {
+    requireOrder(asked.period);
     Dataset rows = emptyMoneyRows(columns());
     const auto summary = [&](int rank, const QString& title) {
         const Row row = rows.append();

@@ -1,4 +1,5 @@
 // The drugs in stock that sold no more than a quantity. Returns don't count, nor do stock rows below zero.
+#include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
 #include "reports/sales/salesreports.h"
 #include "reports/sumsheet.h"
@@ -19,6 +20,7 @@ QList<GridColumn> columns() {
 }
 
 Dataset slowDrugs(const ReportRequest& asked) {
+    requireOrder(asked.period); // or all would be slow
     Condition held{"KCSL > 0", {}};
     held += inStockOfDepartments(asked, "BMBM");
     const Condition sold = auditedIn(asked);

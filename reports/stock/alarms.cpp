@@ -1,4 +1,5 @@
 #include "core/rules/context.h"
+#include "masterdata/lookup/lists.h"
 #include "reports/stock/stockreports.h"
 #include "reports/sumsheet.h"
 
@@ -67,6 +68,14 @@ QString expiryTitle(const ReportRequest& asked) {
 
 // --- stock levels
 
+// Whoever has but one means it with "全部", too.
+QString departmentMeant(const ReportRequest& asked) {
+    if (asked.isLimited("BMBM"))
+        return asked.value("BMBM");
+    const Dataset own = LoadDepartmentList({.withSections = false});
+    return own.count() == 1 ? own.at(0).text("BM") : QString();
+}
+
 // The drugs that are kept between limits, with what there is of them. A department's own limits go before
 // those of the drug.
 Dataset limitedDrugs(const ReportRequest& asked) {
@@ -75,7 +84,6 @@ Dataset limitedDrugs(const ReportRequest& asked) {
     where += withAllBelow(asked, "LB", "Y.LB");
     where += sameAs(asked, "GHSBM", "Y.GHSBM");
     where += visibleDrugs("Y.BJ");
-    const QString department = asked.isLimited("BMBM") ? asked.value("BMBM") : QString();
     return FormDM->MainConnection->select(
         QString("select Y.BM as YPBM, Y.MC as YPMC, Y.GG as YPGG, Y.JXMC, Y.SCCJ, Y.JLDW, "
                 "case when D.YPBM is null then Y.MIN_KC else D.MIN_KC end as MINSL, "
@@ -83,7 +91,7 @@ Dataset limitedDrugs(const ReportRequest& asked) {
                 "left join (select K.YPBM, sum(K.KCSL) as KCSL from KC_KCDTB K%1 group by K.YPBM) J "
                 "on J.YPBM = Y.BM left join YP_KCYJ D on D.YPBM = Y.BM and D.BMBM = ? where %2 order by Y.BM")
             .arg(whereOf(stock), where.sql),
-        stock.values + QVariantList{department} + where.values, "KC_KCDTB");
+        stock.values + QVariantList{departmentMeant(asked)} + where.values, "KC_KCDTB");
 }
 
 double difference(const RowView& drug, const QString& kind) {

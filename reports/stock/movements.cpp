@@ -1,6 +1,7 @@
 #include "reports/stock/movements.h"
 
 #include "core/data/catalogue.h"
+#include "core/rules/accountingperiod.h"
 #include "core/rules/context.h"
 #include "core/rules/documentkinds.h"
 #include "core/rules/rights.h"
@@ -196,6 +197,7 @@ std::optional<double> Holding::cost() const {
 }
 
 QList<Movement> movementsOf(const ReportRequest& asked, const Period& days) {
+    requireOrder(days);
     QList<Movement> movements;
     for (const MovementKind& kind : kinds) {
         const Dataset lines = linesOf(kind, asked, days);
@@ -237,6 +239,7 @@ QList<MovementSum> earlierSums(const ReportRequest& asked) {
 }
 
 QList<MovementSum> movementSums(const ReportRequest& asked) {
+    requireOrder(asked.period);
     // An opening stock is one on its own day, too.
     QList<MovementSum> sums = sumsBefore(kinds.first(), asked, asked.period.to.addDays(1));
     for (qsizetype i = 1; i < kinds.size(); ++i) {

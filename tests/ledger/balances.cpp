@@ -69,6 +69,10 @@ TEST_P(Balances, ALedgerGoesOnFromTheOpeningBalance) {
         QStringList({"期初余额 - - 平 -", "本期发生额及本期余额 - - 平 -", "累计发生额及期未余额 - - 平 -"}));
     EXPECT_EQ(refusalOf([&] { accountLedger({.code = "1"}, july, LedgerDetail::Days); }), "请选择科目！");
     EXPECT_EQ(refusalOf([&] { trialBalance({{2026, 12, 20}, {2027, 1, 10}}); }), "日期范围不能跨年度！");
+    EXPECT_EQ(refusalOf([&] {
+                  trialBalance({{2026, 12, 20}, {2026, 10, 31}});
+              }),
+              "[日期范围]的开始日期不能晚于结束日期！");
 }
 
 TEST_P(Balances, AnOpeningDocumentAddsToWhatWasEverBooked) {

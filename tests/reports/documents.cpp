@@ -3,9 +3,13 @@
 #include "core/ui/periodbar.h"
 #include "masterdata/dialogs.h"
 #include "reports/documentreports.h"
+#include "reports/finder.h"
+#include "reports/money/moneyreports.h"
+#include "reports/sales/salesreports.h"
 #include "reports/stock/drugledger.h"
 #include "reports/stock/stockreports.h"
 #include "tests/reports/posted.h"
+#include "tests/support/refusal.h"
 
 #include <QDialog>
 #include <QLineEdit>
@@ -183,6 +187,37 @@ TEST_P(DocumentReports, ADayCountsWhileItIsStillBeingTyped) {
     QTest::keyClicks(from, today.addDays(-40).toString("yyyyMMdd"));
     QTest::keyClick(from, Qt::Key_H, Qt::AltModifier);
     EXPECT_EQ(form.rows().count(), 2);
+}
+
+TEST_P(DocumentReports, WhatWasFoundYesterdayDoesNotStayUnderTodaysDate) {
+    post("XSD", "S1", today, {{"A1", 1, 10, 0, 1}});
+    ReportForm takings(salesSummary()), hours(salesByHour()), finder(documentFinder()),
+        yesterday(salesSummary());
+    yesterday.period()->setPeriod({today, today});
+    for (ReportForm* report : {&takings, &hours, &finder, &yesterday})
+        press(*report, "tbHZ");
+    const int columns = finder.rows().columns().size();
+
+    QDialog dialog; // such as one that asks where to export them to
+    dialog.setModal(true);
+    dialog.show();
+    FormDM->MainConnection->stopClock({today.addDays(1), QTime(0, 1)});
+    QTest::qWait(1200);
+    EXPECT_EQ(takings.rows().count(), 2);
+    dialog.close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return takings.rows().isEmpty() && hours.rows().isEmpty(); }));
+    EXPECT_EQ(takings.period()->period().to, today.addDays(1));
+    EXPECT_EQ(finder.rows().columns().size(), columns);
+    EXPECT_EQ(yesterday.rows().count(), 2) << "it still says of which day they are";
+}
+
+TEST_P(DocumentReports, ABalanceIsNotAskedForBeforeThePeriodBegins) {
+    const ReportRequest asked{.period = {today, today.addDays(-40)},
+                              .values = {{"YPBM", "A1"}, {"DWBM", "10002"}, {"Mode", "按数量汇总"}}};
+    for (const auto& report :
+         {drugLedger(), stockAnalysis(), stockChanges(), balanceAnalysis(), slowMovers()})
+        EXPECT_TRUE(refusalOf([&] { report.rows(asked); }).contains("不能晚于")) << report.name.toStdString();
+    EXPECT_EQ(salesDetail().rows(asked).count(), 1) << "nothing was sold, which is true";
 }
 
 TEST_P(DocumentReports, AnotherGroupingBeginsAnew) {

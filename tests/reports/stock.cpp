@@ -370,6 +370,10 @@ TEST_P(StockReports, StockIsComparedWithTheLimitsThatHold) {
         "insert into YP_KCYJ (BMBM, YPBM, MIN_KC, MAX_KC) values ('02', 'A1', 0, 3), ('02', 'A2', 5, 9)");
     EXPECT_EQ(levels("02", "上限报警"), "A1 2");
     EXPECT_EQ(levels("02", "下限报警"), " ") << "a drug without limits of its own has none anywhere";
+    FormDM->UserLoginName = "clerk";
+    FormDM->DeptRights = "'02'";
+    EXPECT_EQ(levels("%", "上限报警"), "A1 2") << "all that he has is this shop";
+    FormDM->UserLoginName = "admin";
     run->execute("delete from KC_KCDTB");
     EXPECT_EQ(levels("01", "下限报警"), "A1 10") << "also when there was never any";
 }
