@@ -172,8 +172,21 @@ void PurchaseDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker&) {
     const Row line = lineFor(entry);
     beginLine(line, drug);
     completeLine(line, {});
-    priceLine(line, expectedPrice(drug));
+    if (!priceAsCopied(line))
+        priceLine(line, expectedPrice(drug));
     recalculateTotals();
+}
+
+// What was ordered may come in several batches, and all of them cost what was agreed.
+bool PurchaseDocument::priceAsCopied(const Row& line) {
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView copied = lines.at(i); copied.value("YPBM") == line.value("YPBM") &&
+                                                !copied.isEmpty("LYID") && copied.number("DJ") > 0) {
+            line.copyFrom(copied, {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS", "RT"});
+            refuse(CalcPurchaseLineAmounts("SL", line, lineRules()));
+            return true;
+        }
+    return false;
 }
 
 // What the supplier charged last, when the user wants that, else the drug's standard price.

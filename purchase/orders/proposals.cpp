@@ -22,7 +22,7 @@ public:
     explicit Proposal(const ProposalScope& scope) : scope_(scope) {}
 
     // As `name`.SL. Stock rows are their own Z.
-    void joinStock(const QString& name) { join(name, "sum(KCSL)", "KC_KCDTB Z", {}); }
+    void joinStock(const QString& name) { join(name, "sum(Z.KCSL)", "KC_KCDTB Z", {}); }
     void joinLines(const QString& name, const QString& code, const QString& quantity, Condition where) {
         join(name, "sum(M." + quantity + ")", code + "_ZB Z join " + code + "_MX M on M.ID = Z.ID",
              where += {"Z.SH = 'T'"});

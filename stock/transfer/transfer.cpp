@@ -234,16 +234,21 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
     if (field != "SL")
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
+    return spreads(line, text.toDouble()) ? line.value("SL") : text;
+}
+
+bool Transfer::spreads(const Row& line, double quantity) {
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
-    return batches_.enterQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
+    return batches_.enterQuantity(line, quantity, {.storehouse = storehouse(), .unexpired = true}, take);
 }
 
 void Transfer::cellChanged(const Row& line, const QString& field) {
-    const bool isQuantity = field == "SL" || field == "JS" || field == "SS";
-    if (isQuantity)
+    const bool isPacks = field == "JS" || field == "SS";
+    if (isPacks || field == "SL")
         CalcLinePackages(field, line);
-    StorehouseDocument::cellChanged(line, isQuantity ? "SL" : field);
+    if (isPacks)
+        spreads(line, line.number("SL"));
+    StorehouseDocument::cellChanged(line, isPacks ? "SL" : field);
 }
 
 void Transfer::recalculateTotals() {

@@ -104,6 +104,26 @@ TEST_P(Delivery, WhatIsOwedOfAnOrderIsThatLineWhoseGoodsAreMissing) {
     EXPECT_EQ(run->value(open + " desc").toDouble(), 5);
 }
 
+TEST_P(Delivery, EveryBatchOfAnOrderedDrugCostsWhatWasAgreed) {
+    PurchaseOrder order;
+    begin(order);
+    type(order, add(order, "A1", "30"), "DJ", "7.5");
+    type(order, order.lines.at(0), "RT", "3");
+    ASSERT_EQ(audit(order), "");
+    Arrival note(receivingNoteKind), acceptance(acceptanceKind);
+    GoodsReceipt receipt;
+    for (PurchaseDocument* document :
+         std::initializer_list<PurchaseDocument*>{&note, &acceptance, &receipt}) {
+        begin(*document);
+        copy(*document, order);
+        type(*document, document->lines.at(0), "SL", "20");
+        add(*document, "A1", "10");
+        EXPECT_EQ(document->head().number("ZHJ"), order.head().number("ZHJ"));
+        add(*document, "M1", "1");
+        EXPECT_EQ(document->lines.current().number("DJ"), 1);
+    }
+}
+
 TEST_P(Delivery, NothingIsOpenOfADrugThatCameInExcess) {
     PurchaseOrder order;
     begin(order);

@@ -165,10 +165,12 @@ TEST_P(Purchasing, ProposalsCountStockLimitsSalesAndTransit) {
     begin(order, "A1", "15");
     ASSERT_EQ(audit(order), "");
     FormDM->QtyDecimals = 0;
-    EXPECT_EQ(proposeByModel({}, {FormDM->BusinessDate.addDays(-1), FormDM->BusinessDate}, 0.75)
-                  .at(0)
-                  .number("DHSL"),
-              38 - 9 - 15);
+    const Dataset byModel =
+        proposeByModel({}, {FormDM->BusinessDate.addDays(-1), FormDM->BusinessDate}, 0.75);
+    EXPECT_EQ(byModel.at(0).number("DHSL"), 38 - 9 - 15);
+    EXPECT_EQ(proposeBySales({}, 0, 9.5).column("DHSL").see, "") << "every buyer sees it";
+    for (const char* field : {"XSDHSL", "XSCKSL", "SJKCSL", "CGDHSL"})
+        EXPECT_EQ(byModel.column(field).see, "") << field;
 }
 
 TEST_P(Purchasing, AReturnLeavesItsBatchesByExpiryAndComesBackExactly) {
