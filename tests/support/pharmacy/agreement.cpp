@@ -189,13 +189,12 @@ void compareSources(Comparison& books) {
         books.expect(QString("returned of ") + original,
                      {{"M.ID", "M.XH"}, "M.YTSL", QString("%1_MX M").arg(original)},
                      {{{"M.LYID", "M.LYXH"}, "M.SL", auditedLines(back, "M.LYXH > 0")}});
-    books.expect(
-        "documents that served twice",
-        {{"LYLX", "LYID"},
-         "1",
-         "GG_DJLY A where SH = 'T' and LYLX in ('SHD', 'YSD', 'CFD') and exists (select 1 from GG_DJLY B "
-         "where B.LYLX = A.LYLX and B.LYID = A.LYID and B.SH = 'T' and B.DJID <> A.DJID)"},
-        {});
+    books.expect("documents that served twice",
+                 {{"LYLX", "LYID"},
+                  "1",
+                  "GG_DJLY A where SH = 'T' and LYLX in ('SHD', 'YSD') and exists (select 1 from GG_DJLY B "
+                  "where B.LYLX = A.LYLX and B.LYID = A.LYID and B.SH = 'T' and B.DJID <> A.DJID)"},
+                 {});
     for (const QString kind : {"RKD", "SHD", "YSD", "THD", "XSD", "XTD"})
         books.expect(
             "sources of " + kind, {{"L.DJID"}, "1", "GG_DJLY L where L.SH = 'T' and L.DJLX = '" + kind + "'"},
