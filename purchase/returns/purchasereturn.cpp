@@ -144,26 +144,14 @@ Document::Entry PurchaseReturn::enterCell(const Row& line, const QString& field,
         chooseBatch(line, text, stock.isEmpty() ? QString() : stock.at(0).text("CKBM"));
         return line.value("SCPH");
     }
-    if (field == "SL" && spreads(line, text.toDouble()))
-        return line.value("SL");
-    return PurchaseDocument::enterCell(line, field, text, asker);
-}
-
-bool PurchaseReturn::spreads(const Row& line, double quantity) {
     const auto take = [this](const Row& target, const BatchShare& share) {
         takeStock(target, share.batch);
         priceAtCost(target, share.batch);
         setQuantity(target, share.quantity);
     };
-    return batches_.enterQuantity(line, quantity, {.ownOnly = true}, take);
-}
-
-void PurchaseReturn::cellChanged(const Row& line, const QString& field) {
-    PurchaseDocument::cellChanged(line, field);
-    if (field != "JS" && field != "SS")
-        return;
-    spreads(line, line.number("SL"));
-    recalculateTotals();
+    if (field == "SL" && batches_.enterQuantity(line, text.toDouble(), {.ownOnly = true}, take))
+        return line.value("SL");
+    return PurchaseDocument::enterCell(line, field, text, asker);
 }
 
 // The batch that was received goes back, and lies where it was put.

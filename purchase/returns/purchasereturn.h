@@ -11,7 +11,6 @@ public:
     // Takes a batch that the user chose from a list.
     void chooseBatch(const Row& line, const QString& batch, const QString& storehouse);
     void fieldChanged(const QString& field) override;
-    void cellChanged(const Row& line, const QString& field) override;
     bool ask(Posting posting, Asker& asker) override;
     void book(const Booking& booking) override;
 
@@ -41,7 +40,6 @@ private:
     bool acceptsSupplier(Asker& asker) const;
     void readReceipts();
     void fill(const Row& line, const RowView& drug, const QString& batch, Asker& asker);
-    bool spreads(const Row& line, double quantity);        // over several batches
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
     Dataset stockOf(const RowView& line) const;
     void priceAtCost(const Row& line, const RowView& stock);

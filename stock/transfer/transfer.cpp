@@ -234,21 +234,16 @@ Document::Entry Transfer::enterCell(const Row& line, const QString& field, const
     if (field != "SL")
         return StorehouseDocument::enterCell(line, field, text, asker);
     requireDrug(line);
-    return spreads(line, text.toDouble()) ? line.value("SL") : text;
-}
-
-bool Transfer::spreads(const Row& line, double quantity) {
     const auto take = [this](const Row& target, const BatchShare& share) { takeShare(target, share); };
-    return batches_.enterQuantity(line, quantity, {.storehouse = storehouse(), .unexpired = true}, take);
+    const LineBatches::Choice choice{.storehouse = storehouse(), .unexpired = true};
+    return batches_.enterQuantity(line, text.toDouble(), choice, take) ? line.value("SL") : text;
 }
 
 void Transfer::cellChanged(const Row& line, const QString& field) {
-    const bool isPacks = field == "JS" || field == "SS";
-    if (isPacks || field == "SL")
+    const bool isQuantity = field == "SL" || field == "JS" || field == "SS";
+    if (isQuantity)
         CalcLinePackages(field, line);
-    if (isPacks)
-        spreads(line, line.number("SL"));
-    StorehouseDocument::cellChanged(line, isPacks ? "SL" : field);
+    StorehouseDocument::cellChanged(line, isQuantity ? "SL" : field);
 }
 
 void Transfer::recalculateTotals() {

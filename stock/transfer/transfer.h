@@ -55,7 +55,6 @@ private:
     void readReturnCosts(const QVariantList& drugs);
     void placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
     void takeShare(const Row& line, const BatchShare& share);
-    bool spreads(const Row& line, double quantity); // over several batches
     void takeQuantity(const Row& line, double quantity);
     // A priced line for each of the rows whose drug still exists, which `fill` completes.
     void addLines(const Dataset& rows, Asker& asker,

@@ -1,4 +1,3 @@
-#include "purchase/returns/purchasereturn.h"
 #include "stock/assembly/assembly.h"
 #include "stock/simplestock.h"
 #include "stock/transfer/arrival.h"
@@ -61,24 +60,6 @@ TEST_P(Moves, ACorrectedExpiryDateGoesWithTheGoods) {
     run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B1'", {corrected});
     ASSERT_EQ(audit(transfer), "");
     EXPECT_EQ(run->value("select YXQZ from KC_KCDTB where BMBM = '02' and SCPH = 'B1'").toDate(), corrected);
-}
-
-TEST_P(Moves, PacksComeFromSeveralBatchesToo) {
-    Transfer transfer;
-    PurchaseReturn back;
-    for (GoodsDocument* document : std::initializer_list<GoodsDocument*>{&transfer, &back}) {
-        document->startNew();
-        document->enter(document == &back ? "DWBM" : "DRBMBM", document == &back ? "10002" : "02", asker);
-        document->enterScan("6901", asker);
-        type(*document, document->lines.at(0), "JS", "1");
-        ASSERT_EQ(document->lines.count(), 2);
-        EXPECT_EQ(document->lines.at(0).number("SL"), 4);
-        EXPECT_EQ(document->lines.at(1).number("SL"), 6);
-        EXPECT_EQ(document->head().number("ZJE"), 10 + 18);
-        type(*document, document->lines.at(0), "SS", "3");
-        EXPECT_EQ(document->lines.count(), 1);
-        EXPECT_EQ(document->head().number("ZSL"), 3);
-    }
 }
 
 TEST_P(Moves, ExpiredGoodsStayWhereTheyAre) {
