@@ -23,6 +23,8 @@
 #include <QTimer>
 #include <QToolBar>
 
+#include <ranges>
+
 namespace {
 
 void backUp() {
@@ -299,8 +301,16 @@ void TFormMain::showUser() {
 }
 
 bool TFormMain::closeWindows() {
-    area_->closeAllSubWindows();
-    return area_->subWindowList().size() == 1; // the navigator stays
+    const QMdiSubWindow* navigator = area_->subWindowList().first(); // stays
+    // From the front, and each in sight, as it may ask whether it may lose something.
+    for (QMdiSubWindow* page : area_->subWindowList(QMdiArea::ActivationHistoryOrder) | std::views::reverse) {
+        if (page == navigator)
+            continue;
+        area_->setActiveSubWindow(page);
+        if (!page->close())
+            return false;
+    }
+    return true;
 }
 
 void TFormMain::lock() {

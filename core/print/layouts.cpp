@@ -531,6 +531,8 @@ Report sampleReport(const QString& code) {
             return std::optional<QVariant>("审方通过");
         if (name == u"HYJB")
             return std::optional<QVariant>("普通会员");
+        if (name == u"HWBH")
+            return std::optional<QVariant>("A01-02");
         return name == u"LX" ? std::optional<QVariant>("借入药品") : std::nullopt;
     };
     const Tables tables = tablesOf(code);

@@ -332,9 +332,7 @@ TEST_F(PagesTest, EveryDocumentHasAPage) {
             continue; // other programs enter them; here they are only booked
         const PrintFormat format = GetDocumentPrintFormat(code);
         const auto pages = layOut(format, sampleReport(code));
-        QStringList unknown = pages->unknownNames;
-        unknown.removeAll("HWBH"); // the window of price tags knows the drug's place
-        EXPECT_EQ(unknown.join(','), "") << code.toStdString();
+        EXPECT_EQ(pages->unknownNames.join(','), "") << code.toStdString();
         EXPECT_GE(pages->count(), 1) << code.toStdString();
         if (!format.file.endsWith(".svg")) { // those paint their texts as outlines
             EXPECT_GE(PaintedText::of(*pages, 0).size(), 10) << code.toStdString();

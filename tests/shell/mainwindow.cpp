@@ -20,8 +20,11 @@ namespace {
 // A window that stays open and may refuse to close.
 struct Stock : QWidget {
     Stock() { setWindowTitle("库存"); }
-    void closeEvent(QCloseEvent* event) override { event->setAccepted(!hasEdits); }
-    static inline bool hasEdits = false;
+    void closeEvent(QCloseEvent* event) override {
+        wasInSight = isVisible();
+        event->setAccepted(!hasEdits);
+    }
+    static inline bool hasEdits = false, wasInSight = false;
 };
 
 struct Orders : QWidget {
@@ -72,8 +75,10 @@ TEST_F(MainWindow, WindowsOpenOnceAndKeepTheirTab) {
     EXPECT_EQ(tabs->tabText(1), "库存 - 01");
 
     Stock::hasEdits = true;
+    form.findChild<QAction*>("TEST_Orders")->trigger();
     form.changeAccountSet(); // not while a window holds on to its rows
     EXPECT_EQ(openWindows(form), 2);
+    EXPECT_TRUE(Stock::wasInSight) << "whoever is asked sees what he may lose";
     Stock::hasEdits = false;
     stock->close();
     EXPECT_EQ(openWindows(form), 1);
