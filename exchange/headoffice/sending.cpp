@@ -294,7 +294,7 @@ Outcome Sending::documentsOf(Transaction& transaction, const ExchangeTable& tabl
         if (part.endsWith("MX"))
             lines = groupedBy(parts[part], "ID");
     }
-    if (to_.isFile) {
+    if (to_.isFile && !from_.isFile) {
         nameDrugsAsNow(headers);
         for (auto& [part, rows] : parts)
             nameDrugsAsNow(allRows(rows));
