@@ -1,4 +1,5 @@
 #include "sales/sale.h"
+#include "core/rules/passwords.h"
 #include "sales/orders/salesorder.h"
 #include "sales/saleasker.h"
 #include "sales/salesreturn.h"
@@ -549,6 +550,26 @@ TEST_P(Sales, ThePostingAsksForABuyerWhomNobodyNamed) {
     EXPECT_EQ(sale.head().text("DWBM") + sale.head().text("DWMC") + sale.head().text("SFZH"),
               "30009张三110101199001011237")
         << "the member needn't be the buyer";
+}
+
+TEST_P(Sales, AMembersCardPaysWithItsPasswordOnly) {
+    run->execute("insert into HY_CARD (CARD, KHBM, STATE, MM) values ('C1', '30001', '在用', ?)",
+                 {hashPassword("12")});
+    struct PasswordAsker : ScriptedAsker, SaleAsker {
+        std::optional<QString> typed;
+        std::optional<QString> enterCardPassword() override { return typed; }
+    } cashier;
+    Sale sale;
+    setUpCounter(sale);
+    sale.startNew();
+    sale.head().set("DWBM", "30001");
+    sale.head().set("CZJE", 10);
+    EXPECT_FALSE(sale.authorize(asker)) << "where nobody can be asked, nobody pays";
+    EXPECT_FALSE(sale.authorize(cashier));
+    cashier.typed = "13";
+    EXPECT_THROW(sale.authorize(cashier), Failure);
+    cashier.typed = "12";
+    EXPECT_TRUE(sale.authorize(cashier));
 }
 
 TEST_P(Sales, NothingGetsRoundTheDailyLimit) {
