@@ -237,12 +237,9 @@ double Originals::sumOfReturns(const RowView& header, const QString& amount, con
 }
 
 void Originals::keepShares(Dataset& sources, const Dataset& returned, double writeDown) const {
-    double all = 0;
-    for (int i = 0; i < headers.count(); ++i)
-        all += writeDownOf(i, returned);
     for (int i = 0; i < headers.count(); ++i)
         if (const Row source = sources.find({{"LYLX", kind_}, {"LYID", headers.at(i).value("ID")}}))
-            source.set("TJE", all != 0 ? writeDown * writeDownOf(i, returned) / all : 0);
+            source.set("TJE", writeDownOf(i, returned, writeDown));
 }
 
 void Originals::read(const QStringList& numbers) {
@@ -366,13 +363,38 @@ double Originals::share(const char* whole, const PartOfLine& has, int decimals,
     return snapped(sum);
 }
 
-double Originals::writeDownOf(int header, const Dataset& returned) const {
-    if (writeDowns_[header] == 0)
+static double costOf(const Dataset& lines, const char* document, const RowView& header) {
+    double cost = 0;
+    for (int i = 0; i < lines.count(); ++i)
+        cost += lines.at(i).value(document) == header.value("ID") ? lines.at(i).number("HJ") : 0;
+    return snapped(cost);
+}
+
+// Never more than the goods cost, neither now nor when the others come back.
+double Originals::writeDownOf(int index, const Dataset& returned) const {
+    const double left = writeDowns_[index];
+    if (left == 0)
         return 0;
+    const RowView header = headers.at(index);
     const Part part = partOf(
-        headers.at(header), [](const RowView& line) { return line.number("HJ"); }, returned);
+        header, [](const RowView& line) { return line.number("HJ"); }, returned);
     const double kept = 1 - part.before;
-    return part.now > 0 && kept > 0 ? RoundMoney(writeDowns_[header] * std::min(part.now / kept, 1.0)) : 0;
+    if (part.now <= 0 || kept <= 0)
+        return 0;
+    const double goods = std::max(0.0, costOf(returned, "LYID", header)),
+                 others = costOf(lines, "ID", header) - costOf(copies_, "LYID", header) - goods,
+                 share = left * std::min(part.now / kept, 1.0);
+    return RoundMoney(std::min({std::max(share, left - others), left, goods}));
+}
+
+double Originals::writeDownOf(int header, const Dataset& returned, double writeDown) const {
+    const double all = this->writeDown(returned);
+    return all != 0 ? writeDown * writeDownOf(header, returned) / all : 0;
+}
+
+// Other returns move the shares by cents, if they are corrected meanwhile.
+bool Originals::isTyped(double writeDown, const Dataset& returned) const {
+    return writeDown - this->writeDown(returned) > 0.05;
 }
 
 double Originals::writeDown(const Dataset& returned) const {

@@ -49,7 +49,8 @@ public:
     double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;
     // What was never paid isn't paid back.
     double writeDown(const Dataset& returned) const;
-    double writeDownOf(int header, const Dataset& returned) const;
+    bool isTyped(double writeDown, const Dataset& returned) const;
+    double writeDownOf(int header, const Dataset& returned, double writeDown) const; // its share of all
     // What audited returns left open of a document, or what became of that ("Z.EJS").
     double openOfReturns(const RowView& header, const QString& amount) const;
     // For later returns: what was written down of this one belongs to its documents as they had it.
@@ -60,6 +61,7 @@ private:
         double before = 0, now = 0;
     };
     std::optional<Part> partOf(const RowView& line, const Dataset& returned) const;
+    double writeDownOf(int header, const Dataset& returned) const;
     Part partOf(const RowView& header, const PartOfLine& has, const Dataset& returned) const;
     double writtenDown(const RowView& header) const;
     double sumOfReturns(const RowView& header, const QString& amount, const QString& own,

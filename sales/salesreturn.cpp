@@ -30,7 +30,7 @@ void SalesReturn::opened() {
 void SalesReturn::readSales() {
     sales_.forget();
     sales_.read(sourcesOf("XSD"));
-    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - sales_.writeDown(lines)) > 0;
+    writeDownTyped_ = !isAudited() && sales_.isTyped(head().number("TJE"), lines);
 }
 
 void SalesReturn::fieldChanged(const QString& field) {
@@ -60,7 +60,7 @@ double SalesReturn::points(double paidWithoutPoints) const {
 
 double SalesReturn::unpaidOf(int sale) const {
     const RowView header = sales_.headers.at(sale);
-    double back = -sales_.writeDownOf(sale, lines);
+    double back = -sales_.writeDownOf(sale, lines, head().number("TJE"));
     for (int i = 0; i < lines.count(); ++i)
         if (lines.at(i).value("LYID") == header.value("ID"))
             back += lines.at(i).number("HJ");

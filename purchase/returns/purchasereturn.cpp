@@ -37,7 +37,7 @@ void PurchaseReturn::opened() {
 void PurchaseReturn::readReceipts() {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
-    writeDownTyped_ = !isAudited() && snapped(head().number("TJE") - receipts_.writeDown(lines)) > 0;
+    writeDownTyped_ = !isAudited() && receipts_.isTyped(head().number("TJE"), lines);
 }
 
 void PurchaseReturn::fieldChanged(const QString& field) {

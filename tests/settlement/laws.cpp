@@ -180,7 +180,7 @@ TEST_P(Laws, CorrectedPartsCostTheWhole) {
                                   {customer})
                            .toDouble());
     };
-    for (const int seed : seeds()) {
+    for (const int seed : seeds() + QList{251, 253, 275, 277}) { // those once missed some cents
         SCOPED_TRACE(seed);
         begin(seed);
         sell(draw());
@@ -190,6 +190,9 @@ TEST_P(Laws, CorrectedPartsCostTheWhole) {
                 correctReturn();
         }
         EXPECT_EQ(goods("XTD"), goods("XSD"));
+        EXPECT_EQ(sold(), 0);
+        EXPECT_EQ(taken(), 0);
+        EXPECT_EQ(balance("YINSYE - YINFYE"), 0);
     }
 }
 
