@@ -183,6 +183,15 @@ QList<Change> writeGroups(Database& server, const TableInfo& table, const QList<
 
 // --- rows
 
+// Whoever looks for a row in vain must say what that means. Should he have forgotten to, his step is given up,
+// not the program.
+static const Dataset& present(const Dataset* rows) {
+    if (rows)
+        return *rows;
+    qCritical("A row is used that wasn't found");
+    throw Failure("所需的记录已不存在，请重新打开后再试！");
+}
+
 // Rows may lack a field that others have, and it reads as empty. A name that no table knows is misspelt: that
 // fails every test, and must not stop a sale.
 static int columnRead(const Dataset& rows, QAnyStringView field) {
@@ -202,11 +211,11 @@ static int columnRead(const Dataset& rows, QAnyStringView field) {
 }
 
 QVariant RowView::value(QAnyStringView field) const {
-    return dataset_->valueOf(id_, columnRead(*dataset_, field));
+    return dataset_->valueOf(id_, columnRead(present(dataset_), field));
 }
 
 QString RowView::text(QAnyStringView field) const {
-    const int column = columnRead(*dataset_, field);
+    const int column = columnRead(present(dataset_), field);
     if (column >= 0 && dataset_->data_.columns[column].isText())
         return dataset_->data_.cells[column].texts.at(id_);
     const QVariant value = dataset_->valueOf(id_, column);
@@ -214,7 +223,7 @@ QString RowView::text(QAnyStringView field) const {
 }
 
 double RowView::number(QAnyStringView field) const {
-    const int column = columnRead(*dataset_, field);
+    const int column = columnRead(present(dataset_), field);
     if (column < 0)
         return 0;
     if (dataset_->data_.columns[column].isText())
@@ -241,21 +250,21 @@ bool RowView::isEmpty(QAnyStringView field) const {
 }
 
 const Column& RowView::column(QAnyStringView field) const {
-    return dataset_->column(field);
+    return present(dataset_).column(field);
 }
 
 bool RowView::has(QAnyStringView field) const {
-    return dataset_->has(field);
+    return present(dataset_).has(field);
 }
 bool RowView::isNew() const {
-    return dataset_->data_.states[id_] == Dataset::New;
+    return present(dataset_).data_.states[id_] == Dataset::New;
 }
 bool RowView::isChanged() const {
     return isNew() || dataset_->data_.old.contains(id_);
 }
 
 QVariant RowView::stored(QAnyStringView field) const {
-    const int column = dataset_->indexOf(field);
+    const int column = present(dataset_).indexOf(field);
     const auto old = dataset_->data_.old.constFind(id_);
     if (old != dataset_->data_.old.cend() && old->contains(column))
         return old->value(column);
@@ -263,7 +272,7 @@ QVariant RowView::stored(QAnyStringView field) const {
 }
 
 void Row::set(QAnyStringView field, const QVariant& value) const {
-    const int column = dataset_->indexOf(field);
+    const int column = present(dataset_).indexOf(field);
     if (column < 0)
         throw Failure(QStringLiteral("数据表[%1]没有字段[%2]！").arg(dataset_->table(), field.toString()));
     dataset()->setValue(id_, column, value);

@@ -101,8 +101,10 @@ public:
     // Rows in their shown order: without deleted ones and those the filter hides.
     int count() const { return int(data_.order.size()); }
     bool isEmpty() const { return data_.order.isEmpty(); }
-    Row at(int position) { return Row(this, data_.order.at(position)); }
-    RowView at(int position) const { return RowView(this, data_.order.at(position)); }
+    Row at(int position) { return isShown(position) ? Row(this, data_.order.at(position)) : Row(); }
+    RowView at(int position) const {
+        return isShown(position) ? RowView(this, data_.order.at(position)) : RowView();
+    }
     int positionOf(const RowView& row) const { return int(data_.order.indexOf(row.id())); }
 
     Row append() { return insert(count()); }
@@ -161,6 +163,7 @@ private:
         QList<int> order;
     };
 
+    bool isShown(int position) const { return position >= 0 && position < count(); }
     QVariant valueOf(int row, int column) const;
     bool store(int row, int column, const QVariant& value); // false when nothing changed
     void setValue(int row, int column, const QVariant& value);

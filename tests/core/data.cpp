@@ -4,6 +4,8 @@
 #include "tests/support/accountset.h"
 #include "tests/support/refusal.h"
 
+#include <gtest/gtest-spi.h>
+
 #include <atomic>
 #include <mutex>
 #include <thread>
@@ -327,6 +329,15 @@ TEST(DatasetInMemory, SumsAreExact) {
 TEST(DatasetInMemory, AFieldThatDoesNotExistCanNotBeSet) {
     Dataset rows({{"BM", FieldType::Text}});
     EXPECT_THROW(rows.append().set("BN", "1"), Failure);
+}
+
+TEST(DatasetInMemory, ARowThatIsNotThereEndsTheStepAndNotTheProgram) {
+    const auto use = [](const std::function<void(Row)>& with) {
+        EXPECT_NONFATAL_FAILURE(EXPECT_THROW(with(Dataset::ofTable("BM_YP").at(0)), Failure), "wasn't found");
+    };
+    use([](const Row& row) { row.text("MC"); });
+    use([](const Row& row) { row.number("LSJ"); });
+    use([](const Row& row) { row.set("MC", "药"); });
 }
 
 TEST(Settings, ANumberOutsideItsRangeReadsAsTheDefault) {
