@@ -15,13 +15,22 @@ void tellFailure(Asker& asker, const QString& consequence, const std::function<v
     }
 }
 
+// The return with which the insurance took back a settlement: whole, whatever part of the goods came back.
+QString refundOf(const RowView& settled) {
+    return FormDM->MainConnection
+        ->value("select Z.ID from YB_JSXX J join XTD_ZB Z on Z.ID = J.DJID where J.DJLX = 'XTD' and "
+                "Z.SH = 'T' and J.SettlementNumber = ? and J.VisitNumber = ?",
+                {settled.value("SettlementNumber"), settled.value("VisitNumber")})
+        .toString();
+}
+
 } // namespace
 
 InsuranceRefund::InsuranceRefund(SalesReturn& goods, Asker& asker)
     : goods_(goods), asker_(asker), settled_(Dataset::ofTable("YB_JSXX")) {
     for (const QString& sale : goods.sourcesOf("XSD")) {
         const Dataset found = keyedRows(*FormDM->MainConnection, "YB_JSXX", {{"XSD", sale}});
-        if (!found.isEmpty())
+        if (!found.isEmpty() && refundOf(found.at(0)).isEmpty()) // else the rest was paid in money
             settled_ = found;
     }
     // Its share couldn't be told from what others paid.
@@ -45,20 +54,11 @@ InsuranceRefund::~InsuranceRefund() {
     });
 }
 
-// The insurance takes back a settlement whole, whatever part of the goods comes back.
-void InsuranceRefund::refuseSecond() const {
-    const QVariant before = FormDM->MainConnection->value(
-        "select Z.ID from YB_JSXX J join XTD_ZB Z on Z.ID = J.DJID where J.DJLX = 'XTD' and Z.SH = 'T' and "
-        "J.SettlementNumber = ? and J.VisitNumber = ?",
-        {settled_.at(0).value("SettlementNumber"), settled_.at(0).value("VisitNumber")});
-    if (before.isValid())
-        throw Failure("该销售单的医保结算已由退货单[" + before.toString() + "]退费，不能再次退费！");
-}
-
 void InsuranceRefund::open() {
     if (settled_.isEmpty())
         return;
-    refuseSecond();
+    if (const QString other = refundOf(settled_.at(0)); !other.isEmpty()) // at another till, just now
+        throw Failure("该销售单的医保结算已由退货单[" + other + "]退费，不能再次退费！");
     trade_ = InsuranceCancelSettlement(settled_.at(0), goods_.head());
 }
 

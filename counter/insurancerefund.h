@@ -17,7 +17,6 @@ public:
     void confirm(); // what the posted return has recorded
 
 private:
-    void refuseSecond() const;
     void record();
 
     SalesReturn& goods_;

@@ -14,12 +14,12 @@ Dataset overdueRecords(const QString& customer) {
     Database& database = *FormDM->MainConnection;
     const QDate today = FormDM->BusinessDate;
     return database.select(
-        "select 0 as SORT, h.RQ, '期初往来余额单' as LX, h.ID, l.ZY, l.YJS, l.EJS, l.WJS, l.JSQZ, l.BMMC,"
-        " l.JBRMC, l.BZ from QCWLD_MX l join QCWLD_ZB h on h.ID = l.ID"
+        "select 0 as SORT, substr(cast(h.RQ as text), 1, 10) as RQ, '期初往来余额单' as LX, h.ID, l.ZY,"
+        " l.YJS, l.EJS, l.WJS, l.JSQZ, l.BMMC, l.JBRMC, l.BZ from QCWLD_MX l join QCWLD_ZB h on h.ID = l.ID"
         " where l.DWBM = ? and l.KXLX = '应收账款' and l.WJS > 0 and l.JSQZ <= ? and h.SH = 'T'"
         " union all "
-        "select 1, RQ, '销售出库单', ID, ZY, YJS, EJS, WJS, SKQZ, BMMC, JBRMC, BZ from XSD_ZB"
-        " where DWBM = ? and WJS > 0 and SKQZ <= ? and SH = 'T' order by 1, 2, 4",
+        "select 1, substr(cast(RQ as text), 1, 10), '销售出库单', ID, ZY, YJS, EJS, WJS, SKQZ, BMMC, JBRMC,"
+        " BZ from XSD_ZB where DWBM = ? and WJS > 0 and SKQZ <= ? and SH = 'T' order by 1, 2, 4",
         {customer, today, customer, today}, "QCWLD_MX");
 }
 

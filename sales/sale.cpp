@@ -167,6 +167,11 @@ double Sale::pointsMultiple() const {
 
 // --- what is paid now; the counter asks for it at the end
 
+// Without change, which only cash gives.
+static double mostReceived(const RowView& header) {
+    return std::max(0.0, header.number("YJS"));
+}
+
 Document::Entry Sale::enterField(const QString& field, const QString& text, Asker& asker) {
     if ((field == "SK" || field == "JSFSBM") && isPaidElsewhere())
         throw Failure("该单已有手机或医保付款，请在前台完成收款！");
@@ -177,7 +182,7 @@ Document::Entry Sale::enterField(const QString& field, const QString& text, Aske
         const int type = method() ? method().integer("LX") : 0;
         if (type == 9)
             throw Failure("使用当前结算方式时,不能直接输入[收款金额],应在[结算金额分配]中操作！");
-        if (type != 0 && text.toDouble() > head().number("YJS"))
+        if (type != 0 && text.toDouble() > mostReceived(head()))
             throw CheckFailure("使用当前结算方式时,[收款金额]不能大于[应收金额]！", "SK");
     }
     return SalesDocument::enterField(field, text, asker);
@@ -196,7 +201,7 @@ void Sale::fieldChanged(const QString& field) {
 void Sale::methodChanged() {
     SalesDocument::methodChanged();
     if (method() && method().integer("LX") != 0)
-        head().set("SK", std::min(head().number("SK"), head().number("YJS")));
+        head().set("SK", std::min(head().number("SK"), mostReceived(head())));
     receivedChanged();
 }
 
@@ -265,11 +270,12 @@ void Sale::dropChanges() {
     memberCard = card;
 }
 
+// Who gave nothing gets no change: what is due to him stays open until it is paid out.
 void Sale::receivedChanged() {
     isPaidAnew_ = true;
     const Row header = head();
     const double received = header.number("SK"), due = header.number("YJS");
-    const double change = std::max(0.0, received - due), paid = received - change;
+    const double change = std::clamp(received, 0.0, std::max(0.0, received - due)), paid = received - change;
     header.set("ZL", change);
     header.set("XJS", paid);
     header.set("EJS", paid);
@@ -876,9 +882,12 @@ bool Sale::ask(Posting posting, Asker& asker) {
 // Members and passers-by pay at once; held sales of the counter come here, too.
 bool Sale::acceptArrears(Asker& asker) const {
     const bool isPrivate = customer() && customer().integer("DWLX") >= 3;
-    return !isPrivate || head().number("WJS") <= 0 ||
-           asker.confirm("[" + head().text("DWMC") + "]有欠款" + ShortestNumber(head().number("WJS")) +
-                         "元，您确信要销售吗？");
+    const double open = head().number("WJS");
+    return !isPrivate || open == 0 ||
+           asker.confirm("[" + head().text("DWMC") + "]" +
+                         (open > 0 ? "有欠款" + ShortestNumber(open) + "元"
+                                   : "还有" + ShortestNumber(-open) + "元没有退还") +
+                         "，您确信要销售吗？");
 }
 
 bool Sale::askAboutStock(Asker& asker) {

@@ -233,12 +233,22 @@ TEST_P(CounterReturn, WhateverStopsItLeavesItStoredAndCancelsTheInsurance) {
     EXPECT_EQ(state(), "T 10");
     EXPECT_EQ(lastCall(), "confirm B1 C1");
     EXPECT_EQ(insuranceRows(), 1);
+}
 
-    run->execute("update XSD_MX set YTSL = 0 where ID = ?", {sale}); // as if only a part had come back
+// It takes back all that it paid with the first part of the goods.
+TEST_P(CounterReturn, WhatTheInsuranceLeftComesBackInMoney) {
+    const QString sale = sell(10);
     copy(sale);
-    asker.yes = true;
-    EXPECT_TRUE(takeBack(PaidBy::Cash, 7.2).contains("不能再次退费"));
-    EXPECT_EQ(lastCall(), "confirm B1 C1");
+    type(*goods, goods->lines.at(0), "XS", "1");
+    ASSERT_EQ(takeBack(PaidBy::Cash, 2), "");
+    EXPECT_EQ(insuranceRows(), 1);
+    const QByteArray heard = contentOf(FormDM->DataFolder + "/calls.txt");
+
+    copy(sale);
+    ASSERT_EQ(takeBack(PaidBy::Cash, 12), "");
+    EXPECT_EQ(state(), "T 10");
+    EXPECT_EQ(insuranceRows(), 0);
+    EXPECT_EQ(contentOf(FormDM->DataFolder + "/calls.txt"), heard);
 }
 
 TEST_P(CounterReturn, TheCashierNeedsNoMouse) {

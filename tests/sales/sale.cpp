@@ -449,6 +449,40 @@ TEST_P(Sales, ACorrectionGivesBackAsItWasPaid) {
     }
 }
 
+TEST_P(Sales, GoodsTakenOffLowerWhatIsOwedUnlessTheirPriceIsPaidBack) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('20001', '仁和诊所', 2)");
+    const struct {
+        const char *customer, *received;
+        int method;
+        double paid, open;
+        int questions;
+    } slips[] = {{"20001", "", 0, 0, -4, 0},   {"20001", "", 1, 0, -4, 0}, {"20001", "-1", 1, -1, -3, 0},
+                 {"20001", "-4", 0, -4, 0, 0}, {"40001", "", 0, 0, -4, 1}, {"40001", "-4", 0, -4, 0, 0}};
+    for (const auto& is : slips) {
+        SCOPED_TRACE(std::string(is.customer) + " gets " + is.received);
+        const auto owed = [&] {
+            return run->value("select coalesce(YINSYE, 0) from BM_WLDW where BM = ?", {is.customer})
+                .toDouble();
+        };
+        const double before = owed();
+        asker.questions.clear();
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner(is.customer, false, asker);
+        sale.enterScan("6903", asker);
+        sale.enterScan("+-2", asker);
+        sale.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = ?", {is.method}).toString(),
+                   asker);
+        if (*is.received)
+            sale.enter("SK", is.received, asker);
+        EXPECT_TRUE(sale.post(Posting::Audit, asker));
+        EXPECT_EQ(sale.settlement.sum("JSJE"), is.paid);
+        EXPECT_EQ(sale.head().number("WJS"), is.open);
+        EXPECT_EQ(owed() - before, is.open);
+        EXPECT_EQ(asker.questions.size(), is.questions) << qPrintable(asker.questions.join('\n'));
+    }
+}
+
 TEST_P(Sales, WhatTheCounterTookOrNotIsBooked) {
     const auto sell = [&](double received) {
         Sale sale;

@@ -57,7 +57,7 @@ struct Laws : DocumentTest {
                                          QString::number(below(3) ? 100 : 50 + below(50))};
         return slip;
     }
-    void sell(const Slip& slip) {
+    void sell(const Slip& slip, int sign = 1) { // or takes off what was too much
         Sale sale;
         sale.startNew();
         sale.enterPartner(customer, false, asker);
@@ -66,11 +66,11 @@ struct Laws : DocumentTest {
             sale.enterDrug(drug, DrugEntry::Picked, asker);
             const Row line = sale.lines.current();
             type(sale, line, "ZK", discount);
-            type(sale, line, "XS", quantity);
+            type(sale, line, "XS", QString::number(sign * quantity.toInt()));
         }
         if (slip.discount != "100")
             sale.enter("ZDZK", slip.discount, asker);
-        sale.enter("TJE", ShortestNumber(partOf(std::min(1.0, sale.head().number("ZHJ")))), asker);
+        sale.enter("TJE", ShortestNumber(partOf(std::clamp(sale.head().number("ZHJ"), 0.0, 1.0))), asker);
         sale.enter("SK", ShortestNumber(RoundMoney(sale.head().number("YJS") * slip.paid)), asker);
         ASSERT_EQ(audit(sale), "");
         sales << sale.number();
@@ -123,7 +123,7 @@ struct Laws : DocumentTest {
         writeOff.enter("LX", QString::number(kind), asker);
         writeOff.enterPartner(customer, false, asker);
         writeOff.AutoAllocateWriteOff(1 + below(2));
-        if (writeOff.total(1) != 0 && writeOff.total(2) != 0)
+        if (writeOff.total(1) > 0 && (kind == 3 || writeOff.total(2) > 0))
             ASSERT_EQ(audit(writeOff), "");
     }
     double balance(const QString& fields) {
@@ -202,9 +202,12 @@ TEST_P(Laws, PaidInAnyOrderAndWayNothingStaysOpen) {
         begin(seed);
         sell(draw());
         for (int steps = 8; steps > 0; --steps)
-            switch (below(6)) {
+            switch (below(7)) {
             case 0:
                 sell(draw());
+                break;
+            case 6:
+                sell(draw(), -1);
                 break;
             case 1:
                 takeBack(false);
@@ -219,7 +222,7 @@ TEST_P(Laws, PaidInAnyOrderAndWayNothingStaysOpen) {
             default:
                 writeOff(QList{0, 2}[below(2)]);
             }
-        for (const int kind : {0, 2})
+        for (const int kind : {3, 0, 2})
             writeOff(kind);
         pay(receiptKind, false, 0);
         pay(paymentKind, false, 0);
