@@ -137,6 +137,8 @@ void PurchaseDocument::requireHeaderForDrugs() const {
 bool PurchaseDocument::admits(const RowView& drug, Asker&) {
     if (!terms.buys)
         return true;
+    if (!drug.flag("QY_FLAG"))
+        throw Failure("[" + drug.text("MC") + "]已停用！");
     requireStepBefore(drug.text("BM"));
     if (!isInScope(drug, FormDM->CompanyScope))
         throw Failure("该药品不属于本企业的经营范围！");

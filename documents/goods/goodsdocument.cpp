@@ -246,7 +246,7 @@ Dataset GoodsDocument::drugsOf(const Dataset& rows) const {
 }
 
 void GoodsDocument::completeImported(const Row& line, Asker& asker) {
-    const Dataset found = importedDrug(line);
+    const Dataset found = importedDrug(line, drugSearch().disabled);
     const RowView drug = found.at(0);
     if (!admits(drug, asker))
         throw Failure("已取消！");

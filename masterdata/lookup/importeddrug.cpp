@@ -27,17 +27,20 @@ const QStringList importedDrugFields = {"YPBM", "YPTM", "YPMC", "YPGG", "JLDW"};
 
 // Several stores may have entered the same one: then it is the one that is named, else the one that lies
 // here.
-Dataset drugOfBarCode(const QString& barCode, const QString& named) {
+Dataset drugOfBarCode(const QString& barCode, const QString& named, bool disabledToo) {
     return FormDM->MainConnection->select(
         "select * from BM_YP where BM in (select YPBM from YP_YPDM where YPTM = ? union "
-        "select BM from BM_YP where TM = ? and TM <> '') order by case when BM = ? then 0 else 1 end, "
-        "(select coalesce(max(KCSL), -1) from KC_KCDTB where YPBM = BM_YP.BM) desc, BM limit 1",
+        "select BM from BM_YP where TM = ? and TM <> '') order by case when BM = ? then 0 else 1 end, " +
+            QString(disabledToo ? "" : "QY_FLAG desc, ") +
+            "(select coalesce(max(KCSL), -1) from KC_KCDTB where YPBM = BM_YP.BM) desc, BM limit 1",
         {barCode, barCode, named}, "BM_YP");
 }
 
-Dataset importedDrug(const RowView& row) {
+Dataset importedDrug(const RowView& row, bool disabledToo) {
     const QString code = row.text("YPBM");
-    const Dataset scanned = drugOfBarCode(row.text("YPTM"), code);
+    if (code.isEmpty() && row.isEmpty("YPTM"))
+        throw Failure("[药品编码]和[药品条码]都没有填写！");
+    const Dataset scanned = drugOfBarCode(row.text("YPTM"), code, disabledToo);
     const Dataset found =
         code.isEmpty() ? scanned
                        : FormDM->MainConnection->select("select * from BM_YP where BM = ?", {code}, "BM_YP");

@@ -613,6 +613,24 @@ TEST_P(Receipt, ASuppliersSheetBringsTheDrugsThatItNames) {
     EXPECT_EQ(packages.number("JE"), 160);
 }
 
+TEST_P(Receipt, AWorkbookBringsNoDrugThatIsOutOfUse) {
+    run->execute(
+        "insert into BM_YP (BM, MC, TM, QY_FLAG) values ('01E000-0001', '阿莫西林胶囊', '6901', 'F')");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values "
+                 "('01', '0101', '01E000-0001', 'B1', 5)");
+    GoodsReceipt receipt;
+    fill(receipt, "A2", "B0", 1, 5);
+    const auto import = [&](const char* field, const char* text) {
+        const Row line = receipt.appendLine();
+        line.set(field, text);
+        line.set("SL", 1);
+        receipt.completeImported(line, asker);
+        return line.text("YPBM");
+    };
+    EXPECT_EQ(import("YPTM", "6901"), "A1") << "though the rest of the other lies here";
+    EXPECT_THROW(import("YPBM", "01E000-0001"), Failure);
+}
+
 // --- several workstations
 
 const Worker auditWorker("audit", [](const QStringList& words) {
