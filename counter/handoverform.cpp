@@ -201,8 +201,10 @@ void TFormXS_JBD::handOver() {
         password_->selectAll();
         return;
     }
-    const QString unfinished = unfinishedPayments();
-    if (!Confirm(this, (unfinished.isEmpty() ? unfinished : unfinished + "！\n") + "您确信要交班吗？"))
+    QString question;
+    for (const QString& open : {unfinishedPayments(), beingCorrected()})
+        question += open.isEmpty() ? open : open + "！\n";
+    if (!Confirm(this, question + "您确信要交班吗？"))
         return;
     // What is open shows what this operator may see.
     if (!closeOpenWindows())

@@ -100,6 +100,18 @@ Condition takenByUser() {
     return {"(Z.SKR = ? or (Z.SKR = '' and Z.SHR = ?)) and Z.SH = 'T'", {FormDM->UserName, FormDM->UserName}};
 }
 
+QString beingCorrected() {
+    QStringList numbers;
+    for (const Kind& kind : kinds) {
+        const Dataset found = FormDM->MainConnection->select(
+            "select ID from " + kind.header + " where SKR = ? and SH = 'F' and ID_JBD = '' order by ID",
+            {FormDM->UserName}, kind.header);
+        for (int i = 0; i < found.count(); ++i)
+            numbers << kind.name + found.at(i).text("ID");
+    }
+    return numbers.isEmpty() ? QString() : "[" + numbers.join("，") + "]正在更正，其收付款没有计入本班";
+}
+
 // Where he sold last.
 static QString departmentOfShift() {
     const Condition open = notHandedOver();
@@ -223,10 +235,10 @@ int deleteHeldSales() {
     FormDM->MainConnection->write([&](Transaction& transaction) {
         Database& database = transaction.database();
         // Whoever saves a payment locks the sale first: from here on none comes in.
-        const Dataset held =
-            database.select("select ID from XSD_ZB where ZDR = ? and SH = 'F' and ID_JBD = '' order by ID" +
-                                database.forUpdate(),
-                            {FormDM->UserName}, "XSD_ZB");
+        const Dataset held = database.select(
+            "select ID from XSD_ZB where ZDR = ? and SH = 'F' and SHR = '' and ID_JBD = '' order by ID" +
+                database.forUpdate(),
+            {FormDM->UserName}, "XSD_ZB");
         kept = 0;
         for (int i = 0; i < held.count(); ++i) {
             const QString number = held.at(i).text("ID");

@@ -12,6 +12,9 @@ struct ShiftFigures {
 
 // The documents ("Z") whose money this operator took or paid out, also when somebody else has corrected them.
 Condition takenByUser();
+// Those that somebody has taken back to correct them, or "". Their money lies in the drawer, but no shift
+// counts it.
+QString beingCorrected();
 
 // What the operator has audited since he took the till over, and the cash that must be in the drawer now.
 class Shift {

@@ -18,6 +18,28 @@ QString Sale::givenWith(const RowView& line) const {
     return isPricedByPromotion(line) ? line.text("YPBM") : QString();
 }
 
+// Of a drug, or of all that promotions count.
+Sale::Bought Sale::boughtOf(const QString& drug) const {
+    Bought bought;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        if (!givenWith(line).isEmpty() || (drug.isEmpty() ? line.isEmpty("ZPCX") : line.text("YPBM") != drug))
+            continue;
+        bought.first += line.number("SL");
+        bought.second += line.number("HJ");
+    }
+    return bought;
+}
+
+// What came with it then has been agreed, and perhaps taken home.
+bool Sale::isAsStored(const QString& drug) {
+    const auto before = stored_.constFind(drug);
+    if (before != stored_.cend() && *before == boughtOf(drug))
+        return true;
+    stored_.remove(drug);
+    return false;
+}
+
 // Everything that promotions add is worked out anew from the lines that somebody entered.
 void Sale::applyPromotions() {
     const Row current = lines.current();
@@ -39,7 +61,7 @@ void Sale::applyPromotions() {
         else if (!owner.isEmpty())
             lines.remove(lines.at(i));
     for (const QString& drug : std::as_const(drugs))
-        if (promoted.contains(drug)) {
+        if (promoted.contains(drug) && !isAsStored(drug)) {
             applyGift(drug);
             applyKit(drug);
         }
@@ -215,7 +237,8 @@ void Sale::applyKit(const QString& drug) {
 
 // What somebody typed besides stays, until the last drug is gone.
 void Sale::applySpendTiers() {
-    const double off = spendTiersOff(), typed = lines.sum("HJ") > 0 ? head().number("TJE") - tiersOff_ : 0;
+    const double off = isAsStored({}) ? tiersOff_ : spendTiersOff(),
+                 typed = lines.sum("HJ") > 0 ? head().number("TJE") - tiersOff_ : 0;
     head().set("TJE", off + typed);
     tiersOff_ = off;
 }

@@ -41,7 +41,15 @@ void Sale::opened() {
     SalesDocument::opened();
     learnDeclined();
     isPaidAnew_ = false;
-    tiersOff_ = spendTiersOff();
+    tiersOff_ = std::min(spendTiersOff(), std::max(0.0, head().number("TJE")));
+    stored_.clear();
+    for (int i = 0; i < lines.count() && !isNew(); ++i)
+        if (const RowView line = lines.at(i); !line.isEmpty("ZPCX") || line.flag("KB"))
+            stored_[line.text("YPBM")] = boughtOf(line.text("YPBM"));
+    if (!isNew())
+        stored_[QString()] = boughtOf({});
+    const double earned = head().isEmpty("SHR") ? 0 : pointsEarned(paidInKind());
+    soldMultiple_ = earned > 0 ? head().number("BCJF") / earned : 0;
     markup_ =
         head().isEmpty("ID_CFD")
             ? 0
@@ -66,6 +74,9 @@ void Sale::takePartner(const RowView& customer) {
     const Dataset told = lines;
     const double discount = head().number("ZDZK");
     SalesDocument::takePartner(customer);
+    stored_.clear();
+    if (former != customer.text("BM"))
+        soldMultiple_ = 0;
     if (isNamed)
         keepAgreed(told, discount);
     if (options.atCounter && !settlement.isEmpty()) // another one's card or points
@@ -116,12 +127,24 @@ void Sale::renewLines() {
     SalesDocument::renewLines();
 }
 
+// A stored sale goes on with what it has got, also when that has ended or been changed since.
+QStringList Sale::begunPromotions() const {
+    QStringList begun{""}; // a list for the database is never empty
+    for (int i = 0; i < lines.count() && !isNew(); ++i)
+        if (const QString scheme = lines.at(i).text("ZPCX"); !scheme.isEmpty() && !begun.contains(scheme))
+            begun << scheme;
+    return begun;
+}
+
 void Sale::readPromotions() {
     // A slip stays what it was on its own day, also when it is corrected later.
     const QDate day = options.atCounter ? FormDM->BusinessDate : head().date("RQ");
+    const QStringList begun = begunPromotions();
     schemes_ = FormDM->MainConnection->select(
-        "select * from BM_ZPCX where BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? and QY_FLAG = 'T'",
-        {stockDepartment(), day, day}, "BM_ZPCX");
+        "select * from BM_ZPCX where (BMBM in ('ALL', ?) and QSSJ <= ? and JZSJ >= ? and QY_FLAG = 'T') "
+        "or BM in " +
+            marksFor(begun.size()),
+        QVariantList{stockDepartment(), day, day} + QVariantList(begun.begin(), begun.end()), "BM_ZPCX");
 
     discountDay_ = {};
     const RowView option = FormDM->Options();
@@ -160,8 +183,10 @@ double Sale::usualDiscount() const {
     return typedDiscount() != 100 || discountDay_.membersOnly ? typedDiscount() : discountDay_.rate;
 }
 
-// The day's multiple replaces the member's own.
+// The day's multiple replaces the member's own. A correction keeps that of the sale.
 double Sale::pointsMultiple() const {
+    if (soldMultiple_ > 0)
+        return soldMultiple_;
     return discountDay_.pointsMultiple != 1 ? discountDay_.pointsMultiple : SalesDocument::pointsMultiple();
 }
 
@@ -831,12 +856,11 @@ void Sale::check(SaveMode mode) {
 
 void Sale::checkHeader() {
     const Row header = head();
-    if (options.atCounter) {
-        header.set("RQ", FormDM->MainConnection->clock());
+    if (options.atCounter)
         header.set("PJLX", "0");
-    }
-    const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");
-    header.set("SKQZ", from.addDays(header.integer("SKQX")));
+    if (options.atCounter && header.isEmpty("SHR")) // one that was posted stays on its day
+        header.set("RQ", FormDM->MainConnection->clock());
+    header.set("SKQZ", header.date("RQ").addDays(header.integer("SKQX")));
     if (const double paid = paidElsewhere(), due = header.number("YJS");
         options.atCounter && due > 0 && snapped(paid - due) > 0)
         throw CheckFailure(

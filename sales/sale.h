@@ -80,7 +80,8 @@ private:
     static constexpr double ephedrineLimit = 2;  // units a day
     static constexpr int paymentLasts = 10 * 60; // seconds: a till that failed meanwhile blocks nobody
 
-    struct Pack { // with a supervision code
+    using Bought = std::pair<double, double>; // quantity and amount
+    struct Pack {                             // with a supervision code
         QString code, batch;
     };
     void sell(const RowView& drug, DrugEntry entry, const Pack& pack, Asker& asker);
@@ -125,9 +126,12 @@ private:
 
     // --- promotions
     void readPromotions();
+    QStringList begunPromotions() const;
     void renewPromotions();
     QString givenWith(const RowView& line) const;
     void applyPromotions();
+    Bought boughtOf(const QString& drug) const;
+    bool isAsStored(const QString& drug);
     double takenOff(const QList<RowView>& bought, const std::function<double(double)>& off) const;
     void applyGift(const QString& drug);
     void giveSameDrug(const RowView& sold, double pieces, double off);
@@ -142,10 +146,12 @@ private:
 
     void useVouchers(const Booking& booking) const;
 
-    Dataset schemes_;                            // promotions that run now in the department
+    Dataset schemes_;                            // promotions that run now in the department, or did for it
+    QHash<QString, Bought> stored_;              // of drugs that are as they were when it was opened
     QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
     double tiersOff_ = 0;                        // of the write-down, what promotions gave
     bool isPaidAnew_ = false;                    // since it was opened or posted
+    double soldMultiple_ = 0;                    // of the points, once it was posted
     double markup_ = 0;                          // percent that the prescription adds to each price
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;

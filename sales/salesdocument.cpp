@@ -313,12 +313,22 @@ void SalesDocument::completeHeader() {
     checkSettlement();
 }
 
+// Such money earns no points.
+double SalesDocument::paidInKind() const {
+    double paid = 0;
+    for (int i = 0; i < settlement.count(); ++i)
+        if (const int method = settlement.at(i).integer("LX");
+            method == 8 || (method == 4 && !FormDM->VoucherEarnsPoints))
+            paid += settlement.at(i).number("JSJE");
+    return paid;
+}
+
 double SalesDocument::pointsMultiple() const {
     return customer() && customer().flag("SB_FLAG") ? 2 : 1;
 }
 
 double SalesDocument::points(double paidWithoutPoints) const {
-    return pointsEarned(paidWithoutPoints) * pointsMultiple();
+    return snapped(pointsEarned(paidWithoutPoints) * pointsMultiple());
 }
 
 void SalesDocument::checkSettlement() {
@@ -327,7 +337,7 @@ void SalesDocument::checkSettlement() {
         requireFilled(head(), "JSFSBM", "结算方式");
         methodChanged();
     }
-    double storedValue = 0, byVoucher = 0, byPoints = 0, points = 0;
+    double storedValue = 0, byPoints = 0, points = 0;
     for (int i = 0; i < settlement.count(); ++i) {
         const Row row = settlement.at(i);
         const double amount = row.number("JSJE");
@@ -340,8 +350,6 @@ void SalesDocument::checkSettlement() {
             if (amount < 0) // the card would get nothing of it
                 throw CheckFailure("[储值卡]的结算金额不能小于零！");
             storedValue += amount;
-        } else if (method == 4) {
-            byVoucher += amount;
         } else if (method == 8) {
             if (!isMember())
                 throw CheckFailure("普通客户不能使用[积分兑现金]结算方式！");
@@ -353,8 +361,7 @@ void SalesDocument::checkSettlement() {
             points += row.number("DXJF");
         }
     }
-    const double earned =
-        isMember() ? this->points(byPoints + (FormDM->VoucherEarnsPoints ? 0 : byVoucher)) : 0;
+    const double earned = isMember() ? this->points(paidInKind()) : 0;
     head().set("CZJE", storedValue);
     head().set("DXJF", points);
     head().set("J3", byPoints != 0 ? QVariant(byPoints) : QVariant());

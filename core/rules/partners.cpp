@@ -9,11 +9,12 @@ void updateNetBalance(const Row& partner) {
                             partner.number("YUFYE"));
 }
 
-RowView levelFor(double points, const Dataset& levels) {
+RowView levelFor(double points, const Dataset& levels, bool alsoAbolished) {
     for (int i = 0; i < levels.count(); i++) {
         const RowView level = levels.at(i);
         const double from = level.number("SX"), to = level.number("XX");
-        if (from + to > 0 && from <= points && (to == 0 || points < to))
+        if ((alsoAbolished || level.flag("QY_FLAG")) && from + to > 0 && from <= points &&
+            (to == 0 || points < to))
             return level;
     }
     return {};
@@ -33,8 +34,8 @@ bool givesMore(const RowView& reached, const RowView& held, double discount) {
 // A level that was agreed with him stays until his points reach one that gives him more, and so do a price
 // and a discount of his own.
 void updateLevel(const Row& partner, double pointsBefore, const Dataset& levels) {
-    const RowView reached = levelFor(partner.number("LJJF"), levels);
-    const RowView earned = levelFor(pointsBefore, levels);
+    const RowView reached = levelFor(partner.number("LJJF"), levels, false);
+    const RowView earned = levelFor(pointsBefore, levels, true);
     const RowView held = levels.find({{"BM", partner.text("HYJB")}});
     const double discount = discountOf(partner.number("SYZK"));
     if (!reached || reached == held || !(givesMore(reached, held, discount) || (earned && earned == held)))

@@ -101,6 +101,7 @@ bool SellingPrices::allows(const QString& flag) const {
 }
 
 QString DefaultMemberLevel() {
-    return FormDM->MainConnection->value("select BM from BM_HYJB order by coalesce(ZK, 0) desc, BM limit 1")
+    return FormDM->MainConnection
+        ->value("select BM from BM_HYJB where QY_FLAG = 'T' order by coalesce(ZK, 0) desc, BM limit 1")
         .toString();
 }

@@ -105,7 +105,8 @@ void CardIssue::requireFree(const QString& number) const {
 }
 
 void CardIssue::cardChanged(const RowView& card, const QString& field) {
-    if (const qint64 days = card.date("FKRQ").daysTo(card.date("YXQZ")); field == "YXQZ" && days > 0)
+    if (const qint64 days = card.date("FKRQ").daysTo(card.date("YXQZ"));
+        card.isNew() && field == "YXQZ" && days > 0)
         validDays = int(days);
 }
 

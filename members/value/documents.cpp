@@ -81,9 +81,11 @@ Document::Entry TopUp::enterField(const QString& field, const QString& text, Ask
 void TopUp::fieldChanged(const QString& field) {
     if (field == "LXBM") {
         const RowView type = types.find({{"BM", head().text("LXBM")}});
-        head().set("LXMC", type.value("MC"));
-        head().set("JE", type.value("CZJE"));
-        head().set("ZS", type.value("ZSJE"));
+        if (type) {
+            head().set("LXMC", type.value("MC"));
+            head().set("JE", type.value("CZJE"));
+        }
+        head().set("ZS", type ? type.value("ZSJE") : 0); // it may be abolished
         paidNowChanged();
     }
     MemberDocument::fieldChanged(field);
@@ -95,9 +97,9 @@ void TopUp::openAmountChanged() {
 
 void TopUp::checkHeader() {
     requireFilled(head(), "DWBM", "会员");
-    readTypes(); // a bonus may have been abolished since
+    readTypes(); // what was credited once keeps its bonus, whatever has changed since
     const RowView type = types.find({{"BM", head().text("LXBM")}});
-    if (head().number("ZS") != (type ? type.number("ZSJE") : 0)) {
+    if (head().isEmpty("SHR") && head().number("ZS") != (type ? type.number("ZSJE") : 0)) {
         fieldChanged("LXBM");
         throw CheckFailure("[充值类型]已被修改，请核对充值金额！", "LXBM");
     }

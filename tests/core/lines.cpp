@@ -219,6 +219,11 @@ TEST_F(MemberSales, LevelsFollowPointsButNotWhatWasAgreed) {
                            levels);
         member.expect(is.expected, is.member);
     }
+    gold.set("QY_FLAG", "F");
+    TestRow member{"BM_WLDW", "DWLX=3 SJ_FLAG=T HYJB=01 SYZK=100 LJJF=990"};
+    UpdateMemberOnSale(member.row, TestRow("XSD_ZB", "BCJF=20").row, MemberSale::Post, QDate(2024, 3, 1),
+                       levels);
+    member.expect("HYJB=01 SYZK=100", "an abolished level");
 }
 
 TEST_F(MemberSales, NobodySpendsWhatHeDoesNotHave) {

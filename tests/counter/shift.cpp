@@ -222,6 +222,11 @@ TEST_P(Shifts, HeldSalesGoWithAllThatIsTheirsUnlessTheyArePaid) {
     };
     const QString posted = sell(1), held = hold(), paid = hold(), insured = hold(), cutOff = hold(),
                   another = hold();
+    EXPECT_EQ(beingCorrected(), "");
+    Sale corrected;
+    corrected.open(posted);
+    ASSERT_EQ(unaudit(corrected), "");
+    EXPECT_EQ(beingCorrected(), "[销售出库单" + posted + "]正在更正，其收付款没有计入本班");
     run->execute("update XSD_ZB set QQLX = 6, QQJE = 2 where ID = ?", {cutOff});
     run->execute("update XSD_JS set LX = 6 where ID = ?", {paid});
     run->execute("insert into YB_JSXX (DJLX, DJID) values ('XSD', ?)", {insured});

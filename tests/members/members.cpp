@@ -48,7 +48,21 @@ TEST_P(Members, TheBonusIsCreditedButNotPaid) {
     EXPECT_TRUE(again.hasFixedAmount());
     ASSERT_EQ(unaudit(again), "");
     EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "0 0 0 0");
+    run->execute("update BM_CZLX set QY_FLAG = 'F'");
+    ASSERT_EQ(audit(again), "") << "corrected, it credits what it did";
+    EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "550 550 550 -550");
+    ASSERT_EQ(unaudit(again), "");
     EXPECT_EQ(refusalOf([&] { again.enter("DWBM", "10001", asker); }), "无符合条件的往来单位！");
+}
+
+TEST_P(Members, AnAbolishedBonusIsNotCredited) {
+    TopUp topUp;
+    begin(topUp, "LXBM", "09");
+    topUp.save(SaveMode::Button);
+    run->execute("update BM_CZLX set QY_FLAG = 'F'");
+    EXPECT_EQ(audit(topUp), "[充值类型]已被修改，请核对充值金额！");
+    ASSERT_EQ(audit(topUp), "");
+    EXPECT_EQ(figures("CARD_CZ, CARD_YE, YUSYE, WLYE"), "500 500 500 -500");
 }
 
 TEST_P(Members, NoPointIsSpentTwice) {

@@ -131,6 +131,33 @@ TEST_P(Promotions, WhatACustomerLeftStaysAwayAfterTheSaleWasHeld) {
     EXPECT_EQ(linesOf(sale), (QStringList{"M1 1 2", "N1 1 3"}));
 }
 
+// Held, or posted and corrected: whatever the shop has decided since.
+TEST_P(Promotions, AStoredSaleKeepsWhatItGotUntilTheDrugIsChanged) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    for (const char* terms : {"MZSL=2 ZPBM=A1 ZPSL=1", "MZSL=2 ZSJE=1", "LX=1 JE1=4 ZS1=1"})
+        for (const char* since : {"QY_FLAG = 'F'", "MZSL = 3, ZSJE = 3, ZS1 = 3", "JZSJ = '2020-01-01'"}) {
+            SCOPED_TRACE(std::string(terms) + " " + since);
+            promote("M1", terms);
+            run->execute("update YP_KB set KBSL = 1");
+            Sale sale;
+            sale.startNew();
+            scan(sale, {"6903", "+2", "6904"});
+            const QStringList before = linesOf(sale);
+            const double due = sale.head().number("YJS");
+            sale.save(SaveMode::Button);
+            run->execute(QString("update BM_ZPCX set ") + since);
+            run->execute("update YP_KB set KBSL = 2");
+
+            sale.open(sale.number());
+            scan(sale, {"6901"});
+            EXPECT_EQ(linesOf(sale), before + QStringList{"A1 1 12"});
+            EXPECT_DOUBLE_EQ(sale.head().number("YJS"), due + 12);
+            sale.enter(sale.lines.at(0), "XS", "1", asker);
+            EXPECT_DOUBLE_EQ(sale.head().number("YJS"), 2 + 3 + 12 + 12);
+        }
+}
+
 TEST_P(Promotions, NothingComesWithADrugThatIsOutOfUse) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");

@@ -298,6 +298,27 @@ TEST_P(Sales, CashIsNotTakenFromACardThatIsShownLater) {
     EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(), 50);
 }
 
+TEST_P(Sales, ACorrectionGivesThePointsOfTheSaleToWhoeverHasRisenSince) {
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    const double points = sale.head().number("BCJF");
+    ASSERT_GT(points, 0);
+    run->execute("update BM_WLDW set SB_FLAG = 'T' where BM = '30001'");
+    Sale corrected;
+    corrected.open(sale.number());
+    ASSERT_EQ(unaudit(corrected), "");
+    ASSERT_EQ(audit(corrected), "");
+    EXPECT_EQ(corrected.head().number("BCJF"), points);
+    corrected.startNew();
+    corrected.enterPartner("30001", false, asker);
+    corrected.enterScan("6901", asker);
+    ASSERT_EQ(audit(corrected), "");
+    EXPECT_EQ(corrected.head().number("BCJF"), 2 * points) << "of a new sale";
+}
+
 TEST_P(Sales, PromotionsFollowTheQuantity) {
     const QString scheme = "insert into BM_ZPCX (BM, MC, LX, QSSJ, JZSJ, MZSL, ZSSL, MZJE, ZSJE, JE1, ZS1) "
                            "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
