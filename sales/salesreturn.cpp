@@ -455,12 +455,11 @@ void SalesReturn::checkHeader() {
     sales_.read(sourcesOf("XSD"));
     if (header.isEmpty("ID_JBD"))
         openAmountChanged();
-    if (options.atCounter) {
-        header.set("RQ", FormDM->MainConnection->clock());
+    if (options.atCounter)
         header.set("PJLX", "0");
-    }
-    const QDate from = options.atCounter ? FormDM->BusinessDate : header.date("RQ");
-    header.set("FKQZ", from.addDays(header.integer("FKQX")));
+    if (options.atCounter && header.isEmpty("SHR")) // one that was posted stays on its day
+        header.set("RQ", FormDM->MainConnection->clock());
+    header.set("FKQZ", header.date("RQ").addDays(header.integer("FKQX")));
     SalesDocument::checkHeader();
     if (!options.atCounter && header.number("WJS") < 0)
         throw CheckFailure("[本次现付]不能大于[应付]！", "XJS");
