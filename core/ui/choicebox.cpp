@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int longestSearch = 2000; // milliseconds for the next key of a code
+
 class KeyFilter : public QObject {
 public:
     KeyFilter(QObject* parent, std::function<bool(const QKeyEvent&)> takes)
@@ -106,8 +108,7 @@ bool ChoiceBox::search(const QKeyEvent& event) {
     const QString text = event.text();
     if (isEditable() || text.isEmpty() || !text[0].isLetterOrNumber())
         return false;
-    const bool goesOn =
-        sinceTyped_.isValid() && sinceTyped_.elapsed() < QApplication::keyboardInputInterval();
+    const bool goesOn = sinceTyped_.isValid() && sinceTyped_.elapsed() < longestSearch;
     typed_ = goesOn ? typed_ + text : text;
     sinceTyped_.start();
     if (const int found = findText(typed_, Qt::MatchStartsWith); found >= 0)

@@ -557,11 +557,15 @@ void DataGrid::openEditor(const QString* text) {
 QWidget* DataGrid::listEditor(const Shown& column, const QString* text) {
     auto* box = new ChoiceBox(viewport());
     box->setEditable(column.is.freeText);
+    if (column.is.freeText && column.data.names.isEmpty()) // as in a form
+        box->setCompleter(nullptr);
     box->setFrame(false);
     box->setChoices(column.is.choices);
     box->setValue(openedWith_);
-    if (column.is.freeText && text)
+    if (column.is.freeText && text) {
         box->setEditText(*text);
+        box->lineEdit()->setModified(true);
+    }
     connect(box, &ChoiceBox::valueChanged, this, [this, box] {
         if (editor_ == box)
             finishEntry();
@@ -709,7 +713,8 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::KeyPress)
         return false;
     const auto* key = static_cast<QKeyEvent*>(event);
-    const bool isList = qobject_cast<ChoiceBox*>(editor_);
+    const auto* list = qobject_cast<ChoiceBox*>(editor_);
+    const bool picks = list && !(list->isEditable() && list->lineEdit()->isModified());
     if (isEnter(*key)) {
         enter();
     } else if (key->key() == Qt::Key_Escape) {
@@ -717,7 +722,7 @@ bool DataGrid::eventFilter(QObject* watched, QEvent* event) {
     } else if (key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab) {
         if (finishEntry())
             step(key->key() == Qt::Key_Tab ? 1 : -1);
-    } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !isList &&
+    } else if ((key->key() == Qt::Key_Up || key->key() == Qt::Key_Down) && !picks &&
                !(key->modifiers() & Qt::AltModifier)) {
         if (finishEntry())
             goTo(currentPosition() + (key->key() == Qt::Key_Up ? -1 : 1), column_);

@@ -157,6 +157,8 @@ QWidget* FieldForm::makeControl(Box& box) {
         combo->setEditable(is.freeText);
         if (is.freeText && box.data.width > 0)
             combo->lineEdit()->setMaxLength(box.data.width);
+        if (is.freeText && box.data.names.isEmpty()) // only a name on file may be typed by its beginning
+            combo->setCompleter(nullptr);
         combo->setChoices(is.list ? is.list() : is.choices);
         combo->setMinimumWidth(is.width > 0 ? is.width : 12 * letter);
         connect(combo, &ChoiceBox::valueChanged, this, commit);

@@ -161,6 +161,25 @@ TEST_F(Grid, ListsAndCalendarsDropDownFromCells) {
     EXPECT_TRUE(grid.hasFocus());
 }
 
+TEST_F(Grid, WhatIsTypedIntoAListStaysWhenTheArrowsLeaveIt) {
+    grid.changeColumn("YPMC", [](GridColumn& column) {
+        column.editable = column.freeText = true;
+        column.kind = CellKind::Pick;
+        column.choices = choicesOf({"sunny", "rain", "snow"});
+    });
+    grid.focusCell("YPMC");
+    for (const char* typed : {"rain", "s"}) {
+        QTest::keyClicks(&grid, typed);
+        QTest::keyClick(&grid, Qt::Key_Down);
+    }
+    EXPECT_EQ(log, QStringList({"YPMC=rain", "YPMC=s"}));
+    EXPECT_EQ(lines.positionOf(lines.current()), 2);
+    grid.edit();
+    QTest::keyClick(&grid, Qt::Key_Down);
+    QTest::keyClick(&grid, Qt::Key_Return);
+    EXPECT_EQ(log.last(), "YPMC=sunny") << "where nothing was typed they choose";
+}
+
 TEST_F(Grid, KeysThatACellHasNoUseForReachTheWindow) {
     struct Window : QWidget {
         void keyPressEvent(QKeyEvent* event) override { key = event->key(); }

@@ -313,6 +313,33 @@ TEST_F(Form, ALockedFormTakesNothing) {
     EXPECT_EQ(find<QLineEdit>("DWBM")->text().size(), head.column("DWBM").width);
 }
 
+TEST_F(UiProgram, OnlyANameOnFileIsTypedByItsBeginning) {
+    const struct {
+        const char *table, *field;
+        QStringList offered;
+        const char *typed, *stored;
+    } cases[] = {
+        {"RKD_ZB", "FKQX", {"30", "100"}, "10", "10"},
+        {"GSP_TSTZD", "SCPH", {"2306012", "230601"}, "230601", "230601"},
+        {"GSP_YGJKJCJL", "JCXM", {"X-ray, blood"}, "X-ray", "X-ray"},
+        {"BM_YP", "SCCJ", {"Ace", "Best Ltd."}, "Be", "Best Ltd."},
+    };
+    for (const auto& is : cases) {
+        Dataset head = Dataset::ofTable(is.table);
+        head.setCurrent(head.append());
+        FieldForm form(&head, {{{.field = is.field,
+                                 .kind = FieldKind::Combo,
+                                 .choices = choicesOf(is.offered),
+                                 .freeText = true}}});
+        show(form);
+        auto* box = form.findChild<QLineEdit*>();
+        box->selectAll();
+        QTest::keyClicks(box, is.typed);
+        QTest::keyClick(box, Qt::Key_Return);
+        EXPECT_EQ(head.current().text(is.field), is.stored);
+    }
+}
+
 TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
     ChoiceBox box;
     box.setChoices({{"01", "01 总店"}, {"0101", "0101 中医诊室"}, {"02", "02 东湖店"}});
@@ -323,6 +350,9 @@ TEST_F(UiProgram, ATypedCodeIsFoundWhateverIsChosen) {
         QTest::keyClick(&box, Qt::Key_Return);
         EXPECT_EQ(box.value(), code);
     }
+    QTest::keyClicks(&box, "02", {}, 500);
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(box.value(), "02") << "also when each key has to be found first";
     box.setValue("02");
     box.showPopup();
     QTest::keyClicks(box.view(), "01");
