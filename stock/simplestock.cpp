@@ -58,9 +58,13 @@ DrugSearch SimpleStockDocument::drugSearch() const {
     return is.leavesStock ? drugsAtHand() : DrugSearch{.offer = DrugSearch::Counted};
 }
 
+bool SimpleStockDocument::lends() const {
+    return is.code == otherOutKind.code && head().integer("LX") == 0;
+}
+
 // Borrowed goods can't be written off, for they aren't ours.
 LineBatches::Choice SimpleStockDocument::batchesAtHand() const {
-    return {.storehouse = storehouse(), .ownOnly = !is.isLoan()};
+    return {.storehouse = storehouse(), .saleable = lends(), .ownOnly = !is.isLoan()};
 }
 
 void SimpleStockDocument::takeDrug(const RowView& drug, DrugEntry entry, Asker& asker) {
@@ -154,9 +158,10 @@ void SimpleStockDocument::cellChanged(const Row& line, const QString& field) {
 
 void SimpleStockDocument::addExpiredBatches(Asker& asker) {
     requireHeaderForDrugs();
-    const Dataset expired = FormDM->MainConnection->select(
+    Dataset expired = FormDM->MainConnection->select(
         "select * from KC_KCDTB where BMBM = ? and CKBM = ? and KYSL > 0 and YXQZ < ? order by YPBM, SCPH",
         {stockDepartment(), head().text("CKBM"), FormDM->MainConnection->now().date()}, "KC_KCDTB");
+    leaveOutLines(expired);
     const Dataset drugs = drugsOf(expired);
     for (int i = 0; i < expired.count(); ++i) {
         const double quantity = available(expired.at(i), true);
@@ -210,6 +215,10 @@ QList<StockMove> SimpleStockDocument::stockMoves(const RowView& line) const {
         move.borrowed = quantity; // arrives or goes back
     } else {
         move.lent = -quantity;
+    }
+    if (lends()) { // others sell it
+        move.refusesStopped = !wasBooked(line);
+        move.usableOn = usableOn(line);
     }
     move.ownOnly = is.code == lossKind.code;
     move.details = detailsOf(line);

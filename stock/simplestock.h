@@ -43,6 +43,7 @@ private:
     void placeDrug(const RowView& drug, DrugEntry entry, const LineBatches::Choice& choice, Asker& asker);
     Entry enterReason(const QString& text, Asker& asker) const;
     Entry enterQuantity(const Row& line, const QString& text);
+    bool lends() const;
     LineBatches::Choice batchesAtHand() const;
     bool guessesCost() const override;
 

@@ -55,6 +55,15 @@ DrugSearch StorehouseDocument::drugsAtHand(DrugSearch::Offer offer) const {
     return {.department = stockDepartment(), .storehouse = storehouse(), .offer = offer, .disabled = true};
 }
 
+void StorehouseDocument::leaveOutLines(Dataset& stock) const {
+    const auto batchOf = [](const RowView& row) { return keyText({row.value("YPBM"), row.value("SCPH")}); };
+    QHash<QString, double> onLines;
+    for (int i = 0; i < lines.count(); ++i)
+        onLines[batchOf(lines.at(i))] += std::max(0.0, lines.at(i).number("SL"));
+    for (int i = 0; i < stock.count(); ++i)
+        stock.at(i).set("KYSL", stock.at(i).number("KYSL") - onLines.value(batchOf(stock.at(i))));
+}
+
 bool StorehouseDocument::guessesCost() const {
     return FormDM->AllowNegativeStock;
 }

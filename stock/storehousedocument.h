@@ -21,6 +21,8 @@ protected:
     void nameStorehouse(const QString& field, const QString& department);
 
     DrugSearch drugsAtHand(DrugSearch::Offer offer = DrugSearch::InStock) const;
+    // Leaves of the storehouse's batches what isn't on a line: a command given twice adds nothing twice.
+    void leaveOutLines(Dataset& stock) const;
     // With its dates, cost and shelf; none leaves the line without a batch.
     virtual void takeBatch(const Row& line, const RowView& stock);
     virtual void takeCost(const Row& line, double cost) { line.set("DJ", cost); }

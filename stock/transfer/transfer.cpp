@@ -276,7 +276,10 @@ void Transfer::addCategory(const QString& category, Asker& asker) {
         "select K.* from KC_KCDTB K join BM_YP Y on Y.BM = K.YPBM where K.BMBM = ? and K.CKBM = ? "
         "and Y.LB like ? escape '!' and K.KYSL > 0 order by K.YPBM, K.SCPH",
         {stockDepartment(), storehouse(), category == "%" ? category : beginningWith(category)}, "KC_KCDTB");
-    stock.setFilter([](const RowView& batch) { return !isExpired(batch); }); // the audit refuses them
+    leaveOutLines(stock);
+    stock.setFilter([](const RowView& batch) { // the audit refuses expired ones
+        return batch.number("KYSL") > 0 && !isExpired(batch);
+    });
     addLines(stock, asker, [this](const Row& line, const RowView& batch) {
         takeBatch(line, batch);
         takeQuantity(line, batch.number("KYSL"));

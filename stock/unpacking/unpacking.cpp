@@ -208,6 +208,7 @@ QList<StockMove> Unpacking::headerMoves() const {
     move.details = detailsOf(head());
     move.refusal = "后，拆零药品的可用库存数量(";
     move.refusesStopped = true;
+    move.usableOn = head().date("RQ");
     return {move};
 }
 

@@ -165,7 +165,9 @@ TEST_P(Moves, AWholeStorehouseIsTransferred) {
     transfer.startNew();
     transfer.enter("DRBMBM", "02", asker);
     transfer.addCategory("%", asker);
-    EXPECT_EQ(transfer.lines.count(), 2);
+    transfer.lines.remove(transfer.lines.at(1));
+    transfer.addCategory("%", asker);
+    EXPECT_EQ(transfer.lines.count(), 2) << "what is on a line isn't added again";
     EXPECT_EQ(transfer.head().number("ZCB"), 40);
 }
 
@@ -194,6 +196,9 @@ TEST_P(Moves, UnpackingKeepsEveryCentAndAvoidsStoppedBatches) {
     unpacking.enter("YPBM", "A1", asker);
     unpacking.enter("SCPH", "B1", asker);
     EXPECT_EQ(audit(unpacking), "当前行的药品已经停售！");
+    run->execute("update KC_KCDTB set ZT = 0, YXQZ = ? where SCPH = 'B1'",
+                 {FormDM->BusinessDate.addDays(-1)});
+    EXPECT_EQ(audit(unpacking), "当前行的药品已过期！");
     unpacking.enter("YPBM", "A1", asker);
     const QDate corrected = FormDM->BusinessDate.addDays(90);
     run->execute("update KC_KCDTB set YXQZ = ? where SCPH = 'B2'", {corrected});

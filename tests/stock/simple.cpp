@@ -83,8 +83,9 @@ TEST_P(SimpleStock, ExpiredBatchesAreListedWhole) {
     addStock("A2", "NONE", 3, 1);
     SimpleStockDocument loss(lossKind);
     open(loss);
-    loss.addExpiredBatches(asker);
-    ASSERT_EQ(loss.lines.count(), 1);
+    for (int i = 0; i < 2; ++i)
+        loss.addExpiredBatches(asker);
+    ASSERT_EQ(loss.lines.count(), 1) << "the second time finds nothing more";
     EXPECT_EQ(loss.lines.at(0).text("SCPH"), "OLD");
     EXPECT_EQ(loss.lines.at(0).text("BSYY"), "过期");
     EXPECT_EQ(loss.lines.at(0).number("JE"), 0) << "it came free of charge";
@@ -182,6 +183,24 @@ TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
         ASSERT_EQ(unaudit(loan), "");
         EXPECT_EQ(stock("A1", "B2").number("KYSL"), 10);
         EXPECT_EQ(stock("A1", "B2").number("JCSL") + stock("A1", "B2").number("JRSL"), 6);
+    }
+}
+
+TEST_P(SimpleStock, WhatMayNotBeSoldIsntLentButGoesBack) {
+    const QDate yesterday = FormDM->BusinessDate.addDays(-1);
+    for (const auto& [state, refusal] :
+         {std::pair(QString("ZT = 1"), "当前行的药品已经停售！"),
+          {"ZT = 0, YXQZ = '" + yesterday.toString(Qt::ISODate) + "'", "当前行的药品已过期！"}}) {
+        run->execute("update KC_KCDTB set JRSL = 1, " + state + " where SCPH = 'B1'");
+        SimpleStockDocument loan(otherOutKind);
+        open(loan);
+        loan.enterScan("6901", asker);
+        EXPECT_EQ(loan.lines.at(0).text("SCPH"), "B2");
+        type(loan, loan.lines.at(0), "SCPH", "B1");
+        EXPECT_EQ(audit(loan), refusal);
+        loan.enter("LX", "1", asker);
+        EXPECT_EQ(audit(loan), "") << "it was borrowed";
+        ASSERT_EQ(unaudit(loan), "");
     }
 }
 
