@@ -26,26 +26,21 @@ Condition withAllBelow(const ReportRequest& request, const QString& field, const
                : Condition();
 }
 
-Condition inDepartments(const ReportRequest& request, const QString& column, Departments which) {
-    if (!request.isLimited("BMBM"))
-        return ofOwnDepartments(column);
-    if (which == Departments::Alone)
-        return sameAs(request, "BMBM", column);
-    // Among its codes each database finds a department's documents of a period by their index.
-    const Condition below = withAllBelow(request, "BMBM", "BM");
-    return {column + " in (select BM from BM_BM where " + below.sql + ")", below.values};
+// Among its codes each database finds a department's documents of a period by their index.
+Condition inDepartments(const ReportRequest& request, const QString& column) {
+    return ofOwnDepartments(column, request.value("BMBM"));
 }
 
-Condition inStockOfDepartments(ReportRequest request, const QString& column, Departments which) {
+Condition inStockOfDepartments(const ReportRequest& request, const QString& column, Departments which) {
+    Condition keepers;
+    if (const QString own = DeptRightCondition("BM", "where"); !own.isEmpty())
+        keepers += {"BM in (select " + owningDepartment + " from BM_BM" + own + ")", {}};
     if (request.isLimited("BMBM")) {
-        const QString keeper = OwningDeptCode(request.value("BMBM"));
-        return keeper == request.value("BMBM") ? inDepartments(request, column, which)
-                                               : Condition{column + " = ?", {keeper}};
+        const QString chosen = request.value("BMBM"), keeper = OwningDeptCode(chosen);
+        keepers += which == Departments::Alone || keeper != chosen ? Condition{"BM = ?", {keeper}}
+                                                                   : withAllBelow(request, "BMBM", "BM");
     }
-    const QString own = DeptRightCondition("BM", "where");
-    return own.isEmpty()
-               ? Condition()
-               : Condition{column + " in (select " + owningDepartment + " from BM_BM" + own + ")", {}};
+    return amongDepartments(column, keepers);
 }
 
 Condition visibleDrugs(const QString& column) {

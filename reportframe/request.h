@@ -27,13 +27,12 @@ Condition sameAs(const ReportRequest& request, const QString& field, const QStri
 // Codes of trees begin with those above them.
 Condition withAllBelow(const ReportRequest& request, const QString& field, const QString& column);
 
-// The chosen department BMBM, with those below it or alone; else all that the user has rights for, with their
-// sections.
-enum class Departments { WithAllBelow, Alone };
-Condition inDepartments(const ReportRequest& request, const QString& column,
-                        Departments which = Departments::WithAllBelow);
+// All departments that the user has rights for, with their sections; of these, the chosen BMBM and those
+// below it.
+Condition inDepartments(const ReportRequest& request, const QString& column);
 // The same for stock rows. A section has no stock of its own, but sells its department's.
-Condition inStockOfDepartments(ReportRequest request, const QString& column,
+enum class Departments { WithAllBelow, Alone };
+Condition inStockOfDepartments(const ReportRequest& request, const QString& column,
                                Departments which = Departments::WithAllBelow);
 // Leaves out the marked drugs, by their column BJ, for users who may not see them.
 Condition visibleDrugs(const QString& column);

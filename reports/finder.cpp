@@ -6,6 +6,7 @@
 #include "core/ui/messages.h"
 #include "core/ui/windows.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 
 #include <QAction>
 #include <QApplication>
@@ -170,10 +171,8 @@ Condition inOwnDepartments(const Kind& kind, const ReportRequest& asked) {
         return inDepartments(asked, "Z.BMBM");
     Condition where = withAllBelow(asked, "DCBMBM", "Z.DCBMBM");
     where += withAllBelow(asked, "DRBMBM", "Z.DRBMBM");
-    const QString sends = DeptRightCondition("Z.DCBMBM", "").trimmed();
-    if (where.sql.isEmpty() && !sends.isEmpty())
-        where.sql = "(" + sends + " or " + DeptRightCondition("Z.DRBMBM", "") + ")";
-    return where;
+    const QString sends = ofOwnDepartments("Z.DCBMBM").sql;
+    return where += {sends.isEmpty() ? sends : sends + " or " + ofOwnDepartments("Z.DRBMBM").sql, {}};
 }
 
 Condition withDrugs(const Kind& kind, const ReportRequest& asked) {

@@ -1,8 +1,8 @@
 // What audited transfers moved between departments. It has left the sender at once, and reaches the receiver
 // when he accepts it.
 #include "core/rules/context.h"
-#include "core/rules/rights.h"
 #include "masterdata/lookup/lists.h"
+#include "masterdata/lookup/places.h"
 #include "reports/movements.h"
 #include "reports/stock/movements.h"
 
@@ -20,10 +20,9 @@ Condition transferred(const QString& ownSide, const ReportRequest& asked) {
     where += periodCondition(dayOf(ownSide), asked.period);
     for (const Choice& side : sides) {
         const QString department = side.value + "BMBM", storehouse = side.value + "CKBM";
-        where += withAllBelow(asked, department, "Z." + department);
+        where += side.value == ownSide ? ofOwnDepartments("Z." + department, asked.value(department))
+                                       : withAllBelow(asked, department, "Z." + department);
         where += sameAs(asked, storehouse, "Z." + storehouse);
-        if (side.value == ownSide && !asked.isLimited(department))
-            where += {DeptRightCondition("Z." + department, "").trimmed(), {}};
     }
     where += withAllBelow(asked, "LB", "Y.LB");
     where += visibleDrugs("Y.BJ");

@@ -464,7 +464,7 @@ void SalesReturn::checkHeader() {
     if (!options.atCounter && header.number("WJS") < 0)
         throw CheckFailure("[本次现付]不能大于[应付]！", "XJS");
     if (const double open = options.atCounter ? 0 : unpaid(); open > 0 && header.number("WJS") < open)
-        throw CheckFailure("该销售单还有" + ShortestNumber(open) + "元未收款，[本次现付]不能大于已收的金额！",
+        throw CheckFailure("所退药品还有" + ShortestNumber(open) + "元未收款，[本次现付]不能大于已收的金额！",
                            "XJS");
 }
 

@@ -14,6 +14,7 @@
 #include "masterdata/dialogs.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 #include "masterdata/pickers/picker.h"
 
 #include <QBoxLayout>
@@ -64,18 +65,16 @@ public:
             connect(box, &QCheckBox::toggled, this, run);
     }
 
-    QString ofUsersDepartments() const { return DeptRightCondition(departmentColumn_, "and"); }
+    Condition withNumber(const QString& beginning) const {
+        Condition all{"ID like ? escape '!'", {beginningWith(beginning)}};
+        return all += ofOwnDepartments(departmentColumn_);
+    }
     Condition condition() const {
         Condition all = period_->condition("RQ");
         all.sql += " and SH = 'T'";
         if (leavesOutEnded_)
             all.sql += " and ZZ <> 'T'";
-        if (department_->value() == "%") {
-            all.sql += ofUsersDepartments();
-        } else {
-            all.sql += " and " + departmentColumn_ + " like ? escape '!'";
-            all.values << beginningWith(department_->value());
-        }
+        all += ofOwnDepartments(departmentColumn_, department_->value());
         if (held_->isChecked()) {
             all.sql += " and DWBM = ?";
             all.values << partner_;
@@ -116,13 +115,11 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
     // A number that is typed finds its document whatever the filters say.
     list.find = [=](const PickerSearch& search) {
         const QString sql = QString("select %1 from %2 where ").arg(fields.join(", "), table->name);
-        if (!search.text.isEmpty())
-            return database().select(
-                sql + QString("ID like ? escape '!'%1 order by ID limit %2")
-                          .arg(filters->ofUsersDepartments(), QString::number(pickerLimit)),
-                {beginningWith(search.text)}, table->name);
-        const Condition wanted = filters->condition();
-        return database().select(sql + wanted.sql + " order by RQ, ID", wanted.values, table->name);
+        const bool isTyped = !search.text.isEmpty();
+        const Condition wanted = isTyped ? filters->withNumber(search.text) : filters->condition();
+        const QString order =
+            isTyped ? " order by ID limit " + QString::number(pickerLimit) : " order by RQ, ID";
+        return database().select(sql + wanted.sql + order, wanted.values, table->name);
     };
 
     Picker picker(owner, std::move(list));

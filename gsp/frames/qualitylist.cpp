@@ -16,6 +16,7 @@
 #include "gsp/frames/qualityprint.h"
 #include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 #include "masterdata/pickers/conditions.h"
 
 #include <QBoxLayout>
@@ -269,11 +270,7 @@ const QualityList::Filter* QualityList::missingFilter() const {
 }
 
 Condition QualityList::departments(const QString& column) const {
-    if (!department_)
-        return {};
-    if (department_->value() == "%")
-        return {DeptRightCondition(column, {}).trimmed(), {}};
-    return {column + " like ? escape '!'", {beginningWith(department_->value())}}; // with those below it
+    return department_ ? ofOwnDepartments(column, department_->value()) : Condition();
 }
 
 Condition QualityList::condition() const {

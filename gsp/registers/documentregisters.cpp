@@ -78,7 +78,9 @@ QualityListKind listOf(const DocumentRegister& is) {
         .order = "Z.RQ, Z.ID, M.XH",
         .select = QString("select %1 from %2_ZB Z join %2_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM")
                       .arg(selected.join(", "), is.document),
-        .where = "Z.SH = 'T' and Y.BJ <> '*'" + (is.which.isEmpty() ? QString() : " and " + is.which),
+        // What a promotion takes off stands on a line without a quantity.
+        .where = "Z.SH = 'T' and M.SL <> 0 and Y.BJ <> '*'" +
+                 (is.which.isEmpty() ? QString() : " and " + is.which),
     };
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
+#include "masterdata/lookup/patterns.h"
 
 QString OwningDeptCode(const QString& code) {
     return OwningDeptCode(*FormDM->MainConnection, code);
@@ -18,12 +19,19 @@ QString OwningDeptCode(const RowView& department) {
     return department.text("LX") == "科室" && hasParent ? parent : department.text("BM");
 }
 
-Condition ofOwnDepartments(const QString& column) {
-    const QString own = DeptRightCondition("BM", "where");
-    return own.isEmpty() ? Condition()
-                         : Condition{column + " in (select BM from BM_BM" + own +
-                                         DeptRightCondition(owningDepartment, "or") + ")",
-                                     {}};
+Condition amongDepartments(const QString& column, const Condition& departments) {
+    return departments.sql.isEmpty()
+               ? departments
+               : Condition{column + " in (select BM from BM_BM where " + departments.sql + ")",
+                           departments.values};
+}
+
+Condition ofOwnDepartments(const QString& column, const QString& chosen) {
+    Condition departments;
+    departments += {DeptRightCondition("BM", "") + DeptRightCondition(owningDepartment, "or"), {}};
+    if (!chosen.isEmpty() && chosen != "%")
+        departments += {"BM like ? escape '!'", {beginningWith(chosen)}};
+    return amongDepartments(column, departments);
 }
 
 CodeName DefaultWarehouse(const QString& department, const QString& condition) {

@@ -10,8 +10,11 @@ QString OwningDeptCode(Database& database, const QString& code);
 QString OwningDeptCode(const RowView& department); // a row with BM, FL and LX
 inline const QString owningDepartment =            // of a row of BM_BM, in a query
     "case when LX = '科室' and FL not in ('', '*') then FL else BM end";
-// Documents of the departments that the user has rights for: their sections buy and sell for them.
-Condition ofOwnDepartments(const QString& column);
+// A column that names one of the departments in BM_BM that meet a condition; without one, any.
+Condition amongDepartments(const QString& column, const Condition& departments);
+// Documents of the departments that the user has rights for: their sections buy and sell for them. Of these,
+// a chosen department has its own and those of all below it.
+Condition ofOwnDepartments(const QString& column, const QString& chosen = "%");
 
 // The department's only storehouse, or its only one for a storage condition. Empty when there is a choice.
 CodeName DefaultWarehouse(const QString& department, const QString& condition = {});

@@ -3,7 +3,6 @@
 #include "core/rules/rights.h"
 #include "core/ui/listing.h"
 #include "masterdata/dialogs.h"
-#include "masterdata/lookup/patterns.h"
 #include "masterdata/lookup/places.h"
 
 namespace {
@@ -58,9 +57,7 @@ Source openingLoan(const QString& column) {
 // What audited sales orders still wait for.
 Dataset reservations(const DrugScope& scope) {
     Condition wanted{"Z.SH = 'T' and M.WFSL > 0 and M.YPBM = ?", {scope.drug}};
-    wanted += scope.department == "%"
-                  ? ofOwnDepartments("Z.BMBM")
-                  : Condition{"Z.BMBM like ? escape '!'", {beginningWith(scope.department)}};
+    wanted += ofOwnDepartments("Z.BMBM", scope.department);
     // The stock row of a reservation has the order's number for a batch.
     if (!database().select("select ID from XDD_ZB where ID = ?", {scope.batch}).isEmpty()) {
         wanted.sql += " and Z.ID = ?";

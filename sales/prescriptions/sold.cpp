@@ -6,6 +6,7 @@
 #include "core/rules/rounding.h"
 #include "documents/lockedrows.h"
 #include "documents/sources.h"
+#include "masterdata/lookup/places.h"
 #include "sales/prescriptions/heading.h"
 #include "sales/prescriptions/states.h"
 
@@ -92,7 +93,7 @@ Dataset salesNeedingPrescriptions(const Period& period, const QString& departmen
                     "where M.ID = Z.ID and Y.YPLX in (?, ?, ?))",
                     prescriptionClasses};
     where += periodCondition("Z.RQ", period);
-    where += inDepartment("Z.BMBM", department);
+    where += ofOwnDepartments("Z.BMBM", department);
     if (onlyWithout)
         where += {"Z.ID_CFD = ''", {}};
     return FormDM->MainConnection->selectMany(

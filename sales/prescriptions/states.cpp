@@ -2,10 +2,9 @@
 
 #include "core/rules/context.h"
 #include "core/rules/names.h"
-#include "core/rules/rights.h"
 #include "documents/document.h"
 #include "documents/lockedrows.h"
-#include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 
 using enum ReviewState;
 
@@ -114,15 +113,9 @@ void deletePrescription(const RowView& shown) {
 
 // --- lists
 
-Condition inDepartment(const QString& column, const QString& department) {
-    if (department == "%")
-        return {DeptRightCondition(column, {}), {}};
-    return {column + " like ? escape '!'", {beginningWith(department)}};
-}
-
 Dataset listPrescriptions(const Period& period, const QString& department, int state) {
     Condition where = periodCondition("RQ", period);
-    where += inDepartment("BMBM", department);
+    where += ofOwnDepartments("BMBM", department);
     if (state > 0)
         where += {"SFZT = ?", {QString::number(state)}};
     Dataset rows;

@@ -42,8 +42,6 @@ void deletePrescription(const RowView& shown);
 
 // --- lists
 
-// A department with those below it; "%" are all that the user has rights for.
-Condition inDepartment(const QString& column, const QString& department);
 // With the state's name in ZTMC. State 0 is any.
 Dataset listPrescriptions(const Period& period, const QString& department, int state);
 bool hasSubmissionsAfter(const QDateTime& prescribed); // in any department

@@ -276,7 +276,7 @@ TEST_P(Registers, AListIsAskedForWhatItsColumnsHold) {
         run->execute("insert into GSP_YHJL (BMBM, YPBM, SCPH, RQ) values ('01', 'A1', ?, ?)", {which, today});
         run->execute("insert into DHD_ZB (ID, BMBM, DWBM, DWMC, RQ, SH) values (?, '01', 'S1', ?, ?, 'T')",
                      {which, which, today});
-        run->execute("insert into DHD_MX (ID, XH, YPBM) values (?, 1, 'A1')", {which});
+        run->execute("insert into DHD_MX (ID, XH, YPBM, SL) values (?, 1, 'A1', 1)", {which});
     }
     struct Question {
         const QualityListKind& list;
@@ -523,17 +523,23 @@ TEST_P(Registers, AMachineStopsAfterItBegan) {
 }
 
 TEST_P(Registers, PurchasesAreReadFromAuditedOrders) {
-    const char* drugs[][3] = {
-        {"A1", "一般药品", ""}, {"A2", "特殊药品", ""}, {"A3", "一般药品", "*"}, {"H1", "中药饮片", ""}};
+    const struct {
+        const char *code, *kind, *mark;
+        int quantity;
+    } drugs[] = {{"A1", "一般药品", "", 1},
+                 {"A2", "特殊药品", "", 1},
+                 {"A3", "一般药品", "*", 1},
+                 {"A4", "一般药品", "", 0},
+                 {"H1", "中药饮片", "", 1}};
     for (const char* audited : {"T", "F"})
         run->execute("insert into DHD_ZB (ID, RQ, BMBM, SH) values (?, ?, '01', ?)",
                      {audited, FormDM->BusinessDate.toString(Qt::ISODate) + " 23:59:59", audited});
     int line = 0;
-    for (const auto& [code, kind, mark] : drugs) {
+    for (const auto& [code, kind, mark, quantity] : drugs) {
         run->execute("insert into BM_YP (BM, MC, YSSX, BJ) values (?, ?, ?, ?)", {code, code, kind, mark});
         for (const char* order : {"T", "F"})
-            run->execute("insert into DHD_MX (ID, XH, YPBM, YPMC, DJ) values (?, ?, ?, ?, 2)",
-                         {order, ++line, code, code});
+            run->execute("insert into DHD_MX (ID, XH, YPBM, YPMC, SL, DJ) values (?, ?, ?, ?, ?, 2)",
+                         {order, ++line, code, code, quantity});
     }
     const auto found = [](const QualityListKind& kind) {
         QualityList list(kind);

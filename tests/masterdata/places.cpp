@@ -38,6 +38,26 @@ TEST_P(Places, SectionsUseTheirParentsStock) {
     EXPECT_EQ(OwningDeptCode("%"), "%");
 }
 
+TEST_P(Places, ADepartmentShowsOfThoseBelowItWhatTheUserMaySee) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0102', '城西店', '01', '门店')");
+    const auto seen = [&](const char* chosen) {
+        const Condition where = ofOwnDepartments("BM", chosen);
+        const QString which = where.sql.isEmpty() ? QString() : " where " + where.sql;
+        return column(FormDM->MainConnection->select("select BM from BM_BM" + which + " order by BM",
+                                                     where.values),
+                      "BM")
+            .join(" ");
+    };
+    EXPECT_EQ(seen("%"), "01 0101 0102 02 03");
+    EXPECT_EQ(seen("01"), "01 0101 0102");
+    run->becomeEmployee("0007", "", "", "'01'");
+    for (const char* own : {"%", "01"})
+        EXPECT_EQ(seen(own), "01 0101") << own;
+    EXPECT_EQ(seen("0101"), "0101");
+    for (const char* others : {"0102", "02"})
+        EXPECT_EQ(seen(others), "") << others;
+}
+
 TEST_P(Places, AStorehouseIsProposedOnlyWithoutAChoice) {
     EXPECT_EQ(DefaultWarehouse("02").name, "店堂");
     EXPECT_EQ(DefaultWarehouse("01").code, "") << "two are open";

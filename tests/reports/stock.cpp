@@ -139,6 +139,7 @@ TEST_P(StockReports, ASectionHasItsDepartmentsStock) {
         EXPECT_GT(stock, 0);
         EXPECT_EQ(stockOf("'0101'", "%"), stock);
         EXPECT_EQ(stockOf("'01'", "0101"), stock);
+        EXPECT_EQ(stockOf("'01'", "01"), stock) << "without the branch below it";
     }
 }
 
