@@ -3,7 +3,6 @@
 #include "core/data/catalogue.h"
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
-#include "masterdata/lookup/patterns.h"
 
 namespace {
 
@@ -78,10 +77,11 @@ SellingPrices::SellingPrices(const QString& department, const QString& drug, con
         QString("select Y.DZ_FLAG, Y.JF_FLAG, %1 from BM_YP Y "
                 "left join YP_Price P on P.YPBM = Y.BM and P.BMBM = ? "
                 "left join (select %2 from CXD_MX M join CXD_ZB Z on Z.ID = M.ID where M.YPBM = ? and "
-                "Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ? and (Z.BMBM = '%' or Z.BMBM like ? escape '!') "
+                "Z.SH = 'T' and Z.SSSJ1 <= ? and Z.SSSJ2 >= ? and (Z.BMBM in ('%', ?) or Z.BMBM in "
+                "(select BM from BM_BM where FL = ? and LX = '科室')) "
                 "order by Z.RQ desc, Z.ID desc, M.XH limit 1) C on 1 = 1 where Y.BM = ?")
             .arg(prices.join(", "), own.join(", ")),
-        {department, drug, day, day, beginningWith(department), drug}, "BM_YP");
+        {department, drug, day, day, department, department, drug}, "BM_YP");
 }
 
 SellingPrices::Price SellingPrices::of(const QString& column) const {

@@ -43,12 +43,16 @@ TEST_P(Prices, DrugsAndDepartments) {
 TEST_P(Prices, Promotions) {
     run->execute("insert into BM_YP (BM, LSJ, HYJ) values ('A', 10, 0)");
     run->execute("insert into YP_Price (BMBM, YPBM, LSJ, HYJ) values ('02', 'A', 9, 6)");
+    run->execute("delete from BM_BM where BM in ('0101', '0102')");
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '外科', '01', '科室'), "
+                 "('0102', '城西店', '01', '门店')");
     run->execute("insert into CXD_ZB (ID, RQ, BMBM, SSSJ1, SSSJ2, SH) values "
                  "('1', '2026-03-01', '%', '2026-03-01', '2026-03-10', 'T'), "
                  "('2', '2026-03-05', '0101', '2026-03-10', '2026-03-20', 'T'), "
-                 "('3', '2026-03-06', '%', '2026-03-01', '2026-03-31', 'F')");
+                 "('3', '2026-03-06', '%', '2026-03-01', '2026-03-31', 'F'), "
+                 "('4', '2026-03-07', '0102', '2026-03-01', '2026-03-31', 'T')");
     run->execute("insert into CXD_MX (ID, XH, YPBM, LSJ) values ('1', 1, 'A', 8), ('2', 1, 'A', 7), "
-                 "('3', 1, 'A', 1)");
+                 "('3', 1, 'A', 1), ('4', 1, 'A', 5)");
     const struct {
         const char* department;
         QDate day;
@@ -59,6 +63,7 @@ TEST_P(Prices, Promotions) {
         {"01", {2026, 3, 10}, 7, 7, true},        {"02", {2026, 3, 10}, 8, 6, true},
         {"02", {2026, 3, 11}, 9, 6, false},       {"0101", {2026, 3, 20}, 7, 7, true},
         {"010101", {2026, 3, 20}, 10, 10, false}, {"01", {2026, 3, 21}, 10, 10, false},
+        {"0102", {2026, 3, 21}, 5, 5, true},
     };
     for (const auto& [department, day, retail, member, isPromotion] : cases) {
         SCOPED_TRACE(department + day.toString(Qt::ISODate).toStdString());
