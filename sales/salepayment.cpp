@@ -274,7 +274,10 @@ void SalePayment::settleInsurance() {
         throw;
     }
     takeInsurance(answer);
-    if (const Row cash = lines.find({{"LX", PaidBy::Cash}}))
+    Row cash = usualLine();
+    if (!cash || cash.integer("LX") != PaidBy::Cash)
+        cash = lines.find({{"LX", PaidBy::Cash}});
+    if (cash)
         cash.set("SK", answer.value("ZFZF"));
     keepRequest(line, insuredAmount(), PaymentServices::Paid);
 }

@@ -357,7 +357,9 @@ Dataset SalesReturn::refundAsPaid() const {
         Row way = ways.find({{"BM", payment.value("BM")}});
         if (!way) {
             way = ways.append();
-            way.copyFrom(payment, {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
+            const RowView method = methods().find({{"BM", payment.value("BM")}}); // with its present account
+            way.copyFrom(method ? method : payment,
+                         {"BM", "MC", "KM1BM", "KM2BM", "KM3BM", "KMBM", "KMQC", "LX"});
             way.set("ID", number());
             way.set("XH", ways.count());
         }

@@ -328,6 +328,7 @@ void withdrawVouchers(const VoucherRule& rule, const QDate& day) {
     const Condition made{"RQ = ? and DJLX = ?", {day, rule.kind}};
     FormDM->MainConnection->write([&](Transaction& transaction) {
         requireWithin(lockedPeriod(transaction), day, "上次编制日期");
+        requireOpenMonth(transaction, day);
         transaction.database().execute(
             QString("update %1_ZB set PZH = '' where PZH in (select PZH from JZPZ_ZB where %2)")
                 .arg(rule.kind, made.sql),

@@ -80,6 +80,12 @@ bool TFormZW_MakeJzpz::isInPeriod(const DateBox* box, const QString& caption) {
     return attempt(this, {}, [&] { requireWithin(accountingPeriod(), box->date(), caption); });
 }
 
+bool TFormZW_MakeJzpz::mayWithdraw(const QDate& day) {
+    return attempt(this, {}, [&] {
+        FormDM->MainConnection->write([&](Transaction& transaction) { requireOpenMonth(transaction, day); });
+    });
+}
+
 void TFormZW_MakeJzpz::make() {
     if (CheckFilled(this, day_->text(), "编制日期") || !isInPeriod(day_, "编制日期"))
         return;
@@ -94,7 +100,8 @@ void TFormZW_MakeJzpz::withdraw() {
     showLastDay(); // others make vouchers, too
     if (!isInPeriod(lastDay_, "上次编制日期") ||
         (lastDay_->date().isValid() &&
-         !Confirm(this, "您确信要反编制[" + lastDay_->text() + "]的记帐凭证吗?")))
+         (!mayWithdraw(lastDay_->date()) ||
+          !Confirm(this, "您确信要反编制[" + lastDay_->text() + "]的记帐凭证吗?"))))
         return;
     forChosenKinds("正在反编制%1...", "%1反制作记帐凭证失败！", [&](const VoucherRule& rule, const QString&) {
         withdrawVouchers(rule, lastDay_->date());

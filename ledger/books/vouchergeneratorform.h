@@ -21,6 +21,7 @@ private:
     QWidget* makeKinds();
     void setAllChosen(bool chosen);
     void showLastDay();
+    bool mayWithdraw(const QDate& day);
     bool isInPeriod(const DateBox* box, const QString& caption);
     void make();
     void withdraw();

@@ -2,6 +2,7 @@
 
 #include "core/data/references.h"
 #include "core/rules/context.h"
+#include "masterdata/lookup/lists.h"
 #include "masterdata/lookup/patterns.h"
 
 namespace {
@@ -51,6 +52,10 @@ std::optional<Account> accountByPath(const QString& id) {
     return account;
 }
 
+QString auxiliaryTable(const QString& kind) {
+    return kind == "DW" ? "BM_WLDW" : kind == "BM" ? "BM_BM" : "BM_YG";
+}
+
 AccountRows::AccountRows()
     : CodeRows(
           {.table = "BM_KM", .title = "会计科目", .required = {}, .firstCode = "001", .roots = classes()}) {}
@@ -78,7 +83,8 @@ void AccountRows::checkPlace() const {
 
 void AccountRows::fillNew(const Row& row) const {
     CodeRows::fillNew(row);
-    row.set("FX", parentAccount().at(0).text("FX"));
+    if (row.isEmpty("FX")) // a workbook may say it
+        row.set("FX", parentAccount().at(0).text("FX"));
 }
 
 void AccountRows::changed(const Row& row, const QString& field) {
@@ -110,6 +116,14 @@ void AccountRows::extract(Source source) {
     }
     if (!rows.isEmpty())
         rows.setCurrent(rows.at(0));
+}
+
+// The item that vouchers write with this code, as the account above is kept by such items.
+QString AccountRows::itemOf(const QString& code) const {
+    const auto above = accountByPath(parent().id);
+    return above && !above->auxiliary.isEmpty()
+               ? LookupName(auxiliaryTable(above->auxiliary), code.mid(above->code().size()))
+               : QString();
 }
 
 QString AccountRows::useOf(const RowView& row) const {
@@ -147,6 +161,10 @@ QString AccountRows::fault(const RowView& row) const {
         return "当前行[编码]不能为[" + code + "]！";
     if (row.isEmpty("FX"))
         return "当前行[余额方向]还没有填呢！";
+    const bool isNewCode = row.isNew() || row.stored("BM") != row.value("BM");
+    const QString item = isNewCode ? itemOf(code) : QString();
+    if (!item.isEmpty() && item.left(rows.column("MC").width) != row.text("MC"))
+        return QString("当前行[编码]不能为[%1]，它在上级科目中是[%2]的编码！").arg(code, item);
     return {};
 }
 

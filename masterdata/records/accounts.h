@@ -16,6 +16,7 @@ struct Account {
     QString code() const { return path.isEmpty() ? QString() : path.last(); }
 };
 std::optional<Account> accountByPath(const QString& id);
+QString auxiliaryTable(const QString& kind); // where its items are kept
 
 // The chart of accounts below one place of it: five classes, and three levels of accounts in each.
 class AccountRows : public CodeRows {
@@ -40,4 +41,5 @@ protected:
 
 private:
     Dataset parentAccount() const;
+    QString itemOf(const QString& code) const;
 };

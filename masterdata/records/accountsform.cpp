@@ -180,7 +180,7 @@ std::optional<CodeName> ChooseLeafAccount(QWidget* owner, const QString& account
 }
 
 std::optional<CodeName> ChooseAuxItem(QWidget* owner, const QString& kind, const QString& current) {
-    const QString table = kind == "DW" ? "BM_WLDW" : kind == "BM" ? "BM_BM" : "BM_YG";
+    const QString table = auxiliaryTable(kind);
     PickerList list{.name = "TFormChoiceFzhs",
                     .caption = "辅助核算",
                     .columns = {{.field = "BM", .width = 120}, {.field = "MC", .width = 320}},

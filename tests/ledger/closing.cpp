@@ -126,6 +126,8 @@ TEST_P(MonthEnd, AClosedMonthKeepsItsIncomeAndExpenses) {
     EXPECT_EQ(refusalOf([&] { unaudit(Voucher(), "1"); }), "") << "capital";
     run->execute("update GG_XTBL set QYBJ = 'F'");
     EXPECT_TRUE(refusalOf(steps[0].second).contains("取消2025年12月"));
+    EXPECT_TRUE(
+        refusalOf([&] { withdrawVouchers(*voucherRule("XSD"), december.to); }).contains("取消2025年12月"));
     run->execute("update GG_XTBL set QYBJ = 'T'");
     EXPECT_EQ(refusalOf([&] { book(december.to, "3131", "3141", 320); }), "") << "the year's profit";
 

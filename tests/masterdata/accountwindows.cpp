@@ -166,6 +166,33 @@ TEST_P(Accounts, PartnersBecomeAccountsOnce) {
     EXPECT_EQ(value("QC", "1201"), "丙诊所");
 }
 
+TEST_P(Accounts, ACodeThatMeansAShopIsNoOtherAccount) {
+    run->execute("delete from BM_BM");
+    run->execute("insert into BM_BM (BM, MC) values ('01', '总店'), ('02', '东湖店')");
+    add("库存商品").set("FZ_BM", "T");
+    accounts->save();
+    enter("1001");
+    add("东湖店", "100102");
+    const Row drugs = add("西药", "100101");
+    EXPECT_EQ(refusalOf([&] { accounts->save(); }),
+              "当前行[编码]不能为[100101]，它在上级科目中是[总店]的编码！");
+    drugs.set("BM", "1001001");
+    accounts->save();
+    accounts->rows.at(0).set("MC", "东湖分店");
+    EXPECT_EQ(refusalOf([&] { accounts->save(); }), "") << "it may be called otherwise later";
+}
+
+TEST_P(Accounts, AWorkbookMaySayTheSide) {
+    accounts->open(accounts->is.roots[4]);
+    const auto complete = accounts->completion();
+    for (const auto& [written, side] : {std::pair("借", "借"), {"", "贷"}}) {
+        const Row row = accounts->rows.append();
+        row.set("FX", written);
+        complete(row);
+        EXPECT_EQ(row.text("FX"), side);
+    }
+}
+
 TEST_P(Accounts, OneAuxiliaryItemAtMost) {
     const Row row = add("应收账款");
     row.set("FZ_DW", "T");

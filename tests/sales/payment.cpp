@@ -307,6 +307,16 @@ TEST_P(Payment, MoneyTakenByPhoneIsNeverForgotten) {
     EXPECT_EQ(storedLines(), "1 存款 30, 2 支付宝支付 70");
 }
 
+TEST_P(Payment, WhatTheInsuranceLeavesGoesIntoThisTillsCash) {
+    run->execute("insert into BM_JSFS (BM, MC, LX, QY_FLAG) values ('11', '东湖现金', 0, 'T')");
+    FormDM->DefaultSettlementCode = "11";
+    begin();
+    SalePayment payment = this->payment();
+    payment.settleInsurance();
+    EXPECT_EQ(payment.lines.find({{"BM", "11"}}).number("SK"), 30);
+    EXPECT_EQ(payment.open(), 0);
+}
+
 TEST_P(Payment, TheInsuranceSettlesOnce) {
     SalePayment payment = this->payment();
     payment.settleInsurance();

@@ -179,6 +179,23 @@ TEST_P(Returns, NoMoreIsPaidBackThanWasPaid) {
     EXPECT_TRUE(audit(back).contains("调减了4元")) << "only 20 were paid";
 }
 
+TEST_P(Returns, MoneyGoesBackFromTheAccountThatItsWayHasNow) {
+    FormDM->DefaultSettlementCode = "02";
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enter("SK", "12", asker);
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(sale.settlement.at(0).text("KMBM"), "1002");
+    run->execute("update BM_JSFS set KM2BM = '1002001', KMBM = '1002001', MC = '工行' where BM = '02'");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.proposeRefund();
+    const RowView money = std::as_const(back.settlement).at(0);
+    EXPECT_EQ(money.text("MC") + money.text("KMBM") + " " + money.text("JSJE"), "工行1002001 12");
+}
+
 TEST_P(Returns, ASaleThatWasCorrectedIsCopiedAnew) {
     run->execute("update BM_YP set LSJ = 12");
     run->execute(

@@ -72,7 +72,8 @@ TEST_P(OptionsOfASet, TakeNothingThatBreaksWhatIsThere) {
 
 TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
     run->execute("update GG_XTBL set RT = 3");
-    run->execute("insert into BM_YP (BM, MC, GZJ, RT) values ('A', '甘草', 3.1, 13), ('B', '菊花', 10, 0)");
+    run->execute("insert into BM_YP (BM, MC, JJ, GZJ, RT) values ('A', '甘草', 3, 3.1, 13), "
+                 "('B', '菊花', 9, 10, 0), ('C', '枸杞', 10, null, 0)"); // the last one was never received
     for (const auto& [tracked, rate, offered] : {std::tuple("DJ_HS", "3", "3.503\n10.3"),
                                                  {"YJ_HS", "3", "3.503\n10.3"},
                                                  {"YJ", "3", "3.1\n10"},
@@ -82,7 +83,12 @@ TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
         options.enter("GG_XTBL JJ_GZFS", tracked);
         options.enter("GG_XTBL RT", rate);
         options.save();
-        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select GZJ from BM_YP order by BM"), offered) << tracked;
+        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select GZJ from BM_YP where GZJ > 0 order by BM"),
+                  offered)
+            << tracked;
+        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select JJ from BM_YP order by BM"),
+                  "3\n9\n" + QString(offered).section('\n', 1))
+            << tracked;
     }
 }
 
