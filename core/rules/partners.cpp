@@ -70,7 +70,9 @@ void UpdateMemberOnSale(const Row& partner, const RowView& document, MemberSale 
     const double cardValue = partner.number("CARD_YE") - sign * paidByCard;
 
     const QString who = partner.text("MC") + "(" + partner.text("BM") + ")";
-    const double left = partner.number("LJJF") - redeemed; // what this sale earns can't pay for it
+    // What a sale earns can't pay for it; but when it is corrected, that may have been spent since.
+    const double earned = document.isEmpty("SHR") ? 0 : document.number("BCJF");
+    const double left = partner.number("LJJF") + earned - redeemed;
     if (mode == MemberSale::Post && document.number("DXJF") > 0 && snapped(left) < 0)
         throw Failure(who + "没有足够的[剩余积分]兑现！");
     if (mode == MemberSale::Post && paidByCard > 0 && snapped(cardValue) < 0)

@@ -26,6 +26,7 @@ public:
     // Takes back the audit of one of them, then audits it again, deletes it or leaves it.
     void undoOne();
     void closeAll() { entered_.clear(); }
+    const std::vector<std::shared_ptr<Document>>& entered() const { return entered_; }
 
     // Does a piece of business. Answers "" or how it was refused; a failure of the database goes on.
     QString attempt(const std::function<void(Hands&)>& business);

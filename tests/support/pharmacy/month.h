@@ -33,6 +33,7 @@ public:
 
     QStringList refusals; // "<day> <business>: <text>"
     int undone() const { return hands_.undone; }
+    const Hands& hands() const { return hands_; }
 
 private:
     void work(const Business& business, const QTime& time);
