@@ -25,10 +25,11 @@ void PurchaseDocument::fillNewHeader(const Row& header) {
         header.set("ZDZK", 100);
     if (FormDM->DefaultSupplierCode.isEmpty())
         return;
-    Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true});
+    Dataset found = FindPartners(FormDM->DefaultSupplierCode, {.exact = true, .disabled = true});
     if (found.isEmpty() && terms.needsSupplier)
         found = FirstSupplier();
-    if (!found.isEmpty() && (!terms.buys || CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty()))
+    if (!found.isEmpty() && found.at(0).flag("QY_FLAG") &&
+        (!terms.buys || CheckSupplierGsp(found.at(0).text("BM"), true).isEmpty()))
         takePartner(found.at(0));
 }
 

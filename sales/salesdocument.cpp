@@ -353,9 +353,10 @@ void SalesDocument::checkSettlement() {
         } else if (method == 8) {
             if (!isMember())
                 throw CheckFailure("普通客户不能使用[积分兑现金]结算方式！");
-            if (FormDM->PointsPerCashUnit <= 0)
+            const bool isKnown = row.number("DXJF") != 0; // from the sale, whatever points are worth now
+            if (!isKnown && FormDM->PointsPerCashUnit <= 0)
                 throw CheckFailure("系统中没有设置积分兑现金的比例，不能使用[积分兑现金]结算方式！");
-            if (row.number("DXJF") == 0)
+            if (!isKnown)
                 row.set("DXJF", RoundDecimals(0, amount * FormDM->PointsPerCashUnit));
             byPoints += amount;
             points += row.number("DXJF");

@@ -3,6 +3,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
 #include "documents/asker.h"
+#include "documents/goods/stockposting.h"
 #include "masterdata/lookup/prices.h"
 
 Dataset availableBatches(Database& database, const QString& department, const QString& storehouse,
@@ -47,13 +48,16 @@ double available(const RowView& stock, bool ownOnly) {
     return stock.number("KYSL") - (ownOnly ? borrowed(stock) : 0);
 }
 
-double costOf(const RowView& stock) {
-    const bool isOfLoan = stock.number("KCSL") <= 0 && (stock.number("JRSL") > 0 || stock.number("JCSL") < 0);
-    return isOfLoan ? GetDrugPrice("JJ", stock.text("YPBM")) : stock.number("CBJJ");
+static double knownCost(const RowView& stock) {
+    const double cost = stock.number("CBJJ"), quantity = stock.number("KCSL");
+    if (quantity <= 0 && (stock.number("JRSL") > 0 || stock.number("JCSL") < 0)) // loans have none
+        return GetDrugPrice("JJ", stock.text("YPBM"));
+    // A batch that was sold before it was delivered has no average yet.
+    return cost == 0 && quantity < 0 ? averageCost(stock.number("KCJE"), quantity) : cost;
 }
 
 double costOf(const RowView& stock, const QString& drug, bool orPrice) {
-    const double cost = stock ? costOf(stock) : 0;
+    const double cost = stock ? knownCost(stock) : 0;
     const bool isKnown = cost != 0 || (stock && stock.number("KCSL") > 0);
     return isKnown || !orPrice ? cost : GetDrugPrice("JJ", drug);
 }

@@ -18,7 +18,6 @@ double onShelf(const RowView& stock);
 double available(const RowView& stock, bool ownOnly = false);
 // What a piece costs that leaves: nothing, if its batch came free of charge. Borrowed goods have no cost:
 // they take the drug's purchase price. So do goods that aren't there yet, if wanted.
-double costOf(const RowView& stock);
 double costOf(const RowView& stock, const QString& drug, bool orPrice);
 
 // The stock row that a line names, among some of its drug.

@@ -102,7 +102,7 @@ void Stocktaking::takeBook(const Row& line, const RowView& drug, const RowView& 
     if (line.isEmpty("HWBH"))
         line.set("HWBH", DefaultShelf(stockDepartment(), storehouse(), code, {},
                                       drug ? drug.text("HWBH") : QString()));
-    line.set("DJ", stock ? costOf(stock) : GetDrugPrice("JJ", code)); // what nobody knew of isn't free
+    line.set("DJ", costOf(stock, code, true)); // what nobody knew of isn't free
     line.set("PDE", {});
     if (priceColumn_ == "CBJJ")
         return;

@@ -122,6 +122,11 @@ TEST_P(Returns, PointsThatWereSpentAreAskedFor) {
     back.check(SaveMode::BeforeAudit);
     EXPECT_TRUE(back.askAboutStock(asker));
     EXPECT_EQ(asker.questions.join(""), "");
+
+    FormDM->PointsPerCashUnit = 0;
+    back.proposeRefund();
+    back.check(SaveMode::BeforeAudit);
+    EXPECT_EQ(back.head().number("DXJF"), 10) << "they go back, though they pay for nothing any more";
 }
 
 TEST_P(Returns, ABatchThatWasNeverHereGetsAShelf) {

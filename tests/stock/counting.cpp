@@ -48,6 +48,19 @@ TEST_P(Counting, StockMovesByCostWhateverPriceStaffAnswerFor) {
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 
+TEST_P(Counting, ABatchThatWasSoldBeforeItsDeliveryIsCountedAtWhatItCost) {
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE, CBJJ) values "
+                 "('01', '0101', 'A1', 'B1', -3, -3, -9.3, 0), ('01', '0101', 'A1', 'B2', -3, -3, -9.3, 0)");
+    Stocktaking count;
+    count.startNew();
+    count.generateFromBook({.withEmpty = true});
+    type(count, count.lines.at(0), "SPSL", "0");
+    type(count, count.lines.at(1), "SPSL", "7");
+    ASSERT_EQ(audit(count), "");
+    EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
+    EXPECT_EQ(stock("A1", "B2").number("CBJJ"), 3.1);
+}
+
 TEST_P(Counting, WhatWouldBeLostOrCountedTwiceIsAskedAbout) {
     stockTwoBatches();
     run->execute("insert into BM_CK (BM, MC, BMBM, QY_FLAG) values ('0102', '小库', '01', 'T')");
