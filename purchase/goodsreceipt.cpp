@@ -94,7 +94,7 @@ void GoodsReceipt::lineCopied(const Row& line, const Source& source, const RowVi
 
 void GoodsReceipt::pricePack(const Row& line, const RowView& drug) {
     if (LastPurchasePrice(head(), line) <= 0)
-        priceAtDiscount(line, drug.number("JJ"));
+        priceAtDiscount(line, usualPrice(drug));
 }
 
 // --- checks

@@ -18,6 +18,11 @@ double PurchaseDocument::expectedPrice(const RowView& drug) {
                          drug.number("GZJ") != 0 ? drug.number("GZJ") : drug.number("JJ"));
 }
 
+// The purchase price in a drug's record has no tax in it.
+double PurchaseDocument::usualPrice(const RowView& drug) {
+    return lineRules().tracksTaxedCost() ? expectedPrice(drug) : drug.number("JJ");
+}
+
 // --- header
 
 void PurchaseDocument::fillNewHeader(const Row& header) {
@@ -53,7 +58,7 @@ void PurchaseDocument::readSupplier() {
 bool PurchaseDocument::enterPartner(const QString& text, bool typed, Asker& asker) {
     if (text.isEmpty())
         return false;
-    const Dataset found = FindPartners(text, {.exact = !typed});
+    const Dataset found = FindPartners(text, {.exact = !typed, .disabled = !terms.buys});
     if (found.isEmpty())
         throw Failure("无符合条件的供货商！");
     const RowView supplier = found.count() == 1 ? found.at(0) : asker.pickPartner(found);
@@ -69,17 +74,20 @@ bool PurchaseDocument::enterPartner(const QString& text, bool typed, Asker& aske
 }
 
 void PurchaseDocument::takePartner(const RowView& supplier) {
+    const bool isAnother = supplier.text("BM") != head().text("DWBM");
     GoodsDocument::takePartner(supplier);
     supplierScope_ = supplier.text("JYFW");
-    repriceLines();
+    if (isAnother)
+        repriceLines();
 }
 
 void PurchaseDocument::repriceLines() {
     if (!lastSupplierPrices)
         return;
+    const Dataset drugs = drugsOf(lines);
     for (int i = 0; i < lines.count(); ++i)
-        if (!lines.at(i).isEmpty("YPBM"))
-            priceLine(lines.at(i), GetDrugPrice("JJ", lines.at(i).text("YPBM")));
+        if (const RowView drug = drugs.find({{"BM", lines.at(i).text("YPBM")}}))
+            priceLine(lines.at(i), usualPrice(drug));
     recalculateTotals();
 }
 

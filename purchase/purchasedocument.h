@@ -33,6 +33,7 @@ public:
     void recalculateTotals() override;
     void requireHeaderForDrugs() const override;
     void repriceLines(); // by the supplier's last prices, if the user wants those
+    QString typedPrice() const override { return lineRules().tracksTaxedCost() ? "DJ_HS" : "DJ"; }
 
     // Refuses a kind of source that leaves out a step of the quality rules.
     void requireSource(const QString& code) const;
@@ -47,6 +48,7 @@ protected:
     PurchaseDocument(Kind kind, Goods goods, Terms terms);
     static QList<Total> totalsWithoutDiscount() { return tradeTotals().first(6); }
     static double expectedPrice(const RowView& drug); // what it cost last, or should cost
+    static double usualPrice(const RowView& drug);    // whoever delivers it
 
     void fillNewHeader(const Row& header) override;
     void opened() override;

@@ -19,9 +19,10 @@ DocumentLayout purchaseLayout(const QString& code, const QString& posts, const Q
     static const QStringList summed = {"SL", "JE", "SE", "HJ", "ZKJE", "JS", "SS", "YDSL", "WDSL"};
     DocumentLayout layout{
         .name = "TFormCG_" + code, .caption = documentKind(code).title, .partners = "GHS", .posts = posts};
-    const QString drug = "XH YPBM YPTM YPMC YPGG JXMC CDMC SCCJ -PZWH ";
-    for (const QString& named :
-         QString(drug + columns).replace("prices", "-YJ -YJ_HS -ZK DJ -DJ_HS JE -RT -SE -HJ").split(' ')) {
+    const QString drug = "XH YPBM YPTM YPMC YPGG JXMC CDMC SCCJ -PZWH ",
+                  prices = lineRules().tracksTaxedCost() ? "-YJ -YJ_HS -ZK -DJ DJ_HS -JE -RT -SE HJ"
+                                                         : "-YJ -YJ_HS -ZK DJ -DJ_HS JE -RT -SE -HJ";
+    for (const QString& named : QString(drug + columns).replace("prices", prices).split(' ')) {
         const QString field = QString(named).remove('-').remove('=');
         layout.columns << GridColumn{.field = field,
                                      .editable = !named.contains('=') && !shownOnly.contains(field),

@@ -26,14 +26,17 @@ public:
 
     double operator[](QAnyStringView field) const { return row_.number(field); }
 
-    void set(const QString& field, double value) {
+    void set(const QString& field, double value, int leastDecimals = 0) {
         const auto [caption, decimals] = fields_.value(field);
-        value = RoundDecimals(decimals, value);
+        value = RoundDecimals(std::max(decimals, leastDecimals), value);
         const QString refusal = rangeRefusal(caption, value);
         if (refusal_.isEmpty())
             refusal_ = refusal;
         row_.set(field, refusal.isEmpty() ? value : 0.0);
     }
+
+    // A price that follows from tax or amount. In whole cents, that of a gram would be far off.
+    void derive(const QString& field, double price) { set(field, price, std::abs(price) < 1 ? 4 : 0); }
 
     // A typed amount pays for what comes or goes; with the other sign the line would pay out.
     bool admits(const QString& typed) {
@@ -59,7 +62,8 @@ void calcAmounts(LineAmounts& line, bool isGift) {
     calcTax(line);
 }
 
-void calcLine(const QString& changed, LineAmounts& line, bool isSale, bool isGift) {
+// Whoever reckons with taxed prices keeps them when the tax changes.
+void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool isGift) {
     if (!line.admits(changed))
         return calcAmounts(line, isGift);
     // A typed price finer than those that follow from it would turn the difference into tax.
@@ -70,45 +74,45 @@ void calcLine(const QString& changed, LineAmounts& line, bool isSale, bool isGif
     const auto setListPrices = [&] {
         if (discount <= 0)
             return;
-        line.set("YJ_HS", line["DJ_HS"] / discount);
-        line.set("YJ", divided(line["YJ_HS"], tax));
+        line.derive("YJ_HS", line["DJ_HS"] / discount);
+        line.derive("YJ", divided(line["YJ_HS"], tax));
     };
 
     if (changed == "YJ") {
-        line.set("YJ_HS", line["YJ"] * tax);
+        line.derive("YJ_HS", line["YJ"] * tax);
         line.set("DJ", line["YJ"] * discount);
-        line.set("DJ_HS", line["DJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "DJ") {
-        line.set("DJ_HS", line["DJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
         if (line["YJ"] != 0)
             line.set("ZK", line["DJ"] / line["YJ"] * 100);
         else if (discount > 0)
             line.set("YJ", line["DJ"] / discount);
-        line.set("YJ_HS", line["YJ"] * tax);
+        line.derive("YJ_HS", line["YJ"] * tax);
     } else if (changed == "YJ_HS") {
-        line.set("YJ", divided(line["YJ_HS"], tax));
+        line.derive("YJ", divided(line["YJ_HS"], tax));
         line.set("DJ_HS", line["YJ_HS"] * discount);
-        line.set("DJ", divided(line["DJ_HS"], tax));
+        line.derive("DJ", divided(line["DJ_HS"], tax));
     } else if (changed == "DJ_HS") {
-        line.set("DJ", divided(line["DJ_HS"], tax));
-        const double list = isSale ? line["YJ_HS"] : line["YJ"];
+        line.derive("DJ", divided(line["DJ_HS"], tax));
+        const double list = keepsTaxed ? line["YJ_HS"] : line["YJ"];
         if (list != 0)
-            line.set("ZK", (isSale ? line["DJ_HS"] : line["DJ"]) / list * 100);
+            line.set("ZK", (keepsTaxed ? line["DJ_HS"] : line["DJ"]) / list * 100);
         else
             setListPrices();
     } else if (changed == "ZK") {
         line.set("DJ", line["YJ"] * discount);
-        line.set("DJ_HS", line["DJ"] * tax);
-    } else if (changed == "RT" && isSale) { // customers pay the same price whatever the tax
-        line.set("YJ", divided(line["YJ_HS"], tax));
-        line.set("DJ", divided(line["DJ_HS"], tax));
+        line.derive("DJ_HS", line["DJ"] * tax);
+    } else if (changed == "RT" && keepsTaxed) {
+        line.derive("YJ", divided(line["YJ_HS"], tax));
+        line.derive("DJ", divided(line["DJ_HS"], tax));
     } else if (changed == "RT") {
-        line.set("YJ_HS", line["YJ"] * tax);
-        line.set("DJ_HS", line["DJ"] * tax);
+        line.derive("YJ_HS", line["YJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "HJ") {
         if (line["SL"] != 0) {
-            line.set("DJ_HS", line["HJ"] / line["SL"]);
-            line.set("DJ", divided(line["DJ_HS"], tax));
+            line.derive("DJ_HS", line["HJ"] / line["SL"]);
+            line.derive("DJ", divided(line["DJ_HS"], tax));
             setListPrices();
         }
         line.set("JE", divided(line["HJ"], tax));
@@ -129,6 +133,11 @@ LineAmounts salesLine(const Row& line, const LineRules& rules) {
     return {line, rules.quantityDecimals, rules.priceDecimals, rules.amountDecimals};
 }
 
+// A discount is taken off the list price that is tracked: the other one is rounded.
+QString changedPrice(const QString& changed, const LineAmounts& line, bool tracksTaxed) {
+    return changed == "ZK" && tracksTaxed && line["YJ_HS"] != 0 ? "YJ_HS" : changed;
+}
+
 // Whole packages of a size, and the whole units left over.
 void setPackages(const Row& line, double quantity, double size) {
     const double packages = RoundDecimals(0, quantity / size);
@@ -142,7 +151,8 @@ QString CalcPurchaseLineAmounts(const QString& changed, const Row& row, const Li
     if (changed == "SL_DH")
         row.set("WDSL", row.number("SL") - row.number("YDSL"));
     LineAmounts line = purchaseLine(row, rules);
-    calcLine(changed == "SL_DH" ? "SL" : changed, line, false, false);
+    const bool taxed = rules.tracksTaxedCost();
+    calcLine(changed == "SL_DH" ? "SL" : changedPrice(changed, line, taxed), line, taxed, false);
     return line.refusal();
 }
 
@@ -152,8 +162,8 @@ QString CalcSalesLineAmounts(const QString& changed, const Row& row, const LineR
         line.set("SL", row.number("XS") * doses);
     else if (changed == "SL_XD")
         row.set("WFSL", row.number("SL"));
-    const bool isOffTag = changed == "ZK" && rules.tracksTaxedPrice() && line["YJ_HS"] != 0;
-    calcLine(isOffTag ? "YJ_HS" : changed == "SL_XD" ? "SL" : changed, line, true, row.flag("ZP"));
+    calcLine(changed == "SL_XD" ? "SL" : changedPrice(changed, line, rules.tracksTaxedPrice()), line, true,
+             row.flag("ZP"));
     return line.refusal();
 }
 
@@ -170,16 +180,9 @@ QString CalcLineFromTrackedPrice(const QString& kind, const Row& row, const Line
         return CalcPurchaseLineAmounts(rules.purchasePriceField, row, rules);
     if (kind == "SJ")
         return CalcSalesLineAmounts(rules.salesPriceField, row, rules);
-
-    if (kind == "ZK_XS")
-        return CalcSalesLineAmounts(row.number("ZK") != 0 ? "ZK" : "SL", row, rules);
-
-    LineAmounts line = purchaseLine(row, rules);
-    if (line["ZK"] != 0)
-        line.set("DJ", line["YJ"] * line["ZK"] / 100);
-    line.set("DJ_HS", line["DJ"] * (1 + line["RT"] / 100));
-    calcAmounts(line, false);
-    return line.refusal();
+    const QString changed = row.number("ZK") != 0 ? "ZK" : "SL";
+    return kind == "ZK_XS" ? CalcSalesLineAmounts(changed, row, rules)
+                           : CalcPurchaseLineAmounts(changed, row, rules);
 }
 
 void CalcLinePackages(const QString& changed, const Row& line) {

@@ -10,6 +10,7 @@ struct LineRules {
     QString salesPriceField = "DJ";
 
     bool tracksTaxedPrice() const { return salesPriceField.endsWith("_HS"); } // as it stands on the tags
+    bool tracksTaxedCost() const { return purchasePriceField.endsWith("_HS"); }
 };
 LineRules lineRules(); // as the account set has them now
 

@@ -111,10 +111,11 @@ Dataset proposeBySales(const ProposalScope& scope, int days, std::optional<doubl
 }
 
 Dataset cheapestPurchases(const QString& drug) {
-    return database().select("select Z.RQ, M.SL, M.DJ, M.JE, Z.DWMC, Z.JBRMC, Z.ID, Z.BZ from RKD_MX M join "
-                             "RKD_ZB Z on Z.ID = M.ID "
-                             "where M.YPBM = ? order by coalesce(M.DJ, 0), Z.RQ desc, Z.ID desc limit 10",
-                             {drug}, "RKD_ZB");
+    return database().select(
+        "select Z.RQ, M.SL, M.DJ, M.DJ_HS, M.JE, M.HJ, Z.DWMC, Z.JBRMC, Z.ID, Z.BZ from RKD_MX M join "
+        "RKD_ZB Z on Z.ID = M.ID "
+        "where M.YPBM = ? order by coalesce(M.DJ, 0), Z.RQ desc, Z.ID desc limit 10",
+        {drug}, "RKD_ZB");
 }
 
 double soldLately(const QString& drug, const QString& department, int days) {

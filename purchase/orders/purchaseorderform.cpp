@@ -98,14 +98,16 @@ void TFormCG_DHD::send() {
 
 void TFormCG_DHD::addSidePanel() {
     purchases_ = cheapestPurchases({});
-    auto* history = new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
-                                               {.field = "SL", .caption = "数量", .width = 66},
-                                               {.field = "DJ", .caption = "单价", .width = 60},
-                                               {.field = "JE", .caption = "金额", .width = 70},
-                                               {.field = "DWMC", .caption = "供货商", .width = 160},
-                                               {.field = "JBRMC", .caption = "经办人"},
-                                               {.field = "ID", .caption = "单号", .width = 140},
-                                               {.field = "BZ"}});
+    const bool withTax = lineRules().tracksTaxedCost();
+    auto* history =
+        new DataGrid(&purchases_, {{.field = "RQ", .caption = "日期", .width = 95},
+                                   {.field = "SL", .caption = "数量", .width = 66},
+                                   {.field = order().typedPrice(), .caption = "单价", .width = 60},
+                                   {.field = withTax ? "HJ" : "JE", .caption = "金额", .width = 70},
+                                   {.field = "DWMC", .caption = "供货商", .width = 160},
+                                   {.field = "JBRMC", .caption = "经办人"},
+                                   {.field = "ID", .caption = "单号", .width = 140},
+                                   {.field = "BZ"}});
     history->setObjectName("DBGridEh2");
     history->setToolTip("采购记录");
     history->setFocusPolicy(Qt::ClickFocus);

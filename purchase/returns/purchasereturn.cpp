@@ -112,9 +112,22 @@ QString PurchaseReturn::priceQuantity(const Row& line) {
     if (cost == 0 || !line.isEmpty("LYID") || line.number("DJ") != RoundDecimals(FormDM->PriceDecimals, cost))
         return refusal;
     line.set("JE", RoundMoney(cost * line.number("SL")));
-    line.set("HJ", RoundMoney(line.number("JE") * (1 + line.number("RT") / 100)));
+    line.set("HJ", RoundMoney(line.number("JE") * taxFactor(line)));
     line.set("SE", snapped(line.number("HJ") - line.number("JE")));
+    if (line.number("SL") != 0)
+        line.set("DJ_HS", RoundDecimals(FormDM->PriceDecimals, line.number("HJ") / line.number("SL")));
     return refusal;
+}
+
+// As much tax comes back as was paid for the batch, however its supplier rounded.
+double PurchaseReturn::taxFactor(const RowView& line) {
+    const Dataset paid = FormDM->MainConnection->select(
+        "select M.RT, M.JE, M.HJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = ? and M.SCPH = ? "
+        "and M.JE > 0 and Z.SH = 'T' order by Z.RQ desc, Z.ID desc, M.XH desc limit 1",
+        {line.text("YPBM"), line.text("SCPH")}, "RKD_MX");
+    return !paid.isEmpty() && paid.at(0).number("RT") == line.number("RT")
+               ? paid.at(0).number("HJ") / paid.at(0).number("JE")
+               : 1 + line.number("RT") / 100;
 }
 
 // What is in stock goes back at what it cost, whatever the drug costs today.

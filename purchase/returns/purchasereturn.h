@@ -43,6 +43,7 @@ private:
     void takeStock(const Row& line, const RowView& stock); // none: the line has no batch that is in stock
     Dataset stockOf(const RowView& line) const;
     void priceAtCost(const Row& line, const RowView& stock);
+    static double taxFactor(const RowView& line);
 
     Originals receipts_{"RKD"};
     bool writeDownTyped_ = false;

@@ -51,6 +51,8 @@ TEST(Lines, PurchaseAmountsFollowTheChangedField) {
         {"HJ", "RT=13 DJ=7 HJ=100", "DJ=7 JE=88.5 SE=11.5 HJ=100"},
         {"JE", "SL=2 DJ=7 JE=10 SE=1.3", "DJ=7 JE=10 SE=1.3 HJ=11.3"},
         {"DJ", "SL=100 ZK=100 DJ=0.0825", "DJ=0.08 JE=8 SE=0 HJ=8"},
+        {"DJ", "SL=5000 RT=9 ZK=100 DJ=0.06", "JE=300 SE=27 HJ=327"}, // of a herb, by the gram
+        {"HJ", "SL=5000 RT=9 ZK=100 HJ=327", "DJ=0.06 YJ=0.06 JE=300 SE=27 HJ=327"},
         {"SL", "SL=3 DJ=0.335 DJ_HS=0.335", "JE=1.01 SE=0 HJ=1.01"},
     };
     for (const Case& c : cases) {
@@ -70,6 +72,7 @@ TEST(Lines, SalesKeepThePriceThatTheCustomerPays) {
         {"DJ_HS", "SL=1 RT=13 ZK=100 YJ_HS=5 DJ_HS=4.5", "ZK=90 DJ=3.98 YJ_HS=5 HJ=4.5"},
         {"XS", "XS=2.5 DJ=1 DJ_HS=1.1", "SL=17.5 JE=17.5 SE=1.8 HJ=19.3"}, // 19.25 in amounts of one decimal
         {"DJ", "SL=2 RT=0 ZK=100 DJ=3 ZP=T HJ=9", "DJ_HS=3 JE=0 SE=0 HJ=0"},
+        {"DJ_HS", "SL=100 RT=9 ZK=100 DJ_HS=0.18", "DJ_HS=0.18 JE=16.5 SE=1.5 HJ=18"},
     };
     LineRules rules;
     rules.amountDecimals = 1;
@@ -98,7 +101,8 @@ TEST(Lines, TrackedPricesPriceALine) {
         {"JJ", "SL=2 RT=13 ZK=90 YJ_HS=11.3", "YJ=10 DJ=9 HJ=20.34"},
         {"SJ", "SL=2 RT=13 ZK=100 DJ_HS=11.3", "YJ=10 YJ_HS=11.3 HJ=22.6"},
         {"ZK", "SL=2 RT=13 ZK=50 YJ=10", "DJ=5 DJ_HS=5.65 HJ=11.3"},
-        {"ZK", "SL=2 ZK=0 YJ=10 DJ=8", "DJ=8 DJ_HS=8 HJ=16"},
+        {"ZK", "SL=2 ZK=0 YJ=10 DJ=8 DJ_HS=8", "DJ=8 DJ_HS=8 HJ=16"},
+        {"ZK", "SL=200 RT=13 ZK=95 YJ=6.19 YJ_HS=7", "ZK=95 DJ_HS=6.65 HJ=1330"},
         {"ZK_XS", "SL=2 ZK=50 YJ=10 ZP=T", "DJ=5 HJ=0"},
         {"ZK_XS", "SL=100 RT=13 ZK=88 YJ=10.62 YJ_HS=12", "ZK=88 DJ=9.35 DJ_HS=10.56 HJ=1056"},
     };
@@ -107,6 +111,14 @@ TEST(Lines, TrackedPricesPriceALine) {
         EXPECT_EQ(CalcLineFromTrackedPrice(c.changed, line.row, rules), "");
         line.expect(c.after, c.changed);
     }
+}
+
+TEST(Lines, ATaxRateLeavesTheTrackedPurchasePrice) {
+    LineRules rules;
+    rules.purchasePriceField = "DJ_HS";
+    const TestRow line("RKD_MX", "SL=2 RT=9 ZK=100 YJ=6.19 YJ_HS=7 DJ=6.19 DJ_HS=7");
+    EXPECT_EQ(CalcPurchaseLineAmounts("RT", line.row, rules), "");
+    line.expect("DJ=6.42 DJ_HS=7 HJ=14", "RT");
 }
 
 TEST(Lines, PackagesAndQuantityStayTogether) {

@@ -67,6 +67,32 @@ TEST_P(Purchasing, APriceTypedIntoTheDrugsRecordIsOffered) {
     }
 }
 
+TEST_P(Purchasing, GoodsTrackedWithTaxAreBoughtAndSentBackWithIt) {
+    run->execute("update GG_XTBL set JJ_GZFS = 'DJ_HS'");
+    run->execute("update BM_YP set JJ = 6.19, GZJ = 7, RT = 13 where BM = 'A1'");
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('10003', '普济医药', 1)");
+    FormDM->Renew();
+    GoodsReceipt receipt;
+    const Row line = begin(receipt, "A1", "145");
+    receipt.lastSupplierPrices = true;
+    receipt.enterPartner("10003", false, asker);
+    EXPECT_EQ(line.number("DJ_HS"), 7) << "he never delivered it";
+    for (const char* price : {"7.5", "7.0"}) {
+        receipt.enterScan(price, asker);
+        receipt.enterPartner("10003", false, asker);
+        EXPECT_EQ(line.number("DJ_HS"), QString(price).toDouble()) << "he is the same";
+    }
+    type(receipt, line, "SCPH", "B1");
+    type(receipt, line, "YXQZ", FormDM->BusinessDate.addYears(1).toString(Qt::ISODate));
+    ASSERT_EQ(audit(receipt), "");
+
+    run->execute("update BM_WLDW set QY_FLAG = 'F' where BM = '10003'");
+    PurchaseReturn back;
+    EXPECT_EQ(begin(back, "A1", "145").number("HJ"), 1015);
+    back.enterPartner("10003", true, asker);
+    EXPECT_EQ(back.head().text("DWBM"), "10003");
+}
+
 TEST_P(Purchasing, AnOrderLeftOpenKeepsWhatWasDeliveredMeanwhile) {
     PurchaseOrder order;
     begin(order, "M1", "10");
