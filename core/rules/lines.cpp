@@ -71,30 +71,34 @@ void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool i
         line.set(changed, line[changed]);
 
     const double tax = 1 + line["RT"] / 100, discount = line["ZK"] / 100;
+    // What somebody pays with tax is paid in whole cents.
+    const auto derive = [&](const QString& field, double price) {
+        keepsTaxed&& field.endsWith("_HS") ? line.set(field, price) : line.derive(field, price);
+    };
     const auto setListPrices = [&] {
         if (discount <= 0)
             return;
-        line.derive("YJ_HS", line["DJ_HS"] / discount);
-        line.derive("YJ", divided(line["YJ_HS"], tax));
+        derive("YJ_HS", line["DJ_HS"] / discount);
+        derive("YJ", divided(line["YJ_HS"], tax));
     };
 
     if (changed == "YJ") {
-        line.derive("YJ_HS", line["YJ"] * tax);
+        derive("YJ_HS", line["YJ"] * tax);
         line.set("DJ", line["YJ"] * discount);
-        line.derive("DJ_HS", line["DJ"] * tax);
+        derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "DJ") {
-        line.derive("DJ_HS", line["DJ"] * tax);
+        derive("DJ_HS", line["DJ"] * tax);
         if (line["YJ"] != 0)
             line.set("ZK", line["DJ"] / line["YJ"] * 100);
         else if (discount > 0)
             line.set("YJ", line["DJ"] / discount);
-        line.derive("YJ_HS", line["YJ"] * tax);
+        derive("YJ_HS", line["YJ"] * tax);
     } else if (changed == "YJ_HS") {
-        line.derive("YJ", divided(line["YJ_HS"], tax));
+        derive("YJ", divided(line["YJ_HS"], tax));
         line.set("DJ_HS", line["YJ_HS"] * discount);
-        line.derive("DJ", divided(line["DJ_HS"], tax));
+        derive("DJ", divided(line["DJ_HS"], tax));
     } else if (changed == "DJ_HS") {
-        line.derive("DJ", divided(line["DJ_HS"], tax));
+        derive("DJ", divided(line["DJ_HS"], tax));
         const double list = keepsTaxed ? line["YJ_HS"] : line["YJ"];
         if (list != 0)
             line.set("ZK", (keepsTaxed ? line["DJ_HS"] : line["DJ"]) / list * 100);
@@ -102,17 +106,17 @@ void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool i
             setListPrices();
     } else if (changed == "ZK") {
         line.set("DJ", line["YJ"] * discount);
-        line.derive("DJ_HS", line["DJ"] * tax);
+        derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "RT" && keepsTaxed) {
-        line.derive("YJ", divided(line["YJ_HS"], tax));
-        line.derive("DJ", divided(line["DJ_HS"], tax));
+        derive("YJ", divided(line["YJ_HS"], tax));
+        derive("DJ", divided(line["DJ_HS"], tax));
     } else if (changed == "RT") {
-        line.derive("YJ_HS", line["YJ"] * tax);
-        line.derive("DJ_HS", line["DJ"] * tax);
+        derive("YJ_HS", line["YJ"] * tax);
+        derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "HJ") {
         if (line["SL"] != 0) {
-            line.derive("DJ_HS", line["HJ"] / line["SL"]);
-            line.derive("DJ", divided(line["DJ_HS"], tax));
+            derive("DJ_HS", line["HJ"] / line["SL"]);
+            derive("DJ", divided(line["DJ_HS"], tax));
             setListPrices();
         }
         line.set("JE", divided(line["HJ"], tax));
