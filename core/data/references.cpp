@@ -247,6 +247,10 @@ void forget(Database& database, const TableInfo& table, const RowView& record) {
                          {table.name, record.stored("BM")});
 }
 
+bool isRenamed(const RowView& record) {
+    return record.has("MC") && record.value("MC") != record.stored("MC");
+}
+
 // Documents go on naming the record as it was called.
 void rememberName(Database& database, const TableInfo& table, const RowView& record) {
     if (table.column("BM"))
@@ -340,6 +344,12 @@ void NamedRecords::find(Database& database, const QString& ending) const {
                     use.field, use.line);
 }
 
+void carryNames(Database& database, const TableInfo& table, const RowView& record) {
+    if (isRenamed(record))
+        rememberName(database, table, record);
+    followNames(database, table, record);
+}
+
 void keepReferences(Transaction& transaction, const TableInfo& table, const QList<RowView>& removed,
                     const QList<RowView>& written) {
     Database& database = transaction.database();
@@ -373,11 +383,9 @@ void keepReferences(Transaction& transaction, const TableInfo& table, const QLis
         if (isCoded)
             requireUnnamed(database, table, row, "修改编码");
         requireUnposted(database, table, row);
-        if (row.has("MC") && row.value("MC") != row.stored("MC")) {
+        if (isRenamed(row))
             requireFree(table, row, "修改名称");
-            rememberName(database, table, row);
-        }
-        followNames(database, table, row);
+        carryNames(database, table, row);
     }
     named.hold(transaction);
 }

@@ -41,3 +41,5 @@ private:
 // nor get another code, and copies of a name follow it in rows that stay in use.
 void keepReferences(Transaction& transaction, const TableInfo& table, const QList<RowView>& removed,
                     const QList<RowView>& written);
+// The last of these alone, for a record that is about to be replaced by one with another name.
+void carryNames(Database& database, const TableInfo& table, const RowView& record);

@@ -62,6 +62,17 @@ bool isSameDrug(const RowView& drug, const RowView& drugOrLine) {
     return drugOrLine.isEmpty(others.first());
 }
 
+// What the head office has instead of the drug, or counts it in: as many boxes would become single pieces. A
+// unit that it knows no more was renamed there.
+QString differenceThere(ExchangeSide& office, const RowView& drug, const RowView& drugOrLine, bool isSame) {
+    if (!isSame)
+        return "却是[" + drug.text("MC") + "]";
+    const QString unit = drugOrLine.text("JLDW");
+    const bool isOtherUnit = !unit.isEmpty() && unit != drug.text("JLDW") && office.has("BM_JLDW") &&
+                             office.database.value("select 1 from BM_JLDW where MC = ?", {unit}).isValid();
+    return isOtherUnit ? "的单位却是[" + drug.text("JLDW") + "]" : QString();
+}
+
 // A document that a line of another one settles or amortises.
 struct Reference {
     QString kind, number, partner;
@@ -111,6 +122,7 @@ private:
     Outcome addPartners(const BusinessRequest& request);
     Outcome addCards(const BusinessRequest& request);
     Outcome takenBack(const QList<ExchangeTable>& tables);
+    bool isMarked(const RowView& there, const QString& table, const RowView& mark);
     std::optional<double> excess(ExchangeSide& side, const Reference& reference);
     void checkReferences();
     void nameOverdrawn();
@@ -122,8 +134,10 @@ private:
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
     void rememberDrugs(QList<Row> drugs);
-    bool isAnotherDrug(const RowView& theirs, const RowView& own);
+    QString differenceInStock(const RowView& theirs, const RowView& own);
+    QStringList changedTerms(const QList<Row>& levels, const QList<Row>& own);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
+    void takePromotions(Transaction& transaction, const QDate& today, Outcome& outcome);
 
     const Snapshot snapshot_; // a new partner's balance holds exactly the documents that went before him
     ExchangeSide from_, to_;
@@ -349,12 +363,13 @@ void Sending::meetKnown(Reception& reception, const ExchangeTable& table, QList<
         if (others.contains(key) || isTakenBack) {
             outcome.failures
                 << QString("%1没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
-                           "再发送一次%2的单据；若是别处的，请更换本店员工的[单据号码标识]")
+                           "再发送一次%2的单据；若是别处的，请更换本店员工的[单据号码标识]，并重新录入该单")
                        .arg(name, copy.date("RQ").toString(Qt::ISODate));
             if (copy.has("DWBM"))
                 outcome.unsettled << copy.value("DWBM") << there.value("DWBM");
         } else if (!there.flag("SH")) {
-            outcome.remarks << name + "在总店已取消审核，没有再次接收";
+            outcome.failures << QString("%1没有接收：总店已取消审核！请在总店删除，再发送一次%2的单据")
+                                    .arg(name, copy.date("RQ").toString(Qt::ISODate));
         } else {
             if (reception.bookNews(copy))
                 outcome.remarks << name + "已更新";
@@ -396,33 +411,34 @@ void Sending::refuseOtherDrugs(const ExchangeTable& table, QList<Row>& headers, 
     for (const QString& part : QStringList{table.name} + partsOf(table.name)) {
         if (headers.isEmpty() || !from_.has(part) || !Catalogue::instance().column(part, "YPBM"))
             continue;
-        Dataset lines = from_.rowsOf(part, valuesOf(headers, "ID"), {"ID", "YPBM", "YPMC", "PZWH", "YPTM"});
+        Dataset lines =
+            from_.rowsOf(part, valuesOf(headers, "ID"), {"ID", "YPBM", "YPMC", "PZWH", "YPTM", "JLDW"});
         const QVariantList codes = valuesOf(allRows(lines), "YPBM");
-        const QStringList names{"BM", "MC", "PZWH", "TM"};
+        const QStringList names{"BM", "MC", "PZWH", "TM", "JLDW"};
         Dataset theirs = to_.rowsOf("BM_YP", codes, names), own;
         if (from_.has("BM_YP")) // a line keeps the name that the drug had
             own = from_.rowsOf("BM_YP", codes, names);
         const auto known = groupedBy(theirs, "BM"), renamed = groupedBy(own, "BM");
         for (const Row& line : allRows(lines)) {
             const QString code = keyText({line.value("YPBM")});
-            const QList<Row> drug = known.value(code);
-            if (line.isEmpty("YPBM") ||
-                (!drug.isEmpty() && isSameDrug(drug.first(), renamed.value(code, {line}).first())))
+            const Row drug = known.value(code).value(0), here = renamed.value(code, {line}).first();
+            const QString difference =
+                drug ? differenceThere(to_, drug, here, isSameDrug(drug, here)) : QString("不存在");
+            if (line.isEmpty("YPBM") || difference.isEmpty())
                 continue;
             refused << keyText({line.value("ID")});
-            reasons << QString("[%1 %2]在总店%3")
-                           .arg(line.text("YPBM"), line.text("YPMC"),
-                                drug.isEmpty() ? "不存在" : "却是[" + drug.first().text("MC") + "]");
+            reasons << QString("[%1 %2]在总店%3").arg(line.text("YPBM"), line.text("YPMC"), difference);
         }
     }
     if (refused.isEmpty())
         return;
     headers.removeIf([&](const Row& header) { return refused.contains(keyText({header.value("ID")})); });
     reasons.removeDuplicates();
-    outcome.failures << QString("%1: %2 条没有接收，因为药品%3！两边的编码和名称必须一致，总店没有的请先登记")
-                            .arg(table.title)
-                            .arg(refused.size())
-                            .arg(reasons.join("、"));
+    outcome.failures
+        << QString("%1: %2 条没有接收，因为药品%3！两边的编码、名称和单位必须一致，总店没有的请先登记")
+               .arg(table.title)
+               .arg(refused.size())
+               .arg(reasons.join("、"));
 }
 
 // Whoever receives a file can't ask the store what it calls a drug that was renamed since.
@@ -520,27 +536,33 @@ Outcome Sending::takenBack(const QList<ExchangeTable>& tables) {
         QList<Row> gone = changed.value(keyText({table.name}));
         if (gone.isEmpty() || !from_.has(table.name))
             continue;
-        const auto numbersOf = [&](ExchangeSide& side) {
-            QSet<QString> audited;
-            Dataset found = side.rowsOf(table.name, valuesOf(gone, "DJID"), {"ID", "SH"});
-            for (const Row& header : allRows(found))
-                if (header.flag("SH"))
-                    audited << keyText({header.value("ID")});
-            return audited;
+        const auto headersOf = [&](ExchangeSide& side) {
+            Dataset found = side.rowsOf(table.name, valuesOf(gone, "DJID"), {"ID", "SH", "BMBM"});
+            found.setFilter([](const RowView& header) { return header.flag("SH"); });
+            return found;
         };
-        const QSet<QString> still = numbersOf(from_);
-        gone.removeIf([&](const Row& mark) { return still.contains(keyText({mark.value("DJID")})); });
+        Dataset still = headersOf(from_);
+        gone.removeIf([&](const Row& mark) { return bool(still.find({{"ID", mark.value("DJID")}})); });
         if (to_.isFile) {
             to_.insert("JK_FSDJ", gone);
             continue;
         }
-        const QSet<QString> there = numbersOf(to_);
+        Dataset there = headersOf(to_);
         for (const Row& mark : std::as_const(gone))
-            if (there.contains(keyText({mark.value("DJID")})))
+            if (const Row header = there.find({{"ID", mark.value("DJID")}});
+                header && isMarked(header, table.name, mark))
                 outcome.failures << QString("%1[%2]在门店已取消审核或删除，请在总店也取消审核并删除！")
                                         .arg(table.title, mark.text("DJID"));
     }
     return outcome;
+}
+
+// A document that went by file may have been refused there, as its number was that of another one.
+bool Sending::isMarked(const RowView& there, const QString& table, const RowView& mark) {
+    if (!mark.flag("WJ"))
+        return true;
+    return isReceived(to_.database, table, there.text("ID")) &&
+           (mark.isEmpty("BMBM") || mark.text("BMBM") == there.text("BMBM"));
 }
 
 // How much more of it is settled than there was; nothing when this side lacks the document.
@@ -607,7 +629,7 @@ QStringList Sending::baseData(const BaseDataRequest& request) {
         if (goesOn && !skips(table))
             goesOn = replace(table, request.ofOwnDepartments);
     if (goesOn && request.withPriceChanges)
-        step("调价(促销)单", "下载调价(促销)单", {"TJD_ZB", "TJD_MX"},
+        step("调价(促销)单", "下载调价(促销)单", {"TJD_ZB", "TJD_MX", "CXD_ZB", "CXD_MX"},
              [&](Transaction& transaction) { return priceChanges(transaction, request.today); });
     return failures_;
 }
@@ -631,6 +653,8 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
         Outcome outcome{.count = rows.count()};
         if (!where.sql.isEmpty())
             keepOtherDepartments(table.name, where, rows);
+        if (table.name == "BM_HYJB")
+            outcome.failures << changedTerms(allRows(rows), allRows(own));
         QList<Row> all = withUsed(table, rows, allRows(own), outcome);
         all.removeIf([&](const Row& row) { return ownDrugs_.contains(keyText({row.value("YPBM")})); });
         all << allRows(beside);
@@ -684,10 +708,14 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
             outcome.remarks << text + "在总店不存在，因为本店用过而保留";
         } else if (!isDrug) {
             outcome.remarks << QString("%1在总店是[%2]，本店也改为它").arg(text, same.text("MC"));
+            if (!names.contains(keyText({row.value("MC")}))) {
+                row.copyFrom(same);
+                carryNames(to_.database, *Catalogue::instance().table(table.name), row);
+            }
             continue;
-        } else if (isAnotherDrug(same, row)) {
-            outcome.failures << QString("%1在总店却是[%2]，因为还有库存而保留！两边的编码和名称必须一致")
-                                    .arg(text, same.text("MC"));
+        } else if (const QString difference = differenceInStock(same, row); !difference.isEmpty()) {
+            outcome.failures << QString("%1在总店%2，因为还有库存而保留！两边的编码、名称和单位必须一致")
+                                    .arg(text, difference);
         } else {
             continue;
         }
@@ -746,13 +774,31 @@ void Sending::rememberDrugs(QList<Row> drugs) {
     }
 }
 
-// Whose stock would become the head office's drug.
-bool Sending::isAnotherDrug(const RowView& theirs, const RowView& own) {
-    return !isSameDrug(theirs, own) && !isReceived(to_.database, "BM_YP", own.text("BM")) &&
-           to_.database
-               .value(QString("select 1 from KC_KCDTB where YPBM = ? and %1 limit 1").arg(inStock),
-                      {own.value("BM")})
-               .isValid();
+// Of a drug whose stock would become the head office's.
+QString Sending::differenceInStock(const RowView& theirs, const RowView& own) {
+    const bool isSame = isSameDrug(theirs, own) || isReceived(to_.database, "BM_YP", own.text("BM"));
+    const QString difference = differenceThere(from_, theirs, own, isSame);
+    if (difference.isEmpty())
+        return {};
+    const QString sql = QString("select 1 from KC_KCDTB where YPBM = ? and %1 limit 1").arg(inStock);
+    return to_.database.value(sql, {own.value("BM")}).isValid() ? difference : QString();
+}
+
+// Members keep the terms that they have until somebody brings them the new ones.
+QStringList Sending::changedTerms(const QList<Row>& levels, const QList<Row>& own) {
+    QStringList changed;
+    for (const Row& level : levels)
+        for (const Row& before : own)
+            if (before.value("BM") == level.value("BM") &&
+                (before.text("JG") != level.text("JG") || before.number("ZK") != level.number("ZK")) &&
+                to_.database
+                    .value("select 1 from BM_WLDW where HYJB = ? and SYJG = ? and SYZK = ? limit 1",
+                           {before.value("BM"), before.value("JG"), before.value("ZK")})
+                    .isValid())
+                changed << QString("会员级别[%1]的适用价格或折扣已改变，请在[会员级别]中按[更新]，"
+                                   "否则本店已有的会员仍按原来的")
+                               .arg(level.text("MC"));
+    return changed;
 }
 
 // They only tell of the prices, which came with the drugs.
@@ -760,7 +806,27 @@ Outcome Sending::priceChanges(Transaction& transaction, const QDate& today) {
     const Condition recent =
         today.isValid() ? periodCondition("RQ", {today.addDays(-7), today}) : Condition();
     // A known number is left as it is.
-    return {.count = documentsOf(transaction, {"TJD_ZB", "调价(促销)单"}, recent).count};
+    Outcome outcome{.count = documentsOf(transaction, {"TJD_ZB", "调价(促销)单"}, recent).count};
+    if (from_.has("CXD_ZB"))
+        takePromotions(transaction, today, outcome);
+    return outcome;
+}
+
+// They hold as long as the head office has them.
+void Sending::takePromotions(Transaction& transaction, const QDate& today, Outcome& outcome) {
+    const QString former = "delete from %1 where ID in (select DJID from JK_JSDJ where TableName = 'CXD_ZB')";
+    if (!to_.isFile)
+        for (const char* table : {"CXD_MX", "CXD_ZB"})
+            to_.database.execute(former.arg(table));
+    Condition running{"SH = 'T'", {}};
+    if (today.isValid())
+        running += {"SSSJ2 >= ?", {today}};
+    outcome.count += documentsOf(transaction, {"CXD_ZB", "促销单"}, running).count;
+    Dataset theirs = from_.rows("CXD_ZB", running),
+            present = to_.rowsOf("CXD_ZB", valuesOf(allRows(theirs), "ID"), {"ID"});
+    if (const int missing = theirs.count() - present.count(); missing > 0)
+        outcome.failures
+            << QString("%1 张促销单没有接收，因为其中有与总店不同的药品，请在本店登记").arg(missing);
 }
 
 } // namespace

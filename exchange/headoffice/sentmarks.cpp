@@ -109,7 +109,8 @@ Condition notMarked(const QString& table, const QDate& fileDay) {
 }
 
 SentRow::SentRow(const QString& table, const RowView& row)
-    : table(table), key(row.text(keyOf(table))), day(row.value(dayOf(table))) {
+    : table(table), key(row.text(keyOf(table))), department(row.has("BMBM") ? row.text("BMBM") : QString()),
+      day(row.value(dayOf(table))) {
     if (const QString news = newsDayOf(table); !news.isEmpty())
         day = row.isEmpty(news) ? noNews : row.date(news);
 }
@@ -120,10 +121,11 @@ void mark(Database& store, const QList<SentRow>& rows, bool byFile) {
         for (const QList<SentRow>& group : inGroups(rows)) {
             QVariantList values;
             for (const SentRow& row : group)
-                values << row.table << row.key << row.day << (byFile ? "T" : "F") << today;
-            store.execute("insert into JK_FSDJ (TableName, DJID, RQ, WJ, FSRQ) values " +
-                              QStringList(group.size(), "(?, ?, ?, ?, ?)").join(", ") +
-                              " on conflict (TableName, DJID) do update set RQ = excluded.RQ, WJ = "
+                values << row.table << row.key << row.department << row.day << (byFile ? "T" : "F") << today;
+            store.execute("insert into JK_FSDJ (TableName, DJID, BMBM, RQ, WJ, FSRQ) values " +
+                              QStringList(group.size(), "(?, ?, ?, ?, ?, ?)").join(", ") +
+                              " on conflict (TableName, DJID) do update set BMBM = excluded.BMBM, RQ = "
+                              "excluded.RQ, WJ = "
                               "excluded.WJ, FSRQ = case when JK_FSDJ.RQ = excluded.RQ and JK_FSDJ.WJ = "
                               "excluded.WJ then coalesce(JK_FSDJ.FSRQ, excluded.FSRQ) else "
                               "excluded.FSRQ end",

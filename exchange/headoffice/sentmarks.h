@@ -16,7 +16,7 @@ Condition notMarked(const QString& table, const QDate& fileDay = {});
 
 struct SentRow {
     SentRow(const QString& table, const RowView& row);
-    QString table, key;
+    QString table, key, department;
     QVariant day;
 };
 void mark(Database& store, const QList<SentRow>& rows, bool byFile);

@@ -115,9 +115,40 @@ TEST_P(BaseData, StockNeverBecomesAnotherDrugOfTheSameCode) {
     office->database->execute("insert into BM_YP (BM, MC, PZWH) values ('OTHER', '总店的名称', 'Z9'), "
                               "('RENAMED', '总店的名称', 'ZRENAMED')");
     EXPECT_EQ(download(), "药品资料[OTHER 门店的名称]在总店却是[总店的名称]，因为还有库存而保留！"
-                          "两边的编码和名称必须一致");
+                          "两边的编码、名称和单位必须一致");
     EXPECT_EQ(here("select BM, MC from BM_YP where BM <> 'A1' order by BM"),
               "OTHER 门店的名称\nRENAMED 总店的名称");
+}
+
+TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
+    const QString drugs = "insert into BM_YP (BM, MC, JLDW, LSJ) values ";
+    run->execute(drugs + "('SYRUP', '糖浆', '瓶', 9), ('VIAL', '注射液', '盒', 50)");
+    for (const char* code : {"SYRUP", "VIAL"})
+        run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0101', ?, 'B', 5)",
+                     {code});
+    office->database->execute(drugs + "('SYRUP', '糖浆', '大瓶', 8), ('VIAL', '注射液', '支', 5)");
+    office->database->execute("update BM_JLDW set MC = '大瓶' where MC = '瓶'");
+    EXPECT_EQ(download(), "药品资料[VIAL 注射液]在总店的单位却是[支]，因为还有库存而保留！"
+                          "两边的编码、名称和单位必须一致");
+    EXPECT_EQ(here("select BM, JLDW, LSJ from BM_YP where JLDW <> '' order by BM"),
+              "SYRUP 大瓶 8\nVIAL 盒 50");
+}
+
+TEST_P(BaseData, WhatTheStoreNamesFollowsItsNewName) {
+    run->execute("update GG_XTBL set JYFW = '中药材、中药饮片'");
+    office->database->execute("update BM_JYFW set MC = '饮片' where MC = '中药饮片'");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select JYFW from GG_XTBL"), "中药材、饮片");
+}
+
+TEST_P(BaseData, WhoseMembersStillPayByAChangedLevelIsTold) {
+    run->execute(
+        "insert into BM_WLDW (BM, MC, DWLX, HYJB, SYJG, SYZK) values ('M7', '王芳', 3, '1', '零售价', "
+        "100)");
+    office->database->execute("update BM_HYJB set ZK = 90 where BM = '1'");
+    EXPECT_EQ(download(), "会员级别[普通会员]的适用价格或折扣已改变，请在[会员级别]中按[更新]，"
+                          "否则本店已有的会员仍按原来的");
+    EXPECT_EQ(download(), "");
 }
 
 TEST_P(BaseData, AHerbThatIsRenamedThereIsTheSameHerb) {
@@ -174,6 +205,33 @@ TEST_P(BaseData, PriceChangesOfTheLastWeekAreAddedOnceAndChangeNoPrice) {
 
     exportFile([](Database& file) { file.execute("drop table TJD_ZB"); });
     EXPECT_EQ(receiveFile(), "下载调价(促销)单失败！原因：文件中没有数据表[TJD_ZB]！");
+}
+
+TEST_P(BaseData, APromotionHoldsInTheStoreUntilTheHeadOfficeWithdrawsIt) {
+    const auto add = [](Database& to, const QString& number, int lastDay, const char* audited) {
+        to.execute("insert into CXD_ZB (ID, RQ, BMBM, SSSJ1, SSSJ2, SH) values (?, ?, '%', ?, ?, ?)",
+                   {number, today, today.addDays(-3), today.addDays(lastDay), audited});
+        to.execute("insert into CXD_MX (ID, XH, YPBM, LSJ) values (?, 1, 'A1', 8)", {number});
+    };
+    for (const auto& [number, lastDay, audited] :
+         {std::tuple("ENDED", -1, "T"), {"DRAFT", 0, "F"}, {"RUNS", 0, "T"}})
+        add(*office->database, number, lastDay, audited);
+    add(*FormDM->MainConnection, "STORES", 0, "T");
+    const QString promotions = "select Z.ID, M.LSJ from CXD_ZB Z join CXD_MX M on M.ID = Z.ID order by 1";
+    for (const auto& receive : {std::function<QString()>([&] { return download(); }), {[&] {
+                                    exportFile();
+                                    return receiveFile();
+                                }}}) {
+        office->database->execute("update CXD_ZB set SH = 'T' where ID = 'RUNS'");
+        EXPECT_EQ(receive(), "");
+        EXPECT_EQ(here(promotions), "RUNS 8\nSTORES 8");
+        office->database->execute("update CXD_ZB set SH = 'F' where ID = 'RUNS'");
+        EXPECT_EQ(receive(), "");
+        EXPECT_EQ(here(promotions), "STORES 8");
+    }
+    office->database->execute("update CXD_ZB set SH = 'T' where ID = 'RUNS'");
+    office->database->execute("update CXD_MX set YPBM = 'A2'");
+    EXPECT_EQ(download(), "1 张促销单没有接收，因为其中有与总店不同的药品，请在本店登记");
 }
 
 TEST_P(BaseData, ADownloadBringsOnlyTheUsersDepartmentsAndNeverTheOptions) {

@@ -143,7 +143,7 @@ TEST_P(StoresBusiness, WhatTheHeadOfficeKnowsAsAnotherDrugOrNotAtAllWaits) {
             addSale("S" + drug, "K1", drug);
         run->execute("update XSD_MX set YPMC = (select MC from BM_YP where BM = YPBM)");
         EXPECT_EQ(sendDay(8), "销售出库单: 2 条没有接收，因为药品[OTHER 门店的药]在总店却是[总店的药]、"
-                              "[OWN 自购药]在总店不存在！两边的编码和名称必须一致，总店没有的请先登记");
+                              "[OWN 自购药]在总店不存在！两边的编码、名称和单位必须一致，总店没有的请先登记");
         EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB"), "A1 -1");
         office->database->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
         run->execute("update BM_YP set MC = '总店的药' where BM = 'OTHER'");
@@ -168,13 +168,20 @@ TEST_P(StoresBusiness, WhatHappensLaterToDocumentsOfEarlierDaysIsSentOrNamed) {
         EXPECT_EQ(
             sendDay(8),
             "销售出库单[CHANGED]没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
-            "再发送一次2026-09-07的单据；若是别处的，请更换本店员工的[单据号码标识]\n"
+            "再发送一次2026-09-07的单据；若是别处的，请更换本店员工的[单据号码标识]，并重新录入该单\n"
             "销售出库单[DELETED]在门店已取消审核或删除，请在总店也取消审核并删除！");
         EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "48");
 
-        for (const char* number : {"CHANGED", "DELETED"}) {
-            EXPECT_EQ(office->unaudit("XSD_ZB", number, true), "");
-        }
+        EXPECT_EQ(office->unaudit("XSD_ZB", "SAME"), "");
+        EXPECT_EQ(office->unaudit("XSD_ZB", "CHANGED", true), "");
+        EXPECT_EQ(office->unaudit("XSD_ZB", "DELETED", true), "");
+        EXPECT_EQ(sendDay(7),
+                  "销售出库单[SAME]没有接收：总店已取消审核！请在总店删除，再发送一次2026-09-07的单据");
+        office->work([] {
+            Sale sale;
+            sale.open("SAME");
+            sale.remove();
+        });
         EXPECT_EQ(sendDay(7), "");
         EXPECT_EQ(there("select SCPH, KCSL from KC_KCDTB order by SCPH"), "B1 -2\nB2 -1");
         EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "36");
@@ -317,9 +324,26 @@ TEST_P(StoresBusiness, AnotherStoresNumberIsAFailureAndItsDocumentIsLeftAlone) {
 
     EXPECT_EQ(office->upload(request()),
               "销售出库单[S1]没有接收：总店的同号单据与它不同！若是更正前的，请在总店取消审核并删除，"
-              "再发送一次2026-09-08的单据；若是别处的，请更换本店员工的[单据号码标识]");
+              "再发送一次2026-09-08的单据；若是别处的，请更换本店员工的[单据号码标识]，并重新录入该单");
     EXPECT_EQ(there("select ID, BMBM, WJS from XSD_ZB order by ID"), "S1 02 12\nS2 01 7");
     EXPECT_EQ(logged("R1"), "收款单[R1]所结算的单据[XSD S1]在总店不存在");
+}
+
+TEST_P(StoresBusiness, OnlyWhatCameFromTheStoreIsToBeTakenBack) {
+    for (const auto& [number, department] : {std::pair("OFFICES", "01"), {"ANOTHERS", "02"}})
+        office->database->execute("insert into XSD_ZB (ID, RQ, BMBM, DWBM, ZHJ, SH) values "
+                                  "(?, '2026-09-08 00:00:00', ?, 'M1', 5, 'T')",
+                                  {number, department});
+    office->database->execute("insert into JK_JSDJ (TableName, DJID) values ('XSD_ZB', 'ANOTHERS')");
+    const QStringList numbers{"OFFICES", "ANOTHERS", "SENT"};
+    for (const QString& number : numbers)
+        addSale(number, "K1");
+    EXPECT_EQ(office->receiveByFile(request()).count("总店的同号单据与它不同"), 2);
+    run->execute("delete from XSD_ZB");
+    for (const QString& number : numbers)
+        forgetReception(*FormDM->MainConnection, "XSD_ZB", number);
+    EXPECT_EQ(office->receiveByFile(request()),
+              "销售出库单[SENT]在门店已取消审核或删除，请在总店也取消审核并删除！");
 }
 
 TEST_P(StoresBusiness, AFailingTableLeavesNothingOfItselfAndEndsTheSending) {
