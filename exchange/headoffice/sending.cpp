@@ -792,8 +792,8 @@ QStringList Sending::changedTerms(const QList<Row>& levels, const QList<Row>& ow
             if (before.value("BM") == level.value("BM") &&
                 (before.text("JG") != level.text("JG") || before.number("ZK") != level.number("ZK")) &&
                 to_.database
-                    .value("select 1 from BM_WLDW where HYJB = ? and SYJG = ? and SYZK = ? limit 1",
-                           {before.value("BM"), before.value("JG"), before.value("ZK")})
+                    .value("select 1 from BM_WLDW where HYJB = ? and (SYJG <> ? or SYZK <> ?) limit 1",
+                           {level.value("BM"), level.value("JG"), level.value("ZK")})
                     .isValid())
                 changed << QString("会员级别[%1]的适用价格或折扣已改变，请在[会员级别]中按[更新]，"
                                    "否则本店已有的会员仍按原来的")
