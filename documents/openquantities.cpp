@@ -392,9 +392,9 @@ double Originals::writeDownOf(int header, const Dataset& returned, double writeD
     return all != 0 ? writeDown * writeDownOf(header, returned) / all : 0;
 }
 
-// Other returns move the shares by cents, if they are corrected meanwhile.
-bool Originals::isTyped(double writeDown, const Dataset& returned) const {
-    return writeDown - this->writeDown(returned) > 0.05;
+// Older returns don't say so, and other returns move their shares by cents, if they are corrected meanwhile.
+bool Originals::isTyped(const RowView& header, const Dataset& returned) const {
+    return header.flag("TJSR") || header.number("TJE") - writeDown(returned) > 0.05;
 }
 
 double Originals::writeDown(const Dataset& returned) const {

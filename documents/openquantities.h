@@ -49,7 +49,7 @@ public:
     double share(const char* whole, const PartOfLine& has, int decimals, const Dataset& returned) const;
     // What was never paid isn't paid back.
     double writeDown(const Dataset& returned) const;
-    bool isTyped(double writeDown, const Dataset& returned) const;
+    bool isTyped(const RowView& header, const Dataset& returned) const; // the write-down of a stored return
     double writeDownOf(int header, const Dataset& returned, double writeDown) const; // its share of all
     // What audited returns left open of a document, or what became of that ("Z.EJS").
     double openOfReturns(const RowView& header, const QString& amount) const;

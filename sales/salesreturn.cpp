@@ -30,11 +30,17 @@ void SalesReturn::opened() {
 void SalesReturn::readSales() {
     sales_.forget();
     sales_.read(sourcesOf("XSD"));
-    writeDownTyped_ = !isAudited() && sales_.isTyped(head().number("TJE"), lines);
+    writeDownTyped_ = !isAudited() && sales_.isTyped(head(), lines);
+}
+
+void SalesReturn::keepWriteDown(bool isTyped) {
+    writeDownTyped_ = isTyped;
+    head().set("TJSR", isTyped ? "T" : "F");
 }
 
 void SalesReturn::fieldChanged(const QString& field) {
-    writeDownTyped_ |= field == "TJE";
+    if (field == "TJE")
+        keepWriteDown(true);
     SalesDocument::fieldChanged(field);
 }
 
@@ -249,7 +255,7 @@ void SalesReturn::copySale(const QString& number) {
     for (int i = 0; i < sold.count(); ++i)
         if (!isCopied(sold.at(i)) && (sold.at(i).number("SL") == 0 || leftToReturn(sold.at(i)) > 0))
             copyLine(sold.at(i), sameDepartment);
-    writeDownTyped_ = false;
+    keepWriteDown(false);
     if (!lines.isEmpty())
         lines.setCurrent(lines.at(0));
     recalculateTotals();

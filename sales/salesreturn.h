@@ -49,6 +49,7 @@ private:
     void copyLine(const RowView& sold, bool sameDepartment);
     void takeMethodOf(const RowView& sale);
     void readSales();
+    void keepWriteDown(bool isTyped);
     Dataset refundAsPaid() const; // each way with its share of what comes back
     void completeMoneyOff();
     void takeShares();

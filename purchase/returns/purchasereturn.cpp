@@ -37,11 +37,14 @@ void PurchaseReturn::opened() {
 void PurchaseReturn::readReceipts() {
     receipts_.forget();
     receipts_.read(sourcesOf("RKD"));
-    writeDownTyped_ = !isAudited() && receipts_.isTyped(head().number("TJE"), lines);
+    writeDownTyped_ = !isAudited() && receipts_.isTyped(head(), lines);
 }
 
 void PurchaseReturn::fieldChanged(const QString& field) {
-    writeDownTyped_ |= field == "TJE";
+    if (field == "TJE") {
+        writeDownTyped_ = true;
+        head().set("TJSR", "T");
+    }
     PurchaseDocument::fieldChanged(field);
 }
 

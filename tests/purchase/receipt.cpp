@@ -404,6 +404,20 @@ TEST_P(Receipt, APartCostsItsPartOfTheWhole) {
     EXPECT_EQ(stock("A1", "B1").number("KCJE"), 0);
 }
 
+TEST_P(Receipt, WhatASupplierRoundsOffAReturnStaysOff) {
+    GoodsReceipt receipt;
+    fill(receipt, "A1", "B1", 3, 2);
+    ASSERT_EQ(audit(receipt), "");
+    PurchaseReturn back;
+    back.startNew();
+    back.copyDocument(back.terms.sources[0], receipt.number());
+    back.enter("TJE", "0.02", asker);
+    back.save(SaveMode::Button);
+    back.open(back.number());
+    type(back, back.lines.at(0), "SL", "2");
+    EXPECT_EQ(back.head().number("YJS"), 3.98);
+}
+
 TEST_P(Receipt, PartsAddUpToTheWhole) {
     PurchaseOrder order;
     order.startNew();

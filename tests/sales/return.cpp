@@ -201,6 +201,24 @@ TEST_P(Returns, MoneyGoesBackFromTheAccountThatItsWayHasNow) {
     EXPECT_EQ(money.text("MC") + money.text("KMBM") + " " + money.text("JSJE"), "工行1002001 12");
 }
 
+TEST_P(Returns, CentsThatWereRoundedOffStayOff) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.enter("TJE", "0.02", asker);
+    back.save(SaveMode::Button);
+    for (const char* time : {"first", "corrected"}) {
+        back.open(back.number());
+        ASSERT_EQ(audit(back), "") << time;
+        EXPECT_EQ(back.head().number("YJS"), 11.98) << time;
+        ASSERT_EQ(unaudit(back), "");
+    }
+}
+
 TEST_P(Returns, ASaleThatWasCorrectedIsCopiedAnew) {
     run->execute("update BM_YP set LSJ = 12");
     run->execute(
