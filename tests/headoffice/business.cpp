@@ -134,21 +134,26 @@ void StoresBusiness::bothWays(const std::function<void(const Sender&)>& chain) {
 }
 
 TEST_P(StoresBusiness, WhatTheHeadOfficeKnowsAsAnotherDrugOrNotAtAllWaits) {
-    run->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药'), ('OTHER', '门店的药')");
+    run->execute("insert into BM_YP (BM, MC, JLDW) values ('OWN', '自购药', ''), ('OTHER', '门店的药', ''), "
+                 "('BOX', '针剂', '盒')");
     bothWays([&](const Sender& sendDay) {
         office->database->execute("delete from BM_YP where BM = 'OWN'");
         office->database->execute("update BM_YP set MC = '总店的药' where BM = 'OTHER'");
+        office->database->execute("update BM_YP set JLDW = '支' where BM = 'BOX'");
         run->execute("update BM_YP set MC = '门店的药' where BM = 'OTHER'");
-        for (const QString drug : {"A1", "OWN", "OTHER"})
+        for (const QString drug : {"A1", "OWN", "OTHER", "BOX"})
             addSale("S" + drug, "K1", drug);
-        run->execute("update XSD_MX set YPMC = (select MC from BM_YP where BM = YPBM)");
-        EXPECT_EQ(sendDay(8), "销售出库单: 2 条没有接收，因为药品[OTHER 门店的药]在总店却是[总店的药]、"
+        run->execute("update XSD_MX set YPMC = (select MC from BM_YP where BM = YPBM), JLDW = (select JLDW "
+                     "from BM_YP where BM = YPBM)");
+        EXPECT_EQ(sendDay(8), "销售出库单: 3 条没有接收，因为药品[BOX 针剂]在总店的单位却是[支]、[OTHER "
+                              "门店的药]在总店却是[总店的药]、"
                               "[OWN 自购药]在总店不存在！两边的编码、名称和单位必须一致，总店没有的请先登记");
         EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB"), "A1 -1");
         office->database->execute("insert into BM_YP (BM, MC) values ('OWN', '自购药')");
+        office->database->execute("update BM_YP set JLDW = '盒' where BM = 'BOX'");
         run->execute("update BM_YP set MC = '总店的药' where BM = 'OTHER'");
         EXPECT_EQ(sendDay(9), "");
-        EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB order by YPBM"), "A1 -1\nOTHER -1\nOWN -1");
+        EXPECT_EQ(there("select YPBM, KCSL from KC_KCDTB order by YPBM"), "A1 -1\nBOX -1\nOTHER -1\nOWN -1");
     });
 }
 
