@@ -535,7 +535,8 @@ bool DocumentForm::lacksRight(const QString& action) {
 void DocumentForm::save() {
     const bool staysOpen = document_->isAudited() && !document_->kind.openWhenAudited.isEmpty();
     if ((isDraft() || staysOpen) && performSave("保存失败！", [&] { document_->save(SaveMode::Button); }))
-        MsgBox(this, "保存成功！", "提示：", QMessageBox::Information);
+        MsgBox(this, isDraft() && needsReview() ? "保存成功！该单须在[审批中心]中审核。" : "保存成功！",
+               "提示：", QMessageBox::Information);
 }
 
 void DocumentForm::pressAudit() {

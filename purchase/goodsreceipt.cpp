@@ -201,6 +201,13 @@ void GoodsReceipt::learnPrices(const Booking& booking) const {
     changeSellingPrices(booking.transaction, pricedDepartment(), changes);
 }
 
+// What the line cost, as it is tracked now: the usual tax rate may have changed since it was bought.
+static double priceToday(const RowView& line, const RowView& drug) {
+    const QString field = lineRules().purchasePriceField;
+    const double tax = lineRules().tracksTaxedCost() ? 0 : taxRateOf(drug);
+    return line.number(field.left(2) + "_HS") / (1 + tax / 100);
+}
+
 void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
     if (line.number("SL") <= 0) // it takes an older one back
         return;
@@ -209,16 +216,18 @@ void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
     const double price = line.number(lineRules().purchasePriceField);
     if (price <= 0 || line.number("DJ") <= 0) // a gift teaches no price
         return;
-    const bool isKnown = wasBooked(line) && drug.stored("GZJ").toDouble() == price;
-    drug.set("GZJ", price);
+    const double known = drug.stored("GZJ").toDouble();
+    const auto rounded = [](double value) { return RoundDecimals(FormDM->PriceDecimals, value); };
+    const bool isKnown =
+        wasBooked(line) && (known == price || rounded(known) == rounded(priceToday(line, drug)));
+    drug.set("GZJ", isKnown ? known : price);
     drug.set("JJ", line.number("DJ"));
     if (!FormDM->JG_AUTO)
         return;
     for (const auto& [markup, selling] : markups)
         if (drug.number(markup) != 0) // an adjustment since then stays
             drug.set(selling,
-                     isKnown ? drug.stored(selling)
-                             : RoundDecimals(FormDM->PriceDecimals, price * (1 + drug.number(markup) / 100)));
+                     isKnown ? drug.stored(selling) : rounded(price * (1 + drug.number(markup) / 100)));
 }
 
 // Their markups renew the usual prices, but departments go on selling at those of their own.

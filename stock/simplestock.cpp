@@ -55,7 +55,7 @@ bool SimpleStockDocument::guessesCost() const {
 }
 
 DrugSearch SimpleStockDocument::drugSearch() const {
-    return is.leavesStock ? drugsAtHand() : DrugSearch{.offer = DrugSearch::Counted};
+    return drugsAtHand(is.leavesStock ? DrugSearch::InStock : DrugSearch::Counted);
 }
 
 bool SimpleStockDocument::lends() const {

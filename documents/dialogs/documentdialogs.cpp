@@ -103,7 +103,9 @@ QString ChooseReferenceDocument(QWidget* owner, const ReferenceRequest& request)
                     .columns = {{.field = "ID", .width = 140}},
                     .prompt = "单据编号",
                     .key = "ID",
-                    .whenEmpty = "该时段没有单据，请选择其他时段或输入单号",
+                    .whenEmpty = request.mode == 4
+                                     ? "没有单据，请不勾选[仅显示未引用单据]、选择其他时段或输入单号"
+                                     : "该时段没有单据，请选择其他时段或输入单号",
                     .filters = filters};
     for (const QString& name : request.columns)
         if (name != "ID" && table->column(name)) {

@@ -199,6 +199,9 @@ Dataset GoodsDocument::findDrug(const QString& text, DrugSearch::By by, Asker& a
     if (found.isEmpty()) {
         if (!goods.offersNewDrugs)
             throw Failure("无符合条件的药品！");
+        if (const Dataset ended = FindDrugs(text, {.by = DrugSearch::Record, .byCodeOnly = true});
+            !ended.isEmpty())
+            throw Failure("[" + ended.at(0).text("MC") + "]已停用！");
         const QString added = asker.confirm("无符合条件的药品,您打算现在添加吗?")
                                   ? asker.addDrug(by == DrugSearch::BarCode ? text : QString())
                                   : QString();

@@ -85,10 +85,19 @@ void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& b
     recalculateTotals();
 }
 
+static Dataset lastDeliveryOf(const RowView& line) {
+    return FormDM->MainConnection->select(
+        "select M.RT, M.JE, M.HJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = ? and M.SCPH = ? "
+        "and M.JE > 0 and Z.SH = 'T' order by Z.RQ desc, Z.ID desc, M.XH desc limit 1",
+        {line.text("YPBM"), line.text("SCPH")}, "RKD_MX");
+}
+
 void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
         line.set(field, stock ? stock.value(field) : QVariant());
     places_.complete(line);
+    if (const Dataset paid = lastDeliveryOf(line); line.isEmpty("LYID") && !paid.isEmpty())
+        line.set("RT", paid.at(0).value("RT")); // the drug's rate may have changed since
 }
 
 Dataset PurchaseReturn::stockOf(const RowView& line) const {
@@ -124,10 +133,7 @@ QString PurchaseReturn::priceQuantity(const Row& line) {
 
 // As much tax comes back as was paid for the batch, however its supplier rounded.
 double PurchaseReturn::taxFactor(const RowView& line) {
-    const Dataset paid = FormDM->MainConnection->select(
-        "select M.RT, M.JE, M.HJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = ? and M.SCPH = ? "
-        "and M.JE > 0 and Z.SH = 'T' order by Z.RQ desc, Z.ID desc, M.XH desc limit 1",
-        {line.text("YPBM"), line.text("SCPH")}, "RKD_MX");
+    const Dataset paid = lastDeliveryOf(line);
     return !paid.isEmpty() && paid.at(0).number("RT") == line.number("RT")
                ? paid.at(0).number("HJ") / paid.at(0).number("JE")
                : 1 + line.number("RT") / 100;

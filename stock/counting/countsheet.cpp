@@ -58,10 +58,12 @@ void CountSheet::describe(const Row& row, const RowView& drug) const {
     row.set("HWBH", DefaultShelf(department, storehouse, drug.text("BM"), {}, drug.text("HWBH")));
 }
 
+Dataset CountSheet::find(const QString& text, DrugSearch::By by) const {
+    return FindDrugs(text, {.by = by, .department = department, .storehouse = storehouse, .disabled = true});
+}
+
 bool CountSheet::enterDrug(const Row& row, const QString& text, DrugSearch::By by, Asker& asker) {
-    DrugSearch search;
-    search.by = by;
-    const Dataset found = FindDrugs(text, search);
+    const Dataset found = find(text, by);
     const RowView drug = oneOf(found, asker);
     if (drug)
         describe(row, drug);
@@ -78,9 +80,7 @@ void CountSheet::add(const RowView& drug, double quantity) {
 }
 
 bool CountSheet::scan(const QString& barCode, Asker& asker) {
-    DrugSearch search;
-    search.by = DrugSearch::BarCode;
-    const Dataset found = FindDrugs(barCode, search);
+    const Dataset found = find(barCode, DrugSearch::BarCode);
     const RowView drug = oneOf(found, asker);
     if (drug)
         add(drug, 1);

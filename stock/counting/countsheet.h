@@ -26,6 +26,7 @@ private:
     Dataset joinedWith(Dataset others) const;
     void describe(const Row& row, const RowView& drug) const;
     void add(const RowView& drug, double quantity);
+    Dataset find(const QString& text, DrugSearch::By by) const; // also what is out of use and lies there
 
     Dataset saved_;
 };

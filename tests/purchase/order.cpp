@@ -87,6 +87,7 @@ TEST_P(Purchasing, GoodsTrackedWithTaxAreBoughtAndSentBackWithIt) {
     ASSERT_EQ(audit(receipt), "");
 
     run->execute("update BM_WLDW set QY_FLAG = 'F' where BM = '10003'");
+    run->execute("update BM_YP set RT = 9 where BM = 'A1'"); // of what is bought from now on
     PurchaseReturn back;
     EXPECT_EQ(begin(back, "A1", "145").number("HJ"), 1015);
     back.enterPartner("10003", true, asker);

@@ -197,6 +197,8 @@ TEST_P(Receipt, EntryFollowsTheBarCodeBox) {
     EXPECT_EQ(receipt.lines.current().number("SL"), 25);
     asker.yes = false;
     receipt.enterScan("nothing", asker);
+    run->execute("update BM_YP set QY_FLAG = 'F' where BM = 'M1'");
+    EXPECT_EQ(refusalOf([&] { receipt.enterScan("6903", asker); }), "[棉签]已停用！");
     EXPECT_EQ(asker.questions, QStringList{"无符合条件的药品,您打算现在添加吗?"});
     FormDM->CompanyScope = "中成药";
     EXPECT_THROW(receipt.enterScan("6901", asker), Failure);
@@ -276,6 +278,12 @@ TEST_P(Receipt, OnlyTheLatestDeliveryTeachesPrices) {
     type(evening, evening.lines.at(0), "DJ", "9");
     ASSERT_EQ(audit(evening), "");
     EXPECT_EQ(learnt("JJ"), 9);
+
+    run->execute("update GG_XTBL set RT = 13, JG_AUTO = 'T'");
+    run->execute("update BM_YP set GZJ = 7.9646, LSJ = 50 where BM = 'A1'"); // as much is paid with the tax
+    ASSERT_EQ(unaudit(evening) + audit(evening), "");
+    EXPECT_EQ(learnt("GZJ"), 7.9646);
+    EXPECT_EQ(learnt("LSJ"), 50) << "nothing was corrected";
 }
 
 TEST_P(Receipt, PricesComeFromTheLastDeliveryOrTheDepartment) {

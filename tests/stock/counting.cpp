@@ -156,6 +156,15 @@ TEST_P(Counting, OfADrugWithCodesOfTwoStoresTheOneThatIsNamedOrLiesHereIsCounted
     EXPECT_EQ(refusalOf([&] { sheet.completeImported(named); }), "");
 }
 
+TEST_P(Counting, WhatIsOutOfUseIsCountedWhereItLies) {
+    stockTwoBatches();
+    run->execute("update BM_YP set QY_FLAG = 'F' where BM in ('A1', 'A2')");
+    CountSheet sheet("01", "0101");
+    EXPECT_TRUE(sheet.scan("6901", asker));
+    EXPECT_TRUE(sheet.enterDrug(sheet.appendRow(), "A1", DrugSearch::Text, asker));
+    EXPECT_EQ(refusalOf([&] { sheet.scan("6902", asker); }), "无符合条件的药品！") << "nothing is left of it";
+}
+
 TEST_P(Counting, TwoCountInOneStorehouse) {
     const auto stored = [] {
         return linesOf(*FormDM->MainConnection, "select YPBM, SPSL from PDD_FB order by XH")

@@ -156,6 +156,7 @@ TEST_P(SimpleStock, ThePartnerDecidesWhoLendsAndWhere) {
 
 TEST_P(SimpleStock, LoansMoveOnlyWhatIsAvailable) {
     run->execute("update KC_KCDTB set JCSL = 3, JRSL = 3 where SCPH = 'B2'"); // what can come and go back
+    run->execute("update BM_YP set QY_FLAG = 'F' where BM = 'A1'"); // it does so though nobody buys more
     struct Case {
         const SimpleStockKind& kind;
         const char* type;
