@@ -145,11 +145,11 @@ struct Laws : DocumentTest {
             run->value("select sum(YJS) from XSD_ZB where SH = 'T' and DWBM = ?", {customer}).toDouble() -
             run->value("select sum(YJS) from XTD_ZB where SH = 'T' and DWBM = ?", {customer}).toDouble());
     }
-    static QList<int> seeds() {
+    static QList<int> seeds(const QList<int>& also = {}) {
         const int first = qEnvironmentVariableIntValue("LEDGERWELL_SEED");
         QList<int> seeds(first ? 300 : 12);
         std::iota(seeds.begin(), seeds.end(), std::max(1, first));
-        return seeds;
+        return first ? seeds : seeds + also;
     }
 
     static constexpr const char* drugs[] = {"A1", "A2", "M1", "N1"};
@@ -180,7 +180,7 @@ TEST_P(Laws, CorrectedPartsCostTheWhole) {
                                   {customer})
                            .toDouble());
     };
-    for (const int seed : seeds() + QList{251, 253, 275, 277}) { // those once missed some cents
+    for (const int seed : seeds({251, 253, 275, 277})) { // those once missed some cents
         SCOPED_TRACE(seed);
         begin(seed);
         sell(draw());
