@@ -1,15 +1,24 @@
 #include "documents/goods/linebatches.h"
 
 #include "core/rules/context.h"
+#include "core/rules/rounding.h"
 #include "documents/goods/goodsdocument.h"
 
 namespace {
 
+// Once another quantity is typed, the one that was booked follows: "1:5".
 const char source[] = "PHLY", chosen[] = "1", booked[] = "2";
 
 void setSource(const Row& line, const QString& value) {
     if (line.has(source))
         line.set(source, value);
+}
+
+std::optional<double> bookedQuantity(const RowView& line, const QString& quantity) {
+    const QString mark = line.has(source) ? line.text(source) : QString();
+    if (mark.contains(':'))
+        return mark.section(':', 1).toDouble();
+    return mark == booked ? std::optional(line.number(quantity)) : std::nullopt;
 }
 
 } // namespace
@@ -31,7 +40,7 @@ void markBooked(const Row& line) {
 }
 
 bool wasBooked(const RowView& line) {
-    return line.has(source) && line.text(source) == booked;
+    return line.has(source) && line.text(source).startsWith(booked);
 }
 
 LineBatches::LineBatches(GoodsDocument& document) : document_(document), lines_(document.lines) {}
@@ -86,9 +95,12 @@ void LineBatches::spread(const Row& line, double quantity, const Dataset& batche
         const double missing = shares.takeLast().quantity;
         shares.last().quantity += missing;
     }
-    bool isFirst = true;
-    for (const BatchShare& share : std::as_const(shares))
-        take(std::exchange(isFirst, false) ? line : document_.appendCopy(line), share);
+    for (qsizetype i = 0; i < shares.size(); ++i) {
+        const Row target = i == 0 ? line : document_.appendCopy(line);
+        if (i > 0 && keepsBatch(line))
+            keepBatch(target); // it was never booked
+        take(target, shares[i]);
+    }
     lines_.setCurrent(line);
 }
 
@@ -129,8 +141,8 @@ bool LineBatches::enterQuantity(const Row& line, double quantity, const Choice& 
     takeBackShares(line);
     if (line.text("CB") == "N" || quantity <= 0)
         return false;
-    if (wasBooked(line) && quantity > line.number(document_.goods.quantity))
-        keepBatch(line); // more of it is a new sale
+    if (const auto before = bookedQuantity(line, document_.goods.quantity)) // more of it is a new sale
+        setSource(line, (quantity > *before ? chosen : booked) + (':' + ShortestNumber(*before)));
     const Dataset batches = of(line, choice);
     const RowView own = batchOfLine(batches, line);
     if (batches.isEmpty() ? keepsBatch(line) || line.text("CB") != "A"

@@ -277,7 +277,8 @@ Dataset QualityRecord::findDrugs(const QString& text, bool isCode) const {
         throw Failure("请先填写[部门]！");
     DrugSearch search{.by = isCode ? DrugSearch::Code : DrugSearch::Text,
                       .department = OwningDeptCode(department),
-                      .offer = DrugSearch::InStock};
+                      .offer = DrugSearch::InStock,
+                      .disabled = true};
     const Dataset found = FindDrugs(text, search);
     if (!found.isEmpty())
         return found;

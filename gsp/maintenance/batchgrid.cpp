@@ -135,7 +135,7 @@ EntryResult BatchGrid::enter(const Row& row, const QString& field, const QString
     if (field != "YPBM")
         return text;
     if (!text.trimmed().isEmpty()) {
-        const Dataset found = FindDrugs(text.trimmed(), {.department = department(), .storehouse = {}});
+        const Dataset found = FindDrugs(text.trimmed(), {.department = department(), .disabled = true});
         if (found.isEmpty())
             throw Failure("无符合条件的药品！");
         const RowView drug = PickDrugFromResults(this, found);
@@ -162,7 +162,7 @@ void BatchGrid::chooseDrugs() {
             addRow();
         attempt(this, {}, [&] {
             const Dataset found =
-                FindDrugs(chosen[i], {.by = DrugSearch::Code, .department = {}, .storehouse = {}});
+                FindDrugs(chosen[i], {.by = DrugSearch::Code, .department = department(), .disabled = true});
             if (found.isEmpty())
                 throw Failure("无符合条件的药品！");
             takeDrug(found.at(0));

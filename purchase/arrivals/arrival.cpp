@@ -1,6 +1,7 @@
 #include "purchase/arrivals/arrival.h"
 
 #include "core/rules/context.h"
+#include "documents/asker.h"
 #include "documents/goods/incoming.h"
 
 const ArrivalKind receivingNoteKind{"SHD",
@@ -81,6 +82,19 @@ void Arrival::checkLine(const RowView& line, SaveMode mode) {
     requireParts(lines, line, {LinePart::Batch});
     if (line.text("CB") != "N")
         requireParts(lines, line, {LinePart::Quantity});
+}
+
+// The receipt takes in what was accepted, whatever the verdict.
+bool Arrival::ask(Posting posting, Asker& asker) {
+    QStringList unfit;
+    for (int i = 0; i < lines.count() && posting == Posting::Audit; ++i)
+        if (const RowView line = lines.at(i); line.text("YSJL") == "不合格" && line.number("HGSL") > 0 &&
+                                              line.number("HGSL") >= line.number("SL"))
+            unfit << "[" + line.text("YPMC") + "]";
+    return (unfit.isEmpty() ||
+            asker.confirm(unfit.join("、") + "的验收结论为[不合格]，到货数量却全部计入了验收合格数量，"
+                                             "您确信要审核通过吗？")) &&
+           PurchaseDocument::ask(posting, asker);
 }
 
 // --- photos

@@ -21,6 +21,8 @@ public:
     QByteArray photo(const RowView& line) const;
     void setPhoto(const RowView& line, const QByteArray& jpeg);
 
+    bool ask(Posting posting, Asker& asker) override;
+
     bool hasUnsavedChanges() const override {
         return (isOpen() && photosWait_) || PurchaseDocument::hasUnsavedChanges();
     }

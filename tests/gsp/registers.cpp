@@ -628,6 +628,9 @@ TEST_P(Registers, ASoldOutDrugCanBeStoppedBeforeItComesBack) {
     notice.head().set("BMBM", "01");
     EXPECT_EQ(column(notice.findDrugs("AMXL", false), "BM"), "A2") << "what is there comes first";
     EXPECT_EQ(column(notice.findDrugs("A1", false), "BM"), "A1");
+    run->execute("update BM_YP set QY_FLAG = 'F'");
+    EXPECT_EQ(column(notice.findDrugs("A2", false), "BM"), "A2") << "no longer bought, but on the shelf";
+    run->execute("update BM_YP set QY_FLAG = 'T'");
 
     run->execute("update KC_KCDTB set KCSL = -2, KYSL = -2");
     notice.takeDrug(notice.findDrugs("A2", true).at(0));

@@ -65,7 +65,13 @@ TEST_P(Delivery, UnderTheQualityRulesEachStepCopiesTheOneBefore) {
     copy(acceptance, note);
     type(acceptance, acceptance.lines.at(0), "HGSL", "21");
     EXPECT_EQ(audit(acceptance), "当前行的验收合格数量大于到货数量！！");
+    type(acceptance, acceptance.lines.at(0), "HGSL", "20");
+    type(acceptance, acceptance.lines.at(0), "YSJL", "不合格");
+    asker.yes = false;
+    EXPECT_FALSE(acceptance.ask(Posting::Audit, asker)) << "the receipt would take them all";
     type(acceptance, acceptance.lines.at(0), "HGSL", "18");
+    EXPECT_TRUE(acceptance.ask(Posting::Audit, asker));
+    asker.yes = true;
     ASSERT_EQ(audit(acceptance), "");
     EXPECT_EQ(text("select count(*) from KC_KCDTB"), "0");
 

@@ -226,6 +226,10 @@ TEST_P(BatchLife, WhatWasSoldMayBeSoldAgainAfterItsBatchHasEnded) {
     EXPECT_EQ(unaudit(sale), "");
     type(sale, sale.lines.at(0), "XS", "3");
     EXPECT_NE(audit(sale), "") << "more of it would be a new sale";
+    for (const char* quantity : {"1", "2"})
+        type(sale, sale.lines.at(0), "XS", quantity);
+    EXPECT_EQ(audit(sale), "") << "a slip of the finger sells nothing new";
+    EXPECT_EQ(unaudit(sale), "");
     GoodsDocument& receipt = *documents.front();
     ASSERT_EQ(unaudit(receipt), "");
     EXPECT_EQ(audit(receipt), "");
