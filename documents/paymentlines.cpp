@@ -47,14 +47,17 @@ bool PaymentLines::enterMethodCode(const QString& text, Asker& asker) {
 void PaymentLines::follow(const QString& field) {
     if (field.isEmpty())
         methods_ = LoadSettlementMethods(methodKinds_);
-    else if (field == "JSFSBM")
-        methodChanged();
     else if (field == paid_)
         paidNowChanged();
     else if (field == "TJE" || field == "ZHJ")
         openAmountChanged();
     else if (field == "PJLX")
         FormDM->DefaultIni.keep(document_.kind.code, "PJLX", document_.head().integer("PJLX"));
+    if (field != "JSFSBM")
+        return;
+    methodChanged();
+    if (settlement.count() > 1)
+        askForAccounts("JSFSMC");
 }
 
 void PaymentLines::openAmountChanged() {
@@ -79,8 +82,14 @@ void PaymentLines::paidNowChanged() {
             settlement.at(0).set("JSJE", paid);
     }
     openAmountChanged();
-    if (accounts > 1 && paid != 0)
-        throw Failure("[" + header.column(paid_).caption + "]已改变，现全部记在[" +
+    if (accounts > 1)
+        askForAccounts(paid_);
+}
+
+void PaymentLines::askForAccounts(const QString& changed) const {
+    const RowView header = document_.head();
+    if (header.number(paid_) != 0)
+        throw Failure("[" + header.column(changed).caption + "]已改变，现全部记在[" +
                       settlement.at(0).text("MC") + "]中，请重新进行[结算金额分配]！");
 }
 

@@ -36,6 +36,7 @@ protected:
 
 private:
     void follow(const QString& field);
+    void askForAccounts(const QString& changed) const;
 
     Document& document_;
     const QString paid_;

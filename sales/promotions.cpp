@@ -60,6 +60,7 @@ void Sale::applyPromotions() {
             promoted << owner;
         else if (!owner.isEmpty())
             lines.remove(lines.at(i));
+    declined_.removeIf([&](const auto& given) { return !drugs.contains(given.first); });
     for (const QString& drug : std::as_const(drugs))
         if (promoted.contains(drug) && !isAsStored(drug)) {
             applyGift(drug);

@@ -79,7 +79,11 @@ void Sale::takePartner(const RowView& customer) {
         soldMultiple_ = 0;
     if (isNamed)
         keepAgreed(told, discount);
-    if (options.atCounter && !settlement.isEmpty()) // another one's card or points
+    for (int i = 0; i < settlement.count() && former != customer.text("BM"); ++i)
+        if (const int kind = settlement.at(i).integer("LX");
+            options.atCounter && (kind == PaidBy::StoredValue || kind == PaidBy::Points))
+            settlement.at(i).set("YJSJE", QVariant()); // another one's
+    if (options.atCounter && !settlement.isEmpty())
         SalePayment(*this).abandon();
     if (head().number("SK") != 0)
         return;
@@ -225,7 +229,10 @@ void Sale::fieldChanged(const QString& field) {
 
 void Sale::methodChanged() {
     SalesDocument::methodChanged();
-    if (method() && method().integer("LX") != 0)
+    const int kind = method() ? method().integer("LX") : int(PaidBy::Cash);
+    if (kind == PaidBy::SeveralAccounts) // which of them got it is to be said first
+        head().set("SK", 0);
+    else if (kind != PaidBy::Cash)
         head().set("SK", std::min(head().number("SK"), mostReceived(head())));
     receivedChanged();
 }
@@ -234,20 +241,25 @@ void Sale::openAmountChanged() {
     const double due = head().number("ZHJ") - head().number("TJE");
     if (snapped(due - head().number("YJS")) == 0)
         return;
+    if (!head().isEmpty("SKR") && !isPaidAnew_)
+        return keepPaid(due);
     // Whatever the customer had begun to pay with was for another sale than this is now.
     if (options.atCounter && !settlement.isEmpty())
         SalePayment(*this).abandon();
     if (options.atCounter || isPaidElsewhere()) // what was collected already stays
         return PaymentLines::openAmountChanged();
-    if (!head().isEmpty("SKR") && !isPaidAnew_)
-        return keepPaid(due);
     head().set("YJS", due);
     head().set("SK", 0);
     receivedChanged();
 }
 
+// Has come, whatever becomes of the sale.
+static bool isFromPhone(const RowView& payment) {
+    return payment.integer("LX") == PaidBy::Alipay || payment.integer("LX") == PaidBy::WeChatPay;
+}
+
 // A sale that was paid once is corrected: its money stays, also when it is saved in between, and what is too
-// much goes back as it came, cash first.
+// much goes back as it came, cash first. The change was given back then.
 void Sale::keepPaid(double due) {
     const auto paid = [](const RowView& line) {
         return (line.isEmpty("YJSJE") ? line.stored("JSJE") : line.value("YJSJE")).toDouble();
@@ -260,11 +272,17 @@ void Sale::keepPaid(double due) {
             const Row line = settlement.at(i);
             if ((line.integer("LX") == PaidBy::Cash) != inCash)
                 continue;
-            const double back = std::clamp(over, 0.0, std::max(0.0, paid(line)));
+            const bool stays =
+                isFromPhone(line) || (line.integer("LX") == PaidBy::InsuranceCard && !insurance.isEmpty());
+            const double back = stays ? 0 : std::clamp(over, 0.0, std::max(0.0, paid(line)));
             over -= back;
             line.set("JSJE", paid(line) - back);
-            line.set("SK", line.number("JSJE") + line.number("ZL"));
-            line.set("DXJF", back > 0 ? QVariant() : line.stored("DXJF")); // the posting counts them anew
+            line.set("SK", line.value("JSJE"));
+            line.set("ZL", QVariant());
+            const double stored = line.stored("JSJE").toDouble(), points = line.stored("DXJF").toDouble();
+            line.set("DXJF", stored > 0 && points > 0 ? RoundDecimals(FormDM->PointsDecimals,
+                                                                      points * line.number("JSJE") / stored)
+                                                      : QVariant());
         }
     for (const char* sum : {"SK", "ZL"})
         head().set(sum, settlement.sum(sum));
@@ -272,11 +290,10 @@ void Sale::keepPaid(double due) {
     PaymentLines::openAmountChanged();
 }
 
-// By phone or by the medical insurance: that money has come, whatever becomes of the sale.
+// By phone or by the medical insurance.
 bool Sale::isPaidElsewhere() const {
     for (int i = 0; i < settlement.count(); ++i)
-        if (const int type = settlement.at(i).integer("LX");
-            (type == 5 || type == 6) && settlement.at(i).number("SK") != 0)
+        if (isFromPhone(settlement.at(i)) && settlement.at(i).number("SK") != 0)
             return true;
     return !insurance.isEmpty() || head().number("QQJE") != 0;
 }
@@ -284,7 +301,7 @@ bool Sale::isPaidElsewhere() const {
 double Sale::paidElsewhere() const {
     double paid = insurance.sum("TCZF") + insurance.sum("GRZF");
     for (int i = 0; i < settlement.count(); ++i)
-        if (const int type = settlement.at(i).integer("LX"); type == 5 || type == 6)
+        if (isFromPhone(settlement.at(i)))
             paid += settlement.at(i).number("SK");
     return paid;
 }

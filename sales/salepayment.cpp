@@ -379,6 +379,8 @@ bool answerRequest(const QString& sale, int kind, bool paid) {
 // --- what the sale gets
 
 bool SalePayment::isCollected(const RowView& line) const {
+    if (line.number("YJSJE") != 0) // when the sale was posted, before somebody began to correct it
+        return true;
     const int kind = line.integer("LX");
     if (line.number("SK") == 0) // the line for what was asked for waits
         return kind != 0 && kind == sale_.head().integer("QQLX");

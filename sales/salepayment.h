@@ -48,7 +48,8 @@ extern const QString someMoneyCame;
 bool answerRequest(const QString& sale, int kind, bool paid);
 
 // Splits the amount due of a sale over the settlement methods. The sale itself gets the lines with finish();
-// until then it holds only what was collected for good: by phone, or from the medical insurance.
+// until then it holds only what was collected for good: by phone, from the medical insurance, or before
+// somebody began to correct it.
 class SalePayment {
 public:
     explicit SalePayment(Sale& sale, PaymentServices services = {});

@@ -116,6 +116,9 @@ TEST_P(Promotions, ACustomerMayLeaveAGift) {
     sale.removeLine(sale.lines.at(1));
     scan(sale, {"6904"});
     EXPECT_EQ(linesOf(sale), (QStringList{"M1 2 4", "N1 1 3"}));
+    sale.removeLine(sale.lines.at(0));
+    scan(sale, {"6903", "+2"});
+    EXPECT_EQ(linesOf(sale), (QStringList{"N1 1 3", "M1 2 4", "A1 1 0"})) << "of a drug that is bought anew";
 }
 
 TEST_P(Promotions, WhatACustomerLeftStaysAwayAfterTheSaleWasHeld) {

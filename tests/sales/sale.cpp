@@ -2,6 +2,7 @@
 #include "core/rules/passwords.h"
 #include "sales/orders/salesorder.h"
 #include "sales/saleasker.h"
+#include "sales/salepayment.h"
 #include "sales/salesreturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
@@ -468,6 +469,63 @@ TEST_P(Sales, ACorrectionGivesBackAsItWasPaid) {
         EXPECT_EQ(run->value("select CARD_YE from BM_WLDW where BM = '30001'").toDouble(),
                   method == 2 ? 44 : 50);
     }
+}
+
+// At both places, also when somebody only looks at how it was paid.
+TEST_P(Sales, ACorrectionAsksOnlyForWhatIsNotPaidYet) {
+    run->execute("update BM_YP set HYJ = 2, DZ_FLAG = 'F' where BM = 'M1'");
+    run->execute("update BM_WLDW set LJJF = 150, SYJF = 150");
+    for (const bool atCounter : {false, true}) {
+        SCOPED_TRACE(atCounter);
+        run->execute("update GG_XTBL set DX = 100");
+        FormDM->Renew();
+        Sale sale;
+        sale.options.atCounter = atCounter;
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6903", asker);
+        sale.enterScan("+4", asker);
+        SalePayment first(sale);
+        for (const auto& [kind, amount] :
+             {std::pair(PaidBy::StoredValue, 5.0), {PaidBy::Points, 1.0}, {PaidBy::Cash, 10.0}}) {
+            const Row line = first.lines.find({{"LX", int(kind)}});
+            line.set("SK", amount);
+            first.amountChanged(line);
+        }
+        first.finish();
+        EXPECT_EQ(sale.head().number("ZL"), 8);
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(unaudit(sale), "");
+
+        run->execute("update GG_XTBL set DX = 200");
+        FormDM->Renew();
+        sale.open(sale.number());
+        const auto openFor = [&](const char* quantity) {
+            sale.enter(sale.lines.at(0), "XS", quantity, asker);
+            SalePayment looked(sale);
+            EXPECT_EQ(looked.open(), sale.head().number("WJS"));
+            looked.abandon();
+            return sale.head().number("WJS");
+        };
+        EXPECT_EQ(openFor("6"), 4);
+        sale.save(SaveMode::Button);
+        sale.open(sale.number());
+        EXPECT_EQ(openFor("5"), 2);
+        EXPECT_EQ(openFor("0.25"), 0);
+        ASSERT_EQ(audit(sale), "");
+        EXPECT_EQ(sale.head().number("DXJF"), 50) << "for 0.5, as they were worth";
+        ASSERT_EQ(unaudit(sale), "");
+        ASSERT_EQ(refusalOf([&] { sale.remove(); }), "");
+    }
+}
+
+TEST_P(Sales, SeveralAccountsGotNothingUntilSomebodySaysWhich) {
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enter("SK", "12", asker);
+    sale.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = 9").toString(), asker);
+    EXPECT_EQ(sale.head().number("WJS"), 12);
 }
 
 TEST_P(Sales, GoodsTakenOffLowerWhatIsOwedUnlessTheirPriceIsPaidBack) {

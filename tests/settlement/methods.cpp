@@ -73,6 +73,12 @@ TEST_P(Methods, WhatWasSpreadOverAccountsIsNeverMovedInSilence) {
     EXPECT_EQ(receipt.settlement.at(0).number("JSJE"), 90);
     EXPECT_EQ(receipt.settlement.sum("JSJE"), 90);
     EXPECT_EQ(pay("80"), "");
+    const auto choose = [&](int method) {
+        const QVariant code = run->value("select BM from BM_JSFS where LX = ?", {method});
+        return refusalOf([&] { receipt.enter("JSFSBM", code.toString(), asker); });
+    };
+    EXPECT_EQ(choose(0), "");
+    EXPECT_TRUE(choose(9).contains("请重新进行[结算金额分配]")) << "a slip of the finger and back";
 }
 
 } // namespace
