@@ -675,6 +675,34 @@ void Sale::takeCost(const Row& line, const RowView& stock, bool orDrugCost) {
     line.set("CBJJ", costOf(stock, line.text("YPBM"), orDrugCost));
 }
 
+// What was sold before keeps its cost, unless nothing would be left for the rest of the batch.
+static bool keepsCost(const RowView& line, const RowView& stock) {
+    const bool leavesSome = stock.number("KCSL") > line.number("SL");
+    return wasBooked(line) && (!leavesSome || stock.number("KCJE") > line.number("XSCB"));
+}
+
+// While a sale waits, the receipt of its goods may be corrected.
+void Sale::renewCosts() {
+    QList<QVariantList> batches;
+    for (int i = 0; i < lines.count(); ++i)
+        batches << QVariantList{stockDepartment(), lines.at(i).text("CKBM"), lines.at(i).text("YPBM"),
+                                lines.at(i).text("SCPH")};
+    const Dataset found = keyedRows(*FormDM->MainConnection, "KC_KCDTB", batches);
+    bool isRenewed = false;
+    for (int i = 0; i < lines.count(); ++i) {
+        const Row line = lines.at(i);
+        const RowView stock = found.find(
+            {{"CKBM", line.text("CKBM")}, {"YPBM", line.text("YPBM")}, {"SCPH", line.text("SCPH")}});
+        if (!stock || stock.number("KCSL") <= 0 || line.text("CB") == "N" || keepsCost(line, stock))
+            continue;
+        const double before = line.number("CBJJ");
+        takeCost(line, stock, false);
+        isRenewed |= line.number("CBJJ") != before;
+    }
+    if (isRenewed)
+        recalculateTotals();
+}
+
 void Sale::takeBatch(const Row& line, const RowView& stock, bool orDrugCost) {
     line.copyFrom(stock, {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"});
     places_.complete(line);
@@ -866,6 +894,7 @@ void Sale::check(SaveMode mode) {
         lacksAny |= lacksStock(lines.at(i));
     if (lacksAny)
         followStock(); // some may have arrived since
+    renewCosts();
     SalesDocument::check(mode);
     if (mode == SaveMode::BeforeAudit)
         requireOpenOrders();

@@ -103,6 +103,7 @@ private:
     void takeStock(const Row& line, const Dataset& batches);
     void takeBatch(const Row& line, const RowView& stock, bool orDrugCost);
     static void takeCost(const Row& line, const RowView& stock, bool orDrugCost);
+    void renewCosts();
     void receivedChanged();
     void keepPaid(double due);
     void keepAgreed(const Dataset& told, double discount);

@@ -61,6 +61,7 @@ void TFormLogin::makeFields() {
     user_->setObjectName("ComboBox_CZY");
     user_->setEditable(true);
     user_->setInsertPolicy(QComboBox::NoInsert);
+    user_->setCompleter(nullptr); // it would make "lixin" of "li"
     password_ = new QLineEdit;
     password_->setObjectName("Edit_MM");
     password_->setEchoMode(QLineEdit::Password);

@@ -49,6 +49,29 @@ struct Sales : DocumentTest {
 };
 INSTANTIATE_ON_BOTH(Sales);
 
+TEST_P(Sales, GoodsLeaveAtTheCostThatTheyHaveByThen) {
+    const auto cost = [this](double each) {
+        run->execute("update KC_KCDTB set KCJE = KCSL * ?, CBJJ = ? where SCPH = 'B1'", {each, each});
+    };
+    cost(80); // a receipt with a slip of the key
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    cost(8);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stockRow("A1", "B1").number("KCJE"), 16);
+
+    sale.post(Posting::Unaudit, asker);
+    cost(9);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stockRow("A1", "B1").number("KCJE"), 19) << "what was sold before keeps its cost";
+
+    sale.post(Posting::Unaudit, asker);
+    cost(2);
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(stockRow("A1", "B1").number("KCJE"), 4) << "unless that is more than all of the batch";
+}
+
 TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
     Sale sale;
     sale.startNew();

@@ -121,6 +121,9 @@ TEST_F(Launcher, OnlyAPickedNameBringsItsAccountSet) {
     const QString chosen = set.currentText();
     user.setFocus();
     user.lineEdit()->selectAll();
+    QTest::keyClicks(user.lineEdit(), "adm");
+    EXPECT_EQ(user.currentText(), "adm") << "somebody new may be called so";
+    user.lineEdit()->selectAll();
     QTest::keyClicks(user.lineEdit(), "li");
     QTest::keyClick(user.lineEdit(), Qt::Key_Return);
     EXPECT_EQ(login.focusWidget()->objectName(), "Edit_MM");
