@@ -230,6 +230,35 @@ void GoodsReceipt::learnPrice(const Row& drug, const RowView& line) const {
                      isKnown ? drug.stored(selling) : rounded(price * (1 + drug.number(markup) / 100)));
 }
 
+// They stay, so that the next audit has nothing to change; but the drug may have been the wrong one.
+QStringList GoodsReceipt::drugsKeepingPrices() const {
+    QVariantList delivered;
+    QSet<QString> taught;
+    QStringList names;
+    for (int i = 0; i < lines.count(); ++i) {
+        const RowView line = lines.at(i);
+        delivered << line.value("YPBM");
+        taught << keyText({line.value("YPBM"), line.number("DJ")});
+    }
+    for (const QVariantList& group : inGroups(delivered)) {
+        const Dataset changed = FormDM->MainConnection->select(
+            "select BM, MC, JJ from BM_YP Y where BM in " + marksFor(group.size()) +
+                " and round(JJ - (select M.DJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = Y.BM "
+                "and M.SL > 0 and M.DJ > 0 and Z.SH = 'T' and Z.ID <> ? order by Z.RQ desc, Z.ID desc, M.XH "
+                "limit 1), 4) <> 0",
+            group + QVariantList{number()}, "BM_YP");
+        for (int i = 0; i < changed.count(); ++i)
+            if (const RowView drug = changed.at(i);
+                taught.contains(keyText({drug.value("BM"), drug.number("JJ")})))
+                names << drug.text("MC");
+    }
+    for (const PriceChange& change : changedPrices(lines))
+        if (GetSellingPrice(pricedDepartment(), change.drug, change.price) == change.after)
+            names << lines.at(change.line).text("YPMC");
+    names.removeDuplicates();
+    return names;
+}
+
 // Their markups renew the usual prices, but departments go on selling at those of their own.
 QStringList GoodsReceipt::drugsWithOwnPrices() const {
     Dataset drugs = drugsOf(lines);
@@ -279,8 +308,12 @@ bool GoodsReceipt::acceptsOtherBatches(Asker& asker) const {
 
 bool GoodsReceipt::ask(Posting posting, Asker& asker) {
     Database& database = *FormDM->MainConnection;
-    if (posting == Posting::Unaudit)
-        return PurchaseDocument::ask(posting, asker);
+    if (posting == Posting::Unaudit) {
+        const bool isAgreed = PurchaseDocument::ask(posting, asker);
+        if (const QStringList kept = isAgreed ? drugsKeepingPrices() : QStringList(); !kept.isEmpty())
+            asker.inform("取消审核后，以下药品的进价和售价不会还原，请核对：\n\n" + kept.join("、"));
+        return isAgreed;
+    }
     if (!acceptsOtherBatches(asker) || !acceptExcess(asker, accepted, sourcesOf("YSD"), lines) ||
         !acceptExcess(asker, purchaseOrdered, sourcesBehind(database, sources, "DHD"), lines) ||
         !PurchaseDocument::ask(posting, asker))

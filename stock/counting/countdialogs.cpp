@@ -121,6 +121,10 @@ public:
         quantity_->disconnect(this);
         delete grid_;
     }
+    void begin() {
+        run([this] { sheet_.leaveOutUsed(asker_); });
+        beginEntry();
+    }
     void beginEntry() { grid_->focusCell("YPBM"); }
 
 protected:
@@ -289,7 +293,7 @@ private:
 
 void showCountSheet(QWidget* owner, const Stocktaking& document) {
     CountSheetForm form(document);
-    showModally(owner, form, {1100, 560}, [&] { form.beginEntry(); });
+    showModally(owner, form, {1100, 560}, [&] { form.begin(); });
 }
 
 void showMissedBatches(QWidget* owner, const Stocktaking& document) {

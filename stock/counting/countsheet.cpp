@@ -41,6 +41,16 @@ Dataset CountSheet::stored(Database& database) const {
     return found;
 }
 
+void CountSheet::leaveOutUsed(Asker& asker) {
+    if (!rows.find({{"YSY", "T"}}) ||
+        !asker.confirm("盘点准备表中还有已审核的盘点单的药品，再次登记时数量将累加。\n\n您要清空它们吗？"))
+        return;
+    for (int i = rows.count() - 1; i >= 0; --i)
+        if (rows.at(i).flag("YSY"))
+            rows.remove(rows.at(i));
+    appendRow();
+}
+
 Row CountSheet::appendRow() {
     if (rows.isEmpty() || !rows.at(rows.count() - 1).isEmpty("YPBM")) {
         const Row added = rows.append();
@@ -170,6 +180,9 @@ Dataset CountSheet::joinedWith(Dataset others) const {
 
 void CountSheet::save() {
     tidy();
+    for (int i = 0; i < rows.count(); ++i)
+        if (const Row row = rows.at(i); row.value("SPSL") != row.stored("SPSL"))
+            row.set("YSY", "F");
     FormDM->MainConnection->write([this](Transaction& transaction) {
         lockedRows(transaction, "BM_CK", {{storehouse}}); // an empty sheet has no row to lock
         transaction.protect(rows);

@@ -9,6 +9,8 @@ public:
     const QString department, storehouse;
     Dataset rows;
 
+    // Rows that an audited count was made from may go: the next one would count on from them.
+    void leaveOutUsed(Asker& asker);
     Row appendRow(); // an empty one at the end serves
     bool enterDrug(const Row& row, const QString& text, DrugSearch::By by, Asker& asker);
     bool scan(const QString& barCode, Asker& asker); // counts one more

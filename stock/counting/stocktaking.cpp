@@ -363,8 +363,20 @@ bool Stocktaking::ask(Posting posting, Asker& asker) {
     return StorehouseDocument::ask(posting, asker);
 }
 
+void Stocktaking::markSheet(Database& database, bool isUsed) const {
+    Dataset sheet;
+    sheet.open(database, "PDD_FB", "CKBM = ?", {storehouse()});
+    const QHash<QString, Row> counted = rowsByKey(sheet, "YPBM");
+    for (int i = 0; i < lines.count(); ++i)
+        if (!counted.contains(keyText({lines.at(i).text("YPBM")}))) // another count
+            return;
+    database.execute("update PDD_FB set YSY = ? where CKBM = ?", {isUsed ? "T" : "F", storehouse()});
+}
+
 void Stocktaking::book(const Booking& booking) {
     StorehouseDocument::book(booking);
+    if (!booking.isReceived)
+        markSheet(booking.database(), booking.isAudit());
     // Only now are all rows locked, also those that the posting had to make.
     if (booking.isAudit() && checksBook && !booking.isReceived)
         checkBook(booking.database(), true);

@@ -48,6 +48,7 @@ private:
     void takeBook(const Row& line, const RowView& drug, const RowView& stock);
     void addCounted(const RowView& drug, double counted, const QList<RowView>& batches);
     void checkBook(Database& database, bool isBooked) const;
+    void markSheet(Database& database, bool isUsed) const; // where this was counted on the sheet
     bool acceptsArriving(Asker& asker) const;
 
     QString priceColumn_, countedStorehouse_;

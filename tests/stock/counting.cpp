@@ -139,6 +139,12 @@ TEST_P(Counting, TheLatestBatchesBearTheSheetsDifference) {
     };
     ASSERT_EQ(countAgain(4), "");
     ASSERT_EQ(audit(count), "");
+    for (const bool clears : {false, true}) {
+        CountSheet next("01", "0101");
+        asker.yes = clears;
+        next.leaveOutUsed(asker);
+        EXPECT_EQ(bool(next.rows.find({{"YPBM", "A1"}})), !clears) << "it was used for a count";
+    }
     EXPECT_EQ(stock("A1", "B1").number("KCSL"), 4);
     EXPECT_EQ(stock("A1", "B2").number("KCSL"), 0);
     EXPECT_EQ(countAgain({}), "还没有填写盘点药品明细呢！") << "what has no quantity isn't counted";
