@@ -275,7 +275,7 @@ bool CounterForm::takeScan(const QString& code) {
     if (isElsewhere || !canEdit()) {
         loadSounds();
         PlayNotice(":/sounds/refused.wav");
-        tell("刚才扫描的[" + code + "]没有录入，请关闭本窗口后重新扫描！");
+        tell("刚才扫描的[" + code + "]没有录入，请在要录入的地方重新扫描！");
         return true;
     }
     finishEntry(this);
@@ -383,6 +383,13 @@ void CounterForm::keyPressEvent(QKeyEvent* event) {
 
 void CounterForm::closeEvent(QCloseEvent* event) {
     event->setAccepted(mayDropDocument());
-    if (event->isAccepted())
-        keepChoices();
+    if (!event->isAccepted())
+        return;
+    keepChoices();
+    if (!notice_)
+        return;
+    const QPoint place = notice_->pos(); // what was said while leaving is still to be read
+    notice_->setParent(parentWidget(), notice_->windowFlags());
+    notice_->move(place);
+    notice_->show();
 }

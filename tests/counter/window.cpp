@@ -147,6 +147,20 @@ TEST_P(Counter, WhatTheCustomerDoesntWantAfterAllIsntStored) {
     EXPECT_EQ(stored("SH", number), "");
 }
 
+TEST_P(Counter, WhoeverLeavesReadsThatHisSaleIsHeld) {
+    form->setAttribute(Qt::WA_DeleteOnClose, false);
+    const QString number = text("Edit_ID");
+    enter("6901");
+    command(Qt::Key_F12);
+    form->close();
+    EXPECT_EQ(stored("SH", number), "F");
+    QString told; // by what the window doesn't take with it
+    for (const QWidget* window : QApplication::topLevelWidgets())
+        if (const auto* label = qobject_cast<const QLabel*>(window); label && !label->parent())
+            told += label->isVisible() ? label->text() : "";
+    EXPECT_TRUE(told.contains(number));
+}
+
 TEST_P(Counter, AHeldSaleStaysWhenItIsTakenUpAgain) {
     form->setAttribute(Qt::WA_DeleteOnClose, false);
     enter("6901");
