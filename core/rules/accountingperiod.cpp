@@ -26,10 +26,14 @@ void requireOrder(const Period& period) {
 }
 
 void requireWithin(const std::optional<Period>& month, const QDate& day, const QString& caption) {
-    if (month && (day < month->from || day > month->to))
-        throw Failure(QString("当前会计期间是%1。\n\n[%2]应该介于%3至%4之间。")
-                          .arg(month->from.toString("yyyy年M月"), caption, month->from.toString(Qt::ISODate),
-                               month->to.toString(Qt::ISODate)));
+    if (!month || (day >= month->from && day <= month->to))
+        return;
+    const QString refusal = QString("当前会计期间是%1。\n\n[%2]应该介于%3至%4之间。")
+                                .arg(month->from.toString("yyyy年M月"), caption,
+                                     month->from.toString(Qt::ISODate), month->to.toString(Qt::ISODate));
+    const bool isEarlier = day.isValid() && day < month->from;
+    throw Failure(refusal +
+                  (isEarlier ? "\n\n要回到以前的会计期间，请在[结转损益]中取消上期损益结转。" : ""));
 }
 
 void requireOpenMonth(Transaction& transaction, const QDate& day) {

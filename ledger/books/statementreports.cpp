@@ -140,6 +140,10 @@ static QString explained(const SheetGaps& gaps) {
         texts << QString("截至该日有%1的损益还没有结转，资产与负债及所有者权益相差此数。[结转损益]"
                          "以月末最后一天入账。")
                      .arg(FormatNumber(2, gaps.profit, true));
+    if (gaps.opened != 0)
+        texts << QString(
+                     "期初科目余额中有%1的损益，[结转损益]不会结转它，请在[期初科目余额]中改为[本年利润]。")
+                     .arg(FormatNumber(2, gaps.opened, true));
     if (gaps.opening != 0)
         texts << QString("期初会计科目余额不平，相差%1。").arg(FormatNumber(2, gaps.opening, true));
     if (!gaps.accounts.isEmpty())

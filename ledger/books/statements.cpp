@@ -204,15 +204,22 @@ Dataset incomeStatement(const Period& period, QStringList* leftOut) {
     return rows;
 }
 
-static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& chart, const Sums& balances) {
+static SheetGaps gapsOf(const std::array<SheetHalf, 2>& halves, const Dataset& chart, const Sums& balances,
+                        const Opening& documents) {
     SheetGaps gaps;
     for (int i = 0; i < chart.count(); ++i)
         if (const QStringList path = pathOf(chart.at(i)); path.size() == 1) {
             const Sides sides = balances.value(path.first());
             gaps.opening += sides.balance(true); // vouchers balance
-            gaps.profit += path.first().startsWith(u'5') ? sides.balance(false) : 0;
+            if (!path.first().startsWith(u'5'))
+                continue;
+            Sides opened = documents.yearStart.value(path.first());
+            opened += documents.moved.value(path.first());
+            gaps.opened += opened.balance(false);
+            gaps.profit += sides.balance(false) - opened.balance(false);
         }
     gaps.profit = snapped(gaps.profit);
+    gaps.opened = snapped(gaps.opened);
     gaps.opening = snapped(gaps.opening);
     gaps.accounts = unlisted(chartOf("ID not like '5%'"), balances, [&](const QString& code) {
         return halves[0].lists(code) || halves[1].lists(code);
@@ -241,7 +248,8 @@ Dataset balanceSheet(const QDate& day, SheetGaps* gaps) {
         for (const PathMovement& movement : moved)
             for (const QString& code : movement.path)
                 balances[code] += movement.sides;
-        *gaps = gapsOf(halves, chart, balances);
+        *gaps = gapsOf(halves, chart, balances,
+                       openingDocuments({theBeginning, newYear.addYears(1).addDays(-1)}));
     }
     return rows;
 }

@@ -12,6 +12,7 @@ Dataset incomeStatement(const Period& period, QStringList* leftOut = nullptr);
 // What keeps the two sides of a balance sheet from being equal.
 struct SheetGaps {
     double profit = 0;    // not carried forward yet
+    double opened = 0;    // income and expenses of the opening accounts, which never are
     double opening = 0;   // of the opening accounts, which needn't balance
     QStringList accounts; // with a balance, but in no line
     QStringList lines;    // with an amount, but in no total

@@ -117,9 +117,11 @@ QWidget* TFormGZ_Main::makeCommands() {
         if (sheet_.state() != Open)
             return;
         sheet_.compute(withTax_->isChecked());
-        if (!withTax_->isChecked())
-            MsgBox(this, "没有计算个人所得税：[显示增强功能]中的[计提个人所得税]没有选中。", "提示：",
-                   QMessageBox::Information);
+        const QString reason = !withTax_->isChecked() ? "[显示增强功能]中的[计提个人所得税]没有选中。"
+                               : TaxBrackets().rows.isEmpty() ? "[税率]还没有填写。"
+                                                              : "";
+        if (!reason.isEmpty())
+            MsgBox(this, "没有计算个人所得税：" + reason, "提示：", QMessageBox::Information);
     });
     add("tbDC", "document-export", "导出[&O]", [this] { ExportToExcel(this, *grid_, title()); });
     add("tbPrint", "document-print", "打印[&P]", [this] { print(); });

@@ -75,10 +75,21 @@ void TaxBrackets::fillNew(const Row& row) const {
     row.set("JS", greatest + 1);
 }
 
+// The lowest rate begins at nothing.
+bool TaxBrackets::isAsTitled() const {
+    RowView lowest;
+    for (int i = 0; i < rows.count(); ++i)
+        if (const RowView bracket = rows.at(i); bracket.number("SX") != bracket.number("XX") &&
+                                                (!lowest || bracket.number("SL") < lowest.number("SL")))
+            lowest = bracket;
+    return lowest && rows.count() > 1 && lowest.number("SX") > lowest.number("XX");
+}
+
 double TaxBrackets::taxOf(double taxable) const {
+    const auto [from, to] = isAsTitled() ? std::pair("XX", "SX") : std::pair("SX", "XX");
     for (int i = 0; taxable > 0 && i < rows.count(); ++i) {
         const RowView bracket = rows.at(i);
-        if (bracket.number("SX") <= taxable && (bracket.number("XX") >= taxable || bracket.number("XX") == 0))
+        if (bracket.number(from) <= taxable && (bracket.number(to) >= taxable || bracket.number(to) == 0))
             return evenCents(taxable * bracket.number("SL") / 100 - bracket.number("SSKCS"));
     }
     return 0;

@@ -13,7 +13,7 @@ protected:
     void store(Transaction& transaction) override;
 };
 
-// SX is the lower bound of a bracket and XX the upper one, whatever their titles say.
+// SX is the lower bound of a bracket and XX the upper one, unless they were entered as their titles say.
 class TaxBrackets : public SetupRows {
 public:
     TaxBrackets();
@@ -21,4 +21,7 @@ public:
 
 protected:
     void fillNew(const Row& row) const override;
+
+private:
+    bool isAsTitled() const;
 };

@@ -189,11 +189,12 @@ std::optional<CodeName> ChooseAuxItem(QWidget* owner, const QString& kind, const
     if (kind == "DW")
         for (const auto& [right, type] : {std::pair("SEE_GHS", "1"), {"HY_SEE", "3"}})
             hidden += hasOtherRight(right) ? QString() : QString(" and DWLX <> ") + type;
+    // Who is no longer in use may still have a balance.
     list.find = [table, hidden](const PickerSearch& search) {
         const QString initials = table == "BM_WLDW" ? " or JP like ? escape '!'" : "";
         return FormDM->MainConnection->select(
-            QString("select BM, MC from %1 where QY_FLAG = 'T' and (BM like ? escape '!' or MC like ? escape "
-                    "'!'%2)%3 order by BM limit %4")
+            QString("select BM, MC from %1 where (BM like ? escape '!' or MC like ? escape '!'%2)%3 "
+                    "order by QY_FLAG desc, BM limit %4")
                 .arg(table, initials, hidden)
                 .arg(pickerLimit),
             QVariantList(initials.isEmpty() ? 2 : 3, containing(search.text)), table);

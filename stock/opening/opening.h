@@ -105,6 +105,9 @@ private:
     Row addAccount(const RowView& account);
     bool isParent(const RowView& line) const;
     void sumUp(const QString& path);
+    bool hasOpenIncome() const;
+    QString differences() const; // from the other opening documents
+    QStringList doubts() const;
 };
 
 QWidget* openingStockForm(QWidget* parent);    // TFormQC_KCD

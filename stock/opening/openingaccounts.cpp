@@ -64,6 +64,13 @@ bool hasBooksBefore(const QDate& day) {
         .isValid();
 }
 
+QString auditedDocumentOf(int year) {
+    return FormDM->MainConnection
+        ->value("select ID from QCKMD_ZB where SH = 'T' and RQ >= ? and RQ < ? order by ID limit 1",
+                {QDate(year, 1, 1), QDate(year + 1, 1, 1)})
+        .toString();
+}
+
 } // namespace
 
 bool confirmOpenedAccounts(const QDate& day, const QMap<QString, double>& added, Asker& asker) {
@@ -177,32 +184,55 @@ OpeningAccountBalances::Trial OpeningAccountBalances::trialBalance() const {
     return {assets, liabilities, equity, RoundMoney(assets - liabilities - equity)};
 }
 
-bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
-    if (posting == Posting::Unaudit)
-        return true;
-    if (trialBalance().difference != 0 && !asker.confirm("期初余额不平,您确信要审核通过吗?"))
-        return false;
-    const QDate day = head().date("RQ");
-    if (hasBooksBefore(day) &&
-        !asker.confirm(QString("%1以前已经记帐，这些帐的余额会自动转入，不需要再录入：本单的金额将加在上面！"
-                               "\n\n您确信要审核通过吗?")
-                           .arg(day.toString(Qt::ISODate))))
-        return false;
+// Closing a month carries forward what moved in it, not what was there before.
+bool OpeningAccountBalances::hasOpenIncome() const {
+    for (int i = 0; i < lines.count(); ++i)
+        if (const RowView line = lines.at(i);
+            line.text("FL") == "5" && line.number("YE_JF") != line.number("YE_DF"))
+            return true;
+    return false;
+}
+
+QString OpeningAccountBalances::differences() const {
     QString differences;
     for (const QString& name : pullable)
-        if (const Dataset documents = pulledAmounts(name, day.year()); !documents.isEmpty()) {
+        if (const Dataset documents = pulledAmounts(name, head().date("RQ").year()); !documents.isEmpty()) {
             const RowView line = lines.find({{"KMBM", FindAccountCodeByName(name)}});
             differences +=
                 difference(name, line ? line.number("YE_JF") - line.number("YE_DF") : 0, documents.sum("JE"));
         }
-    if (!differences.isEmpty() &&
-        !asker.confirm("期初科目余额与期初单据不符：\n" + differences + "\n\n您确信要审核通过吗?"))
-        return false;
-    const QStringList earlier = missingFromBooks(day.addDays(-1));
-    return earlier.isEmpty() ||
-           asker.confirm(QString("%1以前还没有记帐：%2。\n\n编制记帐凭证时，它们的金额会加到期初余额上，"
-                                 "期初余额不能包含它们。您确信要审核通过吗?")
-                             .arg(day.toString(Qt::ISODate), earlier.join("、")));
+    return differences;
+}
+
+QStringList OpeningAccountBalances::doubts() const {
+    const QDate day = head().date("RQ");
+    const QString date = day.toString(Qt::ISODate);
+    QStringList doubts;
+    if (hasOpenIncome())
+        doubts << "损益类科目有期初余额，[结转损益]不会结转它们！\n\n请在它们的[本年累计]借方和贷方录入相同的"
+                  "金额，并将差额录入[本年利润]。";
+    if (trialBalance().difference != 0)
+        doubts << "期初余额不平,";
+    if (hasBooksBefore(day))
+        doubts << date + "以前已经记帐，这些帐的余额会自动转入，不需要再录入：本单的金额将加在上面！\n\n";
+    if (const QString other = auditedDocumentOf(day.year()); !other.isEmpty())
+        doubts << QString("%1年的期初科目余额已经有单据[%2]，本单的金额将加在上面！\n\n要更正它，请取消审核后"
+                          "修改。")
+                      .arg(day.year())
+                      .arg(other);
+    if (const QString found = differences(); !found.isEmpty())
+        doubts << "期初科目余额与期初单据不符：\n" + found + "\n\n";
+    if (const QStringList earlier = missingFromBooks(day.addDays(-1)); !earlier.isEmpty())
+        doubts << QString("%1以前还没有记帐：%2。\n\n编制记帐凭证时，它们的金额会加到期初余额上，期初余额不能"
+                          "包含它们。")
+                      .arg(date, earlier.join("、"));
+    return doubts;
+}
+
+bool OpeningAccountBalances::ask(Posting posting, Asker& asker) {
+    return posting == Posting::Unaudit || std::ranges::all_of(doubts(), [&](const QString& doubt) {
+               return asker.confirm(doubt + "您确信要审核通过吗?");
+           });
 }
 
 bool OpeningAccountBalances::canPull(const QString& name) {

@@ -43,6 +43,11 @@ QMap<QString, double> settledOf(const Dataset& lines) {
     return settled;
 }
 
+QString debtOf(const RowView& line) {
+    return keyText(
+        {line.text("DWBM"), line.text("KXLX"), ShortestNumber(line.number("WJS") + line.number("EJS"))});
+}
+
 Dataset storedItems(Database& database, const QString& number) {
     Dataset stored;
     stored.open(database, "QCWLD_MX", "ID = ?", {number}, "XH");
@@ -174,18 +179,29 @@ void OpeningPartnerBalances::storeMore(Transaction& transaction) {
     lines.apply(transaction);
 }
 
-// A workbook of members brings their money and points, too.
+// A workbook of members brings their money and points, too, and somebody else may have entered the debts.
 QStringList OpeningPartnerBalances::countedAlready() const {
+    Database& database = *FormDM->MainConnection;
     QList<QVariantList> keys;
     for (int i = 0; i < lines.count(); ++i)
         keys << QVariantList{lines.at(i).text("DWBM")};
-    const Dataset partners = keyedRows(*FormDM->MainConnection, "BM_WLDW", keys);
+    const Dataset partners = keyedRows(database, "BM_WLDW", keys);
+    const Dataset audited =
+        database.select("select M.DWBM, M.KXLX, M.WJS, M.EJS from QCWLD_ZB Z join QCWLD_MX M "
+                        "on M.ID = Z.ID where Z.SH = 'T'",
+                        {}, "QCWLD_MX");
+    QSet<QString> debts;
+    for (int i = 0; i < audited.count(); ++i)
+        debts << debtOf(audited.at(i));
+
     QStringList found;
     for (int i = 0; i < lines.count(); ++i) {
         const RowView line = lines.at(i), partner = partners.find({{"BM", line.value("DWBM")}});
         const auto is = std::ranges::find(balanceKinds, line.text("KXLX"), &BalanceKind::name);
-        if (partner && is != balanceKinds.end() && !is->counters.isEmpty() && line.number("WJS") != 0 &&
-            partner.number(is->counters.last().first) == line.number("WJS"))
+        if (!partner || is == balanceKinds.end() || line.number("WJS") == 0)
+            continue;
+        if (is->counters.isEmpty() ? debts.contains(debtOf(line))
+                                   : partner.number(is->counters.last().first) == line.number("WJS"))
             found << line.text("DWMC") + line.text("KXLX") + ShortestNumber(line.number("WJS"));
     }
     return found;
@@ -222,9 +238,10 @@ bool OpeningPartnerBalances::ask(Posting posting, Asker& asker) {
     const QStringList counted = countedAlready();
     const bool isMeant =
         counted.isEmpty() ||
-        asker.confirm(QString("会员资料中已经有[%1]%2，审核后将加倍！\n\n您确信要审核通过吗？")
-                          .arg(counted.first(),
-                               counted.size() > 1 ? QString("等%1项").arg(counted.size()) : QString()));
+        asker.confirm(
+            QString("会员资料或期初往来余额单中已经有[%1]%2，审核后将加倍！\n\n您确信要审核通过吗？")
+                .arg(counted.first(),
+                     counted.size() > 1 ? QString("等%1项").arg(counted.size()) : QString()));
     return isMeant && confirmOpenedAccounts(head().date("RQ"), byAccount(), asker);
 }
 

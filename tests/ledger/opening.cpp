@@ -3,6 +3,7 @@
 
 #include "demonstration/acting.h"
 #include "ledger/books/balances.h"
+#include "ledger/books/statements.h"
 #include "ledger/books/vouchergenerator.h"
 #include "ledger/books/voucherrules.h"
 #include "sales/consumption.h"
@@ -24,6 +25,7 @@ struct Beginning : DocumentTest {
             enterCells(balances, line, {{"DWBM", "Q9"}, {"KXLX", kind}, {"YJS", amount}, {"BMBM", "01"}});
             line.set("JBRMC", "张三");
         }
+        EXPECT_TRUE(balances.ask(Posting::Audit, asker));
         ASSERT_EQ(audit(balances), "");
     }
 };
@@ -111,6 +113,53 @@ TEST_P(Beginning, WhatIsInTheBooksAlreadyIsNotAddedInSilence) {
     first.startNew();
     first.enter("RQ", "2026-01-01", asker);
     EXPECT_FALSE(first.ask(Posting::Audit, asker)) << "the last year's opening balances, too";
+}
+
+TEST_P(Beginning, WhatWasEnteredAlreadyIsNotAddedInSilence) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX) values ('Q9', '老客户', 2)");
+    const auto isAsked = [this](const QString& words) {
+        return std::exchange(asker.questions, {}).join("").contains(words);
+    };
+    open({{"应收账款", 100}});
+    open({{"应收账款", 20}});
+    EXPECT_FALSE(isAsked("审核后将加倍"));
+    open({{"应收账款", 100}});
+    EXPECT_TRUE(isAsked("[老客户应收账款100]"));
+
+    OpeningAccountBalances first, second;
+    first.startNew();
+    EXPECT_TRUE(first.ask(Posting::Audit, asker));
+    EXPECT_FALSE(isAsked("已经有单据"));
+    ASSERT_EQ(audit(first), "");
+    second.startNew();
+    EXPECT_TRUE(second.ask(Posting::Audit, asker));
+    EXPECT_TRUE(isAsked("已经有单据[" + first.number() + "]"));
+}
+
+TEST_P(Beginning, IncomeThatNoClosingTakesAlongIsNamed) {
+    OpeningAccountBalances accounts;
+    accounts.startNew();
+    const auto enter = [&](const char* account, const char* field) {
+        enterCells(accounts, accounts.lines.find({{"KMBM", account}}), {{field, 300}});
+    };
+    const auto isAsked = [&] {
+        asker.questions.clear();
+        EXPECT_TRUE(accounts.ask(Posting::Audit, asker));
+        return asker.questions.join("").contains("[结转损益]不会结转");
+    };
+    enter("1002", "LJ_JF");
+    enter("5301", "LJ_DF");
+    EXPECT_TRUE(isAsked());
+    ASSERT_EQ(audit(accounts), "");
+    SheetGaps gaps;
+    balanceSheet(FormDM->BusinessDate, &gaps);
+    EXPECT_EQ(std::pair(gaps.opened, gaps.profit), std::pair(300.0, 0.0));
+
+    ASSERT_EQ(unaudit(accounts), "");
+    enter("5301", "LJ_JF");
+    enter("3131", "LJ_DF");
+    EXPECT_FALSE(isAsked());
+    EXPECT_EQ(accounts.trialBalance().difference, 0);
 }
 
 TEST_P(Beginning, TheInventoryAccountFollowsOpeningCountAndAdjustment) {

@@ -98,10 +98,13 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
     items.rows.at(0).set("KCXM", true);
     EXPECT_NE(refusalOf([&] { items.save(); }), "");
 
+    for (const char* entered : {"with the lower bound first", "as the titles say"}) {
+        for (const auto& [taxable, tax] :
+             {std::pair(-1.0, 0.0), {1.5, 0.04}, {2.5, 0.08}, {1500, 45}, {4000, 295}})
+            EXPECT_EQ(TaxBrackets().taxOf(taxable), tax) << taxable << " " << entered;
+        run->execute("update GZ_SL set SX = XX, XX = SX");
+    }
     TaxBrackets brackets;
-    for (const auto& [taxable, tax] :
-         {std::pair(-1.0, 0.0), {1.5, 0.04}, {2.5, 0.08}, {1500, 45}, {4000, 295}})
-        EXPECT_EQ(brackets.taxOf(taxable), tax) << taxable;
     EXPECT_EQ(brackets.append().integer("JS"), 3);
     brackets.rows.at(0).set("SL", -3);
     EXPECT_EQ(refusalOf([&] { brackets.save(); }), "[税率]不能小于零！");
