@@ -8,6 +8,7 @@
 #include "counter/shift.h"
 #include "counter/windows.h"
 #include "documents/received.h"
+#include "masterdata/lookup/places.h"
 #include "reportframe/reportform.h"
 
 #include <QBoxLayout>
@@ -161,12 +162,6 @@ ReportDefinition shiftDocuments() {
 
 // --- its drugs
 
-// A section has no stock of its own.
-QVariant stockDepartment() {
-    return FormDM->MainConnection->value(
-        "select case when CC > 0 then FL else BM end from BM_BM where BM = ?", {FormDM->UserDeptCode});
-}
-
 QString linesOf(const QString& kind, const QString& where) {
     return QString("select M.YPBM, M.SL, M.JE, M.XSCB, M.XSML, '%1' as DJLX "
                    "from %1_ZB Z join %1_MX M on M.ID = Z.ID where %2")
@@ -181,7 +176,7 @@ Dataset drugRows(const ReportRequest& asked) {
     QString stock = "select nullif(round(sum(K.KYSL), 4), 0) from KC_KCDTB K where K.YPBM = Y.BM";
     if (!FormDM->IsAdministrator()) {
         stock += " and K.BMBM = ?";
-        values << stockDepartment();
+        values << OwningDeptCode(FormDM->UserDeptCode);
     }
     values << shift.values << shift.values << drugs.values;
     const auto sumOf = [](const QString& field, const QString& kind) {

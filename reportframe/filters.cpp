@@ -38,7 +38,8 @@ Dataset visiblePartners(const QString& text, const PartnerSearch& search) {
     return found;
 }
 
-ReportFilter partners(const FieldBox& box, const PartnerSearch& search, const QString& firstList) {
+ReportFilter partners(const FieldBox& box, PartnerSearch search, const QString& firstList) {
+    search.disabled = true; // his documents are still there
     const QString refusal = box.field == "GHSBM" ? "无符合条件的供货商！" : "无符合条件的往来单位！";
     return {.box = box,
             .find =
@@ -104,7 +105,7 @@ ReportFilter supplierFilter() {
                      .name = "Edit_GHSBM",
                      .button = "btChoiceGHS",
                      .nameField = "GHSMC"},
-                    {.disabled = true, .phones = false}, "GHS");
+                    {.phones = false}, "GHS");
 }
 
 ReportFilter partnerFilter(const PartnerSearch& search, const QString& firstList) {

@@ -32,9 +32,7 @@ Condition inDepartments(const ReportRequest& request, const QString& column) {
 }
 
 Condition inStockOfDepartments(const ReportRequest& request, const QString& column, Departments which) {
-    Condition keepers;
-    if (const QString own = DeptRightCondition("BM", "where"); !own.isEmpty())
-        keepers += {"BM in (select " + owningDepartment + " from BM_BM" + own + ")", {}};
+    Condition keepers = ofOwnStock("BM");
     if (request.isLimited("BMBM")) {
         const QString chosen = request.value("BMBM"), keeper = OwningDeptCode(chosen);
         keepers += which == Departments::Alone || keeper != chosen ? Condition{"BM = ?", {keeper}}

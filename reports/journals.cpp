@@ -81,7 +81,7 @@ ReportDefinition journal(const Journal& is) {
         .conditionList = is.code,
         .period = "今天",
         .filters = {{departmentFilter()},
-                    {partnerFilter({.disabled = true, .phones = false}, is.partnerList),
+                    {partnerFilter({.phones = false}, is.partnerList),
                      checkFilter("Open", "未结清(未结算>0)"), checkFilter("Settled", "已结清(未结算=0)")}},
         .changed =
             [](ReportForm& form, const QString& field) {

@@ -100,16 +100,26 @@ void registerDocumentDialog(const QString& documents,
     dialogs() << DocumentDialog{documents, show};
 }
 
+// Lists stay open while others delete what they name, and a window begins a new document under such a number.
+static void requireStored(const QString& documents, const QString& number) {
+    const QString header = documents.section(',', 0, 0);
+    if (!FormDM->MainConnection->value("select 1 from " + header + " where ID = ?", {number}).isValid())
+        throw Failure("单据[" + number + "]已被删除！");
+}
+
 void OpenDocumentByKind(QWidget* owner, const QString& key, const QString& number, DocumentAction action) {
     if (key.isEmpty() || number.isEmpty())
         return;
-    if (const DocumentDialog* dialog = documentEntry(dialogs(), key)) {
+    const DocumentDialog* dialog = documentEntry(dialogs(), key);
+    const WindowEntry* entry = dialog ? nullptr : documentEntry(entries(), key);
+    if (!dialog && !entry)
+        return;
+    if (!attempt(owner, {}, [&] { requireStored(dialog ? dialog->documents : entry->documents, number); }))
+        return;
+    if (dialog) {
         attempt(owner, {}, [&] { dialog->show(owner, number); });
         return;
     }
-    const WindowEntry* entry = documentEntry(entries(), key);
-    if (!entry)
-        return;
     auto* holder = dynamic_cast<DocumentHolder*>(openWindow(owner, *entry));
     if (!holder || !holder->mayDropDocument())
         return;

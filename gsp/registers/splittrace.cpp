@@ -2,6 +2,7 @@
 
 #include "core/data/database.h"
 #include "core/rules/context.h"
+#include "masterdata/lookup/places.h"
 
 #include <cmath>
 
@@ -49,16 +50,16 @@ Dataset traceSplitSales(const RowView& unpacking) {
     double left = std::nearbyint(unpacking.number("SL")); // a half goes to the even neighbour
     if (left > 0)
         first.set("KCSL", left);
+    Condition where = movingStockOf("Z.BMBM", OwningDeptCode(unpacking.text("BMBM")));
+    where += {"Z.SH = 'T' and Z.RQ >= (select RQ from CLD_ZB where ID = ?) and M.YPBM = ? and "
+              "coalesce(M.SCPH, '') = coalesce(?, '')",
+              {unpacking.text("ID"), unpacking.text("YPBM"), unpacking.text("SCPH")}};
     const Dataset sales = FormDM->MainConnection->select(
         "select Z.RQ, M.YPBM, M.YPMC, Y.TYMC, M.YPGG, M.JXMC, M.SCCJ, Y.PZWH, M.SCPH, M.YXQZ, M.JLDW, M.SL, "
         "Z.JBRMC, Z.SHR "
-        "from XSD_ZB Z join XSD_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM where Z.SH = 'T' and "
-        "Z.BMBM = ? "
-        "and Z.RQ >= (select RQ from CLD_ZB where ID = ?) and M.YPBM = ? and coalesce(M.SCPH,'') = "
-        "coalesce(?,'') "
-        "order by Z.RQ, Z.ID, M.XH",
-        {unpacking.text("BMBM"), unpacking.text("ID"), unpacking.text("YPBM"), unpacking.text("SCPH")},
-        "XSD_MX");
+        "from XSD_ZB Z join XSD_MX M on M.ID = Z.ID join BM_YP Y on Y.BM = M.YPBM where " +
+            where.sql + " order by Z.RQ, Z.ID, M.XH",
+        where.values, "XSD_MX");
     for (int i = 0; i < sales.count() && left > 0; ++i) {
         const Row row = add(sales.at(i), "XSRQ", "XSSL", "JBR");
         left -= std::nearbyint(row.number("XSSL"));

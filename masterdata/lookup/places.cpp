@@ -34,6 +34,17 @@ Condition ofOwnDepartments(const QString& column, const QString& chosen) {
     return amongDepartments(column, departments);
 }
 
+Condition movingStockOf(const QString& column, const QString& department) {
+    return amongDepartments(column, {owningDepartment + " = ?", {department}});
+}
+
+Condition ofOwnStock(const QString& column) {
+    const QString own = DeptRightCondition("BM", "where");
+    return own.isEmpty()
+               ? Condition()
+               : Condition{column + " in (select " + owningDepartment + " from BM_BM" + own + ")", {}};
+}
+
 CodeName DefaultWarehouse(const QString& department, const QString& condition) {
     QString sql = "select BM, MC from BM_CK where BMBM = ? and QY_FLAG = 'T'";
     QVariantList values = {department};

@@ -15,6 +15,10 @@ Condition amongDepartments(const QString& column, const Condition& departments);
 // Documents of the departments that the user has rights for: their sections buy and sell for them. Of these,
 // a chosen department has its own and those of all below it.
 Condition ofOwnDepartments(const QString& column, const QString& chosen = "%");
+// Documents that move a department's stock: its own and those of its sections.
+Condition movingStockOf(const QString& column, const QString& department);
+// Stock that the user has rights for: a section sells that of its parent.
+Condition ofOwnStock(const QString& column);
 
 // The department's only storehouse, or its only one for a storage condition. Empty when there is a choice.
 CodeName DefaultWarehouse(const QString& department, const QString& condition = {});

@@ -25,10 +25,8 @@ Dataset drugRecords(const QList<Source>& sources, const DrugScope& scope, const 
     for (const Source& source : sources) {
         Condition where{"Z.SH = 'T' and M.YPBM = ?", {scope.drug}};
         where += periodCondition("Z.RQ", period);
-        where += scope.department == "%"
-                     ? ofOwnDepartments("Z.BMBM")
-                     : Condition{"Z.BMBM in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))",
-                                 {scope.department, scope.department}};
+        where +=
+            scope.department == "%" ? ofOwnDepartments("Z.BMBM") : movingStockOf("Z.BMBM", scope.department);
         if (scope.storehouse != "%")
             where += {source.storehouse + ".CKBM = ?", {scope.storehouse}};
         if (scope.batch != "%")
@@ -152,14 +150,14 @@ void ShowDrugRecords(QWidget* owner, DrugRecords records, const DrugScope& scope
         break;
     }
     const auto stock = [scope](const Period&) {
-        const bool any = scope.department == "%";
+        Condition where{"K.YPBM = ?", {scope.drug}};
+        where += scope.department == "%" ? ofOwnStock("K.BMBM") : Condition{"K.BMBM = ?", {scope.department}};
         return database().select(
             "select B.MC as BMMC, K.CKMC, K.SCPH, K.SCRQ, K.YXQZ, K.HWBH, K.KCSL, K.YDSL, K.JCSL, K.JRSL, "
             "K.KYSL, "
-            "K.CBJJ, K.KCJE from KC_KCDTB K left join BM_BM B on B.BM = K.BMBM where K.YPBM = ?" +
-                (any ? DeptRightCondition("K.BMBM", "and") : " and K.BMBM = ?") +
-                " order by K.BMBM, K.YXQZ, K.SCPH",
-            any ? QVariantList{scope.drug} : QVariantList{scope.drug, scope.department}, "KC_KCDTB");
+            "K.CBJJ, K.KCJE from KC_KCDTB K left join BM_BM B on B.BM = K.BMBM where " +
+                where.sql + " order by K.BMBM, K.YXQZ, K.SCPH",
+            where.values, "KC_KCDTB");
     };
     showListing(owner, {.name = "TFormKc006",
                         .caption = "药品库存分布" +

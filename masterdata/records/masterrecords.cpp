@@ -57,9 +57,12 @@ DrugRecord::DrugRecord()
                      {"GG_PWJJ", "YPBM", "配伍禁忌", {"JPBM"}, {"JPBM"}, true}},
            .tails = {{"YP_PIC", "YPBM"}, {"YP_SPLIT", "YPBM"}, {"YP_TMDY", "YPBM"}, {"YP_JQDY", "YPBM"}}}) {}
 
+constexpr int usualWarning = 180; // days before it expires
+
 void DrugRecord::fillNew(const QString& category) {
     head().set("LB", category);
     head().set("YXQX", guessedShelfLife); // receipts take no expiry dates without one; the first corrects it
+    head().set("JXQX", usualWarning);
     if (FormDM->DefaultTaxRate > 0)
         head().set("RT", FormDM->DefaultTaxRate);
 }

@@ -1,9 +1,9 @@
 #include "purchase/orders/proposals.h"
 
 #include "core/rules/context.h"
-#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "masterdata/lookup/patterns.h"
+#include "masterdata/lookup/places.h"
 
 namespace {
 
@@ -50,9 +50,7 @@ public:
 
 private:
     void join(const QString& name, const QString& sum, const QString& tables, Condition where) {
-        where += scope_.department == "%"
-                     ? Condition{DeptRightCondition("Z.BMBM", "")}
-                     : Condition{"Z.BMBM like ? escape '!'", {beginningWith(scope_.department)}};
+        where += ofOwnDepartments("Z.BMBM", scope_.department);
         joins_.sql += QString(" left join (select YPBM, round(%2, 4) as SL from %3 where %4 group by YPBM) "
                               "%1 on %1.YPBM = Y.BM")
                           .arg(name, sum, tables, where.sql.isEmpty() ? "1 = 1" : where.sql);
@@ -121,7 +119,7 @@ Dataset cheapestPurchases(const QString& drug) {
 double soldLately(const QString& drug, const QString& department, int days) {
     Condition where = periodCondition("Z.RQ", lastDays(days)) += {"M.YPBM = ?", {drug}};
     if (!department.isEmpty())
-        where += {"Z.BMBM = ?", {department}};
+        where += movingStockOf("Z.BMBM", department);
     return database()
         .value("select sum(M.SL) from XSD_MX M join XSD_ZB Z on Z.ID = M.ID where " + where.sql, where.values)
         .toDouble();

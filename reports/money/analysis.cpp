@@ -208,7 +208,7 @@ ReportDefinition balanceAnalysis() {
         .caption = "应收应付账款分析表",
         .printCode = "JS106",
         .period = "今天",
-        .filters = {{partnerFilter({.disabled = true, .phones = false})}},
+        .filters = {{partnerFilter({.phones = false})}},
         .columns = columns(),
         .rows = analyse,
         .firstRows = [] { return emptyMoneyRows(columns()); },

@@ -32,12 +32,21 @@ static void openLines(Dataset& lines, const RowView& order) {
                      order.flag("ZZ") ? 0 : std::max(0.0, snapped(line.number("SL") - line.number("YFSL"))));
 }
 
-static QList<QVariantList> reservations(Database& database, const RowView& order, const Dataset& drugs) {
+const char reservation[] = "预定"; // the name of its storehouse
+
+static QList<QVariantList> reservations(Database& database, const RowView& order) {
     const QString department = OwningDeptCode(database, order.text("BMBM"));
+    const Dataset drugs = database.select("select distinct YPBM from XDD_MX where ID = ? and CB <> 'N'",
+                                          {order.value("ID")}, "XDD_MX");
     QList<QVariantList> keys;
     for (int i = 0; i < drugs.count(); ++i)
         keys << QVariantList{department, "", drugs.at(i).value("YPBM"), order.value("ID")};
     return keys;
+}
+
+// Whoever clears the stock of empty rows deletes those of delivered orders.
+static Dataset lockedReservations(Transaction& transaction, const QList<QVariantList>& keys) {
+    return lockedRows(transaction, "KC_KCDTB", keys, [](const Row& row) { row.set("CKMC", reservation); });
 }
 
 // What is open is reserved.
@@ -63,8 +72,7 @@ void SalesOrder::completeHeader() {
 void SalesOrder::openFieldsChanged(Transaction& transaction, const Row& order, Dataset& stored) const {
     if (order.value("ZZ") == order.stored("ZZ"))
         return;
-    Dataset reserved =
-        lockedRows(transaction, "KC_KCDTB", reservations(transaction.database(), order, stored));
+    Dataset reserved = lockedReservations(transaction, reservations(transaction.database(), order));
     openLines(stored, order);
     reserve(transaction, reserved, stored);
 }
@@ -182,7 +190,7 @@ void SalesOrder::checkHeader() {
 }
 
 QList<StockMove> SalesOrder::stockMoves(const RowView& line) const {
-    StockMove move{stockDepartment(), "", "预定", line.text("YPBM"), number()};
+    StockMove move{stockDepartment(), "", reservation, line.text("YPBM"), number()};
     move.reserved = line.number("WFSL");
     move.available = -move.reserved;
     move.guarded = false; // more can be ordered than there is
@@ -256,11 +264,11 @@ void deliverSalesOrders(const Booking& booking, const QStringList& orders, const
             continue;
         audited.addStored(header);
         numbers << order;
-        keys += reservations(booking.database(), header.at(0), sold);
+        keys += reservations(booking.database(), header.at(0));
     }
     if (audited.isEmpty())
         return;
-    Dataset reserved = lockedRows(booking.transaction, "KC_KCDTB", keys);
+    Dataset reserved = lockedReservations(booking.transaction, keys);
     Dataset ordered = deliverOrdered(booking, salesOrdered, numbers, sold);
     for (int i = 0; i < audited.count(); ++i)
         openLines(ordered, audited.at(i));

@@ -2,8 +2,8 @@
 
 #include "core/rules/context.h"
 #include "core/rules/lines.h"
-#include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "masterdata/lookup/places.h"
 
 Replenishment::Replenishment()
     : GoodsDocument({.code = "BHD",
@@ -81,11 +81,9 @@ void Replenishment::checkLine(const RowView& line, SaveMode) {
 
 Dataset proposeReplenishment(const QString& department, const QString& category, const Period& period) {
     const bool isOne = department != "%";
+    const QString keeper = OwningDeptCode(department);
     Condition sold = periodCondition("Z.RQ", period);
-    if (isOne)
-        sold += Condition{"Z.BMBM = ?", {department}};
-    else
-        sold.sql += " " + DeptRightCondition("Z.BMBM", "and");
+    sold += isOne ? movingStockOf("Z.BMBM", keeper) : ofOwnDepartments("Z.BMBM");
     const auto limit = [](const char* column) {
         return QString("coalesce(case when L.YPBM is null then Y.%1 else L.%1 end, 0)").arg(column);
     };
@@ -98,5 +96,5 @@ Dataset proposeReplenishment(const QString& department, const QString& category,
             "where Y.QY_FLAG = 'T' and Y.MAX_KC > 0 and Y.LB like ? and Y.BM in (select M.YPBM from XSD_ZB Z "
             "join XSD_MX M on M.ID = Z.ID where Z.SH = 'T' and " +
             sold.sql + " group by M.YPBM having sum(M.SL) > 0)) P where MINSL > KCSL order by BM",
-        QVariantList{department, department, category + "%"} + sold.values, "BM_YP");
+        QVariantList{keeper, keeper, category + "%"} + sold.values, "BM_YP");
 }

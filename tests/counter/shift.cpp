@@ -316,7 +316,7 @@ TEST_P(ShiftWindows, TheDrugListNetsWhatCameBack) {
     list->run();
     EXPECT_EQ(shown(*list, 0, fields), "棉签||4.00|-4.00|-8.00|-4.00||97.00");
 
-    run->execute("insert into BM_BM (BM, MC, FL, CC, QY_FLAG) values ('0101', '柜台', '01', 1, 'T')");
+    run->execute("insert into BM_BM (BM, MC, FL, LX, QY_FLAG) values ('0101', '柜台', '01', '科室', 'T')");
     run->execute("update BM_YG set BMBM = '0101', QX_QT = '''POS_SEE_KCSL''' where BM = '0002'");
     run->execute("update XTD_ZB set SHR = '李梅', SKR = '李梅'");
     becomeUser("0002");

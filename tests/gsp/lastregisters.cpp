@@ -30,6 +30,8 @@ TEST_P(Tracing, ASplitBatchIsFollowedUntilItIsSoldOut) {
         run->execute("insert into XSD_MX (ID, XH, YPBM, SCPH, SL) values (?, 1, '1', 'B', 5)",
                      {QString::number(day)});
     }
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
+    run->execute("update XSD_ZB set BMBM = '0101' where ID = '2'"); // from the same stock
     const Dataset unpacked = FormDM->MainConnection->select(splitSales.select, {}, splitSales.table);
     EXPECT_EQ(unpacked.at(0).text("RQ"), "2030-03-02"); // its column has no room for a time
     const Dataset trace = traceSplitSales(unpacked.at(0));

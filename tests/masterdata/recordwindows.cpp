@@ -144,11 +144,12 @@ TEST_P(Records, AWorkbookBringsWholeRecords) {
                {{"阿莫西林", "01", "盒", 11.3}, {"布洛芬", "西药", "盒", 10.9, 9}, {"缺单位", "02"}});
     drug.saveAll(drugs);
     const Dataset stored =
-        FormDM->MainConnection->select("select BM, JP, RT, JJ, YXQX from BM_YP order by BM");
+        FormDM->MainConnection->select("select BM, JP, RT, JJ, YXQX, JXQX from BM_YP order by BM");
     ASSERT_EQ(stored.count(), 2);
     EXPECT_EQ(stored.at(0).text("BM") + stored.at(0).text("JP"), "010001AMXL");
     EXPECT_EQ(stored.at(1).text("BM"), "010002") << "a category may be named";
     EXPECT_GT(stored.at(0).integer("YXQX"), 0) << "or receipts would drop its expiry dates";
+    EXPECT_GT(stored.at(0).integer("JXQX"), 0) << "or nobody would be warned of them";
     EXPECT_EQ(stored.at(0).number("RT") + stored.at(1).number("RT"), 22);
     EXPECT_EQ(stored.at(0).number("JJ"), 10) << "it is kept without tax";
     EXPECT_EQ(stored.at(1).number("JJ"), 10);

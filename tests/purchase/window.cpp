@@ -119,6 +119,8 @@ TEST_P(ReceiptWindow, ADocumentIsAuditedForOthersOnlyWhenItIsTheOneShown) {
     EXPECT_EQ(stateAfter("RKD_ZB", DocumentAction::Audit), "T");
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Audit), "T") << "the button is disabled now";
     EXPECT_EQ(stateAfter("采购入库单", DocumentAction::Unaudit), "F");
+    OpenDocumentByKind(form, "RKD_ZB", "3001010000100001");
+    EXPECT_EQ(lastSaid(), "单据[3001010000100001]已被删除！") << "instead of a new one under its number";
     setWindowHost(nullptr);
 }
 

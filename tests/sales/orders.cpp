@@ -64,6 +64,7 @@ TEST_P(Orders, WhatIsOpenIsReserved) {
     ASSERT_EQ(audit(second), "");
     EXPECT_EQ(state(order), "0 0: 3 6");
 
+    run->execute("delete from KC_KCDTB where CKBM = ''"); // as whoever clears the stock of empty rows
     ASSERT_EQ(unaudit(first), "");
     EXPECT_EQ(state(order), "2 -2: 3 2");
     ASSERT_EQ(unaudit(second), "");
@@ -224,8 +225,11 @@ TEST_P(Orders, WhatIsLackingIsReplenished) {
     Sale sale;
     fill(sale, {2});
     ASSERT_EQ(audit(sale), "");
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
+    run->execute("update XSD_ZB set BMBM = '0101' where SH = 'T'");
     const Dataset proposed = proposeReplenishment("01", "%", today);
-    EXPECT_EQ(proposed.sum("BHSL"), 22);
+    EXPECT_EQ(proposed.sum("BHSL"), 22) << "a section sells its department's stock";
+    EXPECT_EQ(proposeReplenishment("0101", "%", today).sum("BHSL"), 22);
     Replenishment completed;
     completed.startNew();
     for (int press = 1; press <= 2; ++press)
