@@ -112,9 +112,9 @@ void convertPurchasePrices(Database& database, const PaidPrice& from, const Paid
     if (before == now)
         return;
     const bool isOnlyRate = before != "1" && now != "1";
-    // With all decimals, or going back would offer another price. JJ is offered until the first receipt.
-    for (const char* price : {"JJ = round(JJ * %1 / %2, 4) where coalesce(GZJ, 0) = 0",
-                              "GZJ = round(GZJ * %1 / %2, 4) where GZJ <> 0"})
-        database.execute(QString("update BM_YP set " + QString(price) + "%3")
-                             .arg(before, now, isOnlyRate ? " and coalesce(RT, 0) = 0" : ""));
+    // With all decimals, or going back would offer another price. What was never received is offered at JJ,
+    // which stays: it is what goods cost that are there already.
+    database.execute(QString("update BM_YP set GZJ = round(coalesce(nullif(GZJ, 0), JJ) * %1 / %2, 4) "
+                             "where coalesce(nullif(GZJ, 0), JJ) <> 0%3")
+                         .arg(before, now, isOnlyRate ? " and coalesce(RT, 0) = 0" : ""));
 }

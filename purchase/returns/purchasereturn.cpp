@@ -85,10 +85,12 @@ void PurchaseReturn::fill(const Row& line, const RowView& drug, const QString& b
     recalculateTotals();
 }
 
-static Dataset lastDeliveryOf(const RowView& line) {
+// What was paid for a batch, by tax rates, the latest first.
+static Dataset paidFor(const RowView& line) {
     return FormDM->MainConnection->select(
-        "select M.RT, M.JE, M.HJ from RKD_MX M join RKD_ZB Z on Z.ID = M.ID where M.YPBM = ? and M.SCPH = ? "
-        "and M.JE > 0 and Z.SH = 'T' order by Z.RQ desc, Z.ID desc, M.XH desc limit 1",
+        "select coalesce(M.RT, 0) as RT, sum(M.JE) as JE, sum(M.HJ) as HJ from RKD_MX M join RKD_ZB Z on "
+        "Z.ID = M.ID where M.YPBM = ? and M.SCPH = ? and M.JE > 0 and Z.SH = 'T' group by coalesce(M.RT, 0) "
+        "order by max(Z.RQ) desc, max(Z.ID) desc",
         {line.text("YPBM"), line.text("SCPH")}, "RKD_MX");
 }
 
@@ -96,7 +98,7 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
         line.set(field, stock ? stock.value(field) : QVariant());
     places_.complete(line);
-    if (const Dataset paid = lastDeliveryOf(line); line.isEmpty("LYID") && !paid.isEmpty())
+    if (const Dataset paid = paidFor(line); line.isEmpty("LYID") && !paid.isEmpty())
         line.set("RT", paid.at(0).value("RT")); // the drug's rate may have changed since
 }
 
@@ -133,10 +135,9 @@ QString PurchaseReturn::priceQuantity(const Row& line) {
 
 // As much tax comes back as was paid for the batch, however its supplier rounded.
 double PurchaseReturn::taxFactor(const RowView& line) {
-    const Dataset paid = lastDeliveryOf(line);
-    return !paid.isEmpty() && paid.at(0).number("RT") == line.number("RT")
-               ? paid.at(0).number("HJ") / paid.at(0).number("JE")
-               : 1 + line.number("RT") / 100;
+    const Dataset all = paidFor(line);
+    const RowView paid = all.find({{"RT", line.number("RT")}});
+    return paid ? paid.number("HJ") / paid.number("JE") : 1 + line.number("RT") / 100;
 }
 
 // What is in stock goes back at what it cost, whatever the drug costs today.

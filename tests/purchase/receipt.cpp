@@ -669,6 +669,21 @@ TEST_P(Receipt, AWorkbookBringsNoDrugThatIsOutOfUse) {
     EXPECT_THROW(import("YPBM", "01E000-0001"), Failure);
 }
 
+TEST_P(Receipt, TheTaxThatComesBackIsThatOfTheWholeBatch) {
+    run->execute("update BM_YP set RT = 9 where BM = 'A1'");
+    for (const double quantity : {5000, 1}) { // one gram with half a cent of tax, which is rounded up
+        GoodsReceipt receipt;
+        fill(receipt, "A1", "B1", quantity, 0.06);
+        ASSERT_EQ(audit(receipt), "");
+    }
+    PurchaseReturn back;
+    back.startNew();
+    back.enter("DWBM", "10002", asker);
+    back.enterDrug("A1", DrugEntry::Scanned, asker);
+    type(back, back.lines.at(0), "SL", "5000");
+    EXPECT_EQ(back.lines.at(0).number("HJ"), 327);
+}
+
 // --- several workstations
 
 const Worker auditWorker("audit", [](const QStringList& words) {

@@ -83,13 +83,12 @@ TEST_P(OptionsOfASet, WhatWasLastPaidIsOfferedWhateverTaxTheOptionsNameNow) {
         options.enter("GG_XTBL JJ_GZFS", tracked);
         options.enter("GG_XTBL RT", rate);
         options.save();
-        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select GZJ from BM_YP where GZJ > 0 order by BM"),
-                  offered)
-            << tracked;
-        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select JJ from BM_YP order by BM"),
-                  "3\n9\n" + QString(offered).section('\n', 1))
+        EXPECT_EQ(linesOf(*FormDM->MainConnection, "select GZJ from BM_YP order by BM"),
+                  QString(offered) + "\n" + QString(offered).section('\n', 1))
             << tracked;
     }
+    EXPECT_EQ(linesOf(*FormDM->MainConnection, "select JJ from BM_YP order by BM"), "3\n9\n10")
+        << "what is there already cost as much as before";
 }
 
 } // namespace
