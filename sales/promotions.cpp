@@ -31,15 +31,6 @@ Sale::Bought Sale::boughtOf(const QString& drug) const {
     return bought;
 }
 
-// What came with it then has been agreed, and perhaps taken home.
-bool Sale::isAsStored(const QString& drug) {
-    const auto before = stored_.constFind(drug);
-    if (before != stored_.cend() && *before == boughtOf(drug))
-        return true;
-    stored_.remove(drug);
-    return false;
-}
-
 // Everything that promotions add is worked out anew from the lines that somebody entered.
 void Sale::applyPromotions() {
     const Row current = lines.current();
@@ -61,8 +52,12 @@ void Sale::applyPromotions() {
         else if (!owner.isEmpty())
             lines.remove(lines.at(i));
     declined_.removeIf([&](const auto& given) { return !drugs.contains(given.first); });
+    // What came with the others has been agreed, and perhaps taken home.
+    stored_.removeIf([this](const std::pair<const QString&, Bought&>& before) {
+        return before.second != boughtOf(before.first);
+    });
     for (const QString& drug : std::as_const(drugs))
-        if (promoted.contains(drug) && !isAsStored(drug)) {
+        if (promoted.contains(drug) && !stored_.contains(drug)) {
             applyGift(drug);
             applyKit(drug);
         }
@@ -238,7 +233,7 @@ void Sale::applyKit(const QString& drug) {
 
 // What somebody typed besides stays, until the last drug is gone.
 void Sale::applySpendTiers() {
-    const double off = isAsStored({}) ? tiersOff_ : spendTiersOff(),
+    const double off = stored_.contains({}) ? tiersOff_ : spendTiersOff(),
                  typed = lines.sum("HJ") > 0 ? head().number("TJE") - tiersOff_ : 0;
     head().set("TJE", off + typed);
     tiersOff_ = off;

@@ -125,6 +125,7 @@ void Sale::readDepartment() {
 
 // What other promotions gave goes; those of the new department give anew.
 void Sale::renewLines() {
+    stored_.clear();
     for (int i = lines.count() - 1; i >= 0; --i)
         if (isPricedByPromotion(lines.at(i)) || !lines.at(i).isEmpty("SSYP"))
             lines.remove(lines.at(i));

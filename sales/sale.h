@@ -132,7 +132,6 @@ private:
     QString givenWith(const RowView& line) const;
     void applyPromotions();
     Bought boughtOf(const QString& drug) const;
-    bool isAsStored(const QString& drug);
     double takenOff(const QList<RowView>& bought, const std::function<double(double)>& off) const;
     void applyGift(const QString& drug);
     void giveSameDrug(const RowView& sold, double pieces, double off);

@@ -161,6 +161,25 @@ TEST_P(Promotions, AStoredSaleKeepsWhatItGotUntilTheDrugIsChanged) {
         }
 }
 
+TEST_P(Promotions, AStoredSaleGivesAnewWhatIsScannedAnewOrSoldElsewhere) {
+    promote("M1", "MZSL=1 ZPBM=A1 ZPSL=1");
+    run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903"});
+    const QStringList before = linesOf(sale);
+    ASSERT_EQ(before, (QStringList{"M1 1 2", "A1 1 0"}));
+    sale.save(SaveMode::Button);
+
+    sale.open(sale.number());
+    sale.removeLine(sale.lines.at(0));
+    scan(sale, {"6903"});
+    EXPECT_EQ(linesOf(sale), before);
+    sale.dropChanges();
+    sale.enter("BMBM", "02", asker);
+    EXPECT_EQ(linesOf(sale), before);
+}
+
 TEST_P(Promotions, NothingComesWithADrugThatIsOutOfUse) {
     run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
     run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
