@@ -13,16 +13,16 @@ double divided(double value, double by) {
 // Rounds what it writes, each field to its own decimals.
 class LineAmounts {
 public:
-    LineAmounts(const Row& row, int quantityDecimals, int priceDecimals, int amountDecimals)
-        : row_(row), fields_{{"YJ", {"原价", priceDecimals}},
-                             {"YJ_HS", {"含税原价", priceDecimals}},
-                             {"DJ", {"单价", priceDecimals}},
-                             {"DJ_HS", {"含税单价", priceDecimals}},
-                             {"ZK", {"折扣", 2}},
-                             {"JE", {"金额", amountDecimals}},
-                             {"SE", {"税额", 2}},
-                             {"HJ", {"价税合计", amountDecimals}},
-                             {"SL", {"实际数量(数量×付数)", quantityDecimals}}} {}
+    LineAmounts(const Row& row, int quantityDecimals, int priceDecimals, int amountDecimals, bool isSale)
+        : row_(row), isSale_(isSale), fields_{{"YJ", {"原价", priceDecimals}},
+                                              {"YJ_HS", {"含税原价", priceDecimals}},
+                                              {"DJ", {"单价", priceDecimals}},
+                                              {"DJ_HS", {"含税单价", priceDecimals}},
+                                              {"ZK", {"折扣", 2}},
+                                              {"JE", {"金额", amountDecimals}},
+                                              {"SE", {"税额", 2}},
+                                              {"HJ", {"价税合计", amountDecimals}},
+                                              {"SL", {"实际数量(数量×付数)", quantityDecimals}}} {}
 
     double operator[](QAnyStringView field) const { return row_.number(field); }
 
@@ -35,8 +35,11 @@ public:
         row_.set(field, refusal.isEmpty() ? value : 0.0);
     }
 
-    // A price that follows from tax or amount. In whole cents, that of a gram would be far off.
-    void derive(const QString& field, double price) { set(field, price, std::abs(price) < 1 ? 4 : 0); }
+    // A price that follows from tax or amount. In whole cents, that of a gram would be far off, but what a
+    // customer pays is paid in them.
+    void derive(const QString& field, double price) {
+        set(field, price, std::abs(price) < 1 && !(isSale_ && field.endsWith("_HS")) ? 4 : 0);
+    }
 
     // A typed amount pays for what comes or goes; with the other sign the line would pay out.
     bool admits(const QString& typed) {
@@ -47,6 +50,7 @@ public:
 
 private:
     Row row_;
+    bool isSale_;
     QHash<QString, std::pair<QString, int>> fields_;
     QString refusal_;
 };
@@ -71,34 +75,30 @@ void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool i
         line.set(changed, line[changed]);
 
     const double tax = 1 + line["RT"] / 100, discount = line["ZK"] / 100;
-    // What somebody pays with tax is paid in whole cents.
-    const auto derive = [&](const QString& field, double price) {
-        keepsTaxed&& field.endsWith("_HS") ? line.set(field, price) : line.derive(field, price);
-    };
     const auto setListPrices = [&] {
         if (discount <= 0)
             return;
-        derive("YJ_HS", line["DJ_HS"] / discount);
-        derive("YJ", divided(line["YJ_HS"], tax));
+        line.derive("YJ_HS", line["DJ_HS"] / discount);
+        line.derive("YJ", divided(line["YJ_HS"], tax));
     };
 
     if (changed == "YJ") {
-        derive("YJ_HS", line["YJ"] * tax);
+        line.derive("YJ_HS", line["YJ"] * tax);
         line.set("DJ", line["YJ"] * discount);
-        derive("DJ_HS", line["DJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "DJ") {
-        derive("DJ_HS", line["DJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
         if (line["YJ"] != 0)
             line.set("ZK", line["DJ"] / line["YJ"] * 100);
         else if (discount > 0)
             line.set("YJ", line["DJ"] / discount);
-        derive("YJ_HS", line["YJ"] * tax);
+        line.derive("YJ_HS", line["YJ"] * tax);
     } else if (changed == "YJ_HS") {
-        derive("YJ", divided(line["YJ_HS"], tax));
+        line.derive("YJ", divided(line["YJ_HS"], tax));
         line.set("DJ_HS", line["YJ_HS"] * discount);
-        derive("DJ", divided(line["DJ_HS"], tax));
+        line.derive("DJ", divided(line["DJ_HS"], tax));
     } else if (changed == "DJ_HS") {
-        derive("DJ", divided(line["DJ_HS"], tax));
+        line.derive("DJ", divided(line["DJ_HS"], tax));
         const double list = keepsTaxed ? line["YJ_HS"] : line["YJ"];
         if (list != 0)
             line.set("ZK", (keepsTaxed ? line["DJ_HS"] : line["DJ"]) / list * 100);
@@ -106,17 +106,17 @@ void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool i
             setListPrices();
     } else if (changed == "ZK") {
         line.set("DJ", line["YJ"] * discount);
-        derive("DJ_HS", line["DJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "RT" && keepsTaxed) {
-        derive("YJ", divided(line["YJ_HS"], tax));
-        derive("DJ", divided(line["DJ_HS"], tax));
+        line.derive("YJ", divided(line["YJ_HS"], tax));
+        line.derive("DJ", divided(line["DJ_HS"], tax));
     } else if (changed == "RT") {
-        derive("YJ_HS", line["YJ"] * tax);
-        derive("DJ_HS", line["DJ"] * tax);
+        line.derive("YJ_HS", line["YJ"] * tax);
+        line.derive("DJ_HS", line["DJ"] * tax);
     } else if (changed == "HJ") {
         if (line["SL"] != 0) {
-            derive("DJ_HS", line["HJ"] / line["SL"]);
-            derive("DJ", divided(line["DJ_HS"], tax));
+            line.derive("DJ_HS", line["HJ"] / line["SL"]);
+            line.derive("DJ", divided(line["DJ_HS"], tax));
             setListPrices();
         }
         line.set("JE", divided(line["HJ"], tax));
@@ -130,11 +130,11 @@ void calcLine(const QString& changed, LineAmounts& line, bool keepsTaxed, bool i
 }
 
 LineAmounts purchaseLine(const Row& line, const LineRules& rules) {
-    return {line, rules.quantityDecimals, rules.priceDecimals, 2};
+    return {line, rules.quantityDecimals, rules.priceDecimals, 2, false};
 }
 
 LineAmounts salesLine(const Row& line, const LineRules& rules) {
-    return {line, rules.quantityDecimals, rules.priceDecimals, rules.amountDecimals};
+    return {line, rules.quantityDecimals, rules.priceDecimals, rules.amountDecimals, true};
 }
 
 // A discount is taken off the list price that is tracked: the other one is rounded.

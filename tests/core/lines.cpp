@@ -121,6 +121,16 @@ TEST(Lines, ATaxRateLeavesTheTrackedPurchasePrice) {
     line.expect("DJ=6.42 DJ_HS=7 HJ=14", "RT");
 }
 
+TEST(Lines, AGramIsBoughtAtItsPriceWhicheverPriceIsTracked) {
+    for (const char* tracked : {"DJ", "DJ_HS"}) {
+        LineRules rules;
+        rules.purchasePriceField = tracked;
+        const TestRow line("RKD_MX", "SL=500 ZK=100 HJ=12");
+        EXPECT_EQ(CalcPurchaseLineAmounts("HJ", line.row, rules), "");
+        line.expect("DJ=0.024 DJ_HS=0.024 HJ=12", tracked);
+    }
+}
+
 TEST(Lines, PackagesAndQuantityStayTogether) {
     const Case purchases[] = {
         {"SL", "SL=25 MJSL=10", "JS=2 SS=5"},
