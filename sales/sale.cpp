@@ -895,7 +895,8 @@ void Sale::check(SaveMode mode) {
         lacksAny |= lacksStock(lines.at(i));
     if (lacksAny)
         followStock(); // some may have arrived since
-    renewCosts();
+    if (mode == SaveMode::BeforeAudit)
+        renewCosts();
     SalesDocument::check(mode);
     if (mode == SaveMode::BeforeAudit)
         requireOpenOrders();
