@@ -98,7 +98,9 @@ void PurchaseReturn::takeStock(const Row& line, const RowView& stock) {
     for (const char* field : {"SCPH", "SCRQ", "YXQZ", "CKBM", "CKMC", "HWBH"})
         line.set(field, stock ? stock.value(field) : QVariant());
     places_.complete(line);
-    if (const Dataset paid = paidFor(line); line.isEmpty("LYID") && !paid.isEmpty())
+    if (!line.isEmpty("LYID")) // it has the tax of its receipt
+        return;
+    if (const Dataset paid = paidFor(line); !paid.isEmpty())
         line.set("RT", paid.at(0).value("RT")); // the drug's rate may have changed since
 }
 

@@ -84,11 +84,7 @@ bool movesUnmanaged(const MovementKind& kind) {
 
 // A section's documents move the stock of its department.
 Condition inStockOf(const ReportRequest& asked, const QString& department) {
-    const Condition keepers = inStockOfDepartments(asked, owningDepartment);
-    return keepers.sql.isEmpty()
-               ? keepers
-               : Condition{department + " in (select BM from BM_BM where " + keepers.sql + ")",
-                           keepers.values};
+    return amongDepartments(department, inStockOfDepartments(asked, owningDepartment));
 }
 
 Condition placeOf(const MovementKind& kind, const ReportRequest& asked) {

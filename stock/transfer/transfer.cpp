@@ -117,21 +117,24 @@ double Transfer::priceOf(const RowView& line) const {
 void Transfer::readReturnCosts(const QVariantList& drugs) {
     if (staysInDepartment_)
         return;
-    const QString of = " in (select BM from BM_BM where BM = ? or (FL = ? and LX = '科室'))";
     const QString here = stockDepartment(), there = targetDepartment();
+    const auto between = [](const QString& from, const QString& to) {
+        Condition moved = movingStockOf("Z.DCBMBM", from);
+        return moved += movingStockOf("Z.DRBMBM", to);
+    };
+    const Condition arrives = movingStockOf("Z.DRBMBM", here), in = between(there, here),
+                    out = between(here, there);
     struct Goods {
         double left = 0, cost = 0; // below zero: what went there from here
     };
     QHash<QString, Goods> fromThere;
     for (const QVariantList& group : inGroups(drugs)) {
         const Dataset moved = FormDM->MainConnection->select(
-            "select M.YPBM, M.SCPH, M.CBJJ, M.SL, case when Z.DRBMBM" + of +
+            "select M.YPBM, M.SCPH, M.CBJJ, M.SL, case when " + arrives.sql +
                 " then 'T' else 'F' end as YS from DBD_MX M join DBD_ZB Z on Z.ID = M.ID where M.YPBM in " +
-                marksFor(group.size()) + " and Z.SH = 'T' and ((Z.DCBMBM" + of + " and Z.DRBMBM" + of +
-                ") or (Z.DCBMBM" + of + " and Z.DRBMBM" + of + ")) order by Z.RQ, Z.ID",
-            QVariantList{here, here} + group +
-                QVariantList{there, there, here, here, here, here, there, there},
-            "DBD_MX");
+                marksFor(group.size()) + " and Z.SH = 'T' and ((" + in.sql + ") or (" + out.sql +
+                ")) order by Z.RQ, Z.ID",
+            arrives.values + group + in.values + out.values, "DBD_MX");
         for (int i = 0; i < moved.count(); ++i) {
             const RowView line = moved.at(i);
             const QString key = keyText({line.text("YPBM"), line.text("SCPH")});
