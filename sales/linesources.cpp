@@ -109,6 +109,7 @@ void Sale::takeImported(const Row& line, const RowView& drug) {
 
 void Sale::takePrescription(const QString& number, Asker& asker) {
     requireHeaderForDrugs();
+    renewPromotions();
     Database& database = *FormDM->MainConnection;
     const Dataset found = keyedRows(database, "CFD_ZB", {{number}});
     if (found.isEmpty() || stateOf(found.at(0)) != ReviewState::Passed)

@@ -149,9 +149,10 @@ void Sale::giveSameDrug(const RowView& sold, double pieces, double off) {
     gift.set("HJ", -off);
 }
 
+// For all doses together.
 void Sale::setGivenQuantity(const Row& line, double quantity) {
-    line.set("XS", RoundDecimals(FormDM->QtyDecimals, quantity));
-    line.set("SL", RoundDecimals(FormDM->QtyDecimals, line.number("XS") * doses()));
+    line.set("SL", RoundDecimals(FormDM->QtyDecimals, quantity));
+    line.set("XS", line.number("SL") / doses());
     CalcSalesLinePackages("XS", line, lineRules(), doses());
     // A batch that somebody chose stays while it has enough.
     const Dataset batches = quantity > 0 ? saleableBatches(line) : Dataset();
@@ -209,7 +210,7 @@ void Sale::learnDeclined() {
     }
 }
 
-// A kit's parts follow the quantity of the drug that they belong to, at prices of their own.
+// A kit's parts follow the quantity of the drug that they belong to, and keep prices of their own.
 void Sale::applyKit(const QString& drug) {
     const RowView sold = lines.find({{"YPBM", drug}, {"KB", "T"}, {"ZP", "F"}});
     if (!sold)
@@ -223,11 +224,12 @@ void Sale::applyKit(const QString& drug) {
         const Row line = lineBesides(drug, parts.at(i).text("KBBM"));
         if (!line)
             continue;
-        const double before = line.isEmpty("YJ") ? 0 : line.number("XS"); // a new one has no price yet
+        const double before = line.number("SL");
         setGivenQuantity(line, quantity * parts.at(i).number("KBSL"));
-        if (line.number("XS") == before)
-            continue;
-        priceLine(line);
+        if (line.isEmpty("YJ")) // it is new
+            priceLine(line);
+        else if (line.number("SL") != before)
+            refuse(priceQuantity(line));
     }
 }
 

@@ -321,6 +321,19 @@ TEST_P(Prescriptions, ReplaceTheLinesOfASaleAtTheirMarkup) {
     EXPECT_EQ(stored(sale.head().text("ID_CFD"), "YY") + stored(number, "YY"), "TF");
 }
 
+TEST_P(Prescriptions, CostWhatHoldsWhenTheyComeToAWaitingTill) {
+    run->execute(
+        "update GG_XTBL set QCDZ_QY = 'T', QCDZ_VIP = 'F', QCDZ_BL = 50, SYRQ1 = '1234560', SYBM = '''01'''");
+    Sale sale;
+    sale.options.atCounter = true;
+    for (const auto& [isDiscounted, due] : {std::pair("F", 12), {"T", 6}}) {
+        sale.startNew();
+        run->execute("update GG_XTBL set QCDZ_QY = ?", {isDiscounted});
+        sale.takePrescription(passed(), asker);
+        EXPECT_EQ(sale.head().number("YJS"), due);
+    }
+}
+
 TEST_P(Prescriptions, OpenTheWayToTheirOwnDrugsAndNoMoreOfThem) {
     run->execute("update GG_XTBL set CF_NEED = 'T'");
     run->execute("update BM_YP set YPLX = '单轨制处方药' where BM = 'A2'");

@@ -161,6 +161,45 @@ TEST_P(Promotions, AStoredSaleKeepsWhatItGotUntilTheDrugIsChanged) {
         }
 }
 
+TEST_P(Promotions, APartOfAKitKeepsItsPriceWhateverItCostsByNow) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('M1', 'A1', 1)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'M1'");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+3"});
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(unaudit(sale), "");
+    run->execute("update BM_YP set LSJ = LSJ * 2");
+    for (const auto& [quantity, lines] :
+         {std::pair("1", QStringList{"M1 1 2", "A1 1 12"}), {"2", {"M1 2 4", "A1 2 24"}}}) {
+        sale.enter(sale.lines.at(0), "XS", quantity, asker);
+        EXPECT_EQ(linesOf(sale), lines);
+    }
+}
+
+TEST_P(Promotions, SeveralDosesCountOnce) {
+    run->execute("insert into YP_KB (YPBM, KBBM, KBSL) values ('N1', 'A1', 2)");
+    run->execute("update BM_YP set KB_FLAG = 'T' where BM = 'N1'");
+    const std::pair<const char*, QString> cases[] = {
+        {"MZSL=3 ZSSL=1", "M1 2 0"}, {"MZSL=6 ZSSL=1", "M1 1 0"}, {"MZSL=6 ZPBM=A1 ZPSL=1", "A1 1 0"}};
+    for (const auto& [terms, gift] : cases)
+        for (const bool dosesLast : {false, true}) {
+            promote("M1", terms);
+            const QStringList expected{"M1 6 12", gift, "N1 2 6", "A1 4 48"};
+            Sale sale;
+            sale.startNew();
+            if (!dosesLast)
+                sale.enter("FS", "2", asker);
+            scan(sale, {"6903", "+3"});
+            if (dosesLast)
+                sale.enter("FS", "2", asker);
+            scan(sale, {"6904"});
+            EXPECT_EQ(linesOf(sale), expected) << terms;
+            ASSERT_EQ(audit(sale), "");
+            EXPECT_EQ(linesOf(sale), expected) << terms;
+        }
+}
+
 TEST_P(Promotions, AStoredSaleGivesAnewWhatIsScannedAnewOrSoldElsewhere) {
     promote("M1", "MZSL=1 ZPBM=A1 ZPSL=1");
     run->execute("insert into BM_BM (BM, MC, FL) values ('02', '东湖店', '*')");
