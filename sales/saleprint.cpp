@@ -32,6 +32,14 @@ public:
         return *known;
     }
 
+    // Of other batches, or with money off, it is the same drug.
+    int kindsOfDrugs() const {
+        QSet<QString> drugs;
+        for (int i = 0; i < lines_.count(); ++i)
+            drugs << lines_.at(i).text("YPBM");
+        return int(drugs.size());
+    }
+
 private:
     std::optional<QVariant> find(const QString& name, const QString& drug) {
         const QString detail = name.mid(name.indexOf('#') + 1);
@@ -138,7 +146,10 @@ std::optional<QVariant> promotionText(const QString& name, const RowView& line) 
 
 void addSaleValues(Report& report, const SalesDocument& sale) {
     const auto values = std::make_shared<SaleValues>(sale);
-    report.value = [values, isReceipt = sale.options.atCounter](const QString& name, const RowView& line) {
+    report.value = [values, isReceipt = sale.options.atCounter](
+                       const QString& name, const RowView& line) -> std::optional<QVariant> {
+        if (isReceipt && name == "RECORDCOUNT")
+            return values->kindsOfDrugs();
         const std::optional<QVariant> text = isReceipt ? promotionText(name, line) : std::nullopt;
         return text ? text : values->value(name, line);
     };

@@ -353,6 +353,25 @@ TEST_P(Baskets, APrescriptionCostsWhatItsDrugsCost) {
     });
 }
 
+// With all that comes with them.
+TEST_P(Baskets, SeveralDosesCostWhatAllTheirGoodsCost) {
+    forPharmacies([&](const Basket& basket) {
+        const int doses = 2 + below(8);
+        Basket all = basket;
+        for (int& pieces : all)
+            pieces *= doses;
+        const auto plain = open(), sale = open();
+        scan(*plain, all);
+        const bool dosesFirst = oneIn(2);
+        if (dosesFirst)
+            sale->enter("FS", QString::number(doses), asker);
+        scan(*sale, basket);
+        if (!dosesFirst)
+            sale->enter("FS", QString::number(doses), asker);
+        EXPECT_EQ(outcome(*sale), outcome(*plain)) << doses;
+    });
+}
+
 // In parts and in any order, whatever paid for it.
 TEST_P(Baskets, WhatIsBroughtBackLeavesNothing) {
     run->execute("update BM_WLDW set CARD_CZ = 900, CARD_YE = 900, YUSYE = 900, WLYE = -900, LJJF = 900.66, "

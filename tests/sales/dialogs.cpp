@@ -234,6 +234,10 @@ TEST_P(SalePrint, AReceiptSaysWhatAPromotionGave) {
     sale->lines.at(0).set("ZP", "T");
     EXPECT_EQ(shown("2"), name + "（赠品） 2.00");
     EXPECT_EQ(shown("0"), name + "（优惠） ");
+
+    sale->appendLine().set("YPBM", sale->lines.at(0).value("YPBM"));
+    const Report report = printed();
+    EXPECT_EQ(PageValues(report, 7).text("RECORDCOUNT"), "3") << "kinds of drugs";
 }
 
 TEST_P(SalePrint, TheManagerSignsForPricesThatTheCashierMayNotChange) {
