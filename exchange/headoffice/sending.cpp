@@ -44,6 +44,20 @@ bool isDrugs(const QString& table) {
     return table.compare("BM_YP", Qt::CaseInsensitive) == 0;
 }
 
+// The columns that are replaced together with the drugs, or matched with them anew.
+const QStringList& drugsOfBaseTables() {
+    static const QStringList columns = [] {
+        QStringList found;
+        for (const TableInfo& table : Catalogue::instance().tables())
+            for (const Column& column : table.columns)
+                if (column.names.section(' ', 0, 0) == "BM_YP" &&
+                    (isBaseTable(table.name) || table.kind == "exchange"))
+                    found << table.name + "." + column.name;
+        return found;
+    }();
+    return columns;
+}
+
 QVariantList valuesOf(const QList<Row>& rows, const QString& field) {
     QVariantList values;
     for (const Row& row : rows)
@@ -129,11 +143,12 @@ private:
 
     bool replace(const ExchangeTable& table, bool ofOwnDepartments);
     void keepOtherDepartments(const QString& table, const Condition& own, Dataset& rows);
-    Dataset ownRows(const QString& table);
+    Dataset ownRows(const QString& table, Dataset& theirs);
     bool isUsed(const QString& table, const Row& own, bool isNameKnown);
     QList<Row> withUsed(const ExchangeTable& table, Dataset& rows, const QList<Row>& own, Outcome& outcome);
     Dataset rowsBesideOwnDrugs(const QString& table);
     void rememberDrugs(QList<Row> drugs);
+    bool isInStock(const RowView& drug);
     QString differenceInStock(const RowView& theirs, const RowView& own);
     QStringList changedTerms(const QList<Row>& levels, const QList<Row>& own);
     Outcome priceChanges(Transaction& transaction, const QDate& today);
@@ -648,7 +663,7 @@ bool Sending::replace(const ExchangeTable& table, bool ofOwnDepartments) {
             return {.failures = {table.title + ": 您没有任何部门的权限，该表没有下载！"}};
         if (!where.sql.isEmpty()) // promotions and bar codes that hold in every department
             where.sql += " or coalesce(BMBM, '') in ('', 'ALL')";
-        Dataset rows = from_.rows(table.name, where), own = ownRows(table.name),
+        Dataset rows = from_.rows(table.name, where), own = ownRows(table.name, rows),
                 beside = rowsBesideOwnDrugs(table.name);
         Outcome outcome{.count = rows.count()};
         if (!where.sql.isEmpty())
@@ -717,6 +732,11 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
             outcome.failures << QString("%1在总店%2，因为还有库存而保留！两边的编码、名称和单位必须一致")
                                     .arg(text, difference);
         } else {
+            if (same.text("CB_FLAG") != row.text("CB_FLAG") && isInStock(row)) {
+                // Sales look for its batches, or for none, as they were received.
+                outcome.remarks << text + "的成本方式与总店的不同，因为还有库存而保留";
+                same.set("CB_FLAG", row.value("CB_FLAG"));
+            }
             continue;
         }
         all.removeOne(same);
@@ -728,13 +748,24 @@ QList<Row> Sending::withUsed(const ExchangeTable& table, Dataset& rows, const QL
 }
 
 // Whatever may have to stay. Without its drug nobody would see the stock any more, take back what is sold
-// out, or receive what was ordered.
-Dataset Sending::ownRows(const QString& table) {
+// out, correct a document or receive what was ordered.
+Dataset Sending::ownRows(const QString& table, Dataset& theirs) {
     if (to_.isFile || !Catalogue::instance().column(table, "BM"))
         return {};
-    return to_.rows(
-        table,
-        {isDrugs(table) ? "BM in (select YPBM from KC_KCDTB union select YPBM from DHD_MX)" : QString(), {}});
+    if (!isDrugs(table))
+        return to_.rows(table);
+    Dataset own = to_.rows(table, {"BM in (select YPBM from KC_KCDTB union select YPBM from DHD_MX)", {}});
+    const QHash<QString, Row> known = rowsByKey(theirs, "BM"), staying = rowsByKey(own, "BM");
+    Dataset drugs = to_.database.select("select BM from BM_YP", {}, table);
+    QVariantList used;
+    for (const Row& drug : allRows(drugs))
+        if (const QString code = keyText({drug.value("BM")});
+            !known.contains(code) && !staying.contains(code) &&
+            !tableNaming(to_.database, table, drug, drugsOfBaseTables()).isEmpty())
+            used << drug.value("BM");
+    if (!used.isEmpty())
+        own.addStored(to_.rowsOf(table, used));
+    return own;
 }
 
 // Some are named by their names: those of which the head office has one, too, need no second one.
@@ -778,10 +809,12 @@ void Sending::rememberDrugs(QList<Row> drugs) {
 QString Sending::differenceInStock(const RowView& theirs, const RowView& own) {
     const bool isSame = isSameDrug(theirs, own) || isReceived(to_.database, "BM_YP", own.text("BM"));
     const QString difference = differenceThere(from_, theirs, own, isSame);
-    if (difference.isEmpty())
-        return {};
+    return !difference.isEmpty() && isInStock(own) ? difference : QString();
+}
+
+bool Sending::isInStock(const RowView& drug) {
     const QString sql = QString("select 1 from KC_KCDTB where YPBM = ? and %1 limit 1").arg(inStock);
-    return to_.database.value(sql, {own.value("BM")}).isValid() ? difference : QString();
+    return to_.database.value(sql, {drug.value("BM")}).isValid();
 }
 
 // Members keep the terms that they have until somebody brings them the new ones.

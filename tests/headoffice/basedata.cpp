@@ -75,8 +75,10 @@ TEST_P(BaseData, AFileReplacesTheTablesThatItHasColumnByColumn) {
 
 TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
     run->execute("insert into BM_YP (BM, MC) values ('SOLD', '已售完的'), ('ORDERED', '已订货的'), "
-                 "('NEVER', '没有用过的')");
+                 "('NEVER', '没有用过的'), ('SERVICE', '代煎费')");
     run->execute("insert into DHD_MX (ID, XH, YPBM) values ('1', 1, 'ORDERED')");
+    run->execute("insert into XSD_MX (ID, XH, YPBM, CB) values ('1', 1, 'SERVICE', 'N')");
+    run->execute("insert into YP_YPDM (YPTM, YPBM) values ('69', 'NEVER')");
     run->execute("insert into BM_CK (BM, MC, BMBM) values ('0109', '门店仓库', '01')");
     run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values ('01', '0109', 'OWN', 'B', 19), "
                  "('01', '0109', 'SOLD', 'B', 0)");
@@ -93,7 +95,7 @@ TEST_P(BaseData, WhatTheStoreHasUsedStaysThoughTheHeadOfficeLacksIt) {
     for (const auto& receive :
          {std::function<QString()>([&] { return receiveFile(); }), {[&] { return download(); }}}) {
         EXPECT_EQ(receive(), "");
-        EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nORDERED\nOWN\nSOLD");
+        EXPECT_EQ(here("select BM from BM_YP order by BM"), "A1\nORDERED\nOWN\nSERVICE\nSOLD");
         EXPECT_EQ(
             here("select MC from BM_CK where BM = '0109' union all select MC from BM_KM where BM = '100201' "
                  "union all select MC from BM_JSFS where BM in ('19', '20')"),
@@ -132,6 +134,21 @@ TEST_P(BaseData, StockKeepsItsUnitUnlessThatWasRenamed) {
                           "两边的编码、名称和单位必须一致");
     EXPECT_EQ(here("select BM, JLDW, LSJ from BM_YP where JLDW <> '' order by BM"),
               "SYRUP 大瓶 8\nVIAL 盒 50");
+}
+
+TEST_P(BaseData, StockIsKeptByItsOwnMethod) {
+    const QString drugs = "insert into BM_YP (BM, MC, CB_FLAG, LSJ) values ";
+    run->execute(drugs + "('BATCHES', '口服液', 'A', 9), ('EMPTY', '棉签', 'A', 9)");
+    run->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL) values "
+                 "('01', '0101', 'BATCHES', 'B', 5), ('01', '0101', 'EMPTY', 'B', 0)");
+    office->database->execute(drugs + "('BATCHES', '口服液', 'N', 8), ('EMPTY', '棉签', 'M', 8)");
+    exportFile();
+    EXPECT_EQ(receiveFile(), "");
+    EXPECT_EQ(download(), "");
+    EXPECT_EQ(here("select BM, CB_FLAG, LSJ from BM_YP where BM <> 'A1' order by BM"),
+              "BATCHES A 8\nEMPTY M 8");
+    EXPECT_EQ(office->log.filter("成本方式"),
+              QStringList("药品资料[BATCHES 口服液]的成本方式与总店的不同，因为还有库存而保留"));
 }
 
 TEST_P(BaseData, WhatTheStoreNamesFollowsItsNewName) {
