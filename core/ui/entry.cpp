@@ -25,10 +25,12 @@ QList<Choice> choicesOf(const Dataset& rows, const QString& code, const QString&
     return choices;
 }
 
-QDate readDate(const QString& text) {
+// Packs name the month alone: what is good until then is good to its end, what was made then may be as old as
+// its beginning.
+static QDate readDay(const QString& text, bool isEndOfMonth) {
     static const QRegularExpression apart(R"(^(\d{4}|\d{2})[-./年 ](\d{1,2})[-./月 ](\d{1,2})日?$)");
     static const QRegularExpression together(R"(^(\d{4}|\d{2})(\d{2})(\d{2})$)");
-    // Packs name the month alone, which is good to its end. Workbooks add the beginning of the day.
+    // Workbooks add the beginning of the day.
     static const QRegularExpression month(R"(^(\d{4})(?|[-./年 ](\d{1,2})|(\d{2}))月?$)"),
         midnight("[ T]0?0:00(:00)?$");
     const QString plain = text.normalized(QString::NormalizationForm_KC).trimmed().remove(midnight);
@@ -41,7 +43,11 @@ QDate readDate(const QString& text) {
         return day;
     match = month.match(plain);
     const QDate first(match.captured(1).toInt(), match.captured(2).toInt(), 1);
-    return first.isValid() ? first.addMonths(1).addDays(-1) : QDate();
+    return first.isValid() && isEndOfMonth ? first.addMonths(1).addDays(-1) : first;
+}
+
+QDate readDate(const QString& text) {
+    return readDay(text, true);
 }
 
 QTime readTime(const QString& text) {
@@ -72,7 +78,7 @@ QString readEntry(const Column& column, int decimals, const QString& caption, co
         return plain;
 
     if (column.isDate()) {
-        const QDate date = readDate(plain);
+        const QDate date = readDay(plain, !limits.isPast);
         if (!date.isValid())
             throw Failure(QString("[%1]的值[%2]不是合法的日期！").arg(caption, text));
         if (limits.isSoon && date.year() > FormDM->BusinessDate.year() + 1)

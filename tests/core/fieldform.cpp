@@ -66,6 +66,8 @@ TEST_F(UiProgram, TypedTextsBecomeValuesOrSayWhyNot) {
         {known("BM_YG", "DLMC"), "ｌｉ ", "li"},
         {known("RKD_ZB", "RQ"), "991231", "[栏]不能晚于明年年底！"},
         {known("RKD_MX", "YXQZ"), "991231", "2099-12-31"},
+        {known("RKD_MX", "YXQZ"), "2028.05", "2028-05-31"},
+        {known("RKD_MX", "SCRQ"), "2025.05", "2025-05-01"},
         {known("BM_YP", "PWXQ"), "20301231", "2030-12-31"},
         {known("BM_YP", "PWXQ"), "长期", "长期"},
         {known("BM_YP", "PWXQ"), "2025-02-30", "[栏]的值[2025-02-30]不是合法的日期！"},
