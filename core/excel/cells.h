@@ -35,8 +35,8 @@ struct NumberStyle {
     explicit NumberStyle(int id = 0, QString code = {});
     QVariant cell(double number, bool countsFrom1904) const;
 
-    bool isMoment, isPercent = false;
-    int digits = 0; // codes are filled up with zeros
+    bool isMoment, isMonth = false, isPercent = false; // a month alone is a moment, too
+    int digits = 0;                                    // codes are filled up with zeros
 };
 CellFault notComputed();
 

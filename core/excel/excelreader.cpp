@@ -102,17 +102,24 @@ NumberStyle::NumberStyle(int id, QString code)
     static const QRegularExpression literal(R"("[^"]*"|\\.|_.|\*.|\[(?!(h+|m+|s+)\])[^\]]*\])",
                                             QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression letters("[ymdhs]", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression month("^[^dhs]*(y[^dhs]*m|m[^dhs]*y)[^dhs]*$",
+                                          QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression zeros("^00+$");
     code.truncate(255); // no real one is longer, and each style asks again
     code.remove(literal);
     isMoment |= code.contains(letters);
+    isMonth = code.isEmpty() ? QList<int>{17, 27, 36, 50, 52, 57}.contains(id) : month.match(code).hasMatch();
     isPercent |= code.contains('%');
     digits = zeros.match(code).hasMatch() ? int(code.size()) : 0;
 }
 
 QVariant NumberStyle::cell(double number, bool countsFrom1904) const {
-    if (isMoment)
-        return momentCell(number, countsFrom1904);
+    if (isMoment) {
+        const QVariant moment = momentCell(number, countsFrom1904);
+        // Excel makes the month's first day of a typed "2028-12".
+        const bool wasMonth = isMonth && moment.typeId() == QMetaType::QDate && moment.toDate().day() == 1;
+        return wasMonth ? moment.toDate().toString("yyyy-MM") : moment;
+    }
     if (isPercent)
         return QString::number(100 * number, 'g', 12) + '%';
     const QVariant value = numberCell(number);

@@ -132,7 +132,8 @@ TEST_F(Excel, ReadsWhatOtherProgramsWrite) {
 
 TEST_F(Excel, WhatTheSheetShowsArrives) {
     Parts parts =
-        workbook("<row><c s='4'><v>0.13</v></c><c s='5'><v>90002</v></c><c s='5'><v>-1.5</v></c></row>"
+        workbook("<row><c s='4'><v>0.13</v></c><c s='5'><v>90002</v></c><c s='5'><v>-1.5</v></c>"
+                 "<c s='1'><v>46143</v></c></row>"
                  "<row hidden='1'><c><v>1</v></c><c><v>2</v></c></row>"
                  "<row><c t='e'><f>A9</f><v>#N/A</v></c><c><f>A1*2</f></c><c><f>A1*0</f><v>0</v></c></row>"
                  "<row><c t='str'><f>A9</f><v></v></c><c r='C4' t='str'><v>感冒</v></c></row>"
@@ -142,7 +143,7 @@ TEST_F(Excel, WhatTheSheetShowsArrives) {
     const QVariant error = QVariant::fromValue(CellFault{"#N/A"});
     const ExcelSheet sheet = readExcel(zip(parts)).first();
     ASSERT_EQ(sheet.rows.size(), 7);
-    EXPECT_EQ(sheet.rows[0], QVariantList({"13%", "090002", -1.5}));
+    EXPECT_EQ(sheet.rows[0], QVariantList({"13%", "090002", -1.5, "2026-05"}));
     EXPECT_TRUE(sheet.rows[1].isEmpty());
     EXPECT_EQ(sheet.hidden, 1);
     EXPECT_EQ(sheet.rows[2][0], error);
