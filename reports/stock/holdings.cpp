@@ -190,8 +190,14 @@ Dataset stockRows(const ReportRequest& asked) {
             .arg(drugFields, price("PFJ"), price("LSJ"), price("HYJ"));
     if (ofDepartment)
         sql += " left join YP_Price P on P.BMBM = K.BMBM and P.YPBM = K.YPBM";
-    return FormDM->MainConnection->selectMany(sql + whereOf(where) + " order by K.BMBM, Y.LB, Y.BM, K.SCPH",
-                                              where.values, "KC_KCDTB");
+    Dataset found = FormDM->MainConnection->selectMany(
+        sql + whereOf(where) + " order by K.BMBM, Y.LB, Y.BM, K.SCPH", where.values, "KC_KCDTB");
+    for (int i = 0; i < found.count(); ++i) // what a gram costs has parts of cents, which the rows don't show
+        for (const char* value : {"PFJE", "LSJE", "HYJE"})
+            if (const Row row = found.at(i); !row.isEmpty(value))
+                row.set(value, RoundMoney(row.number(value)));
+    found.acceptChanges();
+    return found;
 }
 
 void correctCurrentRow(ReportForm& form) {

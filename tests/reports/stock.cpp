@@ -80,6 +80,15 @@ TEST_P(StockReports, TheDetailListsTheBatchesThatAreAskedFor) {
         << "where a department has no price of its own, the drug's";
 }
 
+TEST_P(StockReports, ValuesOfBatchesAddUpAsTheyAreShown) {
+    run->execute("update BM_YP set LSJ = 0.333 where BM = 'A1'");
+    ReportForm form(stockDetail());
+    form.ask("Kind", "0");
+    press(form, "tbHZ");
+    search(form, "莫西林");
+    EXPECT_EQ(form.grid()->footerText("LSJE"), "6.00") << "1.33 + 3.00 + 1.67";
+}
+
 TEST_P(StockReports, AnotherCategoryIsListedAtOnce) {
     run->execute("insert into BM_YPLB (BM, MC, FL, CC, QY_FLAG) values ('0101', '抗菌药', '01', 1, 'T')");
     ReportForm form(stockDetail());
