@@ -18,6 +18,8 @@
 #include <QScrollBar>
 #include <QToolTip>
 
+#include <algorithm>
+
 namespace {
 
 constexpr int border = 4; // how near to a title's border the mouse takes hold of it
@@ -235,13 +237,20 @@ void DataGrid::setFooterTexts(const QHash<QString, QString>& texts) {
 void DataGrid::updateTotals() {
     if (!std::exchange(totalsStale_, false))
         return;
+    QString countField = countField_;
+    if (!countField.isEmpty() && !isShown(countField)) { // or nothing would say that the others are sums
+        const auto text = std::ranges::find_if(
+            columns_, [](const Shown& column) { return !column.hidden && column.data.isText(); });
+        if (text != columns_.end())
+            countField = text->is.field;
+    }
     for (Shown& column : columns_) {
         column.total.clear();
         if (!rows_ || column.hidden)
             continue;
         if (footerTexts_.contains(column.is.field))
             column.total = footerTexts_[column.is.field];
-        else if (column.is.field.compare(countField_, Qt::CaseInsensitive) == 0)
+        else if (column.is.field.compare(countField, Qt::CaseInsensitive) == 0)
             column.total = countText.arg(rows_->count());
         else if (sumFields_.contains(column.is.field, Qt::CaseInsensitive) && column.data.isNumber())
             column.total =

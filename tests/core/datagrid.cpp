@@ -209,6 +209,15 @@ TEST_F(Grid, TotalsFollowEveryChange) {
     EXPECT_EQ(grid.cellText(0, "DJ"), "1.01") << "halves go away from zero";
 }
 
+TEST_F(Grid, SumsAreNamedEvenWithoutTheColumnOfTheirName) {
+    grid.setFooter("YPMC", {"SL"});
+    grid.changeColumn("YPMC", [](GridColumn& column) { column.visible = false; });
+    EXPECT_EQ(grid.footerText("YPBM"), "合计(记录:3)");
+    grid.changeColumn("YPMC", [](GridColumn& column) { column.visible = true; });
+    EXPECT_EQ(grid.footerText("YPBM"), "");
+    EXPECT_EQ(grid.footerText("YPMC"), "合计(记录:3)");
+}
+
 TEST_F(Grid, TheMouseTicksPressesButtonsAndSorts) {
     QString pressed;
     grid.buttonPressed = [&](Row row, const QString& field) { pressed = field + row.text("XH"); };
