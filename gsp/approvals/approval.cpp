@@ -62,12 +62,17 @@ void fillNewDrug(const Row& approval, const RowView& drug) {
     approval.set("ZD3", LookupName("BM_YPLB", drug.text("LB")));
 }
 
-// What a drug is good for stands with the drug, too.
+// What a drug is good for stands with the drug, too, where others may have corrected it since.
 void storeIndications(Database& database, const RowView& approval) {
-    if (!approval.isEmpty("ZD2"))
-        database.execute("insert into YP_FB (YPBM, YT) values (?, ?) on conflict (YPBM) do update set YT = "
-                         "excluded.YT",
-                         {approval.text("YPBM"), approval.text("ZD2")});
+    const QVariant drug = approval.value("YPBM");
+    const bool isTyped = approval.isNew() || approval.value("ZD2") != approval.stored("ZD2");
+    if (approval.isEmpty("ZD2") ||
+        (!isTyped &&
+         !database.value("select YT from YP_FB where YPBM = ?", {drug}).toString().trimmed().isEmpty()))
+        return;
+    database.execute("insert into YP_FB (YPBM, YT) values (?, ?) on conflict (YPBM) do update set YT = "
+                     "excluded.YT",
+                     {drug, approval.text("ZD2")});
 }
 
 void fillNewFile(const Row& file, const RowView& drug) {

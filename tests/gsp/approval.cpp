@@ -79,6 +79,22 @@ TEST_P(Approvals, PurchasingObeysThem) {
     EXPECT_EQ(CheckSupplierGsp("G1"), "");
 }
 
+TEST_P(Approvals, BringNoOldTextBackToTheDrug) {
+    const auto ofDrug = [&] { return run->value("select YT from YP_FB where YPBM = 'Y1'").toString(); };
+    Approval approval(drugApproval);
+    approval.open("Y1");
+    approval.head().set("ZD2", "镇痛");
+    approval.save();
+    EXPECT_EQ(ofDrug(), "镇痛");
+    run->execute("update YP_FB set YT = '镇痛；孕妇禁用'");
+    approval.open("Y1");
+    approval.save();
+    EXPECT_EQ(ofDrug(), "镇痛；孕妇禁用");
+    run->execute("delete from YP_FB");
+    approval.save();
+    EXPECT_EQ(ofDrug(), "镇痛");
+}
+
 // An approval may be unfinished, a drug or partner never.
 TEST_P(Approvals, StoreNoDrugOrPartnerThatItsOwnWindowRefuses) {
     const std::tuple<const ApprovalKind*, const char*, const char*, QVariant> cases[] = {
