@@ -1024,7 +1024,9 @@ void Sale::book(const Booking& booking) {
     if (booking.isAudit() && generatesPrescription())
         claimMade(booking.transaction, sources, kind.code, number(), "CFD",
                   GeneratePrescriptionDoc(booking.transaction, head(), lines));
-    else if (!booking.isAudit() && dropGeneratedPrescription(booking.database(), head()))
+    else if (booking.isAudit())
+        correctGeneratedPrescription(booking.transaction, head(), lines);
+    else if (dropGeneratedPrescription(booking.database(), head()))
         sources.remove(sources.find({{"LYLX", "CFD"}}));
 }
 

@@ -25,12 +25,39 @@ QString claimNumber(Transaction& transaction, const QString& wanted) {
     return number;
 }
 
+// What a promotion takes off stands on a line without a quantity.
+bool isHandedOut(const RowView& saleLine) {
+    return saleLine.number("SL") != 0;
+}
+
+Dataset prescribedLines(const QString& number, const Dataset& saleLines) {
+    Dataset prescribed = Dataset::ofTable("CFD_MX");
+    for (int i = 0; i < saleLines.count(); ++i) {
+        if (!isHandedOut(saleLines.at(i)))
+            continue;
+        const Row line = prescribed.append();
+        line.set("ID", number);
+        line.copyFrom(saleLines.at(i),
+                      {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "SL"});
+    }
+    return prescribed;
+}
+
+QStringList drugsIn(const Dataset& prescribed) {
+    QStringList drugs;
+    for (int i = 0; i < prescribed.count(); ++i)
+        drugs << prescribed.at(i).text("YPBM") + ' ' + ShortestNumber(prescribed.at(i).number("SL"));
+    return drugs;
+}
+
 } // namespace
 
 QString contentText(const Dataset& saleLines) {
     QStringList entries;
     for (int i = 0; i < saleLines.count(); ++i) {
         const RowView line = saleLines.at(i);
+        if (!isHandedOut(line))
+            continue;
         entries << line.text("YPMC") + " " + ShortestNumber(line.number("SL")) + line.text("JLDW") + " " +
                        line.text("SCPH") + " " + line.date("YXQZ").toString(Qt::ISODate);
     }
@@ -65,13 +92,7 @@ QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const
     heading.set("BZ", "由销售单" + sale.text("ID") + "生成");
     header.apply(transaction);
 
-    Dataset prescribed = Dataset::ofTable("CFD_MX");
-    for (int i = 0; i < lines.count(); ++i) {
-        const Row line = prescribed.append();
-        line.set("ID", number);
-        line.copyFrom(lines.at(i), {"XH", "YPBM", "YPMC", "YPGG", "JXMC", "CDMC", "SCCJ", "JLDW", "SL"});
-    }
-    prescribed.apply(transaction);
+    prescribedLines(number, lines).apply(transaction);
     sale.set("ID_CFD", number);
     sale.set("NR", contentText(lines));
     return number;
@@ -86,6 +107,30 @@ bool dropGeneratedPrescription(Database& database, const Row& sale) {
     sale.set("ID_CFD", "");
     sale.set("NR", "");
     return true;
+}
+
+void correctGeneratedPrescription(Transaction& transaction, const RowView& sale, const Dataset& lines) {
+    const QString number = sale.text("ID_CFD");
+    if (number.isEmpty())
+        return;
+    Dataset header = lockedRows(transaction, "CFD_ZB", {{number}}), known;
+    if (header.isEmpty() || header.at(0).text("ID_XSD") != sale.text("ID"))
+        return;
+    known.open(transaction.database(), "CFD_MX", "ID = ?", {number}, "XH");
+    Dataset prescribed = prescribedLines(number, lines);
+    if (drugsIn(prescribed) == drugsIn(known))
+        return;
+    for (int i = 0; i < prescribed.count(); ++i)
+        if (const RowView same = known.find({{"YPBM", prescribed.at(i).value("YPBM")}}))
+            prescribed.at(i).set("YFYL", same.value("YFYL"));
+    header.at(0).set("SFZT", "1");
+    header.at(0).set("SH", "F");
+    for (const char* verdict : {"SFYS", "SFRQ", "PZ"})
+        header.at(0).set(verdict, {});
+    header.apply(transaction);
+    known.removeAll();
+    known.apply(transaction);
+    prescribed.apply(transaction);
 }
 
 Dataset salesNeedingPrescriptions(const Period& period, const QString& department, bool onlyWithout) {

@@ -14,6 +14,8 @@ Dataset generationTemplate(Database& database);
 QString GeneratePrescriptionDoc(Transaction& transaction, const Row& sale, const Dataset& lines);
 // When the sale is unaudited, unless its prescription has gone to a pharmacist meanwhile.
 bool dropGeneratedPrescription(Database& database, const Row& sale);
+// Then it follows the corrected sale, and has to be reviewed anew: a verdict holds for what was seen.
+void correctGeneratedPrescription(Transaction& transaction, const RowView& sale, const Dataset& lines);
 
 // --- prescriptions that are handed in after the sale
 

@@ -415,6 +415,38 @@ TEST_P(Prescriptions, ASaleGeneratesOneWithoutTouchingTheTypedOneOfItsNumber) {
     EXPECT_EQ(stored(typed, "YY") + stored(typed, "YPBM, SL", "CFD_MX"), "FA2|3");
 }
 
+TEST_P(Prescriptions, AGeneratedOneSaysWhatWasHandedOutAlsoAfterACorrection) {
+    run->execute("insert into BM_ZPCX (BM, LX, QSSJ, JZSJ, MZSL, ZSJE) values ('S', '0', ?, ?, 2, 1)",
+                 {FormDM->BusinessDate, FormDM->BusinessDate});
+    run->execute("insert into YP_ZPCX (YPBM, ZPCX) values ('A1', 'S')");
+    run->execute("update GG_XTBL set GenerateCFD_HT = 'T'");
+    setDefaultPrescription(registered());
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    sale.enterScan("+2", asker);
+    ASSERT_EQ(sale.lines.count(), 2) << "with money off";
+    ASSERT_EQ(audit(sale), "");
+    const QString generated = sale.head().text("ID_CFD");
+    EXPECT_EQ(stored(generated, "YPBM, SL", "CFD_MX"), "A1|2");
+    EXPECT_FALSE(sale.head().text("NR").contains(';'));
+
+    run->execute("update CFD_MX set YFYL = '每日一次' where ID = ?", {generated});
+    advance(generated, StateChange::verdict({"林药师"}));
+    const auto correct = [&](const QStringList& scanned) {
+        ASSERT_EQ(unaudit(sale), "");
+        for (const QString& text : scanned)
+            sale.enterScan(text, asker);
+        ASSERT_EQ(audit(sale), "");
+        ASSERT_EQ(sale.head().text("ID_CFD"), generated);
+    };
+    correct({});
+    EXPECT_EQ(stored(generated, "SFZT, SFYS"), "4|林药师");
+    correct({"6903"});
+    EXPECT_EQ(stored(generated, "SFZT, SFYS, SH"), "1||F") << "nobody has reviewed that";
+    EXPECT_EQ(stored(generated, "YPBM, SL, YFYL", "CFD_MX"), "A1|2|每日一次|M1|1|");
+}
+
 TEST_P(Prescriptions, AreRegisteredForSalesThatAreStillAudited) {
     Sale sale;
     for (const char* drug : {"6903", "6902"}) {
