@@ -500,12 +500,14 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
     if (byDay) {
         Database& database = *FormDM->MainConnection;
         const QDateTime now = database.now();
+        // One that was posted stays on its day.
+        const QDate day = head().isEmpty("SHR") ? now.date() : head().date("RQ");
         before =
             database
                 .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
                        "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and M.SL > 0 "
                        "and Z.ID <> ?",
-                       {now.date(), now.date().addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"),
+                       {day, day.addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"),
                         ephedrine, isNew() ? QString() : number()})
                 .toDouble();
     }

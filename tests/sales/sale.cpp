@@ -708,6 +708,29 @@ TEST_P(Sales, AMembersCardPaysWithItsPasswordOnly) {
     EXPECT_TRUE(sale.authorize(cashier));
 }
 
+TEST_P(Sales, TheDailyLimitOfACorrectedSaleIsThatOfItsDay) {
+    run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
+    const auto sell = [&](Sale& sale, const char* quantity, int daysAgo) {
+        setUpCounter(sale);
+        sale.startNew();
+        sale.head().set("SFZH", "110101199001011237");
+        sale.enterScan("6903", asker);
+        sale.enterScan(quantity, asker);
+        ASSERT_EQ(audit(sale), "");
+        run->execute("update XSD_ZB set RQ = ? where ID = ?",
+                     {FormDM->MainConnection->now().addDays(-daysAgo), sale.number()});
+        sale.open(sale.number());
+    };
+    Sale first, second, today;
+    sell(first, "+1", 1);
+    sell(second, "+1", 1);
+    sell(today, "+2", 0);
+    ASSERT_EQ(unaudit(first), "");
+    EXPECT_EQ(audit(first), "");
+    ASSERT_EQ(unaudit(first), "");
+    EXPECT_TRUE(refusalOf([&] { first.enterScan("+2", asker); }).contains("实际购买3"));
+}
+
 TEST_P(Sales, NothingGetsRoundTheDailyLimit) {
     run->execute("update BM_YP set TSFL = '含麻黄碱类复方制剂' where BM = 'M1'");
     const auto takeTwo = [&](Sale& sale) {
