@@ -72,6 +72,7 @@ public:
 private:
     void chooseColumns();
     void chooseWidths();
+    void makeRoomForGroups(QList<double>& widths, const QFontMetricsF& bold) const;
     bool leaveOutEmptyColumns();
     void splitColumns(double width);
     void paginate();
@@ -171,6 +172,19 @@ void TablePages::splitColumns(double width) {
     scale_ = qMin(1.0, area_.width() / widest);
 }
 
+// The columns of a group are together as wide as its caption.
+void TablePages::makeRoomForGroups(QList<double>& widths, const QFontMetricsF& bold) const {
+    for (int first = 0, end = 0; first < columns_.size(); first = end) {
+        const QString group = columns_[first].caption.section('|', 0, 0) + '|';
+        for (end = first + 1; end < columns_.size() && columns_[end].caption.startsWith(group);)
+            ++end;
+        const double width = std::accumulate(widths.begin() + first, widths.begin() + end, 0.0),
+                     needed = bold.horizontalAdvance(group.chopped(1)) + 2 * padding + 1;
+        for (int i = first; i < end && width < needed && columns_[i].caption.startsWith(group); ++i)
+            widths[i] *= needed / width;
+    }
+}
+
 void TablePages::chooseWidths() {
     const QFontMetricsF metrics(fontOf(em)), bold(fontOf(em, true));
     QList<double> least;
@@ -191,6 +205,8 @@ void TablePages::chooseWidths() {
         least.append((columns_[i].isText() ? qMin(width, whole) : width) + 2 * padding + 1);
         widths_.append(qMin(width, 20 * em) + 2 * padding + 1);
     }
+    for (QList<double>* widths : {&least, &widths_})
+        makeRoomForGroups(*widths, bold);
     const double wanted = std::accumulate(widths_.begin(), widths_.end(), 0.0);
     const double needed = std::accumulate(least.begin(), least.end(), 0.0);
     if (wanted <= area_.width()) {
