@@ -7,10 +7,10 @@
 
 namespace {
 
-// What depreciation is computed from and booked to.
-const QStringList basis = {"InDate",       "AddMode",   "OrgValue",      "LastDepValue",
-                           "LastDepPerid", "DepMode",   "LifeSpan",      "NetValue",
-                           "WorkUnit",     "FaSubCode", "AccDepSubCode", "DepExpSubCode"};
+// What depreciation is computed from, and where the books have the asset. Its expense may go elsewhere from
+// now on, as the asset may.
+const QStringList basis = {"InDate",   "AddMode",  "OrgValue", "LastDepValue", "LastDepPerid", "DepMode",
+                           "LifeSpan", "NetValue", "WorkUnit", "FaSubCode",    "AccDepSubCode"};
 
 Dataset storedCard(Database& database, const QString& code) {
     Dataset card;

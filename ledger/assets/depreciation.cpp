@@ -21,7 +21,9 @@ bool hasLifeLeft(const RowView& card) {
 void addUp(const Row& row, const QVariant& work, double workBefore, double valueBefore) {
     row.set("CurWork", work);
     row.set("AccDepPerid", workBefore + row.number("CurWork"));
-    row.set("CurDepValue", RoundMoney(row.number("PerValue") * row.number("CurWork")));
+    // Rounded up, the amounts of a whole life can come to more than the asset has cost.
+    row.set("CurDepValue", std::min(RoundMoney(row.number("PerValue") * row.number("CurWork")),
+                                    snapped(row.number("OrgValue") - valueBefore)));
     row.set("AccDepValue", valueBefore + row.number("CurDepValue"));
     row.set("RemainderValue", row.number("OrgValue") - row.number("AccDepValue"));
 }

@@ -132,6 +132,39 @@ TEST_P(Assets, NothingIsDepreciatedBeyondItsLife) {
     EXPECT_TRUE(may.stored().isEmpty());
 }
 
+TEST_P(Assets, AmountsThatWereRoundedUpEndWithTheValue) {
+    const Fields whole = {{"LastDepValue", 0}, {"LastDepPerid", 0}, {"NetValue", 0}};
+    add("A", whole + Fields{{"OrgValue", 200}, {"LifeSpan", 3}});
+    add("B", whole + Fields{{"OrgValue", 1000}, {"LifeSpan", 1500}, {"DepMode", byWork}});
+    for (const Depreciation& month : {april, may, Depreciation({2024, 6, 1})}) {
+        month.generate();
+        Dataset rows = month.stored();
+        Depreciation::enterWork(rows.at(1), 500);
+        month.saveWork(rows);
+        month.audit();
+    }
+    EXPECT_EQ(shown("select PerValue from FA_Info order by Code"), "66.67 0.67");
+    EXPECT_EQ(cards(), "3 200 0 1500 1000 0");
+}
+
+TEST_P(Assets, AnAssetThatMovesIsChargedToAnotherAccount) {
+    add("A");
+    april.generate();
+    april.audit();
+    may.generate();
+    AssetCard moved(AssetCard::Edit);
+    moved.open("A");
+    EXPECT_NE(refusalOf([&] { moved.enter("LifeSpan", 12); }), "");
+    moved.enter("DepExpSubCode", "5502001");
+    moved.save();
+    may.renew();
+    may.audit();
+    may.makeVoucher();
+    EXPECT_EQ(lines(), "5502001 158.33 - 1502 - 158.33");
+    april.makeVoucher();
+    EXPECT_EQ(run->value("select count(*) from JZPZ_MX where KMBM = '5501001'").toInt(), 1);
+}
+
 TEST_P(Assets, AMonthThatWasGeneratedEarlyFollowsTheOneBefore) {
     add("A");
     for (const char* car : {"B", "C", "D"})

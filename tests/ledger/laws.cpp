@@ -294,13 +294,14 @@ TEST_P(AssetLaws, TheBooksHaveWhatTheRegisterHas) {
         now = now.addDays(any(0, 8));
         const int what = i < 5 ? 0 : any(0, 11);
         actAs(AdministratorCode, now, [&] {
-            refusalOf([&] {
+            const QString refusal = refusalOf([&] {
                 what == 0   ? add(i)
                 : what < 4  ? correct()
                 : what == 4 ? reduce()
                 : what < 11 ? depreciate()
                             : takeVoucherBack();
             });
+            EXPECT_FALSE(refusal.contains("不能小于零")) << qPrintable(refusal) << " though nobody typed it";
         });
     }
     actAs(AdministratorCode, now, [&] { bookAll(); });
