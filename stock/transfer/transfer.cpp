@@ -54,6 +54,10 @@ void Transfer::opened() {
     StorehouseDocument::opened();
     booksTarget_ = false;
     staysInDepartment_ = !isNew() && targetDepartment() == stockDepartment();
+    renewReturnCosts();
+}
+
+void Transfer::renewReturnCosts() {
     returnCosts_.clear();
     if (!isNew() && !isAudited())
         readReturnCosts(drugsIn(lines));

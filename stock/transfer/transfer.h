@@ -30,6 +30,7 @@ public:
 
 protected:
     void opened() override;
+    void posted(Posting) override { renewReturnCosts(); }
     void departmentChanged() override;
     void fillNewHeader(const Row& header) override;
     Entry enterField(const QString& field, const QString& text, Asker& asker) override;
@@ -53,6 +54,7 @@ private:
     void reprice();
     double priceOf(const RowView& line) const;
     void readReturnCosts(const QVariantList& drugs);
+    void renewReturnCosts(); // an unaudited transfer may get other prices
     void placeDrug(const RowView& drug, DrugEntry entry, const QString& batch, Asker& asker);
     void takeShare(const Row& line, const BatchShare& share);
     void takeQuantity(const Row& line, double quantity);

@@ -132,6 +132,11 @@ TEST_P(Moves, GoodsThatComeBackCostWhatTheyCostBefore) {
         back.enterScan("+6", asker);
         ASSERT_EQ(audit(back), "");
         EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 40) << level.toStdString();
+        ASSERT_EQ(unaudit(back), "");
+        back.enter("SYJG", "批发价", asker);
+        type(back, back.lines.at(0), "SCPH", back.lines.at(0).text("SCPH"));
+        ASSERT_EQ(audit(back), "");
+        EXPECT_EQ(sum("KCJE", "BMBM = '01'"), 40) << "corrected in the same window";
         EXPECT_EQ(sum("KCJE", "BMBM = '02'"), 0);
     }
     run->execute("update BM_YP set LSJ = 13");
