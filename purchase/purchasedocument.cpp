@@ -237,6 +237,8 @@ void PurchaseDocument::takeShare(const Row& line, const RowView& original) const
         return;
     const double before = (original.number("YDSL") + original.number("YTSL")) / whole;
     const double now = line.number("SL") / whole;
+    if (now < 0) // what is taken back costs its price
+        return;
     const Dataset others =
         before != 0 ? auditedCopies(line.text("LYLX"), line.text("LYID"), kind.code, line.integer("LYXH"))
                     : Dataset::ofTable(lines.table());

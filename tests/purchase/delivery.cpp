@@ -1,6 +1,7 @@
 #include "purchase/arrivals/arrival.h"
 #include "purchase/goodsreceipt.h"
 #include "purchase/orders/purchaseorder.h"
+#include "purchase/returns/purchasereturn.h"
 #include "tests/support/documents/documenttest.h"
 #include "tests/support/refusal.h"
 
@@ -128,6 +129,27 @@ TEST_P(Delivery, EveryBatchOfAnOrderedDrugCostsWhatWasAgreed) {
         add(*document, "M1", "1");
         EXPECT_EQ(document->lines.current().number("DJ"), 1);
     }
+}
+
+TEST_P(Delivery, WhatIsTakenBackCostsItsPrice) {
+    PurchaseOrder order;
+    begin(order);
+    type(order, add(order, "M1", "10"), "DJ", "2");
+    ASSERT_EQ(audit(order), "");
+    GoodsReceipt receipt;
+    begin(receipt);
+    copy(receipt, order);
+    ASSERT_EQ(audit(receipt), "");
+    GoodsReceipt correction;
+    begin(correction);
+    copy(correction, order);
+    type(correction, correction.lines.at(0), "SL", "-3");
+    EXPECT_EQ(correction.head().number("ZJE"), -6);
+    PurchaseReturn back;
+    begin(back);
+    copy(back, receipt);
+    type(back, back.lines.at(0), "SL", "-3");
+    EXPECT_EQ(back.head().number("ZJE"), -6);
 }
 
 TEST_P(Delivery, NothingIsOpenOfADrugThatCameInExcess) {
