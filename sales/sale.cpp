@@ -4,6 +4,7 @@
 #include "core/rules/context.h"
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
 #include "documents/sources.h"
@@ -925,7 +926,7 @@ void Sale::checkLine(const RowView& line, SaveMode mode) {
     const bool lacksCode = line.flag("JG") && line.isEmpty("UID") && FormDM->SupervisionCodeRequired;
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
-    if (leaves && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+    if (leaves && lacksStockedExpiry(line))
         throw missingInLine(line, "YXQZ", "有效期至");
     if (options.atCounter && lacksCode)
         throw missingInLine(line, "XS", "电子监管码");

@@ -2,6 +2,7 @@
 
 #include "core/rules/context.h"
 #include "core/rules/rounding.h"
+#include "documents/goods/incoming.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/openquantities.h"
@@ -480,7 +481,7 @@ void SalesReturn::checkLine(const RowView& line, SaveMode mode) {
     const bool inStock = line.text("CB") != "N";
     // Of several faults the last one is reported.
     SalesDocument::checkLine(line, mode);
-    if (line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+    if (lacksStockedExpiry(line))
         // A chosen batch brings its date.
         throw missingInLine(line, line.text("CB") == "A" && line.isEmpty("SCPH") ? "SCPH" : "YXQZ",
                             "有效期至");

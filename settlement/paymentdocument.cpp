@@ -154,7 +154,8 @@ void PaymentDocument::checkHeader() {
         throw CheckFailure(money + "不能大于" + total + "！", "ZJE");
     if (settledTotal() >= 0 && std::max(reduction, header.number("TJE")) > settledTotal())
         throw CheckFailure("[调减]不能大于" + total + "！", "TJE");
-    if (reduction > 0.01 && !hasOtherRight("JETJ"))
+    // What somebody with the right has written down stays.
+    if (snapped(reduction - header.stored("TJE").toDouble()) > 0.01 && !hasOtherRight("JETJ"))
         throw CheckFailure(money + "不能小于" + total + "！", "ZJE");
     header.set("TJE", reduction);
 }

@@ -194,7 +194,7 @@ void SimpleStockDocument::checkHeader() {
 void SimpleStockDocument::checkLine(const RowView& line, SaveMode mode) {
     StorehouseDocument::checkLine(line, mode);
     // Of several faults the last one is reported.
-    requireParts(lines, line, {LinePart::Expiry, LinePart::Batch, LinePart::Quantity});
+    requireParts(lines, line, {LinePart::StockedExpiry, LinePart::Batch, LinePart::Quantity});
 }
 
 QString SimpleStockDocument::summaryDetail(const RowView& firstLine) const {

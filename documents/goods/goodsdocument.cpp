@@ -6,6 +6,7 @@
 #include "core/rules/rights.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
+#include "documents/goods/incoming.h"
 #include "documents/goods/packs.h"
 #include "documents/lockedrows.h"
 #include "documents/nobodyasked.h"
@@ -380,7 +381,7 @@ void GoodsDocument::requireInStock(const RowView& line, SaveMode mode) const {
         throw CheckFailure(QString("%1的库存不够，还缺%2%3！")
                                .arg(drug, ShortestNumber(line.number("SL")), line.text("JLDW")),
                            goods.quantity, batches_.whereTyped(line));
-    if (!batch.isEmpty() && mode == SaveMode::BeforeAudit && line.integer("YXQX") > 0 && line.isEmpty("YXQZ"))
+    if (!batch.isEmpty() && mode == SaveMode::BeforeAudit && lacksStockedExpiry(line))
         throw CheckFailure(drug + "的批号[" + batch + "]没有库存，或库存中没有它的有效期！", "SCPH",
                            lines.positionOf(line));
 }

@@ -4,6 +4,19 @@
 #include "core/rules/lines.h"
 #include "documents/rowsbykey.h"
 
+// What no stock is kept of doesn't expire, whatever its record says.
+static bool lacksExpiry(const RowView& line) {
+    return line.integer("YXQX") > 0 && line.isEmpty("YXQZ") && line.text("CB") != "N";
+}
+
+bool lacksStockedExpiry(const RowView& line) {
+    return lacksExpiry(line) &&
+           !FormDM->MainConnection
+                ->value("select 1 from KC_KCDTB where YPBM = ? and SCPH = ? and YXQZ is null limit 1",
+                        {line.text("YPBM"), line.text("SCPH")})
+                .isValid();
+}
+
 namespace {
 
 struct Demand {
@@ -14,7 +27,9 @@ struct Demand {
 Demand demandOf(LinePart part, const RowView& line) {
     switch (part) {
     case LinePart::Expiry:
-        return {line.integer("YXQX") > 0 && line.isEmpty("YXQZ"), "YXQZ", "有效期至"};
+        return {lacksExpiry(line), "YXQZ", "有效期至"};
+    case LinePart::StockedExpiry:
+        return {lacksStockedExpiry(line), "YXQZ", "有效期至"};
     case LinePart::Batch:
         return {line.text("CB") == "A" && line.isEmpty("SCPH"), "SCPH", "生产批号"};
     case LinePart::Codes:

@@ -3,7 +3,11 @@
 
 // What holds for a line that brings a batch into the stock, whether it is bought or was there at the start.
 
-enum class LinePart { Expiry, Batch, Codes, Quantity, Storehouse };
+// Whether a line of goods that are there, or were sold from there, lacks its expiry date. A batch that lies
+// without one came before its drug had a shelf life.
+bool lacksStockedExpiry(const RowView& line);
+
+enum class LinePart { Expiry, StockedExpiry, Batch, Codes, Quantity, Storehouse };
 // Refuses a line, also an outgoing one, for the first of these that its drug needs and that it lacks.
 void requireParts(const Dataset& lines, const RowView& line, std::initializer_list<LinePart> parts);
 

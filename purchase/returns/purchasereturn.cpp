@@ -199,7 +199,7 @@ void PurchaseReturn::checkLine(const RowView& line, SaveMode mode) {
     // Of several faults the last one is reported.
     PurchaseDocument::checkLine(line, mode);
     using enum LinePart;
-    requireParts(lines, line, {Expiry, Codes, Batch});
+    requireParts(lines, line, {StockedExpiry, Codes, Batch});
     if (line.text("CB") != "N")
         requireParts(lines, line, {Quantity, Storehouse});
 }

@@ -332,7 +332,7 @@ void Transfer::checkLine(const RowView& line, SaveMode mode) {
     StorehouseDocument::checkLine(line, mode);
     using enum LinePart;
     if (mode == SaveMode::BeforeAudit)
-        requireParts(lines, line, {Expiry});
+        requireParts(lines, line, {StockedExpiry});
     requireParts(lines, line, {Codes, Batch, Quantity});
 }
 

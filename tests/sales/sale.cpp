@@ -72,6 +72,31 @@ TEST_P(Sales, GoodsLeaveAtTheCostThatTheyHaveByThen) {
     EXPECT_EQ(stockRow("A1", "B1").number("KCJE"), 4) << "unless that is more than all of the batch";
 }
 
+TEST_P(Sales, WhatCameWithoutAnExpiryDateIsSoldSo) {
+    stock("M1", "OLD", 1, 1, 0);
+    run->execute("update BM_YP set YXQX = 730"); // entered since; a new drug begins with it
+    for (const bool atCounter : {false, true}) {
+        Sale sale;
+        sale.options.atCounter = atCounter;
+        sale.startNew();
+        sale.enterScan("6903", asker);
+        sale.enterScan("6904", asker);
+        if (atCounter)
+            sale.head().set("XJS", sale.head().value("YJS"));
+        ASSERT_EQ(audit(sale), "");
+        SalesReturn back;
+        back.startNew();
+        back.copySale(sale.number());
+        EXPECT_EQ(audit(back), "");
+    }
+    Sale later;
+    later.startNew();
+    FormDM->AllowNegativeStock = true;
+    later.enterScan("6901", asker);
+    type(later, later.lines.current(), "SCPH", "NEXT");
+    EXPECT_EQ(audit(later), "当前行的[有效期至]还没有填写呢！") << "nobody has seen this batch";
+}
+
 TEST_P(Sales, QuantitiesTakeTheBatchesThatExpireFirst) {
     Sale sale;
     sale.startNew();

@@ -192,7 +192,9 @@ TEST_P(Payments, WhatIsForgivenIsSettledToo) {
     EXPECT_EQ(balance("YINSYE"), 40);
     ASSERT_EQ(unaudit(receipt), "");
 
-    run->becomeEmployee("0101", {}, "'SKD1''SKD2''SKD6'", "'01'");
+    run->becomeEmployee("0101", {}, "'SKD1''SKD2''SKD6''SKD7'", "'01'");
+    ASSERT_EQ(audit(receipt), "") << "written down by somebody who may";
+    ASSERT_EQ(unaudit(receipt), "");
     begin(receipt);
     type(receipt, receipt.lines.at(0), "XJS", "60");
     enter(receipt, "ZJE", 59.99);

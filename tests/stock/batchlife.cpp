@@ -166,6 +166,23 @@ TEST_P(BatchLife, KeepsTheEarlierExpiryAndEveryStop) {
     }
 }
 
+TEST_P(BatchLife, GoesOnWithoutAnExpiryDateWhenItsDrugGetsAShelfLife) {
+    run->execute("update BM_YP set YXQX = 0");
+    ASSERT_EQ(step("receive 01 9"), "");
+    run->execute("update BM_YP set YXQX = 730");
+    for (const char* text : {"sell 01 2", "return 01 1", "send 01 3", "sell 02 1", "count 01 4"})
+        EXPECT_EQ(step(text), "") << text;
+    auto& loss = start<SimpleStockDocument>("01", lossKind);
+    loss.enter("CKBM", "0101", asker);
+    auto& back = start<PurchaseReturn>("01");
+    for (GoodsDocument* document : std::initializer_list<GoodsDocument*>{&loss, &back}) {
+        enterLine(*document, 1, "LIFE", {});
+        EXPECT_EQ(audit(*document), "");
+    }
+    EXPECT_EQ(state(), "01 2 ?, 02 2 ?");
+    EXPECT_EQ(step("receive 01 1"), "当前行的[有效期至]还没有填写呢！") << "later deliveries have one";
+}
+
 TEST_P(BatchLife, AnotherExpiryDateIsAskedAbout) {
     ASSERT_EQ(step("receive 01 5 early"), "");
     auto& receipt = start<GoodsReceipt>("01");
