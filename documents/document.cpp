@@ -640,6 +640,8 @@ void Document::write(Posting posting) {
             claimSources(transaction, posting, sources);
             book({transaction, posting,
                   !audit && forgetReception(transaction.database(), header.table(), number())});
+            if (audit && kind.settledByOthers)
+                takeLateSettlements(transaction.database(), kind.code, head());
             if (!audit) {
                 forgetOldMark(transaction.database(), kind.code, head());
                 nameTaker(head()); // it may be older than that field

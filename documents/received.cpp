@@ -139,6 +139,18 @@ void Reception::settleLateComers(const QList<DocumentCopy>& copies) {
     }
 }
 
+void takeLateSettlements(Database& database, const QString& kind, const Row& header) {
+    // Nobody can have settled what was never audited. Income may have been unaudited with its settlements.
+    if (header.isEmpty("SHR") || header.number("EJS") != header.number("XJS"))
+        return;
+    const double amount = settledAmounts(database, kind, {header.value("ID")})
+                              .value(keyText({header.value("ID"), header.value("DWBM")}));
+    if (amount == 0)
+        return;
+    header.set("EJS", header.number("EJS") + amount);
+    header.set("WJS", header.number("WJS") - amount);
+}
+
 bool Reception::bookNews(const RowView& header) {
     return document_ && document_->bookNews(booking_, header);
 }

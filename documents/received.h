@@ -42,6 +42,9 @@ private:
     std::unique_ptr<Document> document_; // none for a kind that is only copied
 };
 
+// For a document that is audited again: what stores' receipts have settled of it since its unaudit.
+void takeLateSettlements(Database& database, const QString& kind, const Row& header);
+
 // Whether another account set has audited it.
 bool isReceived(Database& database, const QString& headerTable, const QString& number);
 

@@ -244,10 +244,13 @@ void postSettlement(const Booking& booking, const RowView& header, const Dataset
         if (booking.isReceived &&
             !(row.has("WJS") && keyText({row.value("DWBM")}) == keyText({header.value("DWBM")})))
             continue;
-        // The balances hold nothing of an unaudited document, so nothing can be given back to it either.
-        const bool mayWait = booking.isReceived && booking.isAudit();
-        if (!row || (!mayWait && !isAudited(booking.database(), row)))
+        // The balances hold nothing of an unaudited document, so nothing can be given back to it either. What
+        // a store's receipt settles of it counts once it is audited again.
+        if (!row || !isAudited(booking.database(), row)) {
+            if (row && booking.isReceived && booking.isAudit())
+                continue;
             throw missingDocument(lines.at(i), i, "XJS");
+        }
         if (guarded && keyText({row.value("DWBM")}) != keyText({header.value("DWBM")}))
             throw CheckFailure("当前行的单据[" + lines.at(i).text("DJID") + "]已不属于该往来单位！", "XJS",
                                i);

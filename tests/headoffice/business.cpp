@@ -263,6 +263,25 @@ TEST_P(StoresBusiness, WhatSettlesAnIncomeIsTakenBackBeforeIt) {
     EXPECT_EQ(there(owed), "90");
 }
 
+TEST_P(StoresBusiness, WhatAStoreReceivesForADocumentThatWasTakenBackCountsAtItsNextAudit) {
+    office->database->execute("insert into KC_KCDTB (BMBM, CKBM, YPBM, SCPH, KCSL, KYSL, KCJE) "
+                              "values ('01', '0101', 'A1', 'B1', 9, 9, 72)");
+    addSale("S1", "K1");
+    EXPECT_EQ(office->upload(request()), "");
+    EXPECT_EQ(office->unaudit("XSD_ZB", "S1"), "");
+    add("SKD_ZB", "'ID':'P1','DWBM':'K1','ZJE':10,'YSE':10");
+    add("SKD_MX", "'ID':'P1','XH':1,'DJLX':'XSD','DJID':'S1','XJS':10");
+    EXPECT_TRUE(office->upload(request()).contains("总店已取消审核"));
+    office->work([] {
+        Sale sale;
+        sale.open("S1");
+        sale.write(Posting::Audit);
+    });
+    EXPECT_EQ(there("select EJS, WJS from XSD_ZB"), "10 2");
+    EXPECT_EQ(there("select YINSYE from BM_WLDW where BM = 'K1'"), "2");
+    EXPECT_EQ(office->unaudit("XSD_ZB", "S1"), "该单已有其它相关结算记录，不能取消审核！");
+}
+
 TEST_P(StoresBusiness, AFileMakesUpForOneThatNobodyReceived) {
     EXPECT_EQ(office->receiveByFile(request()), "");
     addSale("LATE", "K1");
