@@ -124,10 +124,12 @@ bool DepartmentDocument::setDepartment(const QString& department) {
 }
 
 void DepartmentDocument::followDepartment() {
-    if (std::exchange(followed_, department()) == department())
+    const QString before = std::exchange(followed_, department());
+    if (before == department())
         return;
     departmentChanged();
-    renewLines();
+    if (OwningDeptCode(before) != stockDepartment()) // sections share their shop's goods and prices
+        renewLines();
 }
 
 void DepartmentDocument::departmentChanged() {

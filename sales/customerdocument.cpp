@@ -25,6 +25,11 @@ double CustomerDocument::typedDiscount() const {
     return typed != 0 ? typed : 100;
 }
 
+// Where the price is what a drug is sold at, only a discount that was typed lowers it.
+static bool tracksListPrice() {
+    return lineRules().salesPriceField.startsWith("YJ");
+}
+
 void CustomerDocument::fieldChanged(const QString& field) {
     GoodsDocument::fieldChanged(field);
     if (field != "ZDZK")
@@ -32,9 +37,12 @@ void CustomerDocument::fieldChanged(const QString& field) {
     if (head().number("ZDZK") == 0) // is none
         head().set("ZDZK", 100);
     discount_ = head().number("ZDZK");
+    if (discount_ == 100) // the customer's own holds again
+        applyPriceLevel();
+    const double percent = tracksListPrice() ? discount_ : head().number("ZDZK");
     forPricedLines([&](const Row& line) {
         if (line.flag("DZ"))
-            line.set("ZK", discount_);
+            line.set("ZK", percent);
         refuse(CalcLineFromTrackedPrice("ZK_XS", line, lineRules()));
         if (isMember() && snapped(usualAmount(line) - line.number("HJ")) < 0)
             priceLine(line);
@@ -115,9 +123,7 @@ double CustomerDocument::usualAmount(const RowView& line) const {
 void CustomerDocument::takePrice(const Row& line, const SellingPrices& prices, const QString& column,
                                  double discount) const {
     using Price = SellingPrices::Price;
-    const bool isDiscounted = prices.allows("DZ_FLAG"),
-               isListPrice = lineRules().salesPriceField.startsWith("YJ");
-    // Where the price is what a drug is sold at, only a discount that was typed lowers it.
+    const bool isDiscounted = prices.allows("DZ_FLAG"), isListPrice = tracksListPrice();
     const auto percentOf = [&](const Price& price, double discount) {
         return !isDiscounted || price.isPromotion ? 100 : isListPrice ? discount : typedDiscount();
     };

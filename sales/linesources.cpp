@@ -27,9 +27,11 @@ void Sale::takeCustomerOf(const QString& order, Asker& asker) {
         if (!enterPartner(customer, false, asker))
             throw Failure("已取消！");
     }
-    if (!hasLines() && mayChange(head().column("LX"))) {
+    // Whoever delivers it needn't be allowed to choose.
+    if (const QString type = found.at(0).text("LX"); !hasLines() && type != head().text("LX")) {
         const QString usual = options.type;
-        enter("LX", found.at(0).text("LX"), asker);
+        head().set("LX", type);
+        fieldChanged("LX");
         options.type = usual;
     }
 }
@@ -49,6 +51,8 @@ void Sale::copyLines(const QString& code, const QString& number, Asker& asker) {
             return placeQuantity(line, count, saleableBatches(line));
         }
         line.copyFrom(original, {"ZP", "DZ", "JF", "YJ", "YJ_HS", "ZK", "RT", "DJ", "DJ_HS", "DJ_LSJ"});
+        if (isOrder) // what was allowed when it was agreed
+            line.set("DJ_ZDJ", original.value("DJ_ZDJ"));
         if (wanted == original.number("SL"))
             placeAgreed(line, count, saleableBatches(line), original);
         else

@@ -457,23 +457,26 @@ bool Sale::raiseRepeated(const QString& drug, DrugEntry entry, const Pack& pack,
     return false;
 }
 
+// Of the promotions that run today, the department's own goes before that of all.
+static QString promotionOf(const QString& drug, const QString& department, const Dataset& schemes) {
+    const Dataset joined =
+        FormDM->MainConnection->select("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
+                                       "order by case BMBM when 'ALL' then 1 else 0 end, ZPCX desc",
+                                       {drug, department}, "YP_ZPCX");
+    for (int i = 0; i < joined.count(); ++i)
+        if (schemes.find({{"BM", joined.at(i).text("ZPCX")}}))
+            return joined.at(i).text("ZPCX");
+    return {};
+}
+
 void Sale::describe(const Row& line, const RowView& drug) const {
     SalesDocument::describe(line, drug);
     line.copyFrom(drug, {"JXQX", "XGSL", "YXFL", "TSFL", "YPLX"});
     line.set("KB", drug.text("KB_FLAG"));
     line.set("DJ_LSJ", drug.value("LSJ"));
     line.set("DJ_ZDJ", drug.value("ZDJ"));
-    line.set("ZPCX", "");
-    if (schemes_.isEmpty() || isKnownWithout(drug, "InScheme"))
-        return;
-    // Of the promotions that run today, the department's own goes before that of all.
-    const Dataset joined =
-        FormDM->MainConnection->select("select ZPCX from YP_ZPCX where YPBM = ? and BMBM in ('ALL', ?) "
-                                       "order by case BMBM when 'ALL' then 1 else 0 end, ZPCX desc",
-                                       {drug.text("BM"), stockDepartment()}, "YP_ZPCX");
-    for (int i = 0; i < joined.count() && line.isEmpty("ZPCX"); ++i)
-        if (schemes_.find({{"BM", joined.at(i).text("ZPCX")}}))
-            line.set("ZPCX", joined.at(i).text("ZPCX"));
+    const bool joinsNone = schemes_.isEmpty() || isKnownWithout(drug, "InScheme");
+    line.set("ZPCX", joinsNone ? QString() : promotionOf(drug.text("BM"), stockDepartment(), schemes_));
 }
 
 // By all lines that have the same in a field. Who brings something back may have no more for that.
@@ -620,8 +623,10 @@ Document::Entry Sale::enterCell(const Row& line, const QString& field, const QSt
 }
 
 void Sale::cellChanged(const Row& line, const QString& field) {
-    if (field == "ZP") // what somebody gives away belongs to no promotion
-        line.set("ZPCX", "");
+    if (field == "ZP") // what somebody gives away belongs to no promotion, nor does what was copied
+        line.set("ZPCX", line.flag("ZP") || !line.isEmpty("LYID")
+                             ? QString()
+                             : promotionOf(line.text("YPBM"), stockDepartment(), schemes_));
     SalesDocument::cellChanged(line, field);
     if (field != "CKBM")
         return;
@@ -652,7 +657,7 @@ void Sale::recalculateTotals() {
     double listValue = 0;
     for (int i = 0; i < lines.count(); ++i)
         listValue += RoundMoney(lines.at(i).number("DJ_LSJ") * lines.at(i).number("SL"));
-    head().set("YHE", RoundMoney(listValue - lines.sum("JE")));
+    head().set("YHE", RoundMoney(listValue - lines.sum(typedAmount()))); // list prices are typed alike
 }
 
 // --- batches
@@ -767,9 +772,9 @@ void Sale::discountOrdered() {
         if (ordered.isEmpty())
             continue;
         line.copyFrom(ordered.at(0), {"YJ", "YJ_HS", "ZK", "DJ", "DJ_HS"});
-        const bool isLower = line.flag("DZ") && discount_ < line.number("ZK");
+        const bool isLower = line.flag("DZ") && typedDiscount() < line.number("ZK");
         if (isLower)
-            line.set("ZK", discount_);
+            line.set("ZK", typedDiscount());
         refuse(isLower ? CalcLineFromTrackedPrice("ZK_XS", line, lineRules()) : priceQuantity(line));
     }
     allLinesChanged();
@@ -984,8 +989,9 @@ QString Sale::actionName(Posting posting) const {
 }
 
 // A typed amount makes a price of its own; one that follows from the price is only rounded.
-static double soldAt(const RowView& line) {
-    const double price = line.number("DJ"), quantity = line.number("SL"), amount = line.number("JE");
+static double soldAt(const RowView& line, const QString& priceField, const QString& amountField) {
+    const double price = line.number(priceField), quantity = line.number("SL"),
+                 amount = line.number(amountField);
     const bool isLower = quantity > 0 && amount < RoundDecimals(FormDM->AmountDecimals, price * quantity);
     return isLower ? std::min(price, RoundDecimals(FormDM->PriceDecimals, amount / quantity)) : price;
 }
@@ -1004,8 +1010,10 @@ QList<StockMove> Sale::stockMoves(const RowView& line) const {
     move.question = options.atCounter ? "，您确信要落单吗？" : "，您确信要销售吗？";
     if (line.flag("ZP"))
         return {move};
-    move.price = soldAt(line);
-    move.lowestPrice = line.number("DJ_ZDJ");
+    move.price = soldAt(line, "DJ", "JE");
+    // Like the other prices of a drug, the lowest one is with tax where those are.
+    if (const double lowest = line.number("DJ_ZDJ"); soldAt(line, typedPrice(), typedAmount()) < lowest)
+        move.lowestPrice = lowest;
     move.loss = !hasOtherRight("CanLowPrice") ? StockMove::Loss::Refused
                 : FormDM->WarnBelowCost       ? StockMove::Loss::Asked
                                               : StockMove::Loss::Allowed;

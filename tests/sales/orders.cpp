@@ -192,6 +192,25 @@ TEST_P(Orders, WhatIsFreeIsAsMuchAsWasPromised) {
     EXPECT_EQ(state(order), "0 0: 4 2");
 }
 
+TEST_P(Orders, AreDeliveredAsTheyWereMadeWhoeverDeliversThem) {
+    run->execute("update BM_YP set YPLX = '处方药' where BM = 'A2'");
+    run->execute("update GG_XTBL set CF_NEED = 'T'");
+    FormDM->Renew();
+    SalesOrder order;
+    order.startNew();
+    order.enter("LX", "批发", asker);
+    order.enterPartner("20001", false, asker);
+    order.enterScan("6902", asker);
+    ASSERT_EQ(audit(order), "");
+    run->execute("update BM_YP set ZDJ = 99 where BM = 'A2'");
+    run->becomeEmployee("0007", {}, "'XSD1','XSD2','XSD6'", "'01'");
+    Sale sale;
+    fill(sale, {});
+    sale.copyLines("XDD", order.number(), asker);
+    EXPECT_EQ(sale.head().text("LX"), "批发");
+    EXPECT_EQ(audit(sale), "");
+}
+
 TEST_P(Orders, WhatIsReservedIsSoldToOthersAfterAQuestion) {
     SalesOrder order;
     fill(order, {7});

@@ -108,6 +108,17 @@ TEST_P(Promotions, WhatComesWithADrugFollowsIt) {
     }
 }
 
+TEST_P(Promotions, ADrugThatIsPaidForAfterAllHasItsPromotionBack) {
+    promote("M1", "MZSL=2 ZSJE=1");
+    Sale sale;
+    sale.startNew();
+    scan(sale, {"6903", "+2"});
+    for (const auto& [isFree, due] : {std::pair("T", 0), {"F", 3}}) {
+        type(sale, sale.lines.at(0), "ZP", isFree);
+        EXPECT_EQ(sale.head().number("YJS"), due);
+    }
+}
+
 TEST_P(Promotions, ACustomerMayLeaveAGift) {
     promote("M1", "MZSL=2 ZPBM=A1 ZPSL=1");
     Sale sale;

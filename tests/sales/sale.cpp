@@ -325,6 +325,9 @@ TEST_P(Sales, WhatWasAgreedIsRememberedOfWhoeverIsKnown) {
         sale.enterPartner(customer, false, asker);
         sale.enterDrug("N1", DrugEntry::Picked, asker);
         type(sale, sale.lines.at(0), "DJ", "2");
+        sale.appendLine();
+        sale.enterDrug("N1", DrugEntry::Picked, asker);
+        type(sale, sale.lines.at(1), "ZP", "T"); // a free one says nothing about the price
         ASSERT_EQ(audit(sale), "");
         sale.startNew();
         sale.options.lastPrices = true;
@@ -332,6 +335,46 @@ TEST_P(Sales, WhatWasAgreedIsRememberedOfWhoeverIsKnown) {
         sale.enterDrug("N1", DrugEntry::Picked, asker);
         EXPECT_EQ(sale.head().number("ZHJ"), next) << customer;
     }
+}
+
+TEST_P(Sales, TheMembersOwnDiscountOutlastsOneThatIsTakenBack) {
+    for (const char* price : {"YJ", "YJ_HS", "DJ"}) {
+        FormDM->SalesPriceField = price;
+        Sale sale;
+        sale.startNew();
+        sale.enterPartner("30001", false, asker);
+        sale.enterScan("6901", asker);
+        const double due = sale.head().number("YJS");
+        sale.enter("ZDZK", "80", asker);
+        EXPECT_EQ(sale.head().number("YJS"), 8) << price;
+        sale.enter("ZDZK", "100", asker);
+        EXPECT_EQ(sale.head().number("YJS"), due) << price;
+    }
+}
+
+TEST_P(Sales, ASectionSellsAtThePricesOfItsShop) {
+    run->execute("insert into BM_BM (BM, MC, FL, LX) values ('0101', '诊室', '01', '科室')");
+    Sale sale;
+    sale.startNew();
+    sale.enterScan("6901", asker);
+    type(sale, sale.lines.at(0), "DJ", "5");
+    for (const char* department : {"0101", "01"}) {
+        sale.enter("BMBM", department, asker);
+        EXPECT_EQ(sale.head().text("BMBM"), department);
+        EXPECT_EQ(sale.head().number("ZHJ"), 5) << department;
+    }
+}
+
+TEST_P(Sales, TheLowestPriceIsWithTaxWhereTheOthersAre) {
+    for (const char* price : {"YJ", "YJ_HS"})
+        for (const double lowest : {11.5, 12.5}) {
+            FormDM->SalesPriceField = price;
+            run->execute("update BM_YP set RT = 13, ZDJ = ? where BM = 'A1'", {lowest});
+            Sale sale;
+            sale.startNew();
+            sale.enterScan("6901", asker); // for 12
+            EXPECT_EQ(audit(sale), lowest < 12 ? "" : "当前行药品的售价低于最低售价(12.5)！") << price;
+        }
 }
 
 TEST_P(Sales, CashIsNotTakenFromACardThatIsShownLater) {
