@@ -14,14 +14,14 @@ QTime timeOf(const RowView& shift, bool isEnd) {
     return readTime(shift.text(isEnd ? "XBSJ" : "SBSJ"));
 }
 
-// How long after the shift's beginning or end it is. One over midnight has that on two days: the nearer
-// counts.
+// How long after the shift's beginning or end it is. These come every day: who is more than eight hours early
+// is late for the one before, and nobody leaves a shift that hasn't begun.
 int secondsAfter(const RowView& shift, bool isEnd, const QTime& time) {
-    constexpr int day = 24 * 60 * 60;
+    constexpr int hour = 60 * 60, day = 24 * hour;
+    const int length = (timeOf(shift, false).secsTo(timeOf(shift, true)) + day - 1) % day + 1;
+    const int before = isEnd ? std::min(length, 16 * hour) : 8 * hour;
     const int seconds = timeOf(shift, isEnd).secsTo(time);
-    if (timeOf(shift, false) < timeOf(shift, true) || std::abs(seconds) <= day / 2)
-        return seconds;
-    return seconds > 0 ? seconds - day : seconds + day;
+    return seconds < -before ? seconds + day : seconds >= day - before ? seconds - day : seconds;
 }
 
 // Writes the status and how far from the due time it was; answers the message.
@@ -118,7 +118,9 @@ QString recordSign(const Sign& sign, const QDateTime& now) {
     describe(record, sign, shift, now);
     QString message;
     if (sign.kind == Sign::Present) {
-        message = judge(record, sign.isEnd, secondsAfter(shift, sign.isEnd, now.time()));
+        const int seconds = secondsAfter(shift, sign.isEnd, now.time());
+        record.set("RQ", now.addSecs(-seconds).date()); // else two of one day could be those of two shifts
+        message = judge(record, sign.isEnd, seconds);
     } else {
         record.set("QDZT", sign.kind == Sign::Absent ? "旷工" : "请假");
         message = record.text("QDZT") + "登记成功！";

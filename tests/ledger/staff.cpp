@@ -110,6 +110,22 @@ TEST_P(Staff, ItemsKeepTheirColumnsAndTaxGoesToTheEvenCent) {
     EXPECT_EQ(refusalOf([&] { brackets.save(); }), "[税率]不能小于零！");
 }
 
+TEST_P(Staff, AShiftMayBeginOrEndAtMidnight) {
+    run->execute("insert into KQ_BC (BM, SBSJ, XBSJ) values ('1', '00:00', '08:00'), ('2', '08:00', "
+                 "'16:00'), ('3', '16:00', '00:00'), ('4', '08:00', '08:00')");
+    EXPECT_EQ(Shifts().nearest({23, 55}, false), "1");
+    const std::tuple<const char*, bool, QTime, QString> cases[] = {
+        {"1", false, {23, 55}, "恭喜您按时上班！0小时5分！"},
+        {"2", true, {0, 30}, "辛苦了，您加班时间为8小时30分！"},
+        {"2", false, {21, 0}, "不好意思，您迟到13小时0分！"},
+        {"3", true, {0, 5}, "恭喜您按时下班！0小时5分！"},
+        {"3", true, {23, 59}, "不好意思，您早退0小时1分！"},
+        {"4", false, {7, 50}, "恭喜您按时上班！0小时10分！"},
+        {"4", true, {8, 10}, "恭喜您按时下班！0小时10分！"}};
+    for (const auto& [shift, isEnd, time, said] : cases)
+        EXPECT_EQ(recordSign({"admin", shift, isEnd}, {february, time}), "签到成功！\n\n" + said);
+}
+
 TEST_P(Staff, ASignIsJudgedByItsShiftAndTakenOnce) {
     run->execute(
         "insert into KQ_BC (BM, SBSJ, XBSJ) values ('1', '08:00', '17:30'), ('2', '14:00', '21:00')");
