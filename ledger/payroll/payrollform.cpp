@@ -1,5 +1,6 @@
 #include "ledger/payroll/payrollform.h"
 
+#include "core/print/layouts.h"
 #include "core/print/printing.h"
 #include "core/print/tableprint.h"
 #include "core/rules/context.h"
@@ -333,14 +334,18 @@ QString TFormGZ_Main::title() const {
 }
 
 Report TFormGZ_Main::report() const {
-    Report report{
-        .title = "《工资花名册》", .header = sheet_.header, .lines = sheet_.lines, .sumField = "SFGZ"};
-    report.value = [month = sheet_.month()](const QString& name, const RowView&) -> std::optional<QVariant> {
-        if (name == "年度" || name == "月份")
-            return month.toString(name == "年度" ? "yyyy" : "M");
-        return {};
-    };
-    return report;
+    const QMap<QString, QVariant> values{{"年度", sheet_.month().toString("yyyy")},
+                                         {"月份", sheet_.month().toString("M")},
+                                         {searchedFor, sheet_.month().toString("yyyy年M月")}};
+    return {.title = "《工资花名册》",
+            .header = sheet_.header,
+            .lines = sheet_.lines,
+            .sumField = "SFGZ",
+            .value = [values](const QString& name, const RowView&) -> std::optional<QVariant> {
+                return values.contains(name) ? std::optional(values[name]) : std::nullopt;
+            },
+            .names = values.keys(),
+            .sums = sheet_.amountFields()};
 }
 
 void TFormGZ_Main::print() {

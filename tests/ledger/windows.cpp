@@ -4,11 +4,14 @@
 #include "ledger/books/accountreports.h"
 #include "ledger/books/voucherform.h"
 #include "ledger/books/vouchergeneratorform.h"
+#include "ledger/payroll/payrollform.h"
 #include "masterdata/dialogs.h"
 #include "tests/support/documents/windowtest.h"
 #include "tests/support/pickers.h"
 
+#include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTimer>
 #include <QTreeWidget>
 
 namespace {
@@ -150,6 +153,19 @@ TEST_P(LedgerWindows, ALedgerShowsTheAccountChosenInTheTree) {
     tree->setCurrentItem(tree->topLevelItem(0)->child(0));
     EXPECT_EQ(form.request().value("FZBM"), "") << "another account, another item";
     EXPECT_EQ(form.rows().count(), 0) << "nor the rows of the one before";
+}
+
+TEST_P(LedgerWindows, AFormatOfWagesBeginsWithTheirMonthAndSums) {
+    TFormGZ_Main form(nullptr);
+    QString proposed;
+    QTimer::singleShot(0, [&] {
+        QWidget* designer = QApplication::activeModalWidget();
+        proposed = designer->findChild<QPlainTextEdit*>("MemoText")->toPlainText();
+        designer->close();
+    });
+    form.findChild<QAction*>("tbPrintFormat")->trigger();
+    for (const char* part : {"{{查询条件}}", "员工编码", "total=\"SUM.SFGZ\""})
+        EXPECT_TRUE(proposed.contains(part)) << part;
 }
 
 } // namespace
