@@ -121,14 +121,14 @@ void memberChanged(const Row& member, const QString& field) {
 }
 
 void pushLevelTerms(const Dataset& levels) {
-    QStringList assignments;
+    QStringList assignments{"SJ_FLAG = ?"};
     for (const auto& [his, its] : terms)
         assignments << QString(his) + " = ?";
     FormDM->MainConnection->write([&](Transaction& transaction) {
         for (int i = 0; i < levels.count(); ++i) {
             if (levels.at(i).isEmpty("BM")) // it would stand for all partners without a level
                 continue;
-            QVariantList values;
+            QVariantList values{levels.at(i).value("SJ_FLAG")};
             for (const auto& [his, its] : terms)
                 values << levels.at(i).value(its);
             transaction.database().execute("update BM_WLDW set " + assignments.join(", ") + " where HYJB = ?",

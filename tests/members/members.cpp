@@ -212,6 +212,15 @@ TEST_P(Members, ACardIsNumberedLikeItsMemberUntilItHasANumber) {
     EXPECT_EQ(second.issued, "3090003");
 }
 
+TEST_P(Members, ALevelGivesItsMembersAllItsTerms) {
+    run->execute("update BM_WLDW set SJ_FLAG = 'T' where BM = '3090001'");
+    Dataset levels;
+    levels.open(*FormDM->MainConnection, "BM_HYJB", "BM = '9'");
+    levels.at(0).set("SJ_FLAG", "F");
+    pushLevelTerms(levels);
+    EXPECT_EQ(figures("SYJG, SYZK, SB_FLAG, SJ_FLAG"), "会员价 90 T F");
+}
+
 TEST_P(Members, BirthdaysCountInEitherCalendar) {
     const QDate newYear(2024, 2, 10), shortFebruary(2025, 2, 28), leapYear(2024, 2, 28);
     const QDate lastOfYear(2025, 1, 28); // whose twelfth lunar month has 29 days
