@@ -156,19 +156,25 @@ Consumption consumptionOf(const QString& customer) {
         "select M.KXLX, M.YJS, M.EJS, M.WJS from QCWLD_MX M join QCWLD_ZB Z on Z.ID = M.ID "
         "where M.DWBM = ? and Z.SH = 'T'",
         {customer}, "QCWLD_MX");
-    const auto line = [&](const QString& caption, const QString& kind, const char* field, const char* moved,
-                          const char* taken = "") {
+    // A member's own record also knows what he has brought along from another program.
+    const Dataset members = FormDM->MainConnection->select(
+        "select LJXF, LJJF, DXJF, SYJF, CARD_CZ, CARD_XF, CARD_YE from BM_WLDW where BM = ? and DWLX = 3",
+        {customer}, "BM_WLDW");
+    const auto line = [&](const QString& caption, const char* total, const QString& kind, const char* field,
+                          const char* moved, const char* taken = "") {
         opening.setFilter([&](const RowView& row) { return row.text("KXLX") == kind; });
-        const double now = since[moved] - since[taken];
-        return summary(caption, opening.sum(field) + sums[moved] - sums[taken] - now, now);
+        const double now = since[moved] - since[taken],
+                     all = members.isEmpty() ? opening.sum(field) + sums[moved] - sums[taken]
+                                             : members.at(0).number(total);
+        return summary(caption, all - now, now);
     };
-    record.bought = line("累计消费：", "累计消费", "WJS", "YJS");
-    record.points = {line("累计积分：", "会员积分", "YJS", "BCJF"),
-                     line("兑现积分：", "会员积分", "EJS", "DXJF"),
-                     line("剩余积分：", "会员积分", "WJS", "BCJF", "DXJF")};
-    record.storedValue = {line("累计充值：", "会员充值", "YJS", "CZJE"),
-                          line("累计消费：", "会员充值", "EJS", "CARD_XF"),
-                          line("当前余额：", "会员充值", "WJS", "CZJE", "CARD_XF")};
+    record.bought = line("累计消费：", "LJXF", "累计消费", "WJS", "YJS");
+    record.points = {line("累计积分：", "LJJF", "会员积分", "YJS", "BCJF"),
+                     line("兑现积分：", "DXJF", "会员积分", "EJS", "DXJF"),
+                     line("剩余积分：", "SYJF", "会员积分", "WJS", "BCJF", "DXJF")};
+    record.storedValue = {line("累计充值：", "CARD_CZ", "会员充值", "YJS", "CZJE"),
+                          line("累计消费：", "CARD_XF", "会员充值", "EJS", "CARD_XF"),
+                          line("当前余额：", "CARD_YE", "会员充值", "WJS", "CZJE", "CARD_XF")};
     return record;
 }
 

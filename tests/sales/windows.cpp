@@ -164,6 +164,7 @@ TEST_P(SalesWindows, AMembersRecordTellsThisYearFromWhatWasBefore) {
     add("CZD_ZB", "C2", 0, "HJ", 100);
     add("DFD_ZB", "D1", 0, "DXJF", 40);
     add("XSD_ZB", "S1", 0, "CZJE", 30);
+    run->execute("update BM_WLDW set CARD_YE = 370 where BM = '30001'");
     EXPECT_EQ(consumptionOf("30001").documents.count(), 5);
     EXPECT_EQ(consumptionOf("30001").storedValue.last(),
               "当前余额：    370.00  (上年结转    300.00 + 本年发生     70.00)");
@@ -171,10 +172,11 @@ TEST_P(SalesWindows, AMembersRecordTellsThisYearFromWhatWasBefore) {
     run->execute("insert into QCWLD_ZB (ID, RQ, SH) values ('Q1', ?, 'T')", {at(0)});
     run->execute("insert into QCWLD_MX (ID, XH, DWBM, KXLX, YJS, EJS, WJS) values ('Q1', 1, '30001', "
                  "'会员充值', 300, 50, 250)");
+    run->execute("update BM_WLDW set CARD_YE = 650, SYJF = -40 where BM = '30001'"); // 30 were imported
     const Consumption record = consumptionOf("30001");
     EXPECT_EQ(record.documents.count(), 5);
     EXPECT_EQ(record.documents.at(4).number("CARD_XF"), 30);
-    EXPECT_EQ(record.storedValue.last(), "当前余额：    620.00  (上年结转    550.00 + 本年发生     70.00)");
+    EXPECT_EQ(record.storedValue.last(), "当前余额：    650.00  (上年结转    580.00 + 本年发生     70.00)");
     EXPECT_EQ(record.points.last(), "剩余积分：    -40.00  (上年结转      0.00 + 本年发生    -40.00)");
 }
 
