@@ -50,7 +50,9 @@ void Sale::opened() {
     if (!isNew())
         stored_[QString()] = boughtOf({});
     const double earned = head().isEmpty("SHR") ? 0 : pointsEarned(paidInKind());
-    soldMultiple_ = earned > 0 ? head().number("BCJF") / earned : 0;
+    soldMultiple_.reset();
+    if (earned > 0)
+        soldMultiple_ = head().number("BCJF") / earned;
     markup_ =
         head().isEmpty("ID_CFD")
             ? 0
@@ -77,12 +79,12 @@ void Sale::takePartner(const RowView& customer) {
     SalesDocument::takePartner(customer);
     stored_.clear();
     if (former != customer.text("BM"))
-        soldMultiple_ = 0;
+        soldMultiple_.reset();
     if (isNamed)
         keepAgreed(told, discount);
     for (int i = 0; i < settlement.count() && former != customer.text("BM"); ++i)
         if (const int kind = settlement.at(i).integer("LX");
-            options.atCounter && (kind == PaidBy::StoredValue || kind == PaidBy::Points))
+            kind == PaidBy::StoredValue || kind == PaidBy::Points)
             settlement.at(i).set("YJSJE", QVariant()); // another one's
     if (options.atCounter && !settlement.isEmpty())
         SalePayment(*this).abandon();
@@ -191,8 +193,8 @@ double Sale::usualDiscount() const {
 
 // The day's multiple replaces the member's own. A correction keeps that of the sale.
 double Sale::pointsMultiple() const {
-    if (soldMultiple_ > 0)
-        return soldMultiple_;
+    if (soldMultiple_)
+        return *soldMultiple_;
     return discountDay_.pointsMultiple != 1 ? discountDay_.pointsMultiple : SalesDocument::pointsMultiple();
 }
 
@@ -290,6 +292,16 @@ void Sale::keepPaid(double due) {
         head().set(sum, settlement.sum(sum));
     head().set("XJS", settlement.sum("JSJE"));
     PaymentLines::openAmountChanged();
+}
+
+bool Sale::needsCard() const {
+    double value = head().number("CZJE"), points = head().number("J3");
+    for (int i = 0; i < settlement.count(); ++i)
+        if (const RowView line = settlement.at(i); line.integer("LX") == PaidBy::StoredValue)
+            value -= line.number("YJSJE");
+        else if (line.integer("LX") == PaidBy::Points)
+            points -= line.number("YJSJE");
+    return snapped(value) > 0 || snapped(points) > 0;
 }
 
 // By phone or by the medical insurance.
@@ -511,8 +523,8 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
                 .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
                        "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and M.SL > 0 "
                        "and Z.ID <> ?",
-                       {day, day.addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"),
-                        ephedrine, isNew() ? QString() : number()})
+                       {day, day.addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"), ephedrine,
+                        isNew() ? QString() : number()})
                 .toDouble();
     }
     if (snapped(now + before) <= limit)

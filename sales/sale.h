@@ -66,6 +66,7 @@ protected:
     bool isPricedByPromotion(const RowView& line) const override;
     void openAmountChanged() override;
     void methodChanged() override;
+    bool needsCard() const override;
 
     void checkHeader() override;
     void completeHeader() override;
@@ -151,7 +152,7 @@ private:
     QSet<std::pair<QString, QString>> declined_; // gifts that somebody took off the sale, with what they came
     double tiersOff_ = 0;                        // of the write-down, what promotions gave
     bool isPaidAnew_ = false;                    // since it was opened or posted
-    double soldMultiple_ = 0;                    // of the points, once it was posted
+    std::optional<double> soldMultiple_;         // of the points, once it was posted
     double markup_ = 0;                          // percent that the prescription adds to each price
     struct DiscountDay {
         double rate = 100, pointsMultiple = 1;

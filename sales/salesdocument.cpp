@@ -387,8 +387,12 @@ bool SalesDocument::askAboutStock(Asker& asker) {
     return GoodsDocument::ask(Posting::Audit, asker);
 }
 
+bool SalesDocument::needsCard() const {
+    return head().number("CZJE") > 0 || head().number("DXJF") > 0;
+}
+
 bool SalesDocument::authorize(Asker& asker) {
-    if (head().number("CZJE") <= 0 && head().number("DXJF") <= 0 && memberCard.isEmpty())
+    if (!needsCard() && memberCard.isEmpty())
         return true;
     // Without a card that was read, any of his own.
     const Dataset cards = memberCard.isEmpty()

@@ -58,6 +58,7 @@ protected:
     void completeHeader() override;
 
     // --- what sales and returns do differently
+    virtual bool needsCard() const; // what was settled by card before a correction began needs it no more
     virtual void takePaymentTerm(const RowView& customer) = 0;
     virtual double pointsMultiple() const;
     virtual double points(double paidWithoutPoints) const; // that a member gets, or gives back

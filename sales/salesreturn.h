@@ -23,6 +23,7 @@ public:
     void proposeRefund();  // of the rest, in the ways in which the copied sales were paid
     void checkSettlement() override;
     bool authorize(Asker& asker) override;
+    bool needsCard() const override { return head().isEmpty("SHR") && SalesDocument::needsCard(); }
     bool ask(Posting posting, Asker& asker) override;
     bool askAboutStock(Asker& asker) override;
 

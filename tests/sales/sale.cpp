@@ -411,6 +411,22 @@ TEST_P(Sales, ACorrectionGivesThePointsOfTheSaleToWhoeverHasRisenSince) {
     EXPECT_EQ(corrected.head().number("BCJF"), 2 * points) << "of a new sale";
 }
 
+TEST_P(Sales, WhatWasSoldWithoutPointsEarnsNoneWhenItIsCorrected) {
+    run->execute("update GG_XTBL set QCDZ_QY = 'T', QCDZ_JFBS = 0, SYRQ1 = '0123456', SYBM = '''01'''");
+    FormDM->Renew();
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    ASSERT_EQ(unaudit(sale), "");
+    run->execute("update GG_XTBL set QCDZ_QY = 'F'");
+    FormDM->Renew();
+    sale.open(sale.number());
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(sale.head().number("BCJF"), 0);
+}
+
 TEST_P(Sales, PromotionsFollowTheQuantity) {
     const QString scheme = "insert into BM_ZPCX (BM, MC, LX, QSSJ, JZSJ, MZSL, ZSSL, MZJE, ZSJE, JE1, ZS1) "
                            "values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
@@ -774,6 +790,39 @@ TEST_P(Sales, AMembersCardPaysWithItsPasswordOnly) {
     EXPECT_THROW(sale.authorize(cashier), Failure);
     cashier.typed = "12";
     EXPECT_TRUE(sale.authorize(cashier));
+}
+
+TEST_P(Sales, WhatACardHasPaidIsCorrectedWithoutIt) {
+    run->execute("insert into BM_WLDW (BM, MC, DWLX, CARD_YE, YUSYE) values ('30002', '李四', 3, 50, 50)");
+    run->execute("insert into HY_CARD (CARD, KHBM, STATE) values ('C1', '30001', '在用'), ('C2', '30002', "
+                 "'挂失')");
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    sale.enter("JSFSBM", run->value("select BM from BM_JSFS where LX = 2").toString(), asker);
+    sale.enter("SK", "5", asker);
+    ASSERT_EQ(audit(sale), "");
+    SalesReturn back;
+    back.startNew();
+    back.copySale(sale.number());
+    back.enter("XJS", "5", asker);
+    ASSERT_EQ(audit(back), "");
+    run->execute("update HY_CARD set STATE = '挂失'");
+
+    ASSERT_EQ(unaudit(back), "");
+    back.open(back.number());
+    EXPECT_EQ(audit(back), "");
+    ASSERT_EQ(unaudit(back), "");
+    ASSERT_EQ(unaudit(sale), "");
+    sale.open(sale.number());
+    EXPECT_EQ(audit(sale), "");
+    ASSERT_EQ(unaudit(sale), "");
+    sale.enterPartner("30002", false, asker);
+    EXPECT_EQ(audit(sale), "该会员卡号已挂失！") << "he has agreed to nothing";
+    sale.enterPartner("30001", false, asker);
+    sale.enter("SK", "6", asker);
+    EXPECT_EQ(audit(sale), "该会员卡号已挂失！") << "more than before";
 }
 
 TEST_P(Sales, TheDailyLimitOfACorrectedSaleIsThatOfItsDay) {
