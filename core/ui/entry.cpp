@@ -3,6 +3,7 @@
 #include "core/data/failure.h"
 #include "core/data/limits.h"
 #include "core/rules/context.h"
+#include "core/rules/periods.h"
 #include "core/rules/rounding.h"
 #include "core/rules/texts.h"
 
@@ -39,11 +40,13 @@ static QDate readDay(const QString& text, bool isEndOfMonth) {
         match = together.match(plain);
     const int year = match.captured(1).toInt();
     const QDate day(year < 100 ? 2000 + year : year, match.captured(2).toInt(), match.captured(3).toInt());
-    if (match.hasMatch() && day.isValid())
+    if (match.hasMatch() && day >= theBeginning) // 1027 is a slip of the finger
         return day;
     match = month.match(plain);
     const QDate first(match.captured(1).toInt(), match.captured(2).toInt(), 1);
-    return first.isValid() && isEndOfMonth ? first.addMonths(1).addDays(-1) : first;
+    if (first < theBeginning)
+        return {};
+    return isEndOfMonth ? first.addMonths(1).addDays(-1) : first;
 }
 
 QDate readDate(const QString& text) {

@@ -65,6 +65,7 @@ TEST_F(UiProgram, TypedTextsBecomeValuesOrSayWhyNot) {
         {known("BM_YP", "MC"), "Ｂ１－７ ", "Ｂ１－７"},
         {known("BM_YG", "DLMC"), "ｌｉ ", "li"},
         {known("RKD_ZB", "RQ"), "991231", "[栏]不能晚于明年年底！"},
+        {known("RKD_ZB", "RQ"), "1027-02-03", "[栏]的值[1027-02-03]不是合法的日期！"},
         {known("RKD_MX", "YXQZ"), "991231", "2099-12-31"},
         {known("RKD_MX", "YXQZ"), "2028.05", "2028-05-31"},
         {known("RKD_MX", "SCRQ"), "2025.05", "2025-05-01"},
