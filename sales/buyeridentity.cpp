@@ -25,7 +25,8 @@ public:
         setObjectName("TFormXS_InputSFZH");
         setWindowTitle("请输入购药人信息");
         auto* form = new QFormLayout(this);
-        auto* message = new QLabel("[" + drugName + "]属于含麻黄碱等特殊复方制剂，限购" + limit + "。");
+        auto* message = new QLabel("[" + drugName + "]属于含麻黄碱等特殊复方制剂" +
+                                   (limit.isEmpty() ? "" : "，限购" + limit) + "。");
         message->setWordWrap(true);
         form->addRow(message);
         name_ = addBox(form, "Edit_XM", "姓    名：", 50);

@@ -432,7 +432,8 @@ bool Sale::admits(const RowView& drug, Asker& asker) {
     if (drug.text("TSFL") != ephedrine || !head().isEmpty("SFZH"))
         return true;
     const std::optional<Buyer> buyer = SaleAsker::of(asker).identifyBuyer(
-        head().text("DWBM"), drug.text("MC"), ShortestNumber(drug.number("XGSL")) + drug.text("JLDW"));
+        head().text("DWBM"), drug.text("MC"),
+        isRetail ? ShortestNumber(drug.number("XGSL")) + drug.text("JLDW") : QString());
     if (!buyer || buyer->name.isEmpty())
         return false;
     nameBuyer(*buyer);
@@ -500,8 +501,10 @@ double Sale::boughtWith(const RowView& line, const char* common, const char* qua
     return bought;
 }
 
-// "" unless this buyer gets more of the drug than one person may have.
+// "" unless this buyer gets more of the drug than one person may have. Whoever buys wholesale isn't one.
 QString Sale::purchaseLimitRefusal(const RowView& line) const {
+    if (head().text("LX") != "零售")
+        return {};
     if (needsPrescription(line) && !wasBooked(line)) {
         const QString refusal = prescriptionRefusal(line, line.text("YPBM"), boughtWith(line, "YPBM", "XS"));
         if (!refusal.isEmpty())
@@ -522,7 +525,7 @@ QString Sale::purchaseLimitRefusal(const RowView& line) const {
             database
                 .value("select sum(M.SL) from XSD_ZB Z, XSD_MX M where M.ID = Z.ID and Z.RQ >= ? and "
                        "Z.RQ < ? and (Z.SH = 'T' or Z.FKSJ > ?) and Z.SFZH = ? and M.TSFL = ? and M.SL > 0 "
-                       "and Z.ID <> ?",
+                       "and Z.LX = '零售' and Z.ID <> ?",
                        {day, day.addDays(1), now.addSecs(-paymentLasts), head().text("SFZH"), ephedrine,
                         isNew() ? QString() : number()})
                 .toDouble();
@@ -568,8 +571,6 @@ void Sale::enforceLimits() {
 }
 
 void Sale::checkBeforePayment() const {
-    if (head().text("LX") != "零售")
-        return;
     if (generatesPrescription())
         generationTemplate(*FormDM->MainConnection);
     // The buyer may have bought more while this sale was held.

@@ -211,6 +211,38 @@ TEST_P(Orders, AreDeliveredAsTheyWereMadeWhoeverDeliversThem) {
     EXPECT_EQ(audit(sale), "");
 }
 
+TEST_P(Orders, OnlyAPersonMayHaveNoMoreThanAPersonsLimit) {
+    for (const char* limited : {"XGSL = 2", "XGSL = 0, TSFL = '含麻黄碱类复方制剂'"}) {
+        run->execute(QString("update BM_YP set ") + limited + " where BM = 'A2'");
+        const auto begin = [&](auto& document, const char* type) {
+            document.startNew();
+            document.enter("LX", type, asker);
+            document.enterPartner("20001", false, asker);
+            document.head().set("SFZH", "110101199001011237");
+        };
+        SalesOrder order;
+        fill(order, {5});
+        order.enter("LX", "批发", asker);
+        ASSERT_EQ(audit(order), "");
+        Sale delivery, person;
+        begin(delivery, "批发");
+        delivery.copyLines("XDD", order.number(), asker);
+        EXPECT_EQ(delivery.lines.sum("SL"), 5) << limited;
+        EXPECT_EQ(audit(delivery), "");
+
+        begin(person, "零售");
+        person.enterScan("6902", asker);
+        EXPECT_EQ(refusalOf([&] { person.enterScan("+2", asker); }), "") << "he had nothing himself";
+        EXPECT_TRUE(refusalOf([&] { person.enterScan("+3", asker); }).contains("实际购买3"));
+        person.enter("LX", "批发", asker);
+        person.enterScan("+3", asker);
+        person.enter("LX", "零售", asker);
+        EXPECT_TRUE(audit(person).contains("实际购买3"));
+        ASSERT_EQ(unaudit(delivery), "");
+        ASSERT_EQ(unaudit(order), "");
+    }
+}
+
 TEST_P(Orders, WhatIsReservedIsSoldToOthersAfterAQuestion) {
     SalesOrder order;
     fill(order, {7});
