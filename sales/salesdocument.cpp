@@ -443,11 +443,10 @@ void SalesDocument::postToCustomer(const Booking& booking, const QString& balanc
         isMember() ? transaction.database().select("select * from BM_HYJB order by BM", {}, "BM_HYJB")
                    : Dataset();
     MemberSale mode = booking.isAudit() ? atAudit : atUnaudit;
-    QDate day = FormDM->BusinessDate;
-    if (booking.isReceived) {
-        mode = mode == MemberSale::Post ? MemberSale::PostUnchecked : mode;
-        day = std::max(head().date("RQ"), customer().date("ZJXFRQ"));
-    }
+    if (booking.isReceived && mode == MemberSale::Post)
+        mode = MemberSale::PostUnchecked;
+    const bool isNew = !booking.isReceived && head().isEmpty("SHR"); // nobody comes for a correction
+    const QDate day = isNew ? FormDM->BusinessDate : std::max(head().date("RQ"), customer().date("ZJXFRQ"));
     UpdateMemberOnSale(customer_.current(), head(), mode, day, levels);
     customer_.apply(transaction);
 }

@@ -411,6 +411,25 @@ TEST_P(Sales, ACorrectionGivesThePointsOfTheSaleToWhoeverHasRisenSince) {
     EXPECT_EQ(corrected.head().number("BCJF"), 2 * points) << "of a new sale";
 }
 
+TEST_P(Sales, NobodyComesForACorrection) {
+    Sale sale;
+    sale.startNew();
+    sale.enterPartner("30001", false, asker);
+    sale.enterScan("6901", asker);
+    ASSERT_EQ(audit(sale), "");
+    const auto lastVisit = [&] {
+        return run->value("select substr(cast(ZJXFRQ as text), 1, 10) from BM_WLDW where BM = '30001'")
+            .toString();
+    };
+    EXPECT_EQ(lastVisit(), today.toString(Qt::ISODate));
+    run->execute("update XSD_ZB set RQ = '2020-05-05'");
+    run->execute("update BM_WLDW set ZJXFRQ = '2020-05-05'");
+    sale.open(sale.number());
+    ASSERT_EQ(unaudit(sale), "");
+    ASSERT_EQ(audit(sale), "");
+    EXPECT_EQ(lastVisit(), "2020-05-05");
+}
+
 TEST_P(Sales, WhatWasSoldWithoutPointsEarnsNoneWhenItIsCorrected) {
     run->execute("update GG_XTBL set QCDZ_QY = 'T', QCDZ_JFBS = 0, SYRQ1 = '0123456', SYBM = '''01'''");
     FormDM->Renew();
