@@ -1,6 +1,7 @@
 #include "ledger/monthbar.h"
 
 #include "core/rules/context.h"
+#include "core/rules/periods.h"
 #include "core/ui/leaving.h"
 #include "core/ui/messages.h"
 
@@ -27,8 +28,8 @@ int readYear(const QString& text) {
     if (text.trimmed().isEmpty())
         throw Failure("请输入年度！");
     const int year = text.toInt();
-    if (year < 1000 || year > 9999)
-        throw Failure("[年度]必须是四位数的年份！");
+    if (year < theBeginning.year() || year > 9999)
+        throw Failure("[年度]不是合法的年份！");
     return year;
 }
 

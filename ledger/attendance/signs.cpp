@@ -4,6 +4,8 @@
 #include "core/ui/entry.h"
 #include "masterdata/lookup/lists.h"
 
+#include <QRegularExpression>
+
 #include <limits>
 
 namespace {
@@ -11,7 +13,8 @@ namespace {
 constexpr int overtimeMinutes = 30;
 
 QTime timeOf(const RowView& shift, bool isEnd) {
-    return readTime(shift.text(isEnd ? "XBSJ" : "SBSJ"));
+    static const QRegularExpression midnight("^24:?00$");
+    return readTime(shift.text(isEnd ? "XBSJ" : "SBSJ").replace(midnight, "00:00"));
 }
 
 // How long after the shift's beginning or end it is. These come every day: who is more than eight hours early

@@ -114,6 +114,10 @@ TEST_P(Staff, AShiftMayBeginOrEndAtMidnight) {
     run->execute("insert into KQ_BC (BM, SBSJ, XBSJ) values ('1', '00:00', '08:00'), ('2', '08:00', "
                  "'16:00'), ('3', '16:00', '00:00'), ('4', '08:00', '08:00')");
     EXPECT_EQ(Shifts().nearest({23, 55}, false), "1");
+    Shifts shifts;
+    shifts.rows.at(2).set("XBSJ", "24:00");
+    shifts.save();
+    EXPECT_EQ(shifts.rows.at(2).text("XBSJ"), "00:00");
     const std::tuple<const char*, bool, QTime, QString> cases[] = {
         {"1", false, {23, 55}, "恭喜您按时上班！0小时5分！"},
         {"2", true, {0, 30}, "辛苦了，您加班时间为8小时30分！"},
