@@ -171,7 +171,9 @@ QStringList PrintFormats::names() const {
 }
 
 QString PrintFormats::text(const QString& name) const {
-    if (!isOwn_ && !common_.text.isEmpty() && name == common_.file)
+    // Who has formats of his own may have taken this one, too, and changed it.
+    const bool isHis = isOwn_ && FormDM->PrintFormatIni.text(code_, "FileName") == name;
+    if (!isHis && !common_.text.isEmpty() && name == common_.file)
         return common_.text;
     const QString own = bareName(name).isEmpty() ? QString() : contentOf(path(name));
     return own.isEmpty() ? defaultText(name) : own;

@@ -36,7 +36,11 @@ TEST_P(Formats, WhatTheAdministratorSetsHoldsForAllWithoutFormatsOfTheirOwn) {
     EXPECT_THROW(DesignPrintFormat(nullptr, "DJ", "RKD"), Failure);
 
     becomeDesigner("0002");
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>全店</p>") << "as long as he has chosen none";
     PrintFormats own("DJ", "RKD");
+    own.save("全店.html", "<p>我改的</p>");
+    own.choose({"全店.html", "", true, 0, 0});
+    EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>我改的</p>");
     own.save("我的.html", "<p>我的</p>");
     own.choose({"我的.html", "", true, 0, 0});
     EXPECT_EQ(GetDocumentPrintFormat("RKD").text, "<p>我的</p>");
