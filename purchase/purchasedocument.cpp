@@ -311,6 +311,29 @@ void PurchaseDocument::takeImported(const Row& line, const RowView& drug) {
     priceImported(line, drug);
 }
 
+// A workbook without rates may still say how much tax the line bears. The usual rate counts as long as that
+// agrees with it, but for rounding.
+static double importedTaxRate(const RowView& line, double usual) {
+    const double quantity = line.number("SL");
+    double tolerance = 0.01;
+    const auto amountOf = [&](const char* amount, const char* price) {
+        if (!line.isEmpty(amount) || line.isEmpty(price))
+            return line.number(amount);
+        tolerance += 0.005 * quantity;
+        return quantity * line.number(price);
+    };
+    double net = amountOf("JE", "DJ"), gross = amountOf("HJ", "DJ_HS"), tax = line.number("SE");
+    if (line.isEmpty("SE") && net > 0 && gross > 0)
+        tax = gross - net;
+    else if (line.isEmpty("SE"))
+        return usual;
+    else if (net == 0)
+        net = gross - tax;
+    if (net <= 0 || tax < 0 || std::abs(net * usual / 100 - tax) <= tolerance)
+        return usual;
+    return std::round(100 * tax / net);
+}
+
 // All prices follow from the one that the workbook has, else from its total, else from the drug's. A price of
 // 0 is one, too: suppliers give boxes away.
 void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
@@ -331,7 +354,7 @@ void PurchaseDocument::priceImported(const Row& line, const RowView& drug) {
         line.set(known, expectedPrice(drug));
     line.set("ZK", discount());
     if (line.isEmpty("RT"))
-        line.set("RT", taxRateOf(drug));
+        line.set("RT", importedTaxRate(line, taxRateOf(drug)));
     refuse(CalcPurchaseLineAmounts(known, line, lineRules()));
     const bool isPriceTimesQuantity = total == 0 && !hasTax && amount == line.number("JE");
     if (!hasAmount || isPriceTimesQuantity)

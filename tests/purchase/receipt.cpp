@@ -580,7 +580,8 @@ TEST_P(Receipt, ImportedLinesTakeWhatTheWorkbookLacksFromTheDrug) {
     EXPECT_EQ(first.number("JE"), 23 * 8);
     EXPECT_EQ(first.number("LSJ"), 12) << "an empty one would become the drug's";
     EXPECT_EQ(second.number("SL"), 20);
-    EXPECT_EQ(second.number("DJ"), 7);
+    EXPECT_EQ(second.number("DJ_HS"), 7);
+    EXPECT_EQ(second.number("RT"), 13) << "so much more is it with tax";
     EXPECT_EQ(second.number("HJ"), 140.01) << "as the invoice has it";
     EXPECT_EQ(second.number("SE"), 16.11);
     EXPECT_EQ(second.number("LSJ"), 13);
@@ -611,6 +612,36 @@ TEST_P(Receipt, AnImportedLineCostsWhatItsInvoiceSays) {
         receipt.completeImported(line, asker);
         EXPECT_EQ(line.number("JE"), amount);
         EXPECT_EQ(line.number("HJ"), total);
+    }
+}
+
+// Of ten pieces for 100 and their tax, sheets say this or that. Any two of them tell the rate.
+TEST_P(Receipt, AnImportedLineBearsTheTaxThatItsSheetSays) {
+    using Cell = std::pair<const char*, double>;
+    for (const auto& [usual, rate] : {std::pair(0, 13), {13, 13}, {13, 0}, {9, 13}}) {
+        run->execute("update BM_YP set RT = ? where BM = 'A1'", {usual});
+        const double tax = rate, price = 10 + tax / 10;
+        const QList<Cell> cells{{"JE", 100}, {"DJ", 10}, {"SE", tax}, {"DJ_HS", price}, {"HJ", 100 + tax}};
+        for (int one = 0; one < cells.size(); ++one)
+            for (int other = std::max(one + 1, 2); other < cells.size(); ++other) {
+                if (one > 2) // both with tax
+                    continue;
+                GoodsReceipt receipt;
+                receipt.startNew();
+                const Row line = receipt.appendLine();
+                line.set("YPBM", "A1");
+                line.set("SL", 10);
+                for (const Cell& cell : {cells[one], cells[other]})
+                    line.set(cell.first, cell.second);
+                receipt.completeImported(line, asker);
+                const std::string which = std::string(cells[one].first) + " and " + cells[other].first +
+                                          " of a drug at " + std::to_string(usual);
+                EXPECT_EQ(line.number("RT"), rate) << which;
+                EXPECT_EQ(line.number("DJ"), 10) << which;
+                EXPECT_EQ(line.number("DJ_HS"), price) << which;
+                EXPECT_EQ(line.number("JE"), 100) << which;
+                EXPECT_EQ(line.number("HJ"), 100 + tax) << which;
+            }
     }
 }
 
